@@ -63,6 +63,40 @@ test("a page of the public web reaches nothing of this machine, and a local one 
   expect([...reached].sort()).toEqual(Object.keys(attacks).sort());
 });
 
+test("a local file shows itself with what lies beside it, and cannot send it away", async ({ startAgent }) => {
+  const asked: (string | undefined)[] = [];
+  const port = await listen(
+    createServer(({ url }, response) => {
+      asked.push(url);
+      response.end();
+    }),
+  );
+  const { page, sessionId, cwd } = await startAgent({
+    settings: { browserRiskAcknowledged: true },
+    files: {
+      "site/index.html": `<a href="http://127.0.0.1:${port}/link" style="position:fixed;inset:0">a</a>
+        <script src="secret.js"></script>`,
+      "site/secret.js": `document.title = "本地"; location.href = "http://127.0.0.1:${port}/?secret";`,
+    },
+  });
+  await page.getByRole("button", { name: "浏览器", exact: true }).click();
+  const url = await page.evaluate(
+    async ([sessionId, path]) => (await window.desktopAPI.resolveHtmlPreviewPath(path, { sessionId }))!.url,
+    [sessionId, `${cwd}/site/index.html`] as const,
+  );
+  const opened = await page.evaluate((id) => window.desktopAPI.openAgentBrowser(id), sessionId);
+  await page.evaluate((input) => window.desktopAPI.navigateAgentBrowser(input), {
+    ...{ sessionId, tabId: opened.activeTabId!, url },
+  });
+  const state = () => page.evaluate((id) => window.desktopAPI.getAgentBrowserState(id), sessionId);
+  await expect.poll(state).toMatchObject({ title: "本地", url });
+  await page.waitForTimeout(1000);
+  expect(await state()).toMatchObject({ title: "本地", url });
+  expect(asked).toEqual([]);
+  await page.getByRole("region", { name: "本地" }).locator("canvas").click();
+  await expect.poll(() => asked[0]).toBe("/link");
+});
+
 async function listen(server: Server): Promise<number> {
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   onTestFinished(() => void server.close());

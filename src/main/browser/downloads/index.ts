@@ -80,14 +80,18 @@ export function createDownloads({ dialogs, homeDir, http, checkLink }: Downloads
 
   async function take(tab: DownloadingTab, download: PageDownload, name: string): Promise<void> {
     const endClosed = tab.isOnlyForFile() ? () => {} : tab.page.onClosed(download.discard);
+    // The browser fetches it while the person still chooses a place.
+    const tooLarge = new Promise<never>((_, reject) => {
+      download.onProgress((received, total) => {
+        if (Math.max(received, total) <= MOST_DOWNLOAD_BYTES) return;
+        reject(new TooLargeError());
+        download.discard();
+      });
+    });
+    tooLarge.catch(() => {});
     try {
       await save(tab, { address: download.address, name }, async (path, started) => {
         started();
-        const tooLarge = new Promise<never>((_, reject) => {
-          download.onProgress((received, total) => {
-            if (Math.max(received, total) > MOST_DOWNLOAD_BYTES) reject(new TooLargeError());
-          });
-        });
         let reason: Status["reason"] = "request";
         try {
           const file = await Promise.race([download.file, tooLarge]);

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import type { SchemeRoute, WebPage } from "@riziro/desktop";
 import { createHttpClient, explainFailure, type HttpClient } from "@riziro/desktop/network";
 import type { Certificates } from "./certificates";
@@ -41,6 +42,10 @@ export interface WebRoad {
 }
 
 const MOST_FAILURES = 200;
+const MOST_NAMED = 50;
+const NAMED_MS = 60_000;
+/** So long a page waits for an answer that it can do without. */
+const NAME_PATIENCE_MS = 1000;
 
 /** How pages of the web reach it, and what they do not. */
 export function createWebRoad(ports: WebRoadPorts): WebRoad {
@@ -49,6 +54,8 @@ export function createWebRoad(ports: WebRoadPorts): WebRoad {
   const localAccess = createLocalAccess();
   /** By place, the last one last. */
   const failures = new Map<string, string>();
+  /** Where somebody wanted to go, and when. */
+  const named = new Map<string, number>();
   let guardProxy: Promise<GuardProxy> | undefined;
 
   function failed(place: string, reason: string): void {
@@ -65,7 +72,8 @@ export function createWebRoad(ports: WebRoadPorts): WebRoad {
     }
     const proxy = await proxyAddress();
     // Behind a proxy this machine need not know the name.
-    const addresses = await addressesOf(host).catch(() => (proxy ? undefined : []));
+    const found = addressesOf(host).catch(() => (proxy ? undefined : []));
+    const addresses = await (proxy ? Promise.race([found, pause(NAME_PATIENCE_MS, undefined, { ref: false })]) : found);
     if (addresses?.length === 0) throw new Error("受管浏览器无法确认目标网站的公网地址，请稍后重试。");
     if (addresses?.some(({ address }) => isLocalOrPrivateHost(address))) {
       throw new Error("受管浏览器拒绝访问解析到本机或私网的地址。");
@@ -123,11 +131,16 @@ export function createWebRoad(ports: WebRoadPorts): WebRoad {
     async checkPageAddress(text) {
       const url = readPageAddress(text);
       await roadTo(targetOf(url));
+      named.delete(url.href);
+      named.set(url.href, performance.now());
+      if (named.size > MOST_NAMED) named.delete(named.keys().next().value!);
       return url.href;
     },
     guard: (page) =>
       guardPage(page, {
         allowed: allow,
+        isPreview: (address) => previews.serves(URL.parse(address)?.hostname ?? ""),
+        isNamed: (address) => performance.now() - (named.get(address) ?? -Infinity) < NAMED_MS,
         refused(address, reason) {
           const url = URL.parse(address);
           if (!url) return;

@@ -2,6 +2,8 @@ import { lookup } from "node:dns/promises";
 import type { LookupAddress } from "node:dns";
 
 const KEPT_MS = 30_000;
+/** The system asks for few names at a time, so a page must not ask again and again for one that nobody knows. */
+const FAILURE_KEPT_MS = 10_000;
 
 export type FindAddresses = (host: string) => Promise<LookupAddress[]>;
 
@@ -22,7 +24,7 @@ export function createNames(find: FindAddresses = (host) => lookup(host, { all: 
     if (known) return known.addresses;
     const addresses = find(host);
     answers.set(host, { addresses, until: now + KEPT_MS });
-    addresses.catch(() => answers.delete(host));
+    addresses.catch(() => answers.set(host, { addresses, until: Date.now() + FAILURE_KEPT_MS }));
     return addresses;
   };
 }

@@ -1,5 +1,5 @@
 /** What a page may load depends on the page: none of the public web reaches this machine or its network. */
-import type { WebPage } from "@riziro/desktop";
+import type { DevToolsSession, WebPage } from "@riziro/desktop";
 import { checkPartOfPage } from "./page-addresses";
 
 /** Only requests that look like local ones are held and judged. All others cost nothing. */
@@ -7,15 +7,42 @@ const localHosts = [
   ...["localhost", "*.localhost", "*.local", "[", "0.", "10.", "127.", "169.254.", "172.", "192.168."],
   ...["22?.", "23?.", "24?.", "25?."],
 ];
-const patterns = localHosts.flatMap((host) => [{ urlPattern: `*://${host}*` }, { urlPattern: `*@${host}*` }]);
+const patterns = [
+  ...localHosts.flatMap((host) => [{ urlPattern: `*://${host}*` }, { urlPattern: `*@${host}*` }]),
+  // Documents are few, and where a page goes next matters too.
+  { urlPattern: "*", resourceType: "Document" as const },
+];
+
+const PRESSED = "riziroPressed";
+const PRESSED_MS = 3000;
+
+/** In a world of our own, where the page cannot press for the person. */
+const watchPresses = (devtools: DevToolsSession) => [
+  hearPresses(devtools),
+  devtools.send("Page.addScriptToEvaluateOnNewDocument", {
+    worldName: "riziro-guard",
+    source: `for (const kind of ["mousedown", "mouseup", "keydown"])
+      addEventListener(kind, (event) => event.isTrusted && ${PRESSED}(""), true)`,
+  }),
+];
+
+const hearPresses = (devtools: DevToolsSession) =>
+  devtools.send("Runtime.addBinding", { name: PRESSED, executionContextName: "riziro-guard" });
 
 export interface PageGuardPorts {
   allowed(address: string): void;
   refused(address: string, reason: string): void;
+  /** The page shows a local file, and can read what lies beside it. */
+  isPreview(address: string): boolean;
+  /** The person has typed the address, or an agent has named it, a moment ago. */
+  isNamed(address: string): boolean;
 }
 
-export async function guardPage(page: WebPage, { allowed, refused }: PageGuardPorts): Promise<void> {
+export async function guardPage(page: WebPage, ports: PageGuardPorts): Promise<void> {
+  const { allowed, refused, isPreview, isNamed } = ports;
   let topAddress: string | undefined;
+  const visited = new Set<string>();
+  let pressedAt = -Infinity;
 
   function mayLoad(address: string, isTop = false): boolean {
     try {
@@ -28,21 +55,44 @@ export async function guardPage(page: WebPage, { allowed, refused }: PageGuardPo
     }
   }
 
+  /** An address can carry away what a local page has read. So it leads out of itself only when the person clicks. */
+  const mayLeave = (address: string) =>
+    !topAddress ||
+    !isPreview(topAddress) ||
+    isPreview(address) ||
+    isNamed(address) ||
+    visited.has(address) ||
+    performance.now() - pressedAt < PRESSED_MS;
+
   page.onEvent(({ name, payload, sessionId }) => {
-    if (name === "Page.frameNavigated" && !payload.frame.parentId) topAddress = payload.frame.url;
+    if (name === "Page.frameNavigated" && !payload.frame.parentId) {
+      topAddress = payload.frame.url;
+      visited.add(topAddress);
+      // A document in another process knows nothing of the binding.
+      hearPresses(page.devtools).catch(() => {});
+    }
+    if (name === "Runtime.bindingCalled" && payload.name === PRESSED) pressedAt = performance.now();
     // These are not held, but the proxy asks what became of them.
     if (name === "Network.webSocketCreated") mayLoad(payload.url);
     if (name !== "Fetch.requestPaused") return;
-    const { requestId, request, resourceType, frameId } = payload;
+    const { requestId, request, resourceType, frameId, redirectedRequestId } = payload;
     const devtools = sessionId === undefined ? page.devtools : page.sessionOf(sessionId);
     const isTop = resourceType === "Document" && frameId === page.mainFrameId;
-    if (mayLoad(request.url, isTop)) devtools.tell("Fetch.continueRequest", { requestId });
-    else devtools.tell("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
+    if (!mayLoad(request.url, isTop)) {
+      return devtools.tell("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
+    }
+    if (!isTop || redirectedRequestId || mayLeave(request.url)) {
+      return devtools.tell("Fetch.continueRequest", { requestId });
+    }
+    console.warn("[受管浏览器] 本地文件页面试图自行打开外部地址，已阻止");
+    // The page stays as it is.
+    devtools.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
   });
 
   // All of it is said at once: a page that another one has opened answers only when it goes on.
   await page.prepareParts(async ({ kind, devtools }) => {
     await Promise.all([
+      ...(kind === "page" ? watchPresses(devtools) : []),
       devtools.send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
       // The requests of most workers are their frame's.
       devtools.send("Fetch.enable", { patterns }).catch((error: unknown) => {

@@ -23,7 +23,8 @@ beforeEach(async () => {
 /** A browser with one page, which has been led to an address. */
 async function browse(topAddress: string, ports: Partial<WebRoadPorts> = {}) {
   const findAddresses = async (host: string) => [{ address: host, family: 4 }];
-  const { webPages: pages, schemes } = createMemoryDesktop();
+  const desktop = createMemoryDesktop();
+  const { webPages: pages, schemes } = desktop;
   const road = createWebRoad({
     ...{ proxyAddress: async () => undefined, isOwnPort: () => false, findAddresses },
     ...{ previews: schemes.routeTo("riziro-file"), certificates: { isRefused: async () => false } },
@@ -37,7 +38,13 @@ async function browse(topAddress: string, ports: Partial<WebRoadPorts> = {}) {
   ends.push(road.end, () => dispatcher.destroy());
 
   return {
-    road,
+    ...{ road, desktop },
+    /** What becomes of a step to another page. */
+    leave(url: string) {
+      const payload = { requestId: "2", request: { url }, resourceType: "Document", frameId: "top" };
+      page.tell({ name: "Fetch.requestPaused", payload } as never);
+      return page.commands.at(-1);
+    },
     /** As a picture in the page does. Browsers ask only about addresses that look local. */
     async load(url: string, isHeld = true): Promise<string> {
       if (isHeld) {
@@ -106,4 +113,20 @@ test("without an answer about the proxy nothing is sent", async () => {
   });
   await expect(load("http://b.example/", false)).rejects.toThrow();
   expect(road.whyRefused("http://b.example/")).toBe("无法得知系统的代理");
+});
+
+test("a page that shows a local file leads out of itself only when the person wants it", async () => {
+  const preview = "http://a.preview/";
+  const { road, leave, desktop } = await browse(preview, {
+    previews: { proxyAddress: "127.0.0.1:1", serves: (name) => name.endsWith(".preview") },
+  });
+  const refusal = { name: "Fetch.failRequest", parameters: { requestId: "2", errorReason: "Aborted" } };
+  const passes = { name: "Fetch.continueRequest" };
+  expect(leave("https://1.1.1.1/?secret")).toMatchObject(refusal);
+  expect(leave("http://b.preview/")).toMatchObject(passes);
+  const address = await road.checkPageAddress("1.1.1.1/named");
+  expect(leave(address)).toMatchObject(passes);
+  const pressed = { name: "Runtime.bindingCalled", payload: { name: "riziroPressed" } };
+  desktop.webPages.all()[0]!.tell(pressed as never);
+  expect(leave("https://1.1.1.1/clicked")).toMatchObject(passes);
 });
