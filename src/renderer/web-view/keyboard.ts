@@ -7,11 +7,14 @@ interface KeyboardPorts {
   send: Send;
 }
 
+/** Whatever these write comes as text. The last two are what programs press that write for a person. */
+const withoutMeaning = new Set(["Process", "Dead", "Unidentified", "\0"]);
+
 /** Keys go to the page as they are. What an input method makes of them arrives as text in the unseen field. */
 export function followKeyboard(view: HTMLElement, field: HTMLTextAreaElement, { signal, send }: KeyboardPorts): void {
   const isOurs = ({ target }: Event) => target === view || target === field;
   /** An input method has taken the key, or a dead one waits for the next. */
-  const isTaken = ({ isComposing, key }: KeyboardEvent) => isComposing || key === "Process" || key === "Dead";
+  const isTaken = ({ isComposing, key }: KeyboardEvent) => isComposing || withoutMeaning.has(key);
 
   view.addEventListener(
     "keydown",

@@ -40,7 +40,8 @@ export function WebView({ ticket, isShown, className, ...listeners }: WebViewPro
 
   useEffect(() => {
     const [surface, board] = [root.current!, canvas.current!];
-    const place = createWritingPlace(surface, field.current!);
+    const end = new AbortController();
+    const place = createWritingPlace(surface, field.current!, end.signal);
     const connection = connectView(ticket, board, isShown, (news) => {
       switch (news.kind) {
         case "pointing":
@@ -67,7 +68,6 @@ export function WebView({ ticket, isShown, className, ...listeners }: WebViewPro
       }
     });
     const { send } = connection;
-    const end = new AbortController();
     const ports = { send, signal: end.signal };
     followPointer(board, { ...ports, focus: place.focus, zoom: (step) => listening.current.onZoom?.(step) });
     followKeyboard(surface, field.current!, ports);
@@ -83,7 +83,7 @@ export function WebView({ ticket, isShown, className, ...listeners }: WebViewPro
 
   return (
     <div ref={root} tabIndex={0} aria-label="受管浏览器网页" className={className} style={viewStyle}>
-      <canvas ref={canvas} className="size-full" />
+      <canvas ref={canvas} className="size-full object-cover object-left-top" />
       <textarea
         ref={field}
         tabIndex={-1}

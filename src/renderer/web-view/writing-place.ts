@@ -4,9 +4,11 @@ import type { ViewArea } from "@riziro/shared/web-view";
  * Where the person's keys go. While they write somewhere in the page, an unseen field stands there, so that an input
  * method works and shows its words at that place. Otherwise the view itself has the keys, and no input method wakes up.
  */
-export function createWritingPlace(view: HTMLElement, field: HTMLTextAreaElement) {
+export function createWritingPlace(view: HTMLElement, field: HTMLTextAreaElement, signal: AbortSignal) {
   let area: ViewArea | undefined;
   const focus = () => (area ? field : view).focus({ preventScroll: true });
+  // Also when the keys come from elsewhere in the window.
+  view.addEventListener("focus", focus, { signal });
 
   return {
     focus,

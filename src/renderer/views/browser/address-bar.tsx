@@ -35,6 +35,8 @@ interface AddressBarProps {
   /** Missing when there is nothing to go back to. */
   onBack: (() => void) | undefined;
   onOpen(typed: string): void;
+  /** The keys are meant for the page again. */
+  onLeave(): void;
   onBookmark(known: BrowserBookmark | undefined): void;
   onFind(): void;
   onNewPage(): void;
@@ -56,7 +58,7 @@ export function AddressBar({ state, commands, inputRef, opened, bookmark, reload
         event.preventDefault();
         if (typed !== null) on.onOpen(typed);
         else if (hasPage || opened) reload();
-        inputRef.current?.blur();
+        on.onLeave();
       }}
     >
       <IconButton label="后退" icon={<ArrowLeft />} disabled={!on.onBack} onClick={on.onBack} />

@@ -1,9 +1,9 @@
 import type { BrowserTabRef } from "@riziro/shared/messages";
 import { useStore } from "jotai";
-import { useRef, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { useAction } from "../../lib/use-action";
-import { openSessionBrowserTab } from "../../state";
-import { focusHome, isEditable, useShortcut } from "../../state/keys";
+import { browserTabIdFor, openSessionBrowserTab } from "../../state";
+import { focusHome, focusTabView, isEditable, useShortcut } from "../../state/keys";
 import { useAppSetting } from "../../state/settings/app-settings";
 import { quoteFile } from "../../timeline";
 import { AddressBar } from "./address-bar";
@@ -44,6 +44,7 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
   const failure = refusal ?? state.loadError;
   const { localFile } = state;
   const isEmpty = state.url === "" && !state.loading && opened === undefined;
+  const hasView = ticket !== undefined && !isEmpty && !failure;
   const newPage = useAction("没能打开新页面", (url?: string) => openSessionBrowserTab(store, sessionId, { url }));
 
   const back = () => (refusal ? forget() : void commands.back());
@@ -52,7 +53,15 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
   function endFind(): void {
     setIsFinding(false);
     void commands.endFind();
+    enterPage();
   }
+  const enterPage = () => focusTabView(browserTabIdFor(sessionId, tabId));
+  /** Whoever has opened it from the start page goes on in it. */
+  const takeKeys = useEffectEvent(() => isActive && document.activeElement === document.body && enterPage());
+  useEffect(() => {
+    if (hasView) takeKeys();
+  }, [hasView]);
+
   const shortcuts = { isActive: isActive && isAllowed };
   useShortcut("browser-reload", reload, shortcuts);
   useShortcut("browser-zoom-in", () => zoom(zoomedIn(state.zoomFactor)), shortcuts);
@@ -83,6 +92,7 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
         opened={opened}
         bookmark={startPage.bookmarks.find(({ url }) => url === state.url)}
         onOpen={open}
+        onLeave={enterPage}
         onBookmark={(known) => (known ? startPage.remove(known.id) : startPage.add(state.title, state.url))}
         onFind={() => setIsFinding(true)}
         onNewPage={() => newPage.run()}
@@ -96,7 +106,7 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
         />
       )}
       <div data-page-entrance className="relative min-h-0 flex-1">
-        {ticket && !isEmpty && !failure && (
+        {hasView && (
           <ShownPage
             {...{ ticket, isShown, commands }}
             onBack={state.canGoBack ? back : undefined}

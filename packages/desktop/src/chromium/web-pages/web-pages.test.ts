@@ -89,6 +89,33 @@ test("a window sees the page and works in it", async () => {
   page.close();
 });
 
+/** Of a JPEG: it stands behind the mark of its frame. */
+function sizeOf(picture: Buffer | undefined): [width: number, height: number] | undefined {
+  const frame = picture?.indexOf(Buffer.from([0xff, 0xc0])) ?? -1;
+  return frame < 0 ? undefined : [picture!.readUInt16BE(frame + 7), picture!.readUInt16BE(frame + 5)];
+}
+
+test("a page that stands still is drawn anew when its place has another size", async () => {
+  const proxyAddress = `127.0.0.1:${(web.address() as AddressInfo).port}`;
+  const page = await all.pages.open({ profile: "a", proxyAddress });
+  page.createViewTicket();
+  await page.devtools.send("Page.navigate", { url: "http://example.test/seite" });
+  const view = openView();
+  for (const [width, height] of [
+    [529, 783],
+    [529, 751],
+    [529, 706],
+    [700, 706],
+  ] as const) {
+    view.send({ kind: "place", width, height, density: 1, isShown: true });
+    await vi.waitFor(() => {
+      view.send({ kind: "drawn" });
+      expect(sizeOf(view.pictures.at(-1))).toEqual([width, height]);
+    }, 5000);
+  }
+  page.close();
+});
+
 test("a list that a frame of another site shows is opened and answered by the window", async () => {
   const proxyAddress = `127.0.0.1:${(web.address() as AddressInfo).port}`;
   const page = await all.pages.open({ profile: "a", proxyAddress });

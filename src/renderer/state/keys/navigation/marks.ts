@@ -31,6 +31,7 @@ export const entranceOf = (surface: HTMLElement) =>
     surface,
     "[data-riziro-navigation-home]",
     "[data-terminal-id] textarea, [data-page-entrance] :is(input, textarea)",
+    "[data-page-entrance] [tabindex='0']",
     "[data-riziro-navigation-region=conversation]",
     "[data-riziro-navigation-region=work]",
   ) ?? surface;

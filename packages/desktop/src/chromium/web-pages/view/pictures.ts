@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import type { WebPage } from "../../../web-pages";
 import type { PagePlace, PageSize } from "../page-size";
 
@@ -12,6 +13,8 @@ interface ShownPlace extends PagePlace {
 }
 
 const restMs = 150;
+/** A page that takes no size for so long stands still. */
+const standstillMs = 500;
 
 /** Sends pictures of the page as fast as the window draws them, and none while it is hidden. */
 export function streamPictures({ size, onEvent, send }: PicturePorts) {
@@ -39,14 +42,30 @@ export function streamPictures({ size, onEvent, send }: PicturePorts) {
     send(Buffer.from(payload.data, "base64"));
   });
 
+  /** Pictures keep the size that the page had when they began. */
+  async function show(place: PagePlace): Promise<void> {
+    const stop = () => {
+      clearTimeout(rest);
+      devtools.tell("Page.stopScreencast");
+    };
+    stop();
+    const placed = size.place(place);
+    if (await Promise.race([placed.then(() => false), wait(standstillMs, true)])) {
+      // It waits for an answer, and whoever gives that wants to see what it is about.
+      start().catch(() => {});
+      await placed;
+      stop();
+    }
+    await start();
+  }
+
   /** While a person drags the edge of the window, only the last size counts. */
   async function followPlace(): Promise<void> {
     isPlacing = true;
     for (let place = wanted; place; place = wanted) {
       wanted = undefined;
       if (place.isShown) {
-        await size.place(place);
-        await start();
+        await show(place);
       } else {
         clearTimeout(rest);
         await devtools.send("Page.stopScreencast");
