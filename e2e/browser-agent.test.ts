@@ -23,7 +23,7 @@ test.for(["pi", "claude"] as const)("an agent shops, and the person confirms (%s
 
   expect(shop.orders).toEqual([{ customer: shopAccount.name, tea: "普洱", recipient: "王小明" }]);
   const state = await page.evaluate((id) => window.desktopAPI.getAgentBrowserState(id), sessionId);
-  expect(state!.trace.map(({ summary }) => summary)).toContain("在 textbox「密码」 输入 7 个字符（已脱敏）");
+  expect(state!.trace.map(({ summary }) => summary)).toContain("在输入框「密码」输入 7 个字符（已脱敏）");
   expect(JSON.stringify(state)).not.toContain(shopAccount.password);
   expect(riziro.log()).not.toContain(shopAccount.password);
 });

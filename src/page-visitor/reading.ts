@@ -29,10 +29,11 @@ const textOf = (element: Element, limit: number): string =>
     .trim()
     .slice(0, limit);
 
+const LONGEST_TEXT = 8000;
 const readers = {
-  text: (element: Element) => ({ text: textOf(element, 8000) }),
+  text: (element: Element) => ({ text: textOf(element, LONGEST_TEXT) }),
   links: (element: Element) => ({
-    text: textOf(element, 8000),
+    text: textOf(element, LONGEST_TEXT),
     href: element instanceof HTMLAnchorElement ? element.href : element.getAttribute("href"),
   }),
   attributes: (element: Element) => ({
@@ -48,8 +49,10 @@ const readers = {
 
 export function extract({ mode, selector, limit }: ExtractInput) {
   const found = findAll(selector);
-  const read: (element: Element) => unknown = readers[mode];
-  return { items: found.slice(0, limit).map((element) => read(element)), truncated: found.length > limit };
+  const read: (element: Element) => object = readers[mode];
+  const items = found.slice(0, limit).map((element) => read(element));
+  const isCut = (item: object) => "text" in item && (item.text as string).length === LONGEST_TEXT;
+  return { items, truncated: found.length > limit || items.some(isCut) };
 }
 
 /** What cannot be tested does not hold. */

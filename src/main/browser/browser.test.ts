@@ -14,6 +14,7 @@ function setUp() {
     openPage: () => webPages.open({ profile: "test", proxyAddress: "127.0.0.1:1" }),
     ...{ changed: () => {}, pagesChanged: () => {}, visited: () => {}, isLookedAt: () => false, attached: () => {} },
     ...{ guardPage: async () => {}, whyRefused: () => undefined, readVisitor: async () => "" },
+    localFileAt: () => undefined,
     checkAddress: async (address) => address,
   });
   const ports = { sessionOf: () => session, checkAddress: async (address: string) => address };

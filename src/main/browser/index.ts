@@ -17,7 +17,7 @@ export interface ManagedBrowserPorts
     PanelPorts,
     BrowserPreviewPorts,
     Omit<ActionPorts, "sessionOf">,
-    Pick<TabPorts, "visited" | "readVisitor" | "whyRefused" | "guardPage"> {
+    Pick<TabPorts, "visited" | "readVisitor" | "whyRefused" | "guardPage" | "localFileAt"> {
   /** What new pages of the person begin with; empty for the start page. */
   homeUrl(): string;
   /** Whose logins the session has. */
@@ -144,7 +144,7 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
       attached: (tab, page) => void ports.downloads.follow(downloadingTab(sessionId, tab, page)),
       isLookedAt: () => owners.ownerOf(sessionId)?.isFocused === true,
       ...{ visited: ports.visited, readVisitor: ports.readVisitor, whyRefused: ports.whyRefused },
-      ...{ guardPage: ports.guardPage, checkAddress: ports.checkAddress },
+      ...{ guardPage: ports.guardPage, checkAddress: ports.checkAddress, localFileAt: ports.localFileAt },
     });
     sessions.set(sessionId, session);
     return session;

@@ -1,7 +1,8 @@
 /** Local files in the tabs of a session's browser. */
 import { basename } from "node:path";
 import type { BrowserFileRequest, BrowserPreviewTheme } from "@riziro/shared/messages";
-import { OperationAbortedError } from "./page/limits";
+import { OperationAbortedError, pause } from "./page/limits";
+import type { LivePage } from "./page/live-page";
 import type { SessionBrowser } from "./sessions/session-browser";
 import type { BrowserTab } from "./sessions/tab";
 
@@ -15,7 +16,17 @@ export interface BrowserPreviewPorts {
 
 export type BrowserPreviews = ReturnType<typeof createBrowserPreviews>;
 
+const DRAW_LIMIT_MS = 4000;
+
 const isWebPage = (path: string) => /\.html?$/i.test(path);
+
+/** The page around a file reads that only after it has loaded itself. */
+async function drawn(page: LivePage, signal: AbortSignal): Promise<void> {
+  const inPage = page.visits.page(page.mainFrame, page.commands({ signal }));
+  for (const begun = Date.now(); Date.now() - begun < DRAW_LIMIT_MS; await pause(50, signal)) {
+    if (await inPage("holds", { kind: "selector", value: "body > :not(script)" })) return;
+  }
+}
 
 export function createBrowserPreviews(ports: BrowserPreviewPorts) {
   /** What each tab shows, and in which colours. */
@@ -29,7 +40,8 @@ export function createBrowserPreviews(ports: BrowserPreviewPorts) {
     await tab.run(async (page) => {
       await tab.load(page, address, signal);
       shown.set(tab, { path, mode });
-      tab.change({ localFile: { name: basename(path), readOnly: true } });
+      await tab.loaded(signal);
+      if (signal && !isWebPage(path)) await drawn(page, signal);
     }, signal);
   }
 
@@ -60,7 +72,13 @@ export function createBrowserPreviews(ports: BrowserPreviewPorts) {
       for (const session of sessions) {
         for (const tab of session.tabs.values()) {
           const file = shown.get(tab);
-          if (!file || !tab.state.localFile || isWebPage(file.path) || file.mode === next.mode) continue;
+          if (
+            !file ||
+            tab.state.localFile?.name !== basename(file.path) ||
+            isWebPage(file.path) ||
+            file.mode === next.mode
+          )
+            continue;
           try {
             await load(tab, file.path);
             count += 1;

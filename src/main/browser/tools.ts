@@ -9,6 +9,13 @@ const tabId = text(200).optional().describe("A tab from BrowserListTabs. Your wo
 const selector = text(1000).describe("CSS selector; open shadow roots are searched too.");
 const ref = text(500).min(1).describe('From the latest BrowserObserve, for example "r3-12".');
 
+/** A page can say more than any model can hear, and what was said stays in the conversation. */
+const MOST_ANSWER = 50_000;
+const shortened = (answer: string) =>
+  answer.length <= MOST_ANSWER
+    ? answer
+    : `${answer.slice(0, MOST_ANSWER)}\n[已截断：共 ${answer.length} 个字符，只给出前 ${MOST_ANSWER} 个。请用更窄的 selector 或更小的 limit 读取其余内容。]`;
+
 export interface BrowserToolPorts {
   actions: BrowserActions;
   preview(target: Target, filePath: string): Promise<unknown>;
@@ -26,7 +33,7 @@ export function createBrowserTools(sessionId: string, { actions, preview }: Brow
       async run(sent, { signal }) {
         const given = sent as z.output<z.ZodObject<Input>> & { tabId?: string };
         const result = await run(given, { sessionId, tabId: given.tabId, signal });
-        return textOutcome(JSON.stringify(result));
+        return textOutcome(shortened(JSON.stringify(result)));
       },
     });
   }
@@ -59,7 +66,7 @@ export function createBrowserTools(sessionId: string, { actions, preview }: Brow
     ),
     tool(
       "BrowserExtract",
-      "Read content of the page: text, links, tables or attributes of everything that a selector matches. Cheaper than observing when you only read.",
+      'Read content of the page: text, links, tables or attributes of everything that a selector matches. Cheaper than observing when you only read. A long text is cut and marked truncated: read on with a narrower selector, such as "p".',
       {
         mode: z.enum(["text", "links", "table", "attributes"]).optional().describe("Default text."),
         selector: selector.optional(),

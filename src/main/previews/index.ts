@@ -3,7 +3,8 @@ import { dirname } from "node:path";
 import type { DocumentReader } from "@riziro/core/documents";
 import type { DesktopRuntime, PageMessages } from "@riziro/desktop";
 import type { Files } from "../files";
-import { fileAddressOf } from "./documents/file-page";
+import { fileAddressOf, fileNameAt } from "./documents/file-page";
+import { readMarkdownAsPage } from "./documents/markdown-page";
 import { registerOfficePreviewHandlers } from "./documents/office-handlers";
 import { createFileGrants } from "./grants";
 import { registerPreviewHandlers } from "./handlers";
@@ -15,18 +16,26 @@ export interface PreviewsPorts extends PreviewWindowsPorts {
   documents: Pick<DocumentReader, "preview">;
 }
 
+const isMarkdown = (path: string) => /\.(md|markdown)$/i.test(path);
+
 /** Local files as pages can show them. */
 export function createPreviews(ports: PreviewsPorts) {
   const { desktop, files, documents } = ports;
+  const route = desktop.schemes.routeTo("riziro-file");
   const grants = createFileGrants({
     schemes: desktop.schemes,
     safetyCheck: files.safetyCheck,
-    readAsPage: async (path) => (await documents.preview(path)).html,
+    readAsPage: async (path) => (isMarkdown(path) ? readMarkdownAsPage(path) : (await documents.preview(path)).html),
     library: dirname(createRequire(import.meta.url).resolve("pdfjs-dist/package.json")),
   });
   return {
     grants,
     addressOf: (path: string, theme: "light" | "dark") => fileAddressOf(grants, path, theme),
+    /** What the local file is called that a page shows; undefined for every other address. */
+    fileNameAt(address: string): string | undefined {
+      const url = URL.parse(address);
+      return url && route.serves(url.hostname) ? fileNameAt(url) : undefined;
+    },
     registerHandlers(messages: PageMessages): void {
       desktop.schemes.serve("riziro-file", grants.answer);
       registerPreviewHandlers(messages, ports, grants);

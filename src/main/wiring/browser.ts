@@ -84,6 +84,7 @@ export function wireBrowser(
       return real;
     },
     addressOfFile: files.previews.addressOf,
+    localFileAt: files.previews.fileNameAt,
     isDarkThemeActive: shell.skins.isDarkThemeActive,
     clipboard: desktop.clipboard,
     system: desktop.system,

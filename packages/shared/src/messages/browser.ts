@@ -4,15 +4,12 @@ import type {
   BrowserDialogAnswer,
   BrowserDownloadStatus,
   BrowserFileRequest,
-  BrowserFileSelection,
   BrowserFindRequest,
   BrowserGuestRequest,
   BrowserGuestVisibility,
   BrowserPageProjection,
   BrowserPanelResult,
   BrowserPreviewTheme,
-  BrowserShortcutContext,
-  BrowserShortcutHit,
   BrowserStartPage,
   BrowserTabList,
   BrowserTabRef,
@@ -23,7 +20,6 @@ import type {
 export const browserMessages = {
   "agent:open-browser": request<[sessionId: string], BrowserPageProjection>().as("openAgentBrowser"),
   "agent:close-browser": request<[sessionId: string]>().as("closeAgentBrowser"),
-  "agent:hide-browser": request<[sessionId: string]>().as("hideAgentBrowser"),
   "agent:list-browser-tabs": request<[sessionId: string], BrowserTabList>().as("listAgentBrowserTabs"),
   "agent:create-browser-tab": request<[input: { sessionId: string; url?: string }], BrowserPageProjection>().as(
     "createAgentBrowserTab",
@@ -70,16 +66,8 @@ export const browserMessages = {
   "agent:remove-browser-bookmark": request<[id: string], BrowserStartPage>().as("removeBrowserBookmark"),
   "agent:update-browser-home-url": request<[url: string]>().as("updateBrowserHomeUrl"),
   "agent:clear-browser-history": request().as("clearBrowserHistory"),
-  "agent:set-browser-foreground": notice<[sessionId: string]>().as("setAgentBrowserForeground"),
   "agent:set-browser-guest-visibility": notice<[pages: BrowserGuestVisibility[]]>().as("setBrowserGuestVisibility"),
-  "agent:set-browser-shortcut-context": notice<[context: BrowserShortcutContext]>().as("setBrowserShortcutContext"),
   "agent:browser-state-changed": push<[state: BrowserPageProjection]>().as("onAgentBrowserStateChanged"),
   "agent:browser-download-status": push<[download: BrowserDownloadStatus]>().as("onAgentBrowserDownloadStatus"),
-  "agent:browser-local-file-selection": push<[selection: BrowserFileSelection]>().as(
-    "onAgentBrowserLocalFileSelection",
-  ),
   "agent:browser-guests-changed": push<[guests: BrowserGuestRequest[]]>().as("onBrowserGuestsChanged"),
-  /** The person has begun to work in a page. */
-  "agent:browser-guest-focused": push<[page: BrowserTabRef]>().as("onBrowserGuestFocused"),
-  "agent:browser-shortcut": push<[hit: BrowserShortcutHit]>().as("onBrowserShortcut"),
 };

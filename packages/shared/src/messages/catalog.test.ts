@@ -15,19 +15,19 @@ function countBy<Key extends string>(keys: readonly Key[]): Partial<Record<Key, 
 describe("the message catalog", () => {
   it("has every message with its kind", () => {
     expect(countBy(rows.map(([, { kind }]) => kind))).toEqual({
-      request: 658,
-      notice: 9,
+      request: 657,
+      notice: 7,
       sync: 2,
-      push: 76,
+      push: 73,
       "window-request": 3,
     });
   });
 
-  it("gives pages 686 operations and five groups, each once", () => {
+  it("gives pages 681 operations and five groups, each once", () => {
     const local = ["getPlatformInfo", "getPathForFile", "onWindowResize"];
     const names = [...operationsOf("app").map(({ name }) => name), ...local];
     expect(new Set(names).size).toBe(names.length);
-    expect(names.filter((name) => !name.includes("."))).toHaveLength(686);
+    expect(names.filter((name) => !name.includes("."))).toHaveLength(681);
     expect(countBy(names.filter((name) => name.includes(".")).map((name) => name.split(".")[0]!))).toEqual({
       auth: 14,
       composer: 19,
@@ -39,8 +39,8 @@ describe("the message catalog", () => {
       invoke: 490,
       scoped: 168,
       "scoped-at": 5,
-      push: 71,
-      send: 5,
+      push: 68,
+      send: 3,
       sync: 2,
       move: 3,
     });

@@ -7,6 +7,7 @@ import type {
   ArgumentsOf,
   ConversationMessage,
   DesktopApi,
+  BrowserGuestVisibility,
   SkinInstallResult,
   WindowNavigationRequest,
 } from ".";
@@ -20,7 +21,7 @@ it("types each kind of operation from its row", () => {
     [conversationId: string, runId?: string, expected?: Scope]
   >();
   expectTypeOf<DesktopApi["saveScratchPadSync"]>().toEqualTypeOf<(content: string, base?: string) => boolean>();
-  expectTypeOf<DesktopApi["setAgentBrowserForeground"]>().toEqualTypeOf<(sessionId: string) => void>();
+  expectTypeOf<DesktopApi["setBrowserGuestVisibility"]>().toEqualTypeOf<(pages: BrowserGuestVisibility[]) => void>();
   expectTypeOf<DesktopApi["onSystemThemeChanged"]>().toEqualTypeOf<
     (callback: (isDark: boolean) => void) => () => void
   >();

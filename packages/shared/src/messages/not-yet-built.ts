@@ -25,11 +25,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "agent:resolve-message-payload",
   "agent:set-quoteable-selection",
 
-  // browser
-  "agent:hide-browser",
-  "agent:set-browser-foreground",
-  "agent:set-browser-shortcut-context",
-
   // channels
   "channel:sync-from-server",
 

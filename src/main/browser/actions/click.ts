@@ -12,9 +12,9 @@ const irreversible =
   /提交|支付|付款|购买|下单|结算|预订|订购|订阅|转账|删除|移除|清空|发送|发布|评论|回复|确认|确定|同意|授权|注册|注销|退出|加入|添加|submit|pay|buy|purchase|order|check ?out|book|subscribe|transfer|delete|remove|clear|send|post|publish|reply|confirm|accept|agree|authorize|sign ?(up|out)|log ?out|add/i;
 
 /** Only what opens or shows something may be clicked once more; a second click on a switch would take the first back. */
-export function kindOfTarget(label: string): TargetKind {
-  if (irreversible.test(label)) return "non-retryable";
-  return /^(button|link|tab|menuitem|treeitem|combobox)\b/.test(label) ? "safe-retry" : "other";
+export function kindOfTarget({ role, name }: Pick<ElementRef, "role" | "name">): TargetKind {
+  if (irreversible.test(name)) return "non-retryable";
+  return /^(button|link|tab|menuitem|treeitem|combobox)$/.test(role) ? "safe-retry" : "other";
 }
 
 type Outcome = BrowserTraceEntry["status"];
@@ -36,9 +36,9 @@ export async function clickElement(
   target: ElementRef,
   { page, references, isLoading, signal }: ClickPorts,
 ): Promise<Outcome> {
-  const { frame, backendNodeId, label } = target;
+  const { frame, backendNodeId } = target;
   const assertCurrent = references.guard(signal);
-  const kind = kindOfTarget(label);
+  const kind = kindOfTarget(target);
   const requestsBefore = page.requests.started;
   const inFrame = page.commands({ signal, session: frame.devtools });
   const before = await lookAt(page, frame, signal);

@@ -43,7 +43,6 @@ export type BrowserActions = ReturnType<typeof createBrowserActions>;
 
 const DEFAULT_ELEMENTS = 120;
 const MOST_SELECTOR = 1000;
-const LOAD_PATIENCE_MS = 4000;
 
 export function createBrowserActions(ports: ActionPorts) {
   async function work<Result>({ sessionId, tabId, signal }: Target, operation: (work: Work) => Promise<Result>) {
@@ -77,7 +76,7 @@ export function createBrowserActions(ports: ActionPorts) {
       return await work({ ...target, tabId: tab.tabId }, async ({ page, signal }) => {
         session.trace(tab, "navigate", `正在打开 ${host}`, "dispatched");
         await tab.load(page, checked, signal);
-        await untilLoaded(tab, signal);
+        await tab.loaded(signal);
         session.trace(tab, "navigate", `已打开 ${host}`);
         return resultOf(tab);
       });
@@ -91,17 +90,10 @@ export function createBrowserActions(ports: ActionPorts) {
     }
   }
 
-  /** The rest of a slow page may come later. */
-  async function untilLoaded(tab: BrowserTab, signal: AbortSignal): Promise<void> {
-    const end = Date.now() + LOAD_PATIENCE_MS;
-    while (tab.state.loading && !tab.state.dialog && Date.now() < end) await pause(10, signal);
-    await tab.refresh();
-  }
-
   const moveInHistory = (step: -1 | 0 | 1, summary: string) => (target: Target) =>
     work(target, async ({ tab, page, session, signal }) => {
       await tab.go(page, step, signal);
-      await untilLoaded(tab, signal);
+      await tab.loaded(signal);
       session.trace(tab, "navigate", summary, "dispatched");
       return resultOf(tab);
     });
@@ -151,15 +143,15 @@ export function createBrowserActions(ports: ActionPorts) {
           const outcome = openedTabs.length > 0 || tab.offeredFile ? "verified" : seen;
           if (outcome === "unknown") references.markUncertain(ref);
           await tab.refresh();
-          if (outcome === "verified") session.trace(tab, "click", `点击 ${label} 已确认页面发生变化`);
-          else if (outcome === "unknown") session.trace(tab, "click", `点击 ${label} 结果未知，请重新观察`, outcome);
-          else session.trace(tab, "click", `点击 ${label} 未发送`, outcome);
+          if (outcome === "verified") session.trace(tab, "click", `点击${label}，页面已变化`);
+          else if (outcome === "unknown") session.trace(tab, "click", `点击${label}结果未知，请重新观察`, outcome);
+          else session.trace(tab, "click", `点击${label}未发送`, outcome);
           const news = openedTabs.length > 0 && `新标签已打开：${openedTabs.join("、")}。用 BrowserSelectTab 改用它。`;
-          return resultOf(tab, outcome, news || clickNotes[outcome]);
+          return { clicked: element.name, ...resultOf(tab, outcome, news || clickNotes[outcome]) };
         } catch (error) {
           const isStopped = error instanceof OperationAbortedError;
           if (isStopped) references.markUncertain(ref);
-          session.trace(tab, "click", `点击 ${label} 未完成，未自动重试`, isStopped ? "unknown" : "failed");
+          session.trace(tab, "click", `点击${label}未完成，未自动重试`, isStopped ? "unknown" : "failed");
           throw error;
         }
       });
@@ -172,11 +164,11 @@ export function createBrowserActions(ports: ActionPorts) {
         if (!element.editable) {
           throw new Error("目标元素不是可编辑字段，请重新观察后选择 input、textarea 或 contenteditable。");
         }
-        const summary = `在 ${element.label} 输入 ${lengthOf(text)} 个字符`;
+        const summary = `在${element.label}输入 ${lengthOf(text)} 个字符`;
         try {
           const isWritten = await fillElement(element, text, { page, references: tab.references, signal });
           session.trace(tab, "fill", `${summary}（已脱敏）${isWritten ? "，已通过回写生效" : ""}`);
-          return resultOf(tab, "verified");
+          return { filled: element.name, ...resultOf(tab, "verified") };
         } catch (error) {
           const status = error instanceof OperationAbortedError ? "unknown" : "failed";
           session.trace(tab, "fill", `${summary}但未生效（已脱敏），请重新观察或改用 DOM 操作`, status);
@@ -200,7 +192,7 @@ export function createBrowserActions(ports: ActionPorts) {
           await send("Input.dispatchKeyEvent", { type: "keyUp", ...shared });
           session.trace(tab, "press", `按下 ${press.name}`, "dispatched");
         }
-        await untilLoaded(tab, signal);
+        await tab.loaded(signal);
         return resultOf(tab, "dispatched");
       });
     },

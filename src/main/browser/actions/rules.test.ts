@@ -7,14 +7,14 @@ import { chosen, elementsIn } from "./observe";
 import { createReferences } from "./references";
 
 test.each([
-  ["link「首页」", "safe-retry"],
-  ["button「更多」", "safe-retry"],
-  ["button「提交订单」", "non-retryable"],
-  ["button「Delete account」", "non-retryable"],
+  ["link", "首页", "safe-retry"],
+  ["button", "更多", "safe-retry"],
+  ["button", "提交订单", "non-retryable"],
+  ["button", "Delete account", "non-retryable"],
   // A second click would take the first one back.
-  ["checkbox「记住我」", "other"],
-  ["switch「深色」", "other"],
-])("%s is %s", (label, kind) => expect(kindOfTarget(label)).toBe(kind));
+  ["checkbox", "记住我", "other"],
+  ["switch", "深色", "other"],
+])("%s %s is %s", (role, name, kind) => expect(kindOfTarget({ role, name })).toBe(kind));
 
 test("only a change that was seen makes a click verified", () => {
   expect(outcomeOf({ dispatched: true, hasChanged: true })).toBe("verified");
@@ -86,7 +86,7 @@ test("a reference lives until the agent looks again, or the page shows something
   references.renew([seen]);
   expect(check).toThrow("已变化");
   expect(() => references.resolve("r1-1")).toThrow("已失效");
-  expect(references.resolve("r2-1").label).toBe("button「买」");
+  expect(references.resolve("r2-1").label).toBe("按钮「买」");
   references.invalidate();
   expect(() => references.resolve("r2-1")).toThrow("已失效");
 });

@@ -12,6 +12,21 @@ const RECOVERY_LIMIT_MS = 8000;
 
 export const WAITS_FOR_PERSON = "网页正在等待确认。请在对应浏览器页面回应提示，或停止该页操作后再继续。";
 
+const failures: readonly [sign: RegExp, words: string][] = [
+  [/NAME_NOT_RESOLVED/, "找不到这个网站，请检查网址是否写对。"],
+  [/INTERNET_DISCONNECTED|NETWORK_CHANGED/, "网络已断开，请检查网络连接。"],
+  [/CONNECTION_(REFUSED|RESET|CLOSED|FAILED)|ADDRESS_UNREACHABLE|TUNNEL|PROXY/, "连接不上这个网站，它可能没有运行。"],
+  [/TIMED_OUT/, "网站太久没有回应，请稍后重试。"],
+  [/ERR_CERT_/, "网站的证书不可信，这里不能打开。确认网站可靠后，可以用系统浏览器打开。"],
+  [/ERR_SSL_/, "无法与网站建立安全连接。"],
+  [/TOO_MANY_REDIRECTS/, "网站不停地跳转，没有给出页面。"],
+  [/EMPTY_RESPONSE|INVALID_RESPONSE|INVALID_HTTP/, "网站没有给出有效的内容。"],
+  [/UNSAFE_PORT/, "浏览器不打开这个端口，它属于别的服务。"],
+  [/BLOCKED/, "这个页面被阻止打开。"],
+];
+const failureOf = (code: string) =>
+  failures.find(([sign]) => sign.test(code))?.[1] ?? (code ? `页面导航失败（${code}）` : "页面导航失败");
+
 /** Commands to a page or frame, each under a limit. */
 export type PageCommands = Pick<DevToolsSession, "send">;
 
@@ -35,8 +50,8 @@ export interface LivePage {
 }
 
 export interface PageListener {
-  /** Address, title or history are others now. */
-  moved(isNewDocument: boolean): void;
+  /** Address, title or history are others now. With a failure there is no page but the browser's own notice. */
+  moved(isNewDocument: boolean, failure?: string): void;
   loading(isLoading: boolean): void;
   dialog(dialog: BrowserDialog | null): void;
   /** Nobody knows any more what the page shows. */
@@ -54,6 +69,8 @@ export async function createLivePage(
   const frameSessions = new Map<string, DevToolsSession>();
   const pendingRequests = new Set<string>();
   let startedRequests = 0;
+  /** Why the latest document did not come. */
+  let lastFailure = "";
   let recovery: Promise<unknown> | undefined;
 
   web.onEvent(({ name, payload, sessionId }) => {
@@ -62,7 +79,7 @@ export async function createLivePage(
         visits.forget(payload.frame.id);
         if (payload.frame.id !== mainFrame.frameId) return;
         pendingRequests.clear();
-        return listener.moved(true);
+        return listener.moved(true, payload.frame.unreachableUrl ? failureOf(lastFailure) : undefined);
       case "Page.navigatedWithinDocument":
         if (payload.frameId === mainFrame.frameId) listener.moved(false);
         return;
@@ -73,8 +90,10 @@ export async function createLivePage(
       case "Network.requestWillBeSent":
         startedRequests += 1;
         return void pendingRequests.add(`${sessionId}:${payload.requestId}`);
-      case "Network.loadingFinished":
       case "Network.loadingFailed":
+        if (payload.type === "Document") lastFailure = payload.errorText;
+        return void pendingRequests.delete(`${sessionId}:${payload.requestId}`);
+      case "Network.loadingFinished":
         return void pendingRequests.delete(`${sessionId}:${payload.requestId}`);
       case "Target.detachedFromTarget":
         frameSessions.delete(payload.sessionId);
@@ -145,7 +164,7 @@ export async function createLivePage(
       const { errorText } = await commands({ signal, ms: COMMAND_LIMIT_MS + 3000 }).send("Page.navigate", {
         url: address,
       });
-      if (errorText && errorText !== "net::ERR_ABORTED") throw new Error(`页面导航失败（${errorText}）`);
+      if (errorText && errorText !== "net::ERR_ABORTED") throw new Error(failureOf(errorText));
     },
   };
 }

@@ -128,7 +128,7 @@ export function createSessionBrowser(sessionId: string, ports: SessionBrowserPor
       ports.changed();
     },
     trace(tab, action, summary, status = "verified") {
-      const domain = URL.parse(tab.state.url)?.host || null;
+      const domain = tab.state.localFile ? null : URL.parse(tab.state.url)?.host || null;
       ledger.add({ action, summary, status, tabId: tab.tabId, domain, executionSource: session.executionSource });
       ports.changed();
     },

@@ -5,7 +5,7 @@
 import type { DesktopWindow, WebPage } from "@riziro/desktop";
 import type { BrowserTabState } from "@riziro/shared/messages";
 import { createReferences, type References } from "../actions/references";
-import { assertGoesOn, within } from "../page/limits";
+import { assertGoesOn, pause, within } from "../page/limits";
 import { createLivePage, WAITS_FOR_PERSON, type LivePage, type PageListener } from "../page/live-page";
 import { randomName } from "./ledger";
 
@@ -27,6 +27,8 @@ export interface TabPorts {
   /** Its live page has come or gone. */
   pageChanged(): void;
   visited(page: { url: string; title: string }): void;
+  /** What the person's own file is called that the address shows. */
+  localFileAt(address: string): string | undefined;
   readVisitor(): Promise<string>;
   /** Why the page could not be loaded, when we have refused it ourselves. */
   whyRefused(address: string): string | undefined;
@@ -49,6 +51,8 @@ export interface BrowserTab {
   load(page: LivePage, address: string, signal?: AbortSignal): Promise<void>;
   /** Back, forward, or the same page once more. */
   go(page: LivePage, step: -1 | 0 | 1, signal?: AbortSignal): Promise<void>;
+  /** The rest of a slow page may come later. */
+  loaded(signal?: AbortSignal): Promise<void>;
   /** Takes address, title and history over from the page. */
   refresh(): Promise<void>;
   livePage(): Promise<LivePage>;
@@ -65,6 +69,7 @@ export interface BrowserTab {
 
 /** A browser may have to start first. */
 const ATTACH_LIMIT_MS = 60_000;
+const LOAD_PATIENCE_MS = 4000;
 
 export interface TabOptions {
   openedByAgent: boolean;
@@ -123,10 +128,11 @@ export function createTab({ openedByAgent, opened }: TabOptions, ports: TabPorts
     }
     await guarded;
     const listener: PageListener = {
-      moved(isNewDocument) {
+      moved(isNewDocument, failure) {
         if (isNewDocument) {
           references.invalidate();
-          change({ translated: false, loadError: null, find: null });
+          const refusal = failure && requestedAddress && ports.whyRefused(requestedAddress);
+          change({ translated: false, loadError: refusal || failure || null, find: null });
         }
         void refresh();
       },
@@ -196,14 +202,24 @@ export function createTab({ openedByAgent, opened }: TabOptions, ports: TabPorts
     const { currentIndex, entries } = history;
     const { url = "", title = "" } = entries[currentIndex] ?? {};
     if ((!url || url === "about:blank") && !requestedAddress) return;
-    const isFailure = url.startsWith("chrome-error://");
+    const isFailure = state.loadError !== null || url.startsWith("chrome-error://");
+    const fileName = ports.localFileAt(url);
+    if (fileName !== state.localFile?.name) {
+      change({ localFile: fileName === undefined ? null : { name: fileName, readOnly: true } });
+    }
     change({
-      ...(url && !isFailure && { url }),
-      title: title || (isFailure ? "页面加载失败" : "未命名页面"),
+      ...(url && !url.startsWith("chrome-error://") && { url }),
+      title: isFailure ? "页面加载失败" : title || fileName || "未命名页面",
       canGoBack: currentIndex > 0 && entries[currentIndex - 1]?.url !== "about:blank",
       canGoForward: currentIndex < entries.length - 1,
     });
-    if (/^https?:/.test(state.url) && !isFailure) ports.visited(state);
+    if (/^https?:/.test(state.url) && !isFailure && fileName === undefined) ports.visited(state);
+  }
+
+  async function loaded(signal?: AbortSignal): Promise<void> {
+    const end = Date.now() + LOAD_PATIENCE_MS;
+    while (state.loading && !state.dialog && Date.now() < end) await pause(10, signal);
+    await refresh();
   }
 
   async function go(page: LivePage, step: -1 | 0 | 1, signal?: AbortSignal): Promise<void> {
@@ -253,6 +269,7 @@ export function createTab({ openedByAgent, opened }: TabOptions, ports: TabPorts
       }),
     references,
     load,
+    loaded,
     go,
     refresh,
     livePage,

@@ -9,8 +9,18 @@ export async function fileAddressOf(grants: FileGrants, path: string, theme: "li
   if (kind === ".html" || kind === ".htm") return grants.grantFileWithFolder(path, dirname(path));
   if (kind === ".pdf") {
     const viewer = await preparePdfPage(grants, path);
-    if (viewer) return viewer;
+    if (viewer) return `${viewer}?${new URLSearchParams({ name: basename(path) })}`;
   }
   const query = new URLSearchParams({ name: basename(path), theme });
   return `${await grants.grantPage({ page, document: path })}?${query}`;
+}
+
+/** What the file is called that such an address shows. */
+export function fileNameAt({ searchParams, pathname }: URL): string {
+  const place = pathname.slice(pathname.lastIndexOf("/") + 1);
+  try {
+    return searchParams.get("name") ?? decodeURIComponent(place);
+  } catch {
+    return place; // a page has changed its own address
+  }
 }

@@ -32,6 +32,7 @@ import {
   type LucideIcon,
 } from "lucide-react";
 import { nameOf } from "../../lib/paths";
+import { browserAnswer, browserCalls } from "./browser-calls";
 import { taskStatuses } from "./task-results";
 import { pathOf, recordsField, textField, type ToolCall } from "./tool-call";
 
@@ -45,7 +46,9 @@ interface ToolDisplay {
   isCode?: boolean;
 }
 
-type KnownTool = Omit<ToolDisplay, "subject"> & { subject?(input: unknown, details: unknown): string };
+type KnownTool = Omit<ToolDisplay, "subject"> & {
+  subject?(input: unknown, details: unknown, result?: string): string;
+};
 
 const file = (input: unknown) => nameOf(pathOf(input));
 const field = (name: string) => (input: unknown) => textField(input, name);
@@ -126,6 +129,12 @@ const known = new Map(
     mcp__goal__update_goal: { Icon: Target, deed: "汇报目标进展", subject: field("summary") },
     mcp__goal_proposal__propose_goal: { Icon: Target, deed: "提议建立 Goal", subject: field("objective") },
     ...Object.fromEntries(
+      Object.entries(browserCalls).map(([name, [deed, subject]]): [string, KnownTool] => [
+        name,
+        { Icon: Globe, deed, subject: (input, _, result) => subject(input, browserAnswer(result)) },
+      ]),
+    ),
+    ...Object.fromEntries(
       Object.entries(collaboration).map(([name, [deed, subject = none]]) => [
         `mcp__collaboration__${name}`,
         { Icon: Bot, deed, subject },
@@ -180,7 +189,7 @@ function anySubject(input: unknown): string {
 
 /** What a call does, in one line. `ownName` is what the user has called a tool of their own. */
 export function toolDisplay(
-  { toolName, input, details }: Pick<ToolCall, "toolName" | "input" | "details">,
+  { toolName, input, details, result }: Pick<ToolCall, "toolName" | "input" | "details" | "result">,
   ownName?: string,
 ): ToolDisplay {
   // On a runtime without a tool for Skills, reading its text is how the agent takes one up.
@@ -193,5 +202,5 @@ export function toolDisplay(
     Icon: Wrench,
     deed: (!ownName && labelOfOwnTool(toolName)) || `调用 ${ownName ?? name}`,
   };
-  return { ...tool, subject: subject(input, details).slice(0, 200) };
+  return { ...tool, subject: subject(input, details, result).slice(0, 200) };
 }

@@ -20,13 +20,15 @@ export function BrowserFindBar({ state, onFind, onClose, inputRef }: BrowserFind
   const [isComposing, setIsComposing] = useState(false);
   const pause = useRef<ReturnType<typeof setTimeout>>(undefined);
   const search = useEffectEvent(onFind);
+  const isAnswered = state && state.query === query && state.matchCase === matchCase && !state.searching;
+  /** Another page has taken the place of the one that was searched. */
+  const isForgotten = state === null;
   useEffect(() => {
-    if (isComposing) return;
+    if (isComposing || isAnswered) return;
     pause.current = setTimeout(() => search(query, false, true, matchCase), pauseMs);
     return () => clearTimeout(pause.current);
-  }, [query, matchCase, isComposing]);
+  }, [query, matchCase, isComposing, isForgotten, isAnswered]);
 
-  const isAnswered = state && state.query === query && state.matchCase === matchCase && !state.searching;
   return (
     <div role="search" aria-label="在网页中查找" className="shrink-0 border-b border-border p-1.5">
       <FindBar

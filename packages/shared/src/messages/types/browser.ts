@@ -78,21 +78,6 @@ export interface BrowserGuestVisibility extends BrowserTabRef {
   visible: boolean;
 }
 
-/** Shortcuts that must reach the window although a web page has the focus. */
-export interface BrowserShortcutContext {
-  scopeId: string;
-  revision: number;
-  target?: BrowserTabRef;
-  bindings: { id: string; key: string; meta: boolean; control: boolean; shift: boolean; alt: boolean }[];
-}
-
-export interface BrowserShortcutHit extends BrowserTabRef {
-  scopeId: string;
-  revision: number;
-  ticket: string;
-  shortcutId: string;
-}
-
 export interface BrowserFindRequest extends BrowserTabRef {
   query: string;
   next?: boolean;
@@ -145,14 +130,6 @@ export interface BrowserDownloadStatus extends BrowserTabRef {
   status: "blocked" | "started" | "saved" | "cancelled" | "failed";
   path?: string;
   reason?: "too-large" | "save" | "policy" | "timeout" | "request";
-}
-
-export interface BrowserFileSelection {
-  sessionId: string;
-  /** Empty when nothing is selected any more. */
-  text: string;
-  filePath: string;
-  fileName: string;
 }
 
 export interface BrowserBookmark {
