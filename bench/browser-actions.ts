@@ -84,7 +84,14 @@ function startAgentBrowser(openPage: Parameters<typeof createSessionBrowser>[1][
   const checkAddress = async (address: string) => address;
   const nothing = () => {};
   const session = createSessionBrowser("bench", {
-    ...{ openPage, readVisitor, checkAddress, guardPage: async () => {}, whyRefused: () => undefined },
+    ...{
+      openPage,
+      readVisitor,
+      checkAddress,
+      guardPage: async () => {},
+      whyRefused: () => undefined,
+      localFileAt: () => undefined,
+    },
     ...{ changed: nothing, pagesChanged: nothing, visited: nothing, isLookedAt: () => false, attached: nothing },
   });
   const actions = createBrowserActions({ sessionOf: () => session, checkAddress, assertRiskAcknowledged: nothing });

@@ -21,13 +21,12 @@ export function BrowserFindBar({ state, onFind, onClose, inputRef }: BrowserFind
   const pause = useRef<ReturnType<typeof setTimeout>>(undefined);
   const search = useEffectEvent(onFind);
   const isAnswered = state && state.query === query && state.matchCase === matchCase && !state.searching;
-  /** Another page has taken the place of the one that was searched. */
-  const isForgotten = state === null;
+  // A page that takes the place of the one that was searched has not answered yet.
   useEffect(() => {
     if (isComposing || isAnswered) return;
     pause.current = setTimeout(() => search(query, false, true, matchCase), pauseMs);
     return () => clearTimeout(pause.current);
-  }, [query, matchCase, isComposing, isForgotten, isAnswered]);
+  }, [query, matchCase, isComposing, isAnswered]);
 
   return (
     <div role="search" aria-label="在网页中查找" className="shrink-0 border-b border-border p-1.5">
