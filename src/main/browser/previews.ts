@@ -19,12 +19,13 @@ export type BrowserPreviews = ReturnType<typeof createBrowserPreviews>;
 const DRAW_LIMIT_MS = 4000;
 
 const isWebPage = (path: string) => /\.html?$/i.test(path);
+const hasOwnPage = (path: string) => isWebPage(path) || /\.pdf$/i.test(path);
 
 /** The page around a file reads that only after it has loaded itself. */
 async function drawn(page: LivePage, signal: AbortSignal): Promise<void> {
   const inPage = page.visits.page(page.mainFrame, page.commands({ signal }));
   for (const begun = Date.now(); Date.now() - begun < DRAW_LIMIT_MS; await pause(50, signal)) {
-    if (await inPage("holds", { kind: "selector", value: "body > :not(script)" })) return;
+    if (await inPage("holds", { kind: "selector", value: "body[data-drawn]" })) return;
   }
 }
 
@@ -41,7 +42,7 @@ export function createBrowserPreviews(ports: BrowserPreviewPorts) {
       await tab.load(page, address, signal);
       shown.set(tab, { path, mode });
       await tab.loaded(signal);
-      if (signal && !isWebPage(path)) await drawn(page, signal);
+      if (signal && !hasOwnPage(path)) await drawn(page, signal);
     }, signal);
   }
 

@@ -15,12 +15,15 @@ export const WAITS_FOR_PERSON = "网页正在等待确认。请在对应浏览�
 const failures: readonly [sign: RegExp, words: string][] = [
   [/NAME_NOT_RESOLVED/, "找不到这个网站，请检查网址是否写对。"],
   [/INTERNET_DISCONNECTED|NETWORK_CHANGED/, "网络已断开，请检查网络连接。"],
-  [/CONNECTION_(REFUSED|RESET|CLOSED|FAILED)|ADDRESS_UNREACHABLE|TUNNEL|PROXY/, "连接不上这个网站，它可能没有运行。"],
+  [
+    /CONNECTION_(REFUSED|RESET|CLOSED|FAILED)|ADDRESS_UNREACHABLE|EMPTY_RESPONSE|TUNNEL|PROXY/,
+    "连接不上这个网站，它可能没有运行。",
+  ],
   [/TIMED_OUT/, "网站太久没有回应，请稍后重试。"],
   [/ERR_CERT_/, "网站的证书不可信，这里不能打开。确认网站可靠后，可以用系统浏览器打开。"],
   [/ERR_SSL_/, "无法与网站建立安全连接。"],
   [/TOO_MANY_REDIRECTS/, "网站不停地跳转，没有给出页面。"],
-  [/EMPTY_RESPONSE|INVALID_RESPONSE|INVALID_HTTP/, "网站没有给出有效的内容。"],
+  [/INVALID_RESPONSE|INVALID_HTTP/, "网站没有给出有效的内容。"],
   [/UNSAFE_PORT/, "浏览器不打开这个端口，它属于别的服务。"],
   [/BLOCKED/, "这个页面被阻止打开。"],
 ];

@@ -1,0 +1,61 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { expect, onTestFinished } from "vitest";
+import { askAgent, reply } from "./frame/agent";
+import { test } from "./frame/test";
+
+test("an agent opens files in the browser; a page that cannot be reached says why; a login outlasts a restart", async ({
+  startAgent,
+  startRiziro,
+}) => {
+  const site = createServer(({ url, headers }, response) => {
+    if (url === "/login") response.setHeader("set-cookie", "login=yes; HttpOnly; Max-Age=10000");
+    response.setHeader("content-type", "text/html; charset=utf-8");
+    response.end(`<title>${headers.cookie ? "已登录" : "未登录"}</title>`);
+  }).listen(0, "127.0.0.1");
+  onTestFinished(() => void site.close());
+  const { page, provider, riziro, sessionId } = await startAgent({
+    permissionMode: "bypassPermissions",
+    settings: { browserRiskAcknowledged: true },
+    files: {
+      "报告.html": "<script>document.write('<h1>' + '脚本' + '写的</h1>')</script>",
+      "笔记.md": "# 笔记\n\n<script>坏</script>",
+    },
+  });
+  const heard = () => JSON.stringify(provider.requests.at(-1)!.body);
+  for (const [filePath, heading] of [
+    ["报告.html", "脚本写的"],
+    ["笔记.md", "笔记"],
+  ] as const) {
+    provider.play(
+      reply({ call: "BrowserPreviewOpen", with: { filePath } }),
+      reply({ call: "BrowserObserve", with: {} }),
+      reply({ say: "好" }),
+    );
+    await askAgent(page, `看${filePath}`);
+    expect(heard()).toContain(String.raw`\"role\":\"heading\",\"name\":\"${heading}\"`);
+  }
+
+  const { port } = site.address() as AddressInfo;
+  const address = page.getByLabel("网址", { exact: true }).filter({ visible: true });
+  const open = async (url: string) => {
+    await address.fill(url);
+    await address.press("Enter");
+  };
+  await page.getByRole("button", { name: "浏览器", exact: true }).click();
+  await open("http://127.0.0.1:1025/");
+  await page.getByRole("alert").getByText("拒绝连接").waitFor();
+  await open(`http://127.0.0.1:${port}/login`);
+  await page.getByRole("button", { name: "未登录", exact: true }).waitFor();
+  const { recentHistory } = await page.evaluate(() => window.desktopAPI.getBrowserStartPage());
+  expect(recentHistory.map(({ title }) => title)).toEqual(["未登录"]);
+
+  await riziro.stop();
+  const again = await (await startRiziro({ home: riziro.home })).mainWindow();
+  await again.evaluate(([id, url]) => window.desktopAPI.createAgentBrowserTab({ sessionId: id, url }), [
+    sessionId,
+    `http://127.0.0.1:${port}/`,
+  ] as const);
+  const title = () => again.evaluate((id) => window.desktopAPI.getAgentBrowserState(id), sessionId);
+  await expect.poll(title).toMatchObject({ title: "已登录" });
+});
