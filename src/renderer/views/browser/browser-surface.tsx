@@ -92,7 +92,7 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
         opened={opened}
         bookmark={startPage.bookmarks.find(({ url }) => url === state.url)}
         onOpen={open}
-        onLeave={enterPage}
+        onLeave={() => (hasView ? enterPage() : address.current?.blur())}
         onBookmark={(known) => (known ? startPage.remove(known.id) : startPage.add(state.title, state.url))}
         onFind={() => setIsFinding(true)}
         onNewPage={() => newPage.run()}

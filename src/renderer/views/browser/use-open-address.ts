@@ -20,6 +20,8 @@ export function useOpenAddress(page: BrowserTabRef, shown: string) {
   const store = useStore();
   const [latest, setLatest] = useState<Attempt | null>(null);
   const attempt = latest?.from === shown ? latest : null;
+  // For good: the person may go back to where it began.
+  if (latest && !attempt) setLatest(null);
 
   async function open(typed: string): Promise<void> {
     const address = normalizeBrowserInput(typed, searchAddress);

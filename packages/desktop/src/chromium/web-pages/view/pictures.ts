@@ -22,18 +22,25 @@ export function streamPictures({ size, onEvent, send }: PicturePorts) {
   let undrawn: number[] = [];
   let wanted: ShownPlace | undefined;
   let isPlacing = false;
+  let isShown = false;
   let rest: NodeJS.Timeout | undefined;
   let isLast = false;
 
-  const start = () => devtools.send("Page.startScreencast", { format: "jpeg", quality: 90 });
+  const start = () => devtools.tell("Page.startScreencast", { format: "jpeg", quality: 90 });
+  function stop(): void {
+    clearTimeout(rest);
+    devtools.tell("Page.stopScreencast");
+  }
 
   /** While two pictures are on their way the browser leaves out the next, which may show the last change. */
   function showLast(): void {
     isLast = true;
-    start().catch(() => {}); // the page is gone
+    start();
   }
 
   const endEvents = onEvent(({ name, payload }) => {
+    // One that begins while the page goes elsewhere would show nothing.
+    if (name === "Page.frameNavigated" && !payload.frame.parentId && isShown) restart();
     if (name !== "Page.screencastFrame") return;
     undrawn.push(payload.sessionId);
     clearTimeout(rest);
@@ -43,20 +50,20 @@ export function streamPictures({ size, onEvent, send }: PicturePorts) {
   });
 
   /** Pictures keep the size that the page had when they began. */
-  async function show(place: PagePlace): Promise<void> {
-    const stop = () => {
-      clearTimeout(rest);
-      devtools.tell("Page.stopScreencast");
-    };
+  function restart(): void {
     stop();
-    const placed = size.place(place);
-    if (await Promise.race([placed.then(() => false), wait(standstillMs, true)])) {
-      // It waits for an answer, and whoever gives that wants to see what it is about.
-      start().catch(() => {});
-      await placed;
-      stop();
-    }
-    await start();
+    start();
+  }
+
+  async function show(place: PagePlace): Promise<void> {
+    stop();
+    // The first try fails when the document is just being replaced, the second one when the page is gone.
+    const placed = size.place(place).catch(() => size.place(place).catch(() => {}));
+    const isStandingStill = await Promise.race([placed.then(() => false), wait(standstillMs, true)]);
+    if (!isShown) return; // The window has gone meanwhile.
+    start();
+    // It waits for an answer, and whoever gives that wants to see what it is about.
+    if (isStandingStill) void placed.then(() => !wanted && isShown && restart());
   }
 
   /** While a person drags the edge of the window, only the last size counts. */
@@ -64,12 +71,9 @@ export function streamPictures({ size, onEvent, send }: PicturePorts) {
     isPlacing = true;
     for (let place = wanted; place; place = wanted) {
       wanted = undefined;
-      if (place.isShown) {
-        await show(place);
-      } else {
-        clearTimeout(rest);
-        await devtools.send("Page.stopScreencast");
-      }
+      isShown = place.isShown;
+      if (isShown) await show(place);
+      else stop();
     }
     isPlacing = false;
   }
@@ -77,7 +81,7 @@ export function streamPictures({ size, onEvent, send }: PicturePorts) {
   return {
     place(place: ShownPlace): void {
       wanted = place;
-      if (!isPlacing) followPlace().catch(() => {}); // the page is gone
+      if (!isPlacing) void followPlace();
     },
     /** The browser makes no further picture before that. */
     drawn(): void {
@@ -86,9 +90,9 @@ export function streamPictures({ size, onEvent, send }: PicturePorts) {
     },
     end(): void {
       wanted = undefined;
-      clearTimeout(rest);
+      isShown = false;
       endEvents();
-      devtools.tell("Page.stopScreencast");
+      stop();
     },
   };
 }
