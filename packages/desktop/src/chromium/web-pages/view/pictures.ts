@@ -32,15 +32,25 @@ export function streamPictures({ size, onEvent, send }: PicturePorts) {
     devtools.tell("Page.stopScreencast");
   }
 
-  /** While two pictures are on their way the browser leaves out the next, which may show the last change. */
-  function showLast(): void {
-    isLast = true;
+  /** Pictures keep the size, and the process, that the page had when they began. */
+  function restart(): void {
+    stop();
     start();
   }
 
+  /** While two pictures are on their way the browser leaves out the next, which may show the last change. */
+  function showLast(): void {
+    isLast = true;
+    restart();
+  }
+
   const endEvents = onEvent(({ name, payload }) => {
-    // One that begins while the page goes elsewhere would show nothing.
-    if (name === "Page.frameNavigated" && !payload.frame.parentId && isShown) restart();
+    if ((name === "Page.frameNavigated" && !payload.frame.parentId) || name === "Page.loadEventFired") {
+      // Another process may draw the page from now on.
+      if (!isShown) return;
+      restart();
+      rest = setTimeout(showLast, restMs);
+    }
     if (name !== "Page.screencastFrame") return;
     undrawn.push(payload.sessionId);
     clearTimeout(rest);
@@ -48,12 +58,6 @@ export function streamPictures({ size, onEvent, send }: PicturePorts) {
     isLast = false;
     send(Buffer.from(payload.data, "base64"));
   });
-
-  /** Pictures keep the size that the page had when they began. */
-  function restart(): void {
-    stop();
-    start();
-  }
 
   async function show(place: PagePlace): Promise<void> {
     stop();
