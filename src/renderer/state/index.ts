@@ -1,7 +1,6 @@
 // What the window's page is about: its tabs, its lists of sessions, and how to open, create and close.
 
 export { audiblePagesAtom } from "./browser/audible-pages";
-export { BrowserListeners } from "./browser/browser-listeners";
 export {
   browserGuestsAtom,
   browserSessionStatesAtom,
