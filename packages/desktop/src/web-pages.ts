@@ -31,8 +31,8 @@ export interface WebPage {
   /** The frame that holds all others. */
   readonly mainFrameId: string;
   readonly isClosed: boolean;
-  /** It was closed, or its browser is gone. */
-  onClosed(listener: () => void): Release;
+  /** It was closed, or its browser is gone. Pages can also close themselves. */
+  onClosed(listener: (byItself: boolean) => void): Release;
   /** Commands to the page; what is sent to a closed one fails. Places are in CSS pixels of the page, whatever its zoom. */
   readonly devtools: DevToolsSession;
   /** Events of the page, and of the frames and workers in it that have a session of their own. */

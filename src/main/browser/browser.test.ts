@@ -68,4 +68,6 @@ test("a page that is gone comes back with its address when somebody needs it", a
   expect(tab.live).toBeUndefined();
   await tab.livePage();
   expect(webPages.all()[0]!.commands).toContainEqual({ name: "Page.navigate", parameters: { url: "http://shop/" } });
+  webPages.all()[0]!.leave();
+  expect(session.tabs.size).toBe(0);
 });

@@ -8,6 +8,8 @@ export interface MemoryWebPage extends WebPage {
   /** What was sent to the page, oldest first. */
   readonly commands: readonly { name: string; parameters: unknown }[];
   tell(event: DevToolsEvent): void;
+  /** It closes itself. */
+  leave(): void;
   give(download: PageDownload): void;
 }
 
@@ -25,7 +27,7 @@ export function createMemoryWebPages(): MemoryWebPages {
   let lastNumber = 0;
 
   function openPage(options: WebPageOptions): MemoryWebPage {
-    const closed = createListeners<[]>();
+    const closed = createListeners<[byItself: boolean]>();
     const events = createListeners<[DevToolsEvent]>();
     const downloads = createListeners<[PageDownload]>();
     const commands: { name: string; parameters: unknown }[] = [];
@@ -39,6 +41,11 @@ export function createMemoryWebPages(): MemoryWebPages {
       send,
       tell: (name: string, parameters?: unknown) => void send(name, parameters).catch(() => {}),
     } as DevToolsSession;
+    const end = (byItself: boolean) => {
+      if (isClosed) return;
+      isClosed = true;
+      closed.call(byItself);
+    };
     const page: MemoryWebPage = {
       id: `web-${++lastNumber}`,
       mainFrameId: "top",
@@ -60,11 +67,8 @@ export function createMemoryWebPages(): MemoryWebPages {
       onAudible: () => () => {},
       onDownload: downloads.add,
       give: (download) => void downloads.call(download),
-      close() {
-        if (isClosed) return;
-        isClosed = true;
-        closed.call();
-      },
+      close: () => end(false),
+      leave: () => end(true),
     };
     pages.push(page);
     return page;

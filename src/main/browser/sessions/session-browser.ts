@@ -3,7 +3,10 @@ import type { BrowserPageProjection, BrowserTabState, BrowserTraceEntry } from "
 import { createLedger, type TraceAction } from "./ledger";
 import { createTab, type BrowserTab, type OpenedPage, type TabOptions, type TabPorts } from "./tab";
 
-export interface SessionBrowserPorts extends Omit<TabPorts, "openPage" | "pageChanged" | "opened" | "attached"> {
+export interface SessionBrowserPorts extends Omit<
+  TabPorts,
+  "openPage" | "pageChanged" | "left" | "opened" | "attached"
+> {
   openPage(): Promise<WebPage>;
   /** Refuses addresses that no page may have. */
   checkAddress(text: string): Promise<string>;
@@ -91,6 +94,7 @@ export function createSessionBrowser(sessionId: string, ports: SessionBrowserPor
         ...{ ...tabPorts, pageChanged: pagesChanged },
         opened: (page) => void openBeside(tab, page),
         attached: (page) => attached(tab, page),
+        left: () => session.closeTab(tab.tabId),
       });
       tabs.set(tab.tabId, tab);
       if (!shown[0]) show(tab);

@@ -26,6 +26,8 @@ export interface TabPorts {
   changed(): void;
   /** Its live page has come or gone. */
   pageChanged(): void;
+  /** The page has closed itself, and wants no other in its place. */
+  left(): void;
   visited(page: { url: string; title: string }): void;
   /** What the person's own file is called that the address shows. */
   localFileAt(address: string): string | undefined;
@@ -106,7 +108,11 @@ export function createTab({ openedByAgent, opened }: TabOptions, ports: TabPorts
     waiting = undefined;
     const web = given?.page ?? (await ports.openPage());
     current = web;
-    web.onClosed(() => current === web && detach());
+    web.onClosed((byItself) => {
+      if (current !== web) return;
+      detach();
+      if (byItself) ports.left();
+    });
     try {
       return await join(web, given);
     } catch (error) {

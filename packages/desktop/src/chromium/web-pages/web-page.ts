@@ -38,7 +38,7 @@ export interface WebPagePorts {
 
 export function createWebPage(id: string, target: PageTarget, ports: WebPagePorts): OpenWebPage {
   const { pipe, ended } = target.browser;
-  const closed = createListeners<[]>();
+  const closed = createListeners<[byItself: boolean]>();
   const events = createListeners<[DevToolsEvent]>();
   const titled = createListeners<[]>();
   const opened = createListeners<Parameters<Parameters<WebPage["onOpened"]>[0]>>();
@@ -59,12 +59,14 @@ export function createWebPage(id: string, target: PageTarget, ports: WebPagePort
   /** Where the page wants to go with the next page that it opens. */
   let openedAddress = "";
   let isClosed = false;
+  let isCrashed = false;
   let endView = () => {};
 
   const endEvents = pipe.onEvent((event) => {
     const { name, payload, sessionId } = event;
-    if (name === "Target.detachedFromTarget" && payload.sessionId === target.sessionId) return close();
+    if (name === "Target.detachedFromTarget" && payload.sessionId === target.sessionId) return close(!isCrashed);
     if (!parts.has(sessionId)) return;
+    if (name === "Inspector.targetCrashed") isCrashed = true;
     if (name === "Page.windowOpen") openedAddress = payload.url;
     parts.receive(event);
     if (name === "Page.downloadWillBegin") giveFile(ports.downloads.take(payload));
@@ -84,14 +86,14 @@ export function createWebPage(id: string, target: PageTarget, ports: WebPagePort
     const isWanted = opened.call({ page, address, start: page.start }).length > 0;
     if (!isWanted) page.close();
   });
-  void ended.then(close);
+  void ended.then(() => close());
 
   function giveFile(download: PageDownload): void {
     const isWanted = downloads.call(download).length > 0;
     if (!isWanted) download.discard();
   }
 
-  function close(): void {
+  function close(byItself = false): void {
     if (isClosed) return;
     isClosed = true;
     endEvents();
@@ -99,7 +101,7 @@ export function createWebPage(id: string, target: PageTarget, ports: WebPagePort
     endLook();
     endView();
     pipe.tell("Target.closeTarget", { targetId: target.targetId });
-    closed.call();
+    closed.call(byItself);
   }
 
   return {
@@ -135,6 +137,6 @@ export function createWebPage(id: string, target: PageTarget, ports: WebPagePort
       endView = admitted.end;
       return admitted.ticket;
     },
-    close,
+    close: () => close(),
   };
 }
