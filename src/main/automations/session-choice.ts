@@ -38,6 +38,8 @@ export async function chooseSession(automation: Automation, parts: Parts): Promi
   return session.id;
 }
 
+const dayOf = (time: number) => new Date(time).toDateString();
+
 async function reusable(automation: Automation, { sessions, contextUsageOf }: Parts): Promise<string | undefined> {
   const { name, lastSessionId, lastRunAt, workspaceId, agentRuntime = "pi", sessionMode = "daily" } = automation;
   const session = lastSessionId ? sessions.getSession(lastSessionId) : undefined;
@@ -48,7 +50,7 @@ async function reusable(automation: Automation, { sessions, contextUsageOf }: Pa
   }
   if (session.workspaceId !== workspaceId || (session.agentRuntime ?? "pi") !== agentRuntime) return undefined;
   if (sessionMode === "reuse") return session.id;
-  if (!lastRunAt || new Date(lastRunAt).toDateString() !== new Date().toDateString()) return undefined;
+  if (!lastRunAt || dayOf(lastRunAt) !== dayOf(Date.now())) return undefined;
   const usage = await contextUsageOf(session.id);
   if (usage === undefined || usage < FULL_CONTEXT) return session.id;
   const percent = (share: number) => `${(share * 100).toFixed(share === FULL_CONTEXT ? 0 : 1)}%`;
