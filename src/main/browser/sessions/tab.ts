@@ -111,7 +111,8 @@ export function createTab({ openedByAgent, opened }: TabOptions, ports: TabPorts
     web.onClosed((byItself) => {
       if (current !== web) return;
       detach();
-      if (byItself) ports.left();
+      // One that has shown nothing has become a file, whose end takes the tab along.
+      if (byItself && state.url) ports.left();
     });
     try {
       return await join(web, given);
