@@ -32,18 +32,17 @@ export const browserActions: Measurement = {
     const proxy = await startLoopbackProxy();
     const folder = mkdtempSync(path.join(tmpdir(), "riziro-browser-"));
     const bareBrowser = await chromium.launch({
-      ...{ executablePath: installedBrowser(), proxy: { server: `http://${proxy.address}`, bypass: "<-loopback>" } },
+      executablePath: installedBrowser(),
+      proxy: { server: `http://${proxy.address}`, bypass: "<-loopback>" },
       args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
     });
     const bare = await bareBrowser.newPage();
     const webPages = createWebPages({
-      ...{
-        folder,
-        idleMs: 60_000,
-        admitView: () => ({ ticket: "", end: () => {} }),
-        chooseFiles: async () => [],
-        look: { isDark: () => false, onChanged: () => () => {} },
-      },
+      folder,
+      idleMs: 60_000,
+      admitView: () => ({ ticket: "", end: () => {} }),
+      chooseFiles: async () => [],
+      look: { isDark: () => false, onChanged: () => () => {} },
       async start(profileDirectory, proxyAddress) {
         const options = { profileDirectory, proxyAddress, isHeadless: true, density: 1 };
         return { browser: await startBrowser(installedBrowser(), options), density: 1 };
@@ -84,15 +83,17 @@ function startAgentBrowser(openPage: Parameters<typeof createSessionBrowser>[1][
   const checkAddress = async (address: string) => address;
   const nothing = () => {};
   const session = createSessionBrowser("bench", {
-    ...{
-      openPage,
-      readVisitor,
-      checkAddress,
-      guardPage: async () => {},
-      whyRefused: () => undefined,
-      localFileAt: () => undefined,
-    },
-    ...{ changed: nothing, pagesChanged: nothing, visited: nothing, isLookedAt: () => false, attached: nothing },
+    openPage,
+    readVisitor,
+    checkAddress,
+    guardPage: async () => {},
+    whyRefused: () => undefined,
+    localFileAt: () => undefined,
+    changed: nothing,
+    pagesChanged: nothing,
+    visited: nothing,
+    isLookedAt: () => false,
+    attached: nothing,
   });
   const actions = createBrowserActions({ sessionOf: () => session, checkAddress, assertRiskAcknowledged: nothing });
   const target = { sessionId: "bench", signal: new AbortController().signal };

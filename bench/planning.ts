@@ -76,9 +76,22 @@ function fullHome(): string {
   const now = Date.now();
   const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
   const automations = Array.from({ length: AUTOMATIONS }, (_, number) => ({
-    ...{ id: `task-${number}`, name: `任务 ${number}`, prompt: "写日报", active: true, scheduleType: "daily" },
-    ...{ timeOfDay: ["09:00"], timeZone, dayOfWeek: [], dayOfMonth: [], channelId: "none", workspaceId: "none" },
-    ...{ createdAt: now, updatedAt: now, nextRunAt: now + 24 * HOUR_MS, runCount: 0, runHistory: [] },
+    id: `task-${number}`,
+    name: `任务 ${number}`,
+    prompt: "写日报",
+    active: true,
+    scheduleType: "daily",
+    timeOfDay: ["09:00"],
+    timeZone,
+    dayOfWeek: [],
+    dayOfMonth: [],
+    channelId: "none",
+    workspaceId: "none",
+    createdAt: now,
+    updatedAt: now,
+    nextRunAt: now + 24 * HOUR_MS,
+    runCount: 0,
+    runHistory: [],
   }));
   writeFileSync(layout.automationsPath, JSON.stringify({ version: 4, automations, triggers: [] }));
   return home;

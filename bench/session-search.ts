@@ -30,7 +30,10 @@ async function search(root: string, word: string): Promise<Times> {
   const paths = resolveSessionStorePaths(root);
   const log = Array.from({ length: rounds }, (_, round) => roundOf(round)).flat();
   const sessions = Array.from({ length: sessionCount }, (_, id) => ({
-    ...{ id: `session-${id}`, title: "会话", createdAt: 1, updatedAt: 1 },
+    id: `session-${id}`,
+    title: "会话",
+    createdAt: 1,
+    updatedAt: 1,
   }));
   const text = log.map((message) => `${JSON.stringify(message)}\n`).join("");
   mkdirSync(paths.sessionsDir, { recursive: true });

@@ -23,7 +23,9 @@ function answer({ text, results, toolNames }: Question): Script | undefined {
   const [, count, id] = /分给 (\d+) 个，第 (\d+) 次/.exec(text) ?? [];
   if (!count) return undefined;
   const items = Array.from({ length: Number(count) }, (_, index) => ({
-    ...{ task: `数第 ${index + 1} 箱`, title: `${id} 之 ${index + 1}`, presetReference },
+    task: `数第 ${index + 1} 箱`,
+    title: `${id} 之 ${index + 1}`,
+    presetReference,
   }));
   const call = { call: "mcp__collaboration__delegate_agents", with: { items } };
   return { steps: [results.length > 0 ? { say: "派出去了" } : call] };
@@ -49,7 +51,10 @@ export const fullHouse = (["pi", "claude"] as const).flatMap((runtime): Measurem
 
 async function record(runtime: AgentRuntime): Promise<Record<"times" | "frames", Times>> {
   const started = await startAgent({
-    ...{ runtime, permissionMode: "bypassPermissions", answer, environment: withDelayProbe },
+    runtime,
+    permissionMode: "bypassPermissions",
+    answer,
+    environment: withDelayProbe,
   });
   return workWith(started, async (agent) => {
     const { page } = agent;

@@ -41,7 +41,8 @@ test.for<AgentRuntime>(["pi", "claude"])(
     const picker = createPicker();
     onTestFinished(picker.end);
     const { page, provider, riziro, cwd } = await startAgent({
-      ...{ runtime, environment: picker.environment },
+      runtime,
+      environment: picker.environment,
       files: { "结构.html": template("structure.html") },
     });
     provider.play(

@@ -52,7 +52,9 @@ test("a page of the public web reaches nothing of this machine, and a local one 
   const opened = await page.evaluate((id) => window.desktopAPI.openAgentBrowser(id), sessionId);
   const visit = async (url: string) => {
     await page.evaluate((input) => window.desktopAPI.navigateAgentBrowser(input), {
-      ...{ sessionId, tabId: opened.activeTabId!, url },
+      sessionId,
+      tabId: opened.activeTabId!,
+      url,
     });
     await page.waitForTimeout(4000);
   };
@@ -86,7 +88,9 @@ test("a local file shows itself with what lies beside it, and cannot send it awa
   );
   const opened = await page.evaluate((id) => window.desktopAPI.openAgentBrowser(id), sessionId);
   await page.evaluate((input) => window.desktopAPI.navigateAgentBrowser(input), {
-    ...{ sessionId, tabId: opened.activeTabId!, url },
+    sessionId,
+    tabId: opened.activeTabId!,
+    url,
   });
   const state = () => page.evaluate((id) => window.desktopAPI.getAgentBrowserState(id), sessionId);
   await expect.poll(state).toMatchObject({ title: "本地", url });

@@ -194,7 +194,11 @@ test("the first channel leads into a conversation; its row shows a reply on its 
   await page.evaluate(
     (baseUrl) =>
       window.desktopAPI.createChannel({
-        ...{ name: "本机", provider: "custom", baseUrl, apiKey: "sk-1", enabled: true },
+        name: "本机",
+        provider: "custom",
+        baseUrl,
+        apiKey: "sk-1",
+        enabled: true,
         models: [{ id: "riziro-small", name: "Riziro Small", enabled: true }],
       }),
     `${provider.url}/v1`,

@@ -66,7 +66,10 @@ async function showList(page: Page): Promise<void> {
     const channels = { deepseek: "DeepSeek", custom: name, xai: "xAI Grok", ollama: "本机 Ollama" };
     for (const [provider, label] of Object.entries(channels)) {
       await window.desktopAPI.createChannel({
-        ...{ name: label, provider, baseUrl: "http://127.0.0.1:1/v1", apiKey: "sk-1" },
+        name: label,
+        provider,
+        baseUrl: "http://127.0.0.1:1/v1",
+        apiKey: "sk-1",
         enabled: provider !== "ollama",
         models: [{ id: "riziro-small", name: "Riziro Small", enabled: true }],
       });

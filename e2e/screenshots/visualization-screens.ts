@@ -45,7 +45,8 @@ const share = {
   summary: "第四季度的预算，单位万元。",
   chart: {
     chartType: "pie",
-    ...{ nameKey: "用途", valueKey: "金额" },
+    nameKey: "用途",
+    valueKey: "金额",
     series: [{ dataKey: "金额", valueSuffix: " 万元" }],
     data: Object.entries({ 人力: 320, 场地: 110, 推广: 95, 其他: 40 }).map(([name, sum]) => ({
       用途: name,

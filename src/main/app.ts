@@ -66,16 +66,15 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   );
   const captures = wireCaptures(base, { environment, sessions, files }, shadowThreadProgram);
   const automations = wireAutomations(base, {
-    ...{ shell, services, sessions },
+    shell,
+    services,
+    sessions,
     agentSetup: () => agentSetup,
     agents: (): AgentsArea => agents,
   });
   const delegation = wireDelegation(base, { services, sessions, agentSetup, agents: (): AgentsArea => agents });
   const planning = wirePlanning(base, { shell, sessions });
-  const goals = wireGoals(base, {
-    ...{ shell, sessions, agentSetup, planning, delegation },
-    runs: (): Runs => agents.runs,
-  });
+  const goals = wireGoals(base, { shell, sessions, agentSetup, planning, delegation, runs: (): Runs => agents.runs });
   const mcpServers = wireMcpServers(base, { services, environment, sessions, agentSetup });
   const inspection = wireInspection(base, { services, files, runs: (): Runs => agents.runs });
   const pictures = wirePictures(base, { chat, sessions, files, runs: (): Runs => agents.runs });
@@ -84,7 +83,16 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const toolServers = {
     browser: browser.toolsFor,
     ...wireToolServers(base, {
-      ...{ shell, services, chat, files, sessions, agentSetup, automations, planning, goals, inspection },
+      shell,
+      services,
+      chat,
+      files,
+      sessions,
+      agentSetup,
+      automations,
+      planning,
+      goals,
+      inspection,
     }),
     ...delegation.toolServers,
     ...mcpServers.toolServers,
@@ -92,20 +100,18 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     ...visualizations.toolServers,
   };
   const agents = wireAgents(base, {
-    ...{
-      shell,
-      services,
-      environment,
-      sessions,
-      files,
-      agentSetup,
-      toolServers,
-      captures,
-      delegation,
-      visualizations,
-      pictures,
-      browser,
-    },
+    shell,
+    services,
+    environment,
+    sessions,
+    files,
+    agentSetup,
+    toolServers,
+    captures,
+    delegation,
+    visualizations,
+    pictures,
+    browser,
     companions: [
       mcpServers.companion,
       automations.companion,

@@ -10,7 +10,13 @@ export function scroll({ direction, amount, selector }: ScrollInput): ScrollResu
   root.scrollBy({ left, top, behavior: "instant" });
   const { scrollTop, scrollLeft } = root;
   return {
-    ...{ ok: true, scrollTop, scrollLeft, scrollHeight, scrollWidth, clientHeight, clientWidth },
+    ok: true,
+    scrollTop,
+    scrollLeft,
+    scrollHeight,
+    scrollWidth,
+    clientHeight,
+    clientWidth,
     atTop: scrollTop <= 0,
     // Positions have fractions where a page is zoomed.
     atBottom: Math.ceil(scrollTop) >= Math.max(0, scrollHeight - clientHeight),

@@ -103,7 +103,11 @@ async function bundlePages(): Promise<Map<string, string>> {
   const { outputFiles } = await build({
     entryPoints: ["shop", "address"].map((name) => path.join(projectFolder, `tools/shop/page/${name}.tsx`)),
     outdir: "/",
-    ...{ bundle: true, write: false, minify: true, jsx: "automatic", logLevel: "warning" },
+    bundle: true,
+    write: false,
+    minify: true,
+    jsx: "automatic",
+    logLevel: "warning",
     define: { "process.env.NODE_ENV": '"production"' },
   });
   return new Map(outputFiles.map((file) => [path.basename(file.path), file.text]));

@@ -112,7 +112,9 @@ function turnBetween(rootPath: string, before: Files, after: Files) {
   const idOf = (text: string) => createHash("sha1").update(`blob ${text.length}\0${text}`).digest("hex");
   const versionOf = (file: Files[string]) => (file ? { sha: idOf(file.text), mode: file.mode } : null);
   const changes = NAMES.filter((path) => before[path] ?? after[path]).map((path) => ({
-    ...{ rootId: "w", path, attribution: "confirmed" },
+    rootId: "w",
+    path,
+    attribution: "confirmed",
     steps: [{ before: versionOf(before[path]), after: versionOf(after[path]) }],
   }));
   return {

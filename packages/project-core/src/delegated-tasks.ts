@@ -40,6 +40,8 @@ export const delegationStatusEvent = (
   status: DelegationStatus,
   timestamp: number,
 ): TaskGraphEvent => ({
-  ...{ type: "task_status_changed", taskId: PREFIX + delegationId, timestamp },
+  type: "task_status_changed",
+  taskId: PREFIX + delegationId,
+  timestamp,
   payload: { newStatus: STATUSES[status] },
 });

@@ -72,6 +72,8 @@ export function eventsOfTaskCall(
 }
 
 export const abandonment = (taskId: string, timestamp: number, reason: string): TaskGraphEvent => ({
-  ...{ type: "task_abandon_annotated", taskId, timestamp },
+  type: "task_abandon_annotated",
+  taskId,
+  timestamp,
   payload: { reason, confidence: 1, evidenceTurns: [], source: "agent" },
 });

@@ -59,7 +59,11 @@ export async function startTestApprovals() {
     const preset = { ...BUILTIN_AGENT_PRESETS[0]!, ...own };
     const policy = buildAgentPresetPolicy(preset, { presetId: preset.id, presetScope: "builtin-meta" });
     const guard = approvals.guard({
-      ...{ sessionId: "one", runId: "run", cwd, planDirectory, policy: { ...policy, permissionMode: mode } },
+      sessionId: "one",
+      runId: "run",
+      cwd,
+      planDirectory,
+      policy: { ...policy, permissionMode: mode },
       ledger: { wait: (id) => ledger.push(`wait ${id}`), resume: (id) => ledger.push(`resume ${id}`) },
       ...more,
     });

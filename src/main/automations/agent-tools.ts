@@ -55,10 +55,34 @@ function toolView(automation: Automation, withHistory = true) {
   const { workspaceId, sourceSessionId, boundSessionId, dispatchBlockReason, lastSessionId, createdAt } = automation;
   const { updatedAt, nextRunAt, lastRunAt, consecutiveFailures = 0, prompt, runHistory } = automation;
   return {
-    ...{ id, name, active, scheduleType, intervalMinutes, timeOfDay, timeZone, dayOfWeek, dayOfMonth, scheduledAt },
-    ...{ maxRuns, runCount, agentRuntime, completedAt, sessionMode, presetId, workspaceId, sourceSessionId },
-    ...{ boundSessionId, dispatchBlockReason, lastSessionId, createdAt, updatedAt, nextRunAt, lastRunAt },
-    ...{ consecutiveFailures, prompt, ...(withHistory && { runHistory }) },
+    id,
+    name,
+    active,
+    scheduleType,
+    intervalMinutes,
+    timeOfDay,
+    timeZone,
+    dayOfWeek,
+    dayOfMonth,
+    scheduledAt,
+    maxRuns,
+    runCount,
+    agentRuntime,
+    completedAt,
+    sessionMode,
+    presetId,
+    workspaceId,
+    sourceSessionId,
+    boundSessionId,
+    dispatchBlockReason,
+    lastSessionId,
+    createdAt,
+    updatedAt,
+    nextRunAt,
+    lastRunAt,
+    consecutiveFailures,
+    prompt,
+    ...(withHistory && { runHistory }),
   };
 }
 
@@ -90,7 +114,8 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
 
   return [
     defineAgentTool({
-      ...{ server, name: "list_automations" },
+      server,
+      name: "list_automations",
       description:
         "列出 Riziro 持久化定时任务。用于查看已有长期反复任务、判断是否需要新建任务、检查运行状态和最近失败情况。",
       input: z.object({ active: z.boolean().optional(), includeHistory: z.boolean().optional() }),
@@ -103,7 +128,8 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
         }),
     }),
     defineAgentTool({
-      ...{ server, name: "get_automation" },
+      server,
+      name: "get_automation",
       description:
         "读取单个 Riziro 定时任务详情和运行记录。定时任务自动执行中可以省略 id 来读取当前任务，用于自检和自迭代。",
       input: z.object({ id: text.optional() }),
@@ -113,7 +139,8 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
       },
     }),
     defineAgentTool({
-      ...{ server, name: "create_automation" },
+      server,
+      name: "create_automation",
       description: [
         "创建 Riziro 持久化定时任务。",
         "适合有长期价值、无人值守的工作：长期反复任务（interval、daily、weekly、monthly），未来某一时刻的延迟单次执行（once 加 scheduledAt），以及限定次数的任务（maxRuns）。",
@@ -132,7 +159,8 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
         assertSchedule(input, "agent");
         const automation = service.createAutomation({
           ...input,
-          ...{ name: written("name", input.name), prompt: written("prompt", input.prompt) },
+          name: written("name", input.name),
+          prompt: written("prompt", input.prompt),
           intervalMinutes: input.intervalMinutes ?? 10,
           timeOfDay: toTimeOfDayList(input.timeOfDay),
           dayOfWeek: toDayOfWeekList(input.dayOfWeek),
@@ -150,7 +178,8 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
       },
     }),
     defineAgentTool({
-      ...{ server, name: "update_automation" },
+      server,
+      name: "update_automation",
       description:
         "修改 Riziro 定时任务，包括名称、执行提示词、频率和启用状态。定时任务自动执行中可以省略 id 来修改当前任务。",
       input: z
@@ -165,7 +194,8 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
           throw new Error("scheduleType 改为 once 时必须提供 scheduledAt（绝对触发时间戳）");
         }
         const automation = service.updateAutomation({
-          ...{ ...fields, id },
+          ...fields,
+          id,
           ...(name !== undefined && { name: written("name", name) }),
           ...(prompt !== undefined && { prompt: written("prompt", prompt), promptAuthor: author }),
         });
@@ -173,13 +203,15 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
       },
     }),
     defineAgentTool({
-      ...{ server, name: "delete_automation" },
+      server,
+      name: "delete_automation",
       description: "删除 Riziro 定时任务。只在用户明确要求删除，或任务已经长期无价值且用户确认后使用。",
       input: z.object({ id: text }),
       run: async ({ id }) => jsonOutcome({ deleted: service.deleteAutomation(written("id", id)) }),
     }),
     defineAgentTool({
-      ...{ server, name: "run_automation_now" },
+      server,
+      name: "run_automation_now",
       description:
         "立即运行 Riziro 定时任务。用于用户要求马上验证，或修改任务后需要试跑一次。定时任务自动执行中不要调用自己触发重入。",
       input: z.object({ id: text.optional() }),

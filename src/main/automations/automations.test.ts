@@ -38,14 +38,12 @@ function open() {
   });
   const create = (input: Partial<AutomationCreateInput> = {}) =>
     service.createAutomation({
-      ...{
-        name: "日报",
-        prompt: "写日报",
-        scheduleType: "daily",
-        timeOfDay: "09:00",
-        channelId: "c",
-        workspaceId: "w",
-      },
+      name: "日报",
+      prompt: "写日报",
+      scheduleType: "daily",
+      timeOfDay: "09:00",
+      channelId: "c",
+      workspaceId: "w",
       ...input,
     });
   const queue = (automationId: string, scheduledAt: number) => {
@@ -116,7 +114,9 @@ test("who tries a single run out before its time still gets it then", () => {
 
 test("an older file is brought up to date, a damaged one is set aside, and what was running is named", () => {
   const automation = {
-    ...{ id: "a", name: "a", prompt: "a" },
+    id: "a",
+    name: "a",
+    prompt: "a",
     sessionMode: "new",
     permissionMode: "auto",
     timeOfDay: "08:30",
@@ -149,7 +149,9 @@ test("an agent's list is short, without what strangers wrote for other projects,
   create({ name: "外来", channelId: undefined, workspaceId: "other" });
   const call = async (name: string, input: Record<string, unknown>, using: Partial<typeof service> = {}) => {
     const tools = createAutomationTools({
-      ...{ service: { ...service, ...using }, runAutomationNow: async () => {}, currentAutomationId: undefined },
+      service: { ...service, ...using },
+      runAutomationNow: async () => {},
+      currentAutomationId: undefined,
       turn: { sessionId: "s", initiator: "user" },
       session: { id: "s", workspaceId: "w" } as StoredAgentSession,
     });

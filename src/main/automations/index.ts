@@ -130,7 +130,9 @@ export function createAutomations(ports: AutomationsPorts) {
     await runner.run(automation, isManual);
   }
   const scheduler = createAutomationScheduler({
-    ...{ ...ports, service: lazily, run: runAutomation },
+    ...ports,
+    service: lazily,
+    run: runAutomation,
     waitsForPerson: (id) => ports.waitsForPerson(runner.sessionOf(id)),
   });
   async function runAutomationNow(id: string): Promise<void> {
@@ -179,7 +181,10 @@ export function createAutomations(ports: AutomationsPorts) {
       const isOrdered = turn.initiator === "user" || turn.initiator === "external" || session?.automationGraduated;
       const origin = isOrdered ? undefined : (session?.sourceAutomationId ?? undefined);
       return createAutomationTools({
-        ...{ service: lazily, runAutomationNow, turn, session },
+        service: lazily,
+        runAutomationNow,
+        turn,
+        session,
         currentAutomationId: places.map(runner.runningIn).find(Boolean) ?? origin,
       });
     },

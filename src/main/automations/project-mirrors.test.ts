@@ -34,8 +34,18 @@ const copy = {
   updatedAt: now - 5,
 };
 const known = {
-  ...{ ...copy, workspaceId: "w", active: true, channelId: "c", nextRunAt: now + 1, runCount: 3, runHistory: [] },
-  ...{ permissionMode: "bypassPermissions", updatedAt: now - 10, createdAt: 1, dayOfWeek: [], dayOfMonth: [] },
+  ...copy,
+  workspaceId: "w",
+  active: true,
+  channelId: "c",
+  nextRunAt: now + 1,
+  runCount: 3,
+  runHistory: [],
+  permissionMode: "bypassPermissions",
+  updatedAt: now - 10,
+  createdAt: 1,
+  dayOfWeek: [],
+  dayOfMonth: [],
 } as Automation;
 
 /** A machine that knows these automations opens the project as the workspace "w". */

@@ -41,7 +41,10 @@ export function createAutomationRunner(parts: RunnerParts) {
     const { run, error, sessionId = "" } = outcome;
     const runAt = run?.startedAt ?? begunAt;
     const record: AutomationRun = {
-      ...{ runAt, sessionId, triggerId, runId: run?.id },
+      runAt,
+      sessionId,
+      triggerId,
+      runId: run?.id,
       status: error === undefined ? "success" : "error",
       durationMs: Math.max((run?.finishedAt ?? Date.now()) - runAt, 0),
       ...(error !== undefined && { error }),
@@ -135,14 +138,15 @@ export function createAutomationRunner(parts: RunnerParts) {
       const trigger =
         (isManual ? undefined : service.getPendingAutomationTrigger(id)) ??
         service.enqueueAutomationTrigger({
-          ...{ triggerId, occurrenceId: triggerId, automationId: id, kind: isManual ? "manual" : "scheduled" },
-          ...{
-            scheduledAt: isManual ? now : nextRunAt,
-            status: "queued",
-            boundSessionId,
-            createdAt: now,
-            updatedAt: now,
-          },
+          triggerId,
+          occurrenceId: triggerId,
+          automationId: id,
+          kind: isManual ? "manual" : "scheduled",
+          scheduledAt: isManual ? now : nextRunAt,
+          status: "queued",
+          boundSessionId,
+          createdAt: now,
+          updatedAt: now,
         });
       if (running.has(id)) {
         if (isManual) console.info(`[定时任务] ${name} 目标仍在运行，保留 queued trigger: ${trigger.triggerId}`);
@@ -169,7 +173,13 @@ function requestFor(automation: Automation, sessionId: string, triggerId: string
   const { id, name, prompt, channelId = "", modelId, workspaceId, agentRuntime = "pi", permissionMode } = automation;
   const actor = { type: "automation" as const, id };
   return {
-    ...{ sessionId, channelId, modelId, workspaceId, agentRuntime, startedAt, triggerId },
+    sessionId,
+    channelId,
+    modelId,
+    workspaceId,
+    agentRuntime,
+    startedAt,
+    triggerId,
     userMessage: `${prompt}\n${SCHEDULED_RUN_MARK}`,
     internalPrompt: [
       `当前由定时任务「${name}」（id: ${id}，${describeAutomationSchedule(automation)}）自动执行。`,

@@ -137,7 +137,10 @@ export function createAutomationService(ports: AutomationServicePorts) {
     const { scheduleType, intervalMinutes, scheduledAt, timeZone, timeOfDay, dayOfWeek, dayOfMonth } = input;
     const before = decidingFields(automation);
     assign(automation, {
-      ...{ scheduleType, intervalMinutes, scheduledAt, timeZone },
+      scheduleType,
+      intervalMinutes,
+      scheduledAt,
+      timeZone,
       timeOfDay: timeOfDay === undefined ? undefined : toTimeOfDayList(timeOfDay),
       dayOfWeek: dayOfWeek === undefined ? undefined : toDayOfWeekList(dayOfWeek),
       dayOfMonth: dayOfMonth === undefined ? undefined : toDayOfMonthList(dayOfMonth),
@@ -163,7 +166,10 @@ export function createAutomationService(ports: AutomationServicePorts) {
       throw new Error("这个任务已经在设定的时间执行过，请先设置新的时间");
     }
     Object.assign(automation, {
-      ...{ dispatchBlockReason: undefined, completedAt: undefined, consecutiveFailures: 0, runCount: 0 },
+      dispatchBlockReason: undefined,
+      completedAt: undefined,
+      consecutiveFailures: 0,
+      runCount: 0,
       nextRunAt: nextRunOf(automation),
     });
   }
@@ -202,17 +208,20 @@ export function createAutomationService(ports: AutomationServicePorts) {
       const { name, prompt, scheduleType = "interval", intervalMinutes, scheduledAt, agentRuntime, channelId } = input;
       const { modelId, sessionMode, notificationTargets, sourceSessionId, promptAuthor } = input;
       const fields: Omit<Automation, "nextRunAt"> = {
-        ...{
-          id: crypto.randomUUID(),
-          name,
-          prompt,
-          scheduleType,
-          intervalMinutes,
-          scheduledAt,
-          agentRuntime,
-          channelId,
-        },
-        ...{ modelId, workspaceId, sessionMode, notificationTargets, sourceSessionId, promptAuthor },
+        id: crypto.randomUUID(),
+        name,
+        prompt,
+        scheduleType,
+        intervalMinutes,
+        scheduledAt,
+        agentRuntime,
+        channelId,
+        modelId,
+        workspaceId,
+        sessionMode,
+        notificationTargets,
+        sourceSessionId,
+        promptAuthor,
         active: active && Boolean(channelId && workspaceId),
         timeOfDay: toTimeOfDayList(input.timeOfDay),
         dayOfWeek: toDayOfWeekList(input.dayOfWeek),
@@ -224,7 +233,10 @@ export function createAutomationService(ports: AutomationServicePorts) {
           ? { presetReference, presetId: presetReference.presetId }
           : presetOf(workspaceId, input.presetId)),
         boundSessionId: text(input.boundSessionId),
-        ...{ createdAt: now, updatedAt: now, runCount: 0, runHistory: [] },
+        createdAt: now,
+        updatedAt: now,
+        runCount: 0,
+        runHistory: [],
       };
       const automation: Automation = { ...fields, nextRunAt: nextRunOf(fields, now) };
       assertValidBoundAutomation(automation);

@@ -30,7 +30,12 @@ export async function chooseSession(automation: Automation, parts: Parts): Promi
     return previous;
   }
   const session = sessions.createSession({
-    ...{ title: name, channelId, workspaceId, modelId, agentRuntime, draft: false },
+    title: name,
+    channelId,
+    workspaceId,
+    modelId,
+    agentRuntime,
+    draft: false,
     presetId: presetId ?? expected?.presetId,
   });
   sessions.updateSession(session.id, { sourceAutomationId: id, agentRuntime });

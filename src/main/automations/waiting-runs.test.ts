@@ -45,7 +45,9 @@ function open(schedule: Partial<AutomationCreateInput> = {}) {
   const runner = createAutomationRunner({
     service,
     sessions: {
-      ...{ getWorkspace: () => workspace, getSession, updateSession: () => {} },
+      getWorkspace: () => workspace,
+      getSession,
+      updateSession: () => {},
       createSession: () => ({ id: crypto.randomUUID() }),
     },
     runs: { isBusy: isRunning, runUnattended, findRunByTrigger: () => undefined },
@@ -56,20 +58,23 @@ function open(schedule: Partial<AutomationCreateInput> = {}) {
   } as unknown as AutomationsPorts & { service: typeof service });
   const waitsForPerson = vi.fn((_id: string) => false);
   const scheduler = createAutomationScheduler({
-    ...{ service, presence: { onPower: () => () => {} }, run: runner.run, waitsForPerson },
+    service,
+    presence: { onPower: () => () => {} },
+    run: runner.run,
+    waitsForPerson,
     isOwnedByCore: () => false,
   });
   const create = (given: Partial<AutomationCreateInput> = {}) =>
     service.createAutomation({
-      ...{
-        name: "日报",
-        prompt: "写日报",
-        scheduleType: "daily",
-        timeOfDay: "09:00",
-        channelId: "c",
-        workspaceId: "w",
-      },
-      ...{ boundSessionId: "s", ...schedule, ...given },
+      name: "日报",
+      prompt: "写日报",
+      scheduleType: "daily",
+      timeOfDay: "09:00",
+      channelId: "c",
+      workspaceId: "w",
+      boundSessionId: "s",
+      ...schedule,
+      ...given,
     });
   const automation = create();
   scheduler.start();
@@ -77,8 +82,19 @@ function open(schedule: Partial<AutomationCreateInput> = {}) {
   const states = () =>
     service.getAutomation(automation.id)!.pendingTriggers!.map((one: AutomationTrigger) => one.status);
   return {
-    ...{ automation, changed, create, getSession, isRunning, runner, runUnattended, history, states, scheduler },
-    ...{ service, tellPerson, waitsForPerson },
+    automation,
+    changed,
+    create,
+    getSession,
+    isRunning,
+    runner,
+    runUnattended,
+    history,
+    states,
+    scheduler,
+    service,
+    tellPerson,
+    waitsForPerson,
   };
 }
 

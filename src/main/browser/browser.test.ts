@@ -12,8 +12,14 @@ function setUp() {
   webPages.answer((name, parameters) => answers[name]?.(parameters as never) ?? {});
   const session = createSessionBrowser("session", {
     openPage: () => webPages.open({ profile: "test", proxyAddress: "127.0.0.1:1" }),
-    ...{ changed: () => {}, pagesChanged: () => {}, visited: () => {}, isLookedAt: () => false, attached: () => {} },
-    ...{ guardPage: async () => {}, whyRefused: () => undefined, readVisitor: async () => "" },
+    changed: () => {},
+    pagesChanged: () => {},
+    visited: () => {},
+    isLookedAt: () => false,
+    attached: () => {},
+    guardPage: async () => {},
+    whyRefused: () => undefined,
+    readVisitor: async () => "",
     localFileAt: () => undefined,
     checkAddress: async (address) => address,
   });
@@ -48,7 +54,8 @@ test("while a page waits for the person, no agent works in it", async () => {
   const [page] = webPages.all();
   const payload = { url: "http://shop/buy", frameId: "main", message: "买吗？", type: "confirm" as const };
   page!.tell({
-    ...{ name: "Page.javascriptDialogOpening", sessionId: undefined },
+    name: "Page.javascriptDialogOpening",
+    sessionId: undefined,
     payload: { ...payload, hasBrowserHandler: false },
   });
   expect(tab.state.dialog).toMatchObject({ type: "confirm", message: "买吗？", origin: "http://shop" });

@@ -111,7 +111,12 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
 
   const stateOf = (sessionId: string) =>
     sessions.get(sessionId)?.projection() ?? {
-      ...{ ...emptyPage, sessionId, activeTabId: null, agentTabId: null, tabs: [], trace: [] },
+      ...emptyPage,
+      sessionId,
+      activeTabId: null,
+      agentTabId: null,
+      tabs: [],
+      trace: [],
     };
 
   const downloadingTab = (sessionId: string, tab: BrowserTab, page: WebPage): DownloadingTab => ({
@@ -143,8 +148,12 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
       pagesChanged: tellGuests,
       attached: (tab, page) => void ports.downloads.follow(downloadingTab(sessionId, tab, page)),
       isLookedAt: () => owners.ownerOf(sessionId)?.isFocused === true,
-      ...{ visited: ports.visited, readVisitor: ports.readVisitor, whyRefused: ports.whyRefused },
-      ...{ guardPage: ports.guardPage, checkAddress: ports.checkAddress, localFileAt: ports.localFileAt },
+      visited: ports.visited,
+      readVisitor: ports.readVisitor,
+      whyRefused: ports.whyRefused,
+      guardPage: ports.guardPage,
+      checkAddress: ports.checkAddress,
+      localFileAt: ports.localFileAt,
     });
     sessions.set(sessionId, session);
     return session;
@@ -178,7 +187,13 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
   return {
     registerHandlers: (messages) =>
       registerBrowserHandlers(messages, {
-        ...{ owners, panel: createPanel(ports), guestsOf, stateOf, sessionOf, close, homeUrl: ports.homeUrl },
+        owners,
+        panel: createPanel(ports),
+        guestsOf,
+        stateOf,
+        sessionOf,
+        close,
+        homeUrl: ports.homeUrl,
         find: (sessionId) => sessions.get(sessionId),
         async saveLink({ sessionId }, tab, link) {
           const { web } = await tab.livePage();

@@ -29,7 +29,11 @@ export function createBrowserTools(sessionId: string, { actions, preview }: Brow
     run: (input: z.output<z.ZodObject<Input>>, target: Target) => unknown,
   ): AgentTool {
     return defineAgentTool({
-      ...{ server, name, knownAs: name, description, input: z.object({ ...input, tabId }) },
+      server,
+      name,
+      knownAs: name,
+      description,
+      input: z.object({ ...input, tabId }),
       async run(sent, { signal }) {
         const given = sent as z.output<z.ZodObject<Input>> & { tabId?: string };
         const result = await run(given, { sessionId, tabId: given.tabId, signal });
@@ -150,7 +154,9 @@ export function createBrowserTools(sessionId: string, { actions, preview }: Brow
 
   function screenshotTool(): AgentTool {
     return defineAgentTool({
-      ...{ server, name: "BrowserScreenshot", knownAs: "BrowserScreenshot" },
+      server,
+      name: "BrowserScreenshot",
+      knownAs: "BrowserScreenshot",
       description: "See what is in view as a picture. Prefer BrowserObserve: it is cheaper, and gives refs.",
       input: z.object({ tabId }),
       async run({ tabId }, { signal }) {

@@ -40,7 +40,8 @@ function setUp(files: Record<string, string>, { hasGit = true } = {}) {
 
   function start() {
     const started = createCaptures({
-      ...{ layout, threadProgram },
+      layout,
+      threadProgram,
       git: () => Promise.resolve(hasGit ? createGit(findProgram("git")!) : undefined),
       sessions: { foldersOf: () => folders, getWorkspace: () => workspace, listWorkspaces: () => [workspace] },
       storageOf: () => ({ mode: "project", ...bound, configDir: project, runtimeDir: layout.configDir }),
@@ -98,7 +99,12 @@ function setUp(files: Record<string, string>, { hasGit = true } = {}) {
       : result.error;
 
   return {
-    ...{ project, bound, layout, attached, write, begin },
+    project,
+    bound,
+    layout,
+    attached,
+    write,
+    begin,
     read: (path: string) => (existsSync(join(project, path)) ? readFileSync(join(project, path), "utf8") : undefined),
     captures: () => captures,
     async turn(work: (agent: Awaited<ReturnType<typeof begin>>) => Promise<unknown>) {
@@ -209,10 +215,14 @@ test("a file comes back where a folder was put, unless the person has something 
   await bench.turn((agent) => agent.write("renamed", "1 and more"));
   for (const path of ["used/mine", "d", "one"]) bench.write(path, "mine");
   expect(await bench.takeBack()).toEqual({
-    ...{ tool: "restore restored-verbatim", "tool/main": "delete restored-verbatim" },
-    ...{ used: "keep-current current-unreadable", "used/main": "delete restored-verbatim" },
-    ...{ d: "keep-current edited-after-turn", "d/x": "keep-current current-unreadable" },
-    ...{ moved: "keep-current preexisting-file", renamed: "keep-current preexisting-file" },
+    tool: "restore restored-verbatim",
+    "tool/main": "delete restored-verbatim",
+    used: "keep-current current-unreadable",
+    "used/main": "delete restored-verbatim",
+    d: "keep-current edited-after-turn",
+    "d/x": "keep-current current-unreadable",
+    moved: "keep-current preexisting-file",
+    renamed: "keep-current preexisting-file",
     one: "keep-current recreated-after-turn",
   });
   expect(["tool", "used/mine", "moved"].map(bench.read)).toEqual(["tool", "mine", "x"]);
@@ -244,7 +254,10 @@ test("what changes while a command runs stays, unless it is chosen", async () =>
 
   const doubtful = "skip unconfirmed-change or restore";
   expect(await bench.takeBack("to", "idle")).toEqual({
-    ...{ lock: doubtful, saved: doubtful, from: doubtful, late: doubtful },
+    lock: doubtful,
+    saved: doubtful,
+    from: doubtful,
+    late: doubtful,
     out: "skip unconfirmed-change or delete",
     made: "keep-current edited-after-turn or delete",
     to: "keep-current preexisting-file or skip",

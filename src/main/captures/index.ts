@@ -50,7 +50,10 @@ export function createCaptures(ports: CapturesPorts) {
       );
       if (!capture.ok) console.warn("[Shadow Git] 分叉边界采集失败，仅记录关系:", capture.error);
       await shadow.call("appendFork", {
-        ...{ schemaVersion: 1, workspaceId: workspace.id, ...fork, at },
+        schemaVersion: 1,
+        workspaceId: workspace.id,
+        ...fork,
+        at,
         ...(capture.ok && { commitId: capture.commitId }),
         ...(upToMessageUuid && { upToMessageUuid }),
       });

@@ -83,8 +83,14 @@ export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, 
 
   function headingOf(after?: ShadowCaptureResult): TurnHeading {
     return {
-      ...{ schemaVersion: 1, workspaceId: folders.workspace.id, sessionId: session.id, runtime },
-      ...{ turnId: request.uuid, turnIdSource: "user-message", startedAt, endedAt: Date.now() },
+      schemaVersion: 1,
+      workspaceId: folders.workspace.id,
+      sessionId: session.id,
+      runtime,
+      turnId: request.uuid,
+      turnIdSource: "user-message",
+      startedAt,
+      endedAt: Date.now(),
       ...(laterPromptIds.length > 0 && { laterPromptIds }),
       ...(before?.ok && { beforeCommitId: before.commitId, beforeTreeSha: before.treeSha }),
       ...(after?.ok && { afterCommitId: after.commitId, afterTreeSha: after.treeSha }),

@@ -28,7 +28,11 @@ function fileAt(...names: string[]): string {
 const placeOf = ({ localPath }: ChatAttachment) => join(chat.layout.attachmentsDir, localPath);
 const send = (attachments: unknown[]) =>
   chat.page.call("chat:send-message", {
-    ...{ conversationId: id, runId: "run", channelId: "channel", modelId: "model", userMessage: "看" },
+    conversationId: id,
+    runId: "run",
+    channelId: "channel",
+    modelId: "model",
+    userMessage: "看",
     messageHistory: [],
     attachments: attachments as ChatAttachment[],
   });

@@ -85,18 +85,22 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
 
   return [
     defineAgentTool({
-      ...{ server, name: "list_available_agent_models" },
+      server,
+      name: "list_available_agent_models",
       description:
         "列出当前父会话渠道下已启用、可用于协作子 Agent 的模型。需要给 delegate_agent/delegate_agents 指定 modelId 前应先调用此工具。",
       input: z.object({}),
       async run() {
         const { channelId, modelId: currentModelId, agentRuntime } = sessions.getSession(parentId) ?? {};
         const { models, ...channel } = modelsOf(findChannel, {
-          ...{ channelId: channelId ?? undefined, runtime: normalizeAgentRuntime(agentRuntime) },
+          channelId: channelId ?? undefined,
+          runtime: normalizeAgentRuntime(agentRuntime),
           purpose: "读取协作子会话可用模型",
         });
         return jsonOutcome({
-          ...{ ...channel, currentModelId, currentModelAvailable: models.some(({ id }) => id === currentModelId) },
+          ...channel,
+          currentModelId,
+          currentModelAvailable: models.some(({ id }) => id === currentModelId),
           models: models.map(({ id, name, source }) => ({ id, name, source, current: id === currentModelId })),
           modelCount: models.length,
           note:
@@ -107,15 +111,19 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
       },
     }),
     defineAgentTool({
-      ...{ server, name: "delegate_agent" },
+      server,
+      name: "delegate_agent",
       description: `把一项互不依赖的子任务交给一个新的协作子会话（Worker），它随即开始工作。按职责选择 presetReference，可选：${choices()}`,
       input: z.object(task),
       async run(input, { toolUseId }) {
         workers.checkParent(parentId);
         const { view, reused } = start(input, toolUseId);
         return jsonOutcome({
-          ...{ delegation: view, effectivePermissionMode: view.permissionMode, effectiveModelId: view.modelId },
-          ...{ effectivePresetReference: view.presetReference, reused },
+          delegation: view,
+          effectivePermissionMode: view.permissionMode,
+          effectiveModelId: view.modelId,
+          effectivePresetReference: view.presetReference,
+          reused,
           note: reused
             ? "已定位原 Worker，本次 task 未执行。运行中请等待；追加或重试请调用 continue_delegation。"
             : "子会话已启动。需要结果时调用 wait_for_delegations。",
@@ -123,7 +131,8 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
       },
     }),
     defineAgentTool({
-      ...{ server, name: "delegate_agents" },
+      server,
+      name: "delegate_agents",
       description:
         "一次派出多项互不依赖的子任务，各由一个协作子会话（Worker）同时完成。每一项的字段与 delegate_agent 相同。",
       input: z.object({
@@ -152,14 +161,18 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
           effectivePermissionModes: each("permissionMode"),
           effectiveModels: each("modelId"),
           effectivePresets: each("presetReference"),
-          ...{ failures, createdCount: started.length - reusedCount, reusedCount, failedCount: failures.length },
+          failures,
+          createdCount: started.length - reusedCount,
+          reusedCount,
+          failedCount: failures.length,
           maxRunningDelegations: MAX_RUNNING_DELEGATIONS,
           note: "批量派工已处理；每项 reused=true 表示 task 未执行，追加请用 continue_delegation。新建项可用 wait_for_delegations 等待；失败项见 failures。",
         });
       },
     }),
     defineAgentTool({
-      ...{ server, name: "wait_for_delegations" },
+      server,
+      name: "wait_for_delegations",
       description:
         "等待一个或多个 Riziro 协作子会话完成，并返回结构化结果摘要。支持 all 等全部完成，或 any 等部分完成。子会话被阻塞（提问/权限）时提前返回 status=blocked 与 blockedEvent，先决定代答或交给用户。",
       input: z.object({
@@ -177,27 +190,34 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
         const { status, blocked } = await waitForDelegations(book, watched, { count, timeoutMs, signal });
         const runningCount = watched.filter(isRunning).length;
         return jsonOutcome({
-          ...{ status, blockedEvent: blocked && blockedEventView(blocked.event, blocked.delegation), mode },
-          ...{ completedCount: watched.length - runningCount, runningCount },
+          status,
+          blockedEvent: blocked && blockedEventView(blocked.event, blocked.delegation),
+          mode,
+          completedCount: watched.length - runningCount,
+          runningCount,
           delegations: await Promise.all(watched.map(told)),
-          ...{ behaviorSteer: steerAfter(watched), note: blocked && BLOCKED_NOTE },
+          behaviorSteer: steerAfter(watched),
+          note: blocked && BLOCKED_NOTE,
         });
       },
     }),
     defineAgentTool({
-      ...{ server, name: "list_delegations" },
+      server,
+      name: "list_delegations",
       description: "列出当前父会话创建的 Riziro 协作子会话及状态。",
       input: z.object({ includeCompleted: z.boolean().default(true) }),
       async run({ includeCompleted }) {
         const all = book.all(parentId);
         return jsonOutcome({
-          ...{ maxRunningDelegations: MAX_RUNNING_DELEGATIONS, runningCount: all.filter(isRunning).length },
+          maxRunningDelegations: MAX_RUNNING_DELEGATIONS,
+          runningCount: all.filter(isRunning).length,
           delegations: all.filter((each) => includeCompleted || isRunning(each)).map(views.viewOf),
         });
       },
     }),
     defineAgentTool({
-      ...{ server, name: "get_delegation_results" },
+      server,
+      name: "get_delegation_results",
       description:
         "按委派 ID 读取一个或多个 Riziro 协作子会话的结果摘要。适合先 list 后按需取结果，或父会话恢复后读取已完成子会话。",
       input: z.object({ delegationIds }),
@@ -207,13 +227,15 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
       },
     }),
     defineAgentTool({
-      ...{ server, name: "stop_delegation" },
+      server,
+      name: "stop_delegation",
       description: "停止一个正在运行的 Riziro 协作子会话。",
       input: z.object({ delegationId: text }),
       run: async ({ delegationId }) => jsonOutcome(stop(delegationId)),
     }),
     defineAgentTool({
-      ...{ server, name: "stop_delegations" },
+      server,
+      name: "stop_delegations",
       description: "批量停止多个正在运行的 Riziro 协作子会话。",
       input: z.object({ delegationIds }),
       async run({ delegationIds: ids }) {
@@ -222,7 +244,8 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
       },
     }),
     defineAgentTool({
-      ...{ server, name: "answer_delegation_question" },
+      server,
+      name: "answer_delegation_question",
       description:
         "代答协作子会话的阻塞问题（AskUserQuestion），或审批权限请求（Permission）与计划。只有在能从用户指令或已核验上下文直接推出唯一答案时才代答；需要用户偏好、取舍或高风险授权时不要代答，问题会留在用户界面等待用户回答。从 blockedEvent 或 delegation 的 pendingBlockedEvents 获取 blockedEventId。",
       input: z.object({
@@ -245,7 +268,8 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
       },
     }),
     defineAgentTool({
-      ...{ server, name: "continue_delegation" },
+      server,
+      name: "continue_delegation",
       description:
         "给已经结束的协作子会话（完成、失败、取消或中断）追加指令，由原来的 Worker 带着它的上下文继续，并等待它的结果。",
       input: z.object({ delegationId: text, message: text }),

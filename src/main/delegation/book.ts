@@ -64,10 +64,17 @@ export function createDelegationBook(sessions: Pick<Sessions, "getSession" | "li
     const { delegationStatus, delegationRelation, delegationResult, sourceRunId, createdAt, updatedAt } = session;
     const hasEnded = delegationStatus && delegationStatus !== "running";
     return {
-      ...{ id, parentId, childId: session.id, isSubtask: delegationRelation !== "independent" },
+      id,
+      parentId,
+      childId: session.id,
+      isSubtask: delegationRelation !== "independent",
       status: hasEnded ? (delegationStatus as DelegationStatus) : "interrupted",
-      ...{ sourceRunId: sourceRunId ?? undefined, startedAt: createdAt, completedAt: updatedAt },
-      ...{ resultSummary: delegationResult?.summary, isKnown: true, blockedEvents: [] },
+      sourceRunId: sourceRunId ?? undefined,
+      startedAt: createdAt,
+      completedAt: updatedAt,
+      resultSummary: delegationResult?.summary,
+      isKnown: true,
+      blockedEvents: [],
     };
   }
 

@@ -11,7 +11,10 @@ import { buildCollaboratorPrompt } from "./texts";
 
 const presetReference = { presetId: "standard", presetScope: "builtin-meta" } as const;
 const channel = {
-  ...{ name: "本机", provider: "anthropic-compatible", enabled: true, agentRuntimes: ["pi", "claude"] },
+  name: "本机",
+  provider: "anthropic-compatible",
+  enabled: true,
+  agentRuntimes: ["pi", "claude"],
   models: ["small", "large"].map((id) => ({ id, name: id, enabled: id === "small" })),
 } as const;
 
@@ -76,7 +79,13 @@ function start({ runtime = "pi" as "pi" | "claude" } = {}) {
     return JSON.parse(content?.type === "text" ? content.text : "") as Record<string, never>;
   };
   return {
-    ...{ delegations, records, turns, wakes, stops, notices, call },
+    delegations,
+    records,
+    turns,
+    wakes,
+    stops,
+    notices,
+    call,
     takeBack: () => replaced("parent", []),
     give: (title: string, more: object = {}) =>
       call("delegate_agent", { task: `做${title}`, title, presetReference, ...more }),
@@ -184,7 +193,8 @@ test("a question wakes the parent once, and a wait returns for each question onc
   const { delegations } = (await call("list_delegations")) as never as { delegations: { delegationId: string }[] };
   const delegationIds = delegations.map(({ delegationId }) => delegationId);
   expect(await call("wait_for_delegations", { delegationIds, mode: "any", minCompleted: 0 })).toMatchObject({
-    ...{ status: "completed", completedCount: 1 },
+    status: "completed",
+    completedCount: 1,
   });
   end("乙");
   expect(wakes).toHaveLength(2);

@@ -129,8 +129,13 @@ export function createDelegations(ports: DelegationPorts) {
 }
 
 const NO_DELEGATION = {
-  ...{ sourceSessionId: undefined, sourceRunId: undefined, rootSessionId: undefined, sourceDelegationId: undefined },
-  ...{ delegationRelation: undefined, delegationStatus: undefined, delegationDepth: undefined },
+  sourceSessionId: undefined,
+  sourceRunId: undefined,
+  rootSessionId: undefined,
+  sourceDelegationId: undefined,
+  delegationRelation: undefined,
+  delegationStatus: undefined,
+  delegationDepth: undefined,
 };
 
 function blockedEventOf(event: Extract<ApprovalEvent, { request: unknown }>): BlockedEvent {

@@ -127,6 +127,9 @@ export const buildCutOffNews = (children: readonly StoredAgentSession[]): string
 
 /** What the conversation shows when nobody goes on by themselves. */
 export const interruptionNotice = (message: string): SDKMessage => ({
-  ...{ type: "system", subtype: "interruption_record", message },
-  ...{ uuid: randomUUID(), _createdAt: Date.now() },
+  type: "system",
+  subtype: "interruption_record",
+  message,
+  uuid: randomUUID(),
+  _createdAt: Date.now(),
 });

@@ -49,7 +49,9 @@ export function createWakeUps({ sessions, runs }: Pick<DelegationPorts, "session
           .map(({ delegation, event }) => formatBlockedEventBlock(event, delegation.id, titleOf(delegation))),
       ),
       taskReturnReferences: waiting.map(({ delegation, event: { questions, toolName, call, plan } }) => ({
-        ...{ sessionId: delegation.childId, title: titleOf(delegation), status: "running" },
+        sessionId: delegation.childId,
+        title: titleOf(delegation),
+        status: "running",
         summary:
           questions?.map(({ question }) => question).join("\n") ?? plan ?? [toolName, call].filter(Boolean).join("："),
       })),
@@ -62,7 +64,9 @@ export function createWakeUps({ sessions, runs }: Pick<DelegationPorts, "session
     // Who has stopped them all knows of it, and wants nobody to go on.
     if (unknown.every(({ isStoppedByPerson }) => isStoppedByPerson)) return undefined;
     const ended = unknown.map((delegation) => ({
-      ...{ delegationId: delegation.id, title: titleOf(delegation), status: delegation.status },
+      delegationId: delegation.id,
+      title: titleOf(delegation),
+      status: delegation.status,
       ...(delegation.isStoppedByPerson && { isStoppedByPerson: true }),
       sessionId: delegation.childId,
       summary:
@@ -74,7 +78,10 @@ export function createWakeUps({ sessions, runs }: Pick<DelegationPorts, "session
       about: unknown[0]!,
       message: buildDelegationsFinishedMessage(ended),
       taskReturnReferences: ended.map(({ sessionId, title, status, summary }) => ({
-        ...{ sessionId, title, status, summary },
+        sessionId,
+        title,
+        status,
+        summary,
       })),
       mark: (isHeard) => unknown.forEach((delegation) => (delegation.isKnown = isHeard)),
     };
@@ -107,8 +114,12 @@ export function createWakeUps({ sessions, runs }: Pick<DelegationPorts, "session
     runs
       .deliver(
         {
-          ...{ sessionId: parentId, userMessage, triggerId: randomUUID(), triggeredBy: "delegation" },
-          ...{ messageAuthor: { type: "system" }, taskReturnReferences },
+          sessionId: parentId,
+          userMessage,
+          triggerId: randomUUID(),
+          triggeredBy: "delegation",
+          messageAuthor: { type: "system" },
+          taskReturnReferences,
           taskOrigin: { actor: { type: "system" }, source: { type: "task", id: about.id } },
           taskAuthorization: { kind: "inherited", sourceRef: { type: "session", id: parentId } },
         },

@@ -81,8 +81,12 @@ export function createWorkers(
     if (!isRunning(delegation) || (isClosed && status !== "completed" && status !== "failed")) return;
     const { error, resultSummary: summary, executionRunId, isStoppedByPerson = false } = outcome;
     Object.assign(delegation, {
-      ...{ status, error, resultSummary: summary, isStoppedByPerson },
-      ...{ completedAt: Date.now(), blockedEvents: [] },
+      status,
+      error,
+      resultSummary: summary,
+      isStoppedByPerson,
+      completedAt: Date.now(),
+      blockedEvents: [],
     });
     try {
       const delegationResult = summary && { summary, updatedAt: Date.now(), ...(executionRunId && { executionRunId }) };
@@ -141,7 +145,13 @@ export function createWorkers(
     runs
       .deliver(
         {
-          ...{ sessionId, userMessage, taskId, triggerId, startedAt, triggeredBy: "delegation", messageAuthor: actor },
+          sessionId,
+          userMessage,
+          taskId,
+          triggerId,
+          startedAt,
+          triggeredBy: "delegation",
+          messageAuthor: actor,
           taskOrigin: { actor, source },
           taskAuthorization: { kind: "inherited", sourceRef: { type: "session", id: parentId } },
         },
@@ -175,7 +185,8 @@ export function createWorkers(
     }
     const isPresets = input.modelId === undefined && preset.modelId;
     const model = usableModel(findChannel, input.modelId ?? preset.modelId ?? parent.modelId ?? "", {
-      ...{ channelId: boundChannel || parent.channelId || undefined, runtime },
+      channelId: boundChannel || parent.channelId || undefined,
+      runtime,
       purpose: isPresets ? `预设「${preset.name}」绑定模型` : "创建协作子会话",
     });
 
@@ -183,15 +194,26 @@ export function createWorkers(
     const sourceRunId = runs.ownerOf(parentId)?.runId;
     const title = lineOf(input.title ?? "", LONGEST_TITLE) || lineOf(`协作：${task}`, LONGEST_TITLE);
     const child = sessions.createSession({
-      ...{ title, workspaceId: workspace.id, agentRuntime: runtime },
+      title,
+      workspaceId: workspace.id,
+      agentRuntime: runtime,
       fields: {
         ...model,
         parentSessionId: relation === "subtask" ? parentId : undefined,
-        ...{ sourceSessionId: parentId, sourceRunId, delegationRelation: relation, delegationPlacement: placement },
-        ...{ rootSessionId: parent.rootSessionId ?? parentId, sourceDelegationId: id, delegationTaskKey: taskKey },
+        sourceSessionId: parentId,
+        sourceRunId,
+        delegationRelation: relation,
+        delegationPlacement: placement,
+        rootSessionId: parent.rootSessionId ?? parentId,
+        sourceDelegationId: id,
+        delegationTaskKey: taskKey,
         sourceAutomationId: parent.sourceAutomationId,
-        ...{ presetId: presetReference.presetId, presetReference, permissionMode: modeOf(parent) },
-        ...{ delegationRole: role, delegationStatus: "running", delegationDepth: (parent.delegationDepth ?? 0) + 1 },
+        presetId: presetReference.presetId,
+        presetReference,
+        permissionMode: modeOf(parent),
+        delegationRole: role,
+        delegationStatus: "running",
+        delegationDepth: (parent.delegationDepth ?? 0) + 1,
         delegationGoal: shortened(task, LONGEST_GOAL),
         // Its parent has named it.
         titleLockedAt: Date.now(),
@@ -204,8 +226,16 @@ export function createWorkers(
       }
     }
     const delegation: Delegation = {
-      ...{ id, parentId, childId: child.id, isSubtask: relation === "subtask", status: "running", sourceRunId },
-      ...{ callId, startedAt: Date.now(), isKnown: false, blockedEvents: [] },
+      id,
+      parentId,
+      childId: child.id,
+      isSubtask: relation === "subtask",
+      status: "running",
+      sourceRunId,
+      callId,
+      startedAt: Date.now(),
+      isKnown: false,
+      blockedEvents: [],
     };
     book.add(delegation);
     plan.begun(delegation, title, shortened(task, LONGEST_GOAL));
@@ -252,9 +282,15 @@ export function createWorkers(
       usableModel(findChannel, child.modelId ?? "", place);
       note(childId, { delegationStatus: "running", permissionMode: modeOf(parent), permissionModeSource: "preset" });
       Object.assign(delegation, {
-        ...{ status: "running", startedAt: Date.now(), isKnown: false, sourceRunId: runs.ownerOf(parentId)?.runId },
+        status: "running",
+        startedAt: Date.now(),
+        isKnown: false,
+        sourceRunId: runs.ownerOf(parentId)?.runId,
         callId,
-        ...{ error: undefined, resultSummary: undefined, completedAt: undefined, cancelRequested: undefined },
+        error: undefined,
+        resultSummary: undefined,
+        completedAt: undefined,
+        cancelRequested: undefined,
         isStoppedByPerson: false,
       });
       plan.changed(parentId, id, "running");

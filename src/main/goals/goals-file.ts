@@ -24,30 +24,43 @@ const usage = z.object({ inputTokens: count, outputTokens: count, totalTokens: c
 
 const turnRecord = z
   .object({
-    ...{ iteration: z.int().positive(), startedAt: count, finishedAt: count },
+    iteration: z.int().positive(),
+    startedAt: count,
+    finishedAt: count,
     status: z.enum(["continue", "complete", "blocked"]),
     outcome: z.enum(["success", "failed", "stopped", "deferred"]).optional(),
-    ...{ error: text.optional(), summary: text, evidence: z.array(text), usage: usage.optional() },
+    error: text.optional(),
+    summary: text,
+    evidence: z.array(text),
+    usage: usage.optional(),
   })
   .refine(({ startedAt, finishedAt }) => finishedAt >= startedAt);
 
 const lifecycleEntry = z
   .object({
-    ...{
-      id: text,
-      goalId: text,
-      sessionId: text,
-      from: status.nullable(),
-      to: z.union([status, z.literal("cleared")]),
-    },
-    ...{ reason, detail: text.optional(), revision: count, at: count, runId: text.optional() },
+    id: text,
+    goalId: text,
+    sessionId: text,
+    from: status.nullable(),
+    to: z.union([status, z.literal("cleared")]),
+    reason,
+    detail: text.optional(),
+    revision: count,
+    at: count,
+    runId: text.optional(),
   })
   .refine(({ from, to }) => canTransitionGoalStatus(from, to));
 
 /** Goals of earlier versions lack what has a default here. */
 const storedGoal = z.object({
-  ...{ id: text.min(1), sessionId: text.min(1), goal: text.min(1), status },
-  ...{ iteration: count, consecutiveFailures: count, startedAt: count, updatedAt: count },
+  id: text.min(1),
+  sessionId: text.min(1),
+  goal: text.min(1),
+  status,
+  iteration: count,
+  consecutiveFailures: count,
+  startedAt: count,
+  updatedAt: count,
   limits: z
     .object({
       maxIterations: z.number().optional(),
@@ -59,14 +72,21 @@ const storedGoal = z.object({
   contract: z
     .object({ verification: text.optional(), constraints: text.optional(), stopWhen: text.optional() })
     .optional(),
-  ...{ revision: count.default(1), lifecycle: z.array(lifecycleEntry).default([]) },
-  ...{ reasonCode: reason.optional(), reasonDetail: text.optional(), stopReason: text.optional() },
-  ...{ elapsedMs: count.optional(), usage: usage.optional(), activeRunId: text.optional() },
+  revision: count.default(1),
+  lifecycle: z.array(lifecycleEntry).default([]),
+  reasonCode: reason.optional(),
+  reasonDetail: text.optional(),
+  stopReason: text.optional(),
+  elapsedMs: count.optional(),
+  usage: usage.optional(),
+  activeRunId: text.optional(),
   turnStartedAt: count.optional(),
   waiting: z.enum(["plan_mode", "children"]).optional(),
   retry: z.object({ attempt: count, nextAt: count, error: text }).optional(),
   idleCheckin: z.object({ count, nextAt: count.optional(), paused: z.boolean().optional() }).optional(),
-  ...{ history: z.array(turnRecord).optional(), lastSummary: text.optional(), lastEvidence: z.array(text).optional() },
+  history: z.array(turnRecord).optional(),
+  lastSummary: text.optional(),
+  lastEvidence: z.array(text).optional(),
 });
 
 interface GoalsDocument {

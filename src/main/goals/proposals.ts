@@ -27,7 +27,8 @@ export function createGoalProposals({ accept, ask }: ProposalPorts) {
     /** It never waits for the person: the turn goes on. */
     toolFor: (sessionId: string, policy: Exclude<GoalProposalPolicy, "disabled">): AgentTool =>
       defineAgentTool({
-        ...{ server: "goal_proposal", name: "propose_goal" },
+        server: "goal_proposal",
+        name: "propose_goal",
         description:
           "Propose creating a long-running Goal for this session. Use only when the work clearly needs multiple iterations (build/verify/iterate) and cannot be finished in this turn. The user must confirm; this tool does not start the Goal by itself and does not block the current turn.",
         input: z.object({

@@ -163,21 +163,25 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
 
     const { consecutiveFailures, ...verdict } = verdictOnTurn(result, { ...goal, ...cost });
     const record: GoalTurnRecord = {
-      ...{
-        iteration: goal.iteration,
-        startedAt,
-        finishedAt: Math.max(Date.now(), startedAt),
-        status,
-        outcome,
-        summary,
-      },
-      ...{ evidence, error, usage },
+      iteration: goal.iteration,
+      startedAt,
+      finishedAt: Math.max(Date.now(), startedAt),
+      status,
+      outcome,
+      summary,
+      evidence,
+      error,
+      usage,
     };
     const { to, detail } = verdict;
     change(
       pursuit,
       {
-        ...{ ...cost, consecutiveFailures, retry: undefined, lastSummary: summary, lastEvidence: evidence },
+        ...cost,
+        consecutiveFailures,
+        retry: undefined,
+        lastSummary: summary,
+        lastEvidence: evidence,
         history: [...(goal.history ?? []), record].slice(-GOAL_HISTORY_LIMIT),
       },
       to && { to, detail },
@@ -278,9 +282,21 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
       const entry = { goalId: id, sessionId, from: null, to: "active", reason: "created", revision, at } as const;
       const pursuit: Pursuit = {
         goal: {
-          ...{ id, sessionId, goal: objective.trim(), status: "active", iteration: 0, consecutiveFailures: 0 },
-          ...{ startedAt: at, updatedAt: at, limits: { ...DEFAULT_GOAL_LIMITS }, contract, revision },
-          ...{ reasonCode: "created", lifecycle: [{ id: `${id}:${revision}`, ...entry }], elapsedMs: 0, history: [] },
+          id,
+          sessionId,
+          goal: objective.trim(),
+          status: "active",
+          iteration: 0,
+          consecutiveFailures: 0,
+          startedAt: at,
+          updatedAt: at,
+          limits: { ...DEFAULT_GOAL_LIMITS },
+          contract,
+          revision,
+          reasonCode: "created",
+          lifecycle: [{ id: `${id}:${revision}`, ...entry }],
+          elapsedMs: 0,
+          history: [],
         },
       };
       pursuits.set(sessionId, pursuit);

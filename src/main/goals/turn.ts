@@ -35,7 +35,10 @@ export function createGoalTurns(runs: () => Pick<Runs, "runAgentHeadless">) {
         const request = { sessionId, userMessage: goal, internalPrompt: buildGoalTurnPrompt(turn) };
         await runs().runAgentHeadless(
           {
-            ...{ ...request, triggeredBy: "goal", goalIteration: iteration, triggerId },
+            ...request,
+            triggeredBy: "goal",
+            goalIteration: iteration,
+            triggerId,
             mentionedSkills: mentionedIn(goal, "skill"),
             mentionedMcpServers: mentionedIn(goal, "mcp"),
             mentionedSessionIds: mentionedIn(goal, "session"),

@@ -7,11 +7,20 @@ const count = z.number().nonnegative();
 const policy = z.object({ permissionMode: z.string(), governorMode: z.string() });
 const turnState = z.enum(["starting", "running", "retrying", "compacting", "interrupted", "settled", "failed"]);
 const turnUsage = z.object({
-  ...{ modelCalls: count, inputTokens: count, outputTokens: count },
-  ...{ retries: count, compactions: count, durationMs: count },
+  modelCalls: count,
+  inputTokens: count,
+  outputTokens: count,
+  retries: count,
+  compactions: count,
+  durationMs: count,
 });
 const toolFact = z.looseObject({
-  ...{ id: z.string(), goalId: z.string(), turnId: z.string(), taskId, timestamp: z.number(), toolName: z.string() },
+  id: z.string(),
+  goalId: z.string(),
+  turnId: z.string(),
+  taskId,
+  timestamp: z.number(),
+  toolName: z.string(),
   kind: z.enum([
     ...["file_read", "observation", "file_mutation", "command", "verification_command"],
     ...["task_graph", "external_or_unknown"],

@@ -55,8 +55,14 @@ export function foldPiHarnessEvents(
   diagnostics: readonly HarnessDiagnostic[] = [],
 ): PiHarnessSnapshot {
   const snapshot: PiHarnessSnapshot = {
-    ...{ sessionId, goals: new Map(), turns: new Map(), facts: new Map(), verificationByTask: new Map() },
-    ...{ candidates: new Map(), manuallyContinued: new Set(), diagnostics: [...diagnostics] },
+    sessionId,
+    goals: new Map(),
+    turns: new Map(),
+    facts: new Map(),
+    verificationByTask: new Map(),
+    candidates: new Map(),
+    manuallyContinued: new Set(),
+    diagnostics: [...diagnostics],
   };
   const seen = new Set<string>();
   for (const event of events) {

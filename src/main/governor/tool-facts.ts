@@ -82,7 +82,8 @@ function describeCommand({ toolName, input, text, isError }: HarnessToolResult):
     kind: category === "command" ? "command" : "verification_command",
     outcome,
     subject: {
-      ...{ commandHash: hash(command), category },
+      commandHash: hash(command),
+      category,
       ...(code && { exitCode: Number(code) }),
       ...(isProven && { executionEvidence: "tool_result_success" }),
       outputHash: hash(text),

@@ -23,7 +23,8 @@ interface VerificationInput {
 export function evaluateTaskVerification({ task, previous, facts, cwd }: VerificationInput): Verification {
   const evidence = new Set<string>();
   const verdict = (state: Verification["state"], reason: string, ids: Iterable<string> = evidence) => ({
-    ...{ state, reason },
+    state,
+    reason,
     evidenceFactIds: [...ids],
   });
   if (previous?.state === "waived") return verdict("waived", previous.reason, previous.evidenceFactIds);

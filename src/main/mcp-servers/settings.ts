@@ -82,7 +82,8 @@ export function createMcpSettings(ports: SettingsPorts, connections: Pick<McpCon
   function listFor(workspace: AgentWorkspace): ListedServer[] {
     const own = configs.read(workspace.slug);
     return Object.entries(allOf(workspace)).map(([name, entry]) => ({
-      ...{ name, entry },
+      name,
+      entry,
       isUsable: entry.enabled && (!own[name] || isApproved(workspace, name, entry)),
     }));
   }
@@ -149,14 +150,16 @@ export function createMcpSettings(ports: SettingsPorts, connections: Pick<McpCon
     listGlobal(): ShownGlobalMcp[] {
       const existing = new Set(listWorkspaces().map(({ id }) => id));
       return definitions.read().map(({ name, entry, workspaceIds }) => ({
-        ...{ name, entry: shownEntry(entry) },
+        name,
+        entry: shownEntry(entry),
         workspaceIds: workspaceIds.filter((id) => existing.has(id)),
       }));
     },
     listGlobalFor(slug: string): WorkspaceGlobalMcpItem[] {
       const own = configs.read(slug);
       return globalFor(workspaceBySlug(slug)).map(({ name, entry }) => ({
-        ...{ name, enabled: entry.enabled },
+        name,
+        enabled: entry.enabled,
         shadowed: name in own,
       }));
     },

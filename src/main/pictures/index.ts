@@ -107,7 +107,9 @@ export function createPictures(ports: PicturesPorts): Pictures {
     const answer = session
       ? await askManagedRoute({ account, ask, delaysMs }, session, {
           ...(await formOpenAiBody(order, { model: pictureServices.openai.model })),
-          ...{ isEdit: order.references.length > 0, idempotencyKey, signal },
+          isEdit: order.references.length > 0,
+          idempotencyKey,
+          signal,
         })
       : await askWithKey(settings, order, signal);
     const item = itemIn(answer);

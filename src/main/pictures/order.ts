@@ -50,7 +50,10 @@ export function formXaiBody({ prompt, size, quality, references }: PictureOrder,
     url: `data:${mediaType};base64,${Buffer.from(bytes).toString("base64")}`,
   }));
   const body = {
-    ...{ model, prompt, response_format: "b64_json", n: 1 },
+    model,
+    prompt,
+    response_format: "b64_json",
+    n: 1,
     // Older models refuse these.
     ...(model.startsWith("grok-imagine") && {
       aspect_ratio: shapes[size],

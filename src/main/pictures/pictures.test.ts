@@ -23,10 +23,7 @@ async function start({ settings, tokens = [], ...options }: Setup = {}) {
   const session = () => (tokens[0] ? { baseUrl: `${service.url}/`, token: tokens[0] } : undefined);
   const pictures = createPictures({
     http,
-    settings: () => ({
-      ...{ mode: "byok", provider: "openai", apiKey: KEY, baseUrl: service.url, model: "" },
-      ...settings,
-    }),
+    settings: () => ({ mode: "byok", provider: "openai", apiKey: KEY, baseUrl: service.url, model: "", ...settings }),
     account: { session, recoverSession: async () => (tokens.shift(), session()) },
     recoveryDelaysMs: [1, 1, 1],
   });
@@ -44,7 +41,9 @@ const reference = (name: string, mediaType = "image/png") => ({
 test("each service is asked in its own form", async () => {
   const openai = await start({ failures: ["refuse-format"] });
   expect(await openai.make({ size: "1536x1024", quality: "best" })).toMatchObject({
-    ...{ mediaType: "image/png", mode: "byok", revisedPrompt: "一盆葱，柔和的光线" },
+    mediaType: "image/png",
+    mode: "byok",
+    revisedPrompt: "一盆葱，柔和的光线",
   });
   const asked = { model: "gpt-image-1", prompt: "一盆葱", size: "1536x1024", quality: "auto", n: 1 };
   expect(openai.service.requests.map(({ fields }) => fields)).toEqual([
@@ -61,7 +60,9 @@ test("each service is asked in its own form", async () => {
   const xai = await start({ settings: { provider: "xai" } });
   await xai.make({ size: "1024x1536", quality: "high", references: [reference("a")] });
   expect(xai.service.requests[0]!.fields).toMatchObject({
-    ...{ aspect_ratio: "2:3", resolution: "2k", quality: "high" },
+    aspect_ratio: "2:3",
+    resolution: "2k",
+    quality: "high",
     image: { type: "image_url", url: expect.stringMatching(/^data:image\/png;base64,iVBOR/) as string },
   });
   await expect(xai.make({ references: [reference("a", "image/gif")] })).rejects.toThrow("仅支持 PNG、JPEG 或 WebP");
@@ -70,7 +71,9 @@ test("each service is asked in its own form", async () => {
 
 test("an order that the gateway gave up on makes one picture, and so does a renewed session", async () => {
   const { service, make } = await start({
-    ...{ settings: { mode: "official", apiKey: "" }, tokens: ["expired", KEY], failures: ["time-out"] },
+    settings: { mode: "official", apiKey: "" },
+    tokens: ["expired", KEY],
+    failures: ["time-out"],
   });
   expect(await make()).toMatchObject({ mode: "official" });
   expect(service.drawn()).toBe(1);

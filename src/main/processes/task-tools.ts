@@ -14,7 +14,9 @@ const task_id = z.string().describe("The id that was answered when the task was 
 
 export function createTaskTools(registry: Pick<SessionRegistry, "find" | "attend">): AgentTool[] {
   const read = defineAgentTool({
-    ...{ server, name: "TaskOutput", knownAs: "TaskOutput" },
+    server,
+    name: "TaskOutput",
+    knownAs: "TaskOutput",
     description: "Reads how a background task stands, and the end of its output.",
     input: z.object({
       task_id,
@@ -29,7 +31,9 @@ export function createTaskTools(registry: Pick<SessionRegistry, "find" | "attend
   });
 
   const stop = defineAgentTool({
-    ...{ server, name: "TaskStop", knownAs: "TaskStop" },
+    server,
+    name: "TaskStop",
+    knownAs: "TaskStop",
     description: "Stops a background task of this session, with everything that it has started.",
     input: z.object({
       task_id: task_id.optional(),

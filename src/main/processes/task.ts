@@ -57,7 +57,9 @@ export function createTask(order: TaskOrder, onEnded: () => void) {
     isService: () => isService,
     read: (most?: number): TaskOutput => ({
       ...tail.read(most),
-      ...{ status, isComplete: status !== "running", ...(summary && { summary }) },
+      status,
+      isComplete: status !== "running",
+      ...(summary && { summary }),
     }),
 
     onOutput: tail.append,

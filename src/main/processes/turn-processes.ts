@@ -74,7 +74,9 @@ export function openTurnProcesses(registry: SessionRegistry): TurnProcesses {
         startInBackground: ({ command, description: intent, keeps_running: keepsRunning }, toolUseId) =>
           new Promise((resolve, reject) => {
             const run = shell.runCommand(command, {
-              ...{ cwd, onStdout() {}, onStderr() {} },
+              cwd,
+              onStdout() {},
+              onStderr() {},
               watch(started) {
                 const { task, watch } = add({
                   ...started,

@@ -72,7 +72,9 @@ export function createRetrospective({ sessions, graphs, askModel, agentModel }: 
     const events = found
       .filter((one) => isMapped(one) && !graph.nodes[one.mappedTaskId]!.abandonReason)
       .map(({ mappedTaskId: taskId, reason, direction, confidence, evidenceTurns }) => ({
-        ...{ type: "task_abandon_annotated", timestamp, taskId },
+        type: "task_abandon_annotated",
+        timestamp,
+        taskId,
         payload: { reason: reason || direction, confidence, evidenceTurns, source: "retrospective" },
       }));
     const unmappedNotes = found.filter((one) => !isMapped(one)).map(({ mappedTaskId: _, ...note }) => note);

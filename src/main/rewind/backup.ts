@@ -56,14 +56,14 @@ export async function backUp(
     createdAt: Date.now(),
     refs: versions.flatMap((version) => (version?.kind === "file" ? [version.contentRef] : [])),
     metadata: {
-      ...{
-        planId: plan.planId,
-        plan,
-        callerKey,
-        workspaceId: record.workspaceId,
-        cwd: sessions.foldersOf(record.id).cwd,
-      },
-      ...{ fileActions, messageVersion, transcript },
+      planId: plan.planId,
+      plan,
+      callerKey,
+      workspaceId: record.workspaceId,
+      cwd: sessions.foldersOf(record.id).cwd,
+      fileActions,
+      messageVersion,
+      transcript,
       recordFields: fieldsOf(record, [...RUNTIME_FIELDS, ...OTHER_FIELDS, "pendingRewindNotice"]),
     },
   };

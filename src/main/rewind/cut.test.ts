@@ -4,12 +4,15 @@ import { expect, test } from "vitest";
 import { findCut } from "./cut";
 
 const prompt = (uuid: string, runId: string): SDKMessage => ({
-  ...{ type: "user", uuid, message: { content: uuid } },
+  type: "user",
+  uuid,
+  message: { content: uuid },
   _provenance: { schemaVersion: 1, messageId: uuid, author: { type: "user" }, runId },
 });
 const say = (uuid: string): SDKMessage => ({ type: "assistant", uuid, message: { content: [] } });
 const call = (uuid: string): SDKMessage => ({
-  ...{ type: "assistant", uuid },
+  type: "assistant",
+  uuid,
   message: { content: [{ type: "tool_use", id: uuid, name: "Write", input: {} }] },
 });
 const notice = (uuid: string, subtype: string): SDKMessage => ({ type: "system", subtype, uuid });
@@ -42,7 +45,8 @@ test("each turn of a goal gives its files back, and one can be kept without the 
   const goal = [...log, { ...prompt("goal", ""), _provenance: undefined }, round("g1", 1), call("c5"), round("g2", 2)];
   const pursued = [...goal, call("c6")];
   expect(findCut(pursued, { kind: "before-turn", turnId: "goal" })).toMatchObject({
-    ...{ prompts: ["goal", "Goal 自动迭代 · 第 1 轮", "Goal 自动迭代 · 第 2 轮"], turnIds: ["g1", "g2"] },
+    prompts: ["goal", "Goal 自动迭代 · 第 1 轮", "Goal 自动迭代 · 第 2 轮"],
+    turnIds: ["g1", "g2"],
   });
   expect(findCut(pursued, { kind: "after-turn", turnId: "g1" })).toMatchObject({ keptCount: 15, turnIds: ["g2"] });
 });

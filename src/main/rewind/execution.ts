@@ -41,7 +41,11 @@ export async function executePlan(
   }
   const status = error === undefined ? "committed" : "recovery-required";
   const result: RewindResult = {
-    ...{ sessionId, planId, status, mode, recoveryId: recovery.recoveryId },
+    sessionId,
+    planId,
+    status,
+    mode,
+    recoveryId: recovery.recoveryId,
     ...(error !== undefined && { error }),
     ...(isCut && { conversation: { removedCount: plan.conversation!.removedMessageUuids.length } }),
     ...(items && { items, files: pathsOf(items) }),

@@ -50,7 +50,11 @@ export async function summarizeRecoveries(
     const undoable = !refusalOf(recovery, current, caller) && !changedFile;
     const unfinished = undoBegun ? "undo-unfinished" : "unfinished";
     return {
-      ...{ recoveryId, createdAt, undoable, mode: plan.mode, target: plan.target },
+      recoveryId,
+      createdAt,
+      undoable,
+      mode: plan.mode,
+      target: plan.target,
       summary: describeRewind(plan, result),
       state: undone ? "undone" : status === "committed" ? "committed" : unfinished,
       isCurrent: recovery === current,

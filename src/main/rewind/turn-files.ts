@@ -24,15 +24,13 @@ export async function turnFiles(
     .filter(({ reason, choice }) => choice || reason !== "already-restored")
     .map(({ path, rootId, relativePath, currentRevision, afterRevision, choice, ...outcome }): RewindPlanItem => ({
       itemId: `shadow:${rootId}:${relativePath}`,
-      ...{
-        path,
-        rootId,
-        relativePath,
-        currentRevision,
-        afterRevision,
-        evidence: "tracked-write",
-        ...inPlanWords(outcome),
-      },
+      path,
+      rootId,
+      relativePath,
+      currentRevision,
+      afterRevision,
+      evidence: "tracked-write",
+      ...inPlanWords(outcome),
       ...(choice && { choice: { ...choice, otherwise: inPlanWords(choice.otherwise) } }),
     }));
   return { items, unrecordedTurns: answer.unrecordedTurnIds.length };

@@ -168,7 +168,14 @@ export function createSessions(ports: SessionsPorts) {
       registerWorkspaceHandlers(messages, workspaces, { ...ports, deleteWorkspace });
       registerProjectHandlers(messages, ports, projects, workspaces);
       registerSessionHandlers(messages, ports, {
-        ...{ workspaces, records, store, folders, deletion, moves, log, isAtHand: messageFiles.isAtHand },
+        workspaces,
+        records,
+        store,
+        folders,
+        deletion,
+        moves,
+        log,
+        isAtHand: messageFiles.isAtHand,
         findOrphans: () => findOrphanSessions(records.list(true), { ...layout, logFiles, folders }),
       });
     },

@@ -53,7 +53,9 @@ type SkinInput = z.output<typeof input>;
 
 export function createSkinTool({ installer, placeOf, readPicture, announce }: AgentSkinPorts): AgentTool {
   return defineAgentTool({
-    ...{ server: "agent-skin", name: "create_skin", knownAs: "create_skin" },
+    server: "agent-skin",
+    name: "create_skin",
+    knownAs: "create_skin",
     description: DESCRIPTION,
     input,
     async run(wanted) {

@@ -34,7 +34,9 @@ export function createSkins({ desktop, currentTheme, chooseTheme, ...directories
     registerHandlers(): void {
       schemes.serve("riziro-skin", library.answer);
       registerSkinHandlers({
-        ...{ desktop, library, installer },
+        desktop,
+        library,
+        installer,
         ...directories,
         deleted(id) {
           const { themeMode, themeStyle } = currentTheme();

@@ -176,7 +176,9 @@ test("an automation goes on in a session of the person, which keeps its title", 
     const task = { name: "清点", prompt: "数一数文件", scheduleType: "daily", timeOfDay: ["09:00"] } as const;
     const place = { channelId: channelId!, modelId: modelId!, workspaceId: workspaceId!, agentRuntime: "pi" } as const;
     const { id } = await host.page.call("automation:create", {
-      ...{ ...task, ...place, timeOfDay: ["09:00"] },
+      ...task,
+      ...place,
+      timeOfDay: ["09:00"],
       boundSessionId: host.sessionId,
     });
     await host.page.call("automation:run-now", id);

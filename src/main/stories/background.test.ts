@@ -51,7 +51,11 @@ describe.skipIf(process.platform !== "linux").each(["pi", "claude"] as const)("%
     const listener = async (name: string) =>
       JSON.parse(await until(() => text(name))) as { pids: number[]; port: number };
     return {
-      ...{ host, sessionId, processes, ends, listener },
+      host,
+      sessionId,
+      processes,
+      ends,
+      listener,
       play: (...scripts: Script[]) =>
         host.provider.play(
           ...scripts.map((script): Script => ({ ...script, when: ({ toolNames }) => toolNames.length > 0 })),
@@ -66,7 +70,9 @@ describe.skipIf(process.platform !== "linux").each(["pi", "claude"] as const)("%
           target: { kind: "session-start" },
         });
         const { plan } = await host.page.call("agent:rewind-refine", {
-          ...{ sessionId, previousPlanId: offered.planId, excludedItemIds: [] },
+          sessionId,
+          previousPlanId: offered.planId,
+          excludedItemIds: [],
           includedItemIds: offered.files!.filter(({ path }) => chosen.includes(path)).map(({ itemId }) => itemId),
         });
         await host.page.call("agent:rewind-execute", {

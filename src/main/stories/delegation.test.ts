@@ -12,7 +12,9 @@ const calls = (...steps: ScriptStep[]): Script => ({ steps });
 const say = (text: string) => calls({ say: text });
 const collaborate = (name: string, input: object = {}) => calls({ call: `mcp__collaboration__${name}`, with: input });
 const question = {
-  ...{ question: "用哪种格式？", header: "格式", multiSelect: false },
+  question: "用哪种格式？",
+  header: "格式",
+  multiSelect: false,
   options: ["表格", "列表"].map((label) => ({ label, description: label })),
 };
 

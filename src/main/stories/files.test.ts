@@ -34,7 +34,13 @@ async function openProject(prepare: (project: string, outside: string) => void) 
   const { sessionId, page } = host;
   const fileOf = (filePath: string, gitRoot = project) => ({ dirPath: project, filePath, gitRoot, sessionId });
   return {
-    ...{ host, page, folder, project, outside, sessionId, fileOf },
+    host,
+    page,
+    folder,
+    project,
+    outside,
+    sessionId,
+    fileOf,
     access: { sessionId },
     read: (name: string) => readFileSync(join(project, name), "utf8"),
     revert: (filePath: string, gitRoot?: string) => page.call("git:revert-file", fileOf(filePath, gitRoot)),

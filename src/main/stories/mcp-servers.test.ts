@@ -58,7 +58,11 @@ test("one process serves the agents of a workspace on both runtimes, and none is
   await useTools(other.id);
   provider.play(call(echo!, { text: "再来" }), call(draw!), { steps: [{ say: "好" }] });
   await page.call("agent:send-message", {
-    ...{ sessionId: other.id, userMessage: "用工具", channelId, modelId: MODEL, uuid: crypto.randomUUID() },
+    sessionId: other.id,
+    userMessage: "用工具",
+    channelId,
+    modelId: MODEL,
+    uuid: crypto.randomUUID(),
   });
   await expect
     .poll(async () => resultsIn((await page.call("agent:get-sdk-messages", other.id, { tail: 50 })).messages), {

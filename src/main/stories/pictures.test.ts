@@ -71,7 +71,10 @@ test.each<[AgentRuntime, boolean]>([
   await expect(retry()).rejects.toThrow("这张图片已经重试过了");
   await until(() => host.events("image_generation_updated").at(-1)?.record.status === "succeeded");
   expect((await page.call("agent:list-image-generations", sessionId)).at(-1)).toMatchObject({
-    ...{ status: "succeeded", retryOf: failed.id, toolCallId: failed.toolCallId, reference: { kind: "paths" } },
+    status: "succeeded",
+    retryOf: failed.id,
+    toolCallId: failed.toolCallId,
+    reference: { kind: "paths" },
   });
   expect(service.requests.at(-1)!.fields["image"]).toBe("盆.png image/png");
 
@@ -84,7 +87,8 @@ test.each<[AgentRuntime, boolean]>([
   provider.play(call({ prompt: "再换个盆", useLastGeneratedImage: true }), { steps: [{ say: "好了" }] });
   await host.turn("再换个盆");
   expect((await page.call("agent:list-image-generations", sessionId)).at(-1)).toMatchObject({
-    ...{ status: "succeeded", reference: { kind: "last_generated", generationId: records[2]!.id } },
+    status: "succeeded",
+    reference: { kind: "last_generated", generationId: records[2]!.id },
   });
 
   await page.call("agent:delete-session", sessionId);

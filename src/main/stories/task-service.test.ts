@@ -35,8 +35,12 @@ const taskFor = (host: AgentHost, taskId: string, policy: object = { workspaceMo
   protocolVersion: "1.0",
   requestId: `request-${taskId}`,
   payload: {
-    ...{ taskId, objective: "数一数文件", workspaceId: host.workspace.id, policy },
-    ...{ targetAgentId: "riziro", orchestratorAgentId: "脚本" },
+    taskId,
+    objective: "数一数文件",
+    workspaceId: host.workspace.id,
+    policy,
+    targetAgentId: "riziro",
+    orchestratorAgentId: "脚本",
   },
 });
 

@@ -53,7 +53,11 @@ export async function startAgentHost(runtime: AgentRuntime, route: Route, option
   let host = await startHost(root);
 
   const channel = await host.page.call("channel:create", {
-    ...{ name: "本机", provider: "anthropic-compatible", baseUrl: provider.url, apiKey: KEY, enabled: true },
+    name: "本机",
+    provider: "anthropic-compatible",
+    baseUrl: provider.url,
+    apiKey: KEY,
+    enabled: true,
     models: [{ id: model, name: model, enabled: true }],
   });
   const rootPath = options.project === true ? mkdtempSync(join(folder, "project-")) : options.project;

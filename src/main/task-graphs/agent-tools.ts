@@ -15,7 +15,8 @@ export function createTaskGraphTools(
 ): AgentTool[] {
   return [
     defineAgentTool({
-      ...{ server, name: "riziro_task_create" },
+      server,
+      name: "riziro_task_create",
       description: "创建任务。依赖用 dependsOn 数组直填。用此工具替代 TaskCreate。",
       input: z.object({
         subject: text.min(1).describe("任务标题"),
@@ -34,7 +35,8 @@ export function createTaskGraphTools(
       },
     }),
     defineAgentTool({
-      ...{ server, name: "riziro_task_update" },
+      server,
+      name: "riziro_task_update",
       description: "更新任务状态/依赖/放弃。发现遗漏的依赖关系时在此补 dependsOn。用此工具替代 TaskUpdate。",
       input: z.object({
         taskId: text.min(1).describe("要更新的任务 ID"),
@@ -59,7 +61,10 @@ export function createTaskGraphTools(
         const subject = nodes[taskId]!.subject;
         if (!isBlocked) return jsonOutcome({ taskId, updated: true, task: { id: taskId, subject } });
         return jsonOutcome({
-          ...{ taskId, updated: false, completionBlocked: true, error: "RUNNING_DELEGATIONS" },
+          taskId,
+          updated: false,
+          completionBlocked: true,
+          error: "RUNNING_DELEGATIONS",
           message: "仍有协作子会话运行中，任务保持进行中。",
         });
       },

@@ -55,7 +55,9 @@ export function createTaskService(ports: TaskServicePorts) {
     if (expired > 0) console.info(`[DozerOdedid] 节点重启恢复：${expired} 个非终态任务已标记为 expired`);
     const { authenticate } = pairings;
     const server = await startTaskServer({
-      ...{ gateway, authenticate, port: config.port },
+      gateway,
+      authenticate,
+      port: config.port,
       readArtifactContent: executor.readTranscript,
     }).catch(async (error: unknown) => {
       await store.close();
@@ -64,12 +66,18 @@ export function createTaskService(ports: TaskServicePorts) {
 
     // Tasks that have waited since an earlier start begin now, and not for a service that could not open.
     gateway.registerNode({
-      ...{ agentId, instanceId, version, status: "online" },
+      agentId,
+      instanceId,
+      version,
+      status: "online",
       displayName: agentId === DEVELOPMENT_AGENT_ID ? "Riziro 开发版" : "Riziro 稳定版",
       endpoint: { transport: "local-http", address: server.address },
-      ...{ capabilities: CAPABILITIES, workspaceBindings: [], maxConcurrency: 1 },
+      capabilities: CAPABILITIES,
+      workspaceBindings: [],
+      maxConcurrency: 1,
       policy: { allowDelegation: true, maxDelegationDepth: 2 },
-      ...{ registeredAt: startedAt, lastHeartbeatAt: startedAt },
+      registeredAt: startedAt,
+      lastHeartbeatAt: startedAt,
     });
     const beat = () => nodes.heartbeat(agentId, instanceId, Date.now());
     const heartbeat = setInterval(beat, NODE_HEARTBEAT_INTERVAL_MS).unref();

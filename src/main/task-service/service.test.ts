@@ -21,12 +21,16 @@ async function startService(parent = tmpdir()) {
   vi.stubEnv("RIZIRO_AGENT_FABRIC_PORT", String(port));
   const model = { id: "m", enabled: true };
   const service = createTaskService({
-    ...{ agentId: "riziro", version: "1", paths: { config: join(folder, "agent-fabric.json"), folder } },
+    agentId: "riziro",
+    version: "1",
+    paths: { config: join(folder, "agent-fabric.json"), folder },
     settings: () => ({ agentRuntime: "pi", agentChannelId: "c" }),
     findChannel: () => ({ name: "c", enabled: true, provider: "anthropic", models: [model] }),
     sessions: { createSession: () => ({ id: "s" }) } as unknown as Ports["sessions"],
     runs: {
-      ...{ findRunByTrigger: () => undefined, follow: () => () => {}, ownerOf: () => undefined },
+      findRunByTrigger: () => undefined,
+      follow: () => () => {},
+      ownerOf: () => undefined,
       runUnattended: () => new Promise<never>(() => {}),
     },
   });

@@ -19,7 +19,11 @@ beforeAll(async () => {
   program = join(folder, "terminal-runtime.mjs");
   const entry = join(import.meta.dirname, "../../utility/terminal-runtime/index.ts");
   await build({
-    ...{ entryPoints: [entry], outfile: program, bundle: true, platform: "node", format: "esm" },
+    entryPoints: [entry],
+    outfile: program,
+    bundle: true,
+    platform: "node",
+    format: "esm",
     external: ["@lydell/node-pty"],
   });
 });

@@ -121,7 +121,9 @@ export function createVisualizations(ports: VisualizationsPorts) {
         const content = await store.read(id, requiredText(revision, 200, "revision"));
         const state = await store.readViewState(id, revision);
         const path = await dialogs.saveFile({
-          ...{ window, title: "导出可视化", filters: [{ name: "HTML", extensions: ["html"] }] },
+          window,
+          title: "导出可视化",
+          filters: [{ name: "HTML", extensions: ["html"] }],
           suggestedPath: join(homeDir, `${fileNameFrom(content.record.title)}.html`),
         });
         if (!path) return null;

@@ -9,7 +9,10 @@ const text = z.string().optional();
 
 const chart = z.strictObject({
   chartType: z.enum(["bar", "line", "pie", "scatter"]),
-  ...{ xKey: text, xAxisLabel: text, nameKey: text, valueKey: text },
+  xKey: text,
+  xAxisLabel: text,
+  nameKey: text,
+  valueKey: text,
   layout: z.enum(["horizontal", "vertical"]).optional(),
   series: z
     .array(z.strictObject({ dataKey: z.string(), label: text, valuePrefix: text, valueSuffix: text }))
@@ -55,7 +58,9 @@ export interface VisualizationToolPorts {
 export function createVisualizationTools({ store, readPage, ...ports }: VisualizationToolPorts): AgentTool[] {
   return [
     defineAgentTool({
-      ...{ server, name: "present_visualization", knownAs: "present_visualization" },
+      server,
+      name: "present_visualization",
+      knownAs: "present_visualization",
       description: PRESENT_VISUALIZATION_DESCRIPTION,
       input,
       async run(args, { toolUseId: toolCallId, signal }) {
@@ -72,7 +77,9 @@ export function createVisualizationTools({ store, readPage, ...ports }: Visualiz
       },
     }),
     defineAgentTool({
-      ...{ server, name: "inspect_visualization", knownAs: "inspect_visualization" },
+      server,
+      name: "inspect_visualization",
+      knownAs: "inspect_visualization",
       description: INSPECT_VISUALIZATION_DESCRIPTION,
       input: z.object({ visualizationId: z.string().min(1).max(200), revision: z.string().max(200).optional() }),
       async run({ visualizationId, revision }) {

@@ -110,7 +110,14 @@ export function wireAgents(
   sessions.onMessagesReplaced(processes.followHistory);
   const context = wireContext(base, services, sessions, delegation.graphs, (): Runs => runs);
   const forks = wireForks(base, {
-    ...{ services, environment, sessions, files, captures, visualizations, pictures, context },
+    services,
+    environment,
+    sessions,
+    files,
+    captures,
+    visualizations,
+    pictures,
+    context,
   });
   const runs: Runs = createRuns({
     layout,

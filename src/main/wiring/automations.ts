@@ -55,7 +55,8 @@ export function wireAutomations(base: Base, { shell, services, sessions, agentSe
     },
     tellPerson: ({ id }, title, body) =>
       void shell.tellPerson({
-        ...{ title, body },
+        title,
+        body,
         open: (window) => window.send("planning:show", { section: "automations", id }),
       }),
   });

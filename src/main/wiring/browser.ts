@@ -37,11 +37,16 @@ export function wireBrowser(
     cachePath: layout.certificateBlacklistPath,
   });
   const road = createWebRoad({
-    ...{ proxyAddress: services.channels.proxyAddress, isOwnPort, certificates },
+    proxyAddress: services.channels.proxyAddress,
+    isOwnPort,
+    certificates,
     previews: desktop.schemes.routeTo("riziro-file"),
   });
   const downloads = createDownloads({
-    ...{ dialogs: desktop.dialogs, homeDir: homedir(), http: road.http, checkLink: road.checkLink },
+    dialogs: desktop.dialogs,
+    homeDir: homedir(),
+    http: road.http,
+    checkLink: road.checkLink,
   });
 
   const homeUrl = () => settings.get().browserHomeUrl ?? "";
@@ -100,7 +105,8 @@ export function wireBrowser(
   browser.registerHandlers(desktop.messages);
   appWindows.onChanged(browser.windowsChanged);
   sessions.addBelonging({
-    ...{ kind: "浏览器", onMove: "stays" },
+    kind: "浏览器",
+    onMove: "stays",
     remove({ id, workspaceId }) {
       browser.close(id);
       return workspaceId ? undefined : desktop.webPages.forget(profileOf(id));
@@ -116,7 +122,8 @@ export function wireBrowser(
     },
   };
   return {
-    ...{ ...browser, companion },
+    ...browser,
+    companion,
     async end() {
       browser.end();
       startPage.end();

@@ -34,8 +34,11 @@ export function wireFiles({ layout, desktop, scopedMessages }: Base, areas: Area
   files.registerHandlers(scopedMessages);
   createGitChanges({ git: environment.git, files }).registerHandlers(scopedMessages);
   const previews = createPreviews({
-    ...{ desktop, files, documents: services.documents },
-    ...{ openWindow: shell.openWindow, workAreaAround: shell.workAreaAround },
+    desktop,
+    files,
+    documents: services.documents,
+    openWindow: shell.openWindow,
+    workAreaAround: shell.workAreaAround,
   });
   previews.registerHandlers(scopedMessages);
   createScreenshots({ desktop, homeDir: homedir() }).registerHandlers(desktop.messages);

@@ -13,7 +13,10 @@ async function start() {
   const updateSession = vi.fn(sessions.updateSession);
   const runAgentHeadless = vi.fn(() => new Promise<void>(() => {}));
   const ports: Partial<ForksPorts> = {
-    ...{ layout, sessions: { ...sessions, updateSession }, heirlooms: [], historyRewritten() {} },
+    layout,
+    sessions: { ...sessions, updateSession },
+    heirlooms: [],
+    historyRewritten() {},
     runs: { ...host.runs, runAgentHeadless },
   };
   createForks(ports as ForksPorts).registerHandlers(desktop.messages);

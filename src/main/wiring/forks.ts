@@ -37,7 +37,10 @@ export function wireForks(
     finishCheckpoints: checkpoints.settled,
     connectRuns(runs: Runs): void {
       createForks({
-        ...{ layout, sessions, runs, checkpoints },
+        layout,
+        sessions,
+        runs,
+        checkpoints,
         historyRewritten: (sessionId) => runs.emitEvent(sessionId, { type: "history_rewritten" }),
         attachedTo: files.attachedTo,
         findChannel: (id) => services.channels.store.find(id),

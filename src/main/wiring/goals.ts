@@ -48,7 +48,8 @@ export function wireGoals(base: Base, { shell, sessions, agentSetup, planning, d
     tellPerson({ sessionId }, { title, body }) {
       const sessionTitle = sessions.getSession(sessionId)?.title ?? "";
       void shell.tellPerson({
-        ...{ title, body: `[${sessionTitle}] ${body}` },
+        title,
+        body: `[${sessionTitle}] ${body}`,
         open: (window) => window.send("tray:open-agent-session", { sessionId, title: sessionTitle }),
       });
     },

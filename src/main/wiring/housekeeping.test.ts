@@ -59,7 +59,10 @@ test("a session to refer to is found by its title, or by what was said behind an
   for (const { id } of [titled, spoken]) sessions.appendMessages(id, [prompt("为什么用 REDIS？")]);
   const find = (query: string, limit = 20) =>
     page.call("agent:search-session-references", {
-      ...{ workspaceId: asking.workspaceId!, excludeSessionId: asking.id, query, limit },
+      workspaceId: asking.workspaceId!,
+      excludeSessionId: asking.id,
+      query,
+      limit,
     });
   expect((await find(" Redis ")).toSorted((a, b) => a.matchSource.localeCompare(b.matchSource))).toMatchObject([
     { sessionId: spoken.id, matchSource: "message", snippet: "为什么用 REDIS？" },

@@ -25,9 +25,7 @@ export function wirePictures({ desktop }: Base, { chat, sessions, files, runs }:
     callsOf: async (sessionId) => new Set((await sessions.readMessages(sessionId)).flatMap(callIdsOf)),
     readPicture: files.readPicture,
     changed: (record) =>
-      runs().emitEvent(record.sessionId, {
-        ...{ type: "image_generation_updated", sessionId: record.sessionId, record },
-      }),
+      runs().emitEvent(record.sessionId, { type: "image_generation_updated", sessionId: record.sessionId, record }),
   });
   desktop.messages.handle("agent:list-image-generations", (_, sessionId) => pictures.list(sessionId));
   desktop.messages.handle("agent:retry-image-generation", (_, sessionId, generationId) =>

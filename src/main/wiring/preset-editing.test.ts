@@ -147,7 +147,8 @@ test("a preset that sessions use is neither switched off nor deleted, until they
   const draft = sessions.createSession({ workspaceId: session.workspaceId!, draft: true });
   expect(await report(own(id))).toMatchObject({
     blockers: [{ reason: "workspace-default" }, { reason: "session", objectIds: [session.id], status: "active" }],
-    ...{ totalCount: 2, canDelete: false },
+    totalCount: 2,
+    canDelete: false,
   });
   const refused = "预设仍被会话或自动任务引用，请先改绑";
   expect(await refusal(page.call("agent:set-workspace-preset-enabled", "default", id, false))).toBe(refused);
@@ -195,7 +196,11 @@ test("withdrawing a shared preset moves default and sessions to another one, or 
 test("a new session begins with its preset's model, and one that is at work keeps its own", async () => {
   const { page, create, newSession, sessions } = await start();
   const channel = await page.call("channel:create", {
-    ...{ name: "本机", provider: "anthropic-compatible", baseUrl: "http://127.0.0.1:9", apiKey: "k", enabled: true },
+    name: "本机",
+    provider: "anthropic-compatible",
+    baseUrl: "http://127.0.0.1:9",
+    apiKey: "k",
+    enabled: true,
     models: [{ id: "deep", name: "deep", enabled: true }],
   });
   const { id: atWork } = await newSession();

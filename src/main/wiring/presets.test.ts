@@ -114,7 +114,9 @@ test("what a hand has misspelt in a preset never loosens it, and its sessions ru
   await page.call("agent:set-default-preset", "default", "hand");
   const { id } = await newSession();
   expect(policyOf(id)).toMatchObject({
-    ...{ disabledTools: ["Bash"], allowedSkillSlugs: ["weekly"], allowSubagents: false },
+    disabledTools: ["Bash"],
+    allowedSkillSlugs: ["weekly"],
+    allowSubagents: false,
     preset: { promptSections: ["先看改动"] },
   });
   expect(policyOf(id)).not.toHaveProperty("effort");

@@ -139,7 +139,9 @@ test("a global Skill is saved for all or for one workspace, and deleted only whe
   const copyId = (saved as { workspaceSkillId: string }).workspaceSkillId;
   expect(await page.call("global-skill:read-workspace-copy", slug, copyId)).toBe("这里的做法");
   expect((await page.call("global-skill:list", slug))[0]).toMatchObject({
-    ...{ replacedInWorkspace: true, actualSource: "workspace", workspaceSkillId: copyId },
+    replacedInWorkspace: true,
+    actualSource: "workspace",
+    workspaceSkillId: copyId,
   });
   expect(existsSync(join(folder, "skills/notes/.global-skill.json"))).toBe(false);
   await page.call("global-skill:save", skillId, "再改", slug, "workspace");

@@ -16,7 +16,10 @@ export function wireTaskService(base: Base, { services, sessions, runs }: AreasB
   const taskService = createTaskService({
     paths: { config: layout.taskServiceConfigPath, folder: layout.taskServiceDir },
     agentId: isPackaged ? "riziro" : "dazedo-dez",
-    ...{ version, settings: settings.get, sessions, runs },
+    version,
+    settings: settings.get,
+    sessions,
+    runs,
     findChannel: (id) => services.channels.store.find(id),
   });
   taskService.registerHandlers(desktop.messages);

@@ -20,7 +20,8 @@ export function wireVisualizations(base: Base, { sessions, files, runs }: AreasB
   const visualizations = createVisualizations({
     folder: layout.visualizationsDir,
     homeDir: homedir(),
-    ...{ schemes: desktop.schemes, dialogs: desktop.dialogs },
+    schemes: desktop.schemes,
+    dialogs: desktop.dialogs,
     getSession: sessions.getSession,
     hasWorkspace: (id) => sessions.getWorkspace(id) !== undefined,
     foldersInReach: files.foldersInReach,

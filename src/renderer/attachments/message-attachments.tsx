@@ -42,7 +42,10 @@ export function MessageAttachments({ attachments }: { attachments: readonly Show
 function AttachedFile({ localPath: path, filename: name }: ShownAttachment) {
   const sessionId = use(PictureSessionContext);
   const label = shortened(name);
-  if (sessionId) return <FileOpener {...{ sessionId, path, label }} className={chip} colours="hover:border-outline" />;
+  if (sessionId)
+    return (
+      <FileOpener sessionId={sessionId} path={path} label={label} className={chip} colours="hover:border-outline" />
+    );
   return (
     <Tooltip text={name}>
       <span className={chip}>

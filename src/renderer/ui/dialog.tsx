@@ -29,7 +29,12 @@ export function Dialog({ title, description, size = "medium", isBare, ...props }
   const { isOpen, onClose, onClosed, onOpenAutoFocus, testId } = props;
   return (
     <DialogFrame
-      {...{ isOpen, onClose, onClosed, onOpenAutoFocus, size, testId }}
+      isOpen={isOpen}
+      onClose={onClose}
+      onClosed={onClosed}
+      onOpenAutoFocus={onOpenAutoFocus}
+      size={size}
+      testId={testId}
       hasDescription={Boolean(description)}
     >
       {isBare ? (

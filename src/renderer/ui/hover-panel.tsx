@@ -33,7 +33,9 @@ export function useHoverPanel(options: HoverPanelOptions, content: ReactNode) {
   useEffect(() => hover.close, [hover, isDisabled]);
 
   const panel = shown && content && !isDisabled && (
-    <Panel {...{ label, side, isPassive, hover, ...shown }}>{content}</Panel>
+    <Panel label={label} side={side} isPassive={isPassive} hover={hover} {...shown}>
+      {content}
+    </Panel>
   );
   return { hover, panel, isDisabled, anchor: isDisabled ? {} : anchorHandlers(hover) };
 }

@@ -28,7 +28,7 @@ export function SecretInput(props: SecretInputProps) {
   const { id, label, secretName = label, description, error, onChange, beside, ...input } = props;
   const [isVisible, setIsVisible] = useState(false);
   return (
-    <Field {...{ id, label, description, error }}>
+    <Field id={id} label={label} description={description} error={error}>
       {(marks) => (
         <div className="flex gap-2">
           <label className={fieldBox({ lines: "one", className: "pr-1" })}>

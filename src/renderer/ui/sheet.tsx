@@ -24,7 +24,9 @@ export function Sheet({ isOpen, onClose, icon, title, description, onWidthChange
   const width = Math.max(NARROWEST, Math.min(WIDEST, props.width));
   return (
     <DialogFrame
-      {...{ isOpen, onClose, width }}
+      isOpen={isOpen}
+      onClose={onClose}
+      width={width}
       size="sheet"
       hasDescription
       onOpenAutoFocus={(event) => {

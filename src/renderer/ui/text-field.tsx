@@ -16,7 +16,7 @@ export interface TextFieldProps extends FieldText, InputProps {
 /** One line of text. */
 export function TextField({ id, label, description, error, onChange, icon, trailing, ...input }: TextFieldProps) {
   return (
-    <Field {...{ id, label, description, error }} name={input["aria-label"]}>
+    <Field id={id} label={label} description={description} error={error} name={input["aria-label"]}>
       {(marks) => (
         // A label, so that a click beside the text leads into it.
         <label className={fieldBox({ lines: "one" })}>

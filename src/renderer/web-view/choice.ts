@@ -19,8 +19,14 @@ export function openChoice(view: HTMLElement, choice: ViewChoice, { send, onClos
   control.tabIndex = -1;
   control.setAttribute("aria-label", "网页中的选项");
   Object.assign(control.style, {
-    ...{ position: "absolute", left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px` },
-    ...{ opacity: "0", pointerEvents: "none", fontSize: `${choice.fontSize}px` },
+    position: "absolute",
+    left: `${x}px`,
+    top: `${y}px`,
+    width: `${width}px`,
+    height: `${height}px`,
+    opacity: "0",
+    pointerEvents: "none",
+    fontSize: `${choice.fontSize}px`,
   });
   control.value = choice.value;
   view.append(control);

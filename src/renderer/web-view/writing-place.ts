@@ -20,7 +20,10 @@ export function createWritingPlace(view: HTMLElement, field: HTMLTextAreaElement
         Object.assign(style, {
           left: `${Math.min(Math.max(next.x, 0), view.clientWidth - 2)}px`,
           top: `${Math.min(Math.max(next.y, 0), view.clientHeight - size)}px`,
-          ...{ width: "2px", height: `${size}px`, fontSize: `${size * 0.75}px`, lineHeight: `${size}px` },
+          width: "2px",
+          height: `${size}px`,
+          fontSize: `${size * 0.75}px`,
+          lineHeight: `${size}px`,
         });
       }
       if (document.activeElement === field || document.activeElement === view) focus();

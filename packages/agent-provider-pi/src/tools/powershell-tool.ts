@@ -51,7 +51,9 @@ export function createPowerShellTools({ cwd, shell, commands }: PowerShellPlace,
     async run({ command, timeout = USUAL_SECONDS }, { toolUseId, signal }) {
       const tail = createOutputTail();
       const { exitCode, timedOut, aborted } = await shell.runProgram(program, argumentsFor(command), {
-        ...{ cwd, signal, timeoutMs: timeout * 1000 },
+        cwd,
+        signal,
+        timeoutMs: timeout * 1000,
         onStdout: (piece) => tail.append(piece, "stdout"),
         onStderr: (piece) => tail.append(piece, "stderr"),
         watch: (started) => commands.watch({ ...started, command }, toolUseId),

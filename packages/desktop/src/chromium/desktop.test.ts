@@ -48,7 +48,9 @@ test("windows open, move, refuse to close and end with the application", async (
   expect(first.state).toMatchObject({ isMaximized: true, isMinimized: true });
   await first.setBounds({ x: 30, y: 40, width: 640, height: 480 });
   expect(first.state).toEqual({
-    ...{ isMaximized: false, isMinimized: false, isFullScreen: false },
+    isMaximized: false,
+    isMinimized: false,
+    isFullScreen: false,
     normalBounds: { x: 30, y: 40, width: 640, height: 480 },
   });
   await first.reload();

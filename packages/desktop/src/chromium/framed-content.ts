@@ -40,7 +40,9 @@ export function keepFramedContent(page: PageTarget, { onFrameEvent, onLink }: Fr
   const frames = new Map<string, boolean>();
 
   pipe.session(page.sessionId).tell("Target.setAutoAttach", {
-    ...{ autoAttach: true, waitForDebuggerOnStart: false, flatten: true },
+    autoAttach: true,
+    waitForDebuggerOnStart: false,
+    flatten: true,
     filter: [{ type: "iframe" }, { exclude: true }],
   });
   return pipe.onEvent((event) => {

@@ -12,7 +12,10 @@ beforeAll(async () => {
   profileDirectory = await mkdtemp(path.join(tmpdir(), "riziro-profile-"));
   vi.stubEnv("HOME", profileDirectory);
   desktop = await startChromiumDesktop({
-    ...{ profileDirectory, browserPath: findBrowser().path!, isHeadless: true, backgroundIdleMs: 200 },
+    profileDirectory,
+    browserPath: findBrowser().path!,
+    isHeadless: true,
+    backgroundIdleMs: 200,
   });
   desktop.schemes.serve("app", () => ({
     status: 200,

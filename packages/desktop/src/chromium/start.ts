@@ -99,7 +99,10 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
       const density = await readScreenDensity(windows, targetOf).catch(() => 1);
       const { userAgent } = await (await browserLife.current()).pipe.send("Browser.getVersion");
       const settings = {
-        ...{ profileDirectory, proxyAddress, isHeadless: true, density },
+        profileDirectory,
+        proxyAddress,
+        isHeadless: true,
+        density,
         webUserAgent: [userAgent.replace("HeadlessChrome", "Chrome"), options.productToken].join(" ").trim(),
       };
       return { browser: await startBrowser(browserPath, settings), density };

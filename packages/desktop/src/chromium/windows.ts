@@ -87,7 +87,9 @@ export function createWindows({
       await Promise.all([
         browser.pipe.send("Target.setDiscoverTargets", { discover: true, filter: targetFilter }),
         browser.pipe.send("Target.setAutoAttach", {
-          ...{ autoAttach: true, waitForDebuggerOnStart: true, flatten: true },
+          autoAttach: true,
+          waitForDebuggerOnStart: true,
+          flatten: true,
           filter: [{ type: "page" }, { exclude: true }],
         }),
       ]);

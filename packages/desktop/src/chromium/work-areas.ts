@@ -13,8 +13,10 @@ function allOf({ screenInfos }: Protocol.Emulation.GetScreenInfosResponse): Rect
   return screenInfos
     .toSorted((one, other) => Number(other.isPrimary) - Number(one.isPrimary))
     .map(({ availLeft, availTop, availWidth, availHeight }) => ({
-      ...{ x: availLeft, y: availTop },
-      ...{ width: availWidth, height: availHeight },
+      x: availLeft,
+      y: availTop,
+      width: availWidth,
+      height: availHeight,
     }));
 }
 

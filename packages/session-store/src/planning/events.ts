@@ -58,7 +58,12 @@ export function createEvents(database: () => PlanningDatabase) {
              (id, title, notes, start_at, end_at, all_day, calendar_group_id, workspace_id, todo_id, created_at, updated_at)
            VALUES (:id, :title, :notes, :startAt, :endAt, :allDay, :groupId, :workspaceId, :todoId, :now, :now)`,
           {
-            ...{ id, title, startAt, endAt: endAt ?? null, allDay: Number(allDay), now: Date.now() },
+            id,
+            title,
+            startAt,
+            endAt: endAt ?? null,
+            allDay: Number(allDay),
+            now: Date.now(),
             notes: textOrNull(input.notes),
             groupId: groupId || null,
             workspaceId: input.workspaceId || null,
@@ -90,7 +95,10 @@ export function createEvents(database: () => PlanningDatabase) {
              updated_at = :updatedAt
            WHERE id = :id AND (:expected IS NULL OR updated_at = :expected)`,
           {
-            ...{ id, startAt, endAt: endAt ?? null, expected: expectedUpdatedAt ?? null },
+            id,
+            startAt,
+            endAt: endAt ?? null,
+            expected: expectedUpdatedAt ?? null,
             title: update.title === undefined ? before.title : checkedTitle("日程", update.title),
             notes: textOrNull(update.notes === undefined ? before.notes : update.notes),
             allDay: Number(update.allDay ?? before.allDay),

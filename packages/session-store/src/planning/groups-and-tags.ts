@@ -21,7 +21,11 @@ export function createGroupsAndTags(database: () => PlanningDatabase) {
       const id = crypto.randomUUID();
       unique(name, () =>
         database().run(`INSERT INTO ${groupTables[scope]} VALUES (:id, :name, :color, :sortOrder, :now, :now)`, {
-          ...{ id, name: groupName(name), color: colour(color), sortOrder, now: Date.now() },
+          id,
+          name: groupName(name),
+          color: colour(color),
+          sortOrder,
+          now: Date.now(),
         }),
       );
       return groupOf(scope, id)!;
@@ -57,7 +61,10 @@ export function createGroupsAndTags(database: () => PlanningDatabase) {
       const id = crypto.randomUUID();
       unique(name, () =>
         database().run("INSERT INTO tags VALUES (:id, :name, :color, :now, :now)", {
-          ...{ id, name: tagName(name), color: colour(color), now: Date.now() },
+          id,
+          name: tagName(name),
+          color: colour(color),
+          now: Date.now(),
         }),
       );
       return tagOf(id)!;
@@ -68,7 +75,9 @@ export function createGroupsAndTags(database: () => PlanningDatabase) {
       if (!before) return undefined;
       unique(name, () =>
         database().run("UPDATE tags SET name = :name, color = :color, updated_at = :now WHERE id = :id", {
-          ...{ id, name: name === undefined ? before.name : tagName(name), now: Date.now() },
+          id,
+          name: name === undefined ? before.name : tagName(name),
+          now: Date.now(),
           color: colour(color, before.color),
         }),
       );

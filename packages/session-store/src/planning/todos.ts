@@ -93,7 +93,11 @@ export function createTodos(database: () => PlanningDatabase) {
           `INSERT INTO todos (id, title, notes, status, priority, due_at, group_id, workspace_id, created_at, updated_at)
            VALUES (:id, :title, :notes, 'open', :priority, :dueAt, :groupId, :workspaceId, :now, :now)`,
           {
-            ...{ id, title, priority, workspaceId, now },
+            id,
+            title,
+            priority,
+            workspaceId,
+            now,
             notes: textOrNull(input.notes),
             dueAt: dueAt ?? null,
             groupId: groupId || null,
@@ -124,7 +128,10 @@ export function createTodos(database: () => PlanningDatabase) {
              group_id = :groupId, workspace_id = :workspaceId, updated_at = :updatedAt, completed_at = :completedAt
            WHERE id = :id AND (:expected IS NULL OR updated_at = :expected)`,
           {
-            ...{ id, status, updatedAt, expected: expectedUpdatedAt ?? null },
+            id,
+            status,
+            updatedAt,
+            expected: expectedUpdatedAt ?? null,
             title: update.title === undefined ? before.title : checkedTitle("Todo ", update.title),
             notes: textOrNull(update.notes === undefined ? before.notes : update.notes),
             priority: update.priority ?? before.priority,

@@ -17,7 +17,12 @@ function open() {
 }
 
 const manifest = (recoveryId: string, fields: Partial<RewindRecoveryManifest> = {}): RewindRecoveryManifest => ({
-  ...{ recoveryId, sessionId: "s", status: "ready", createdAt: 1, refs: [], metadata: {} },
+  recoveryId,
+  sessionId: "s",
+  status: "ready",
+  createdAt: 1,
+  refs: [],
+  metadata: {},
   ...fields,
 });
 

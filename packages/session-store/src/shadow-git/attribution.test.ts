@@ -9,14 +9,21 @@ const version = (sha: string) => ({ sha, mode: 0o644 });
 function changeOf(written: string): SeenChange {
   const path = written.replace(/^[+-]/, "");
   return {
-    ...{ rootId: "w", path, changedAt: 100, ...(path.startsWith("new/") && { newFolder: "new" }) },
+    rootId: "w",
+    path,
+    changedAt: 100,
+    ...(path.startsWith("new/") && { newFolder: "new" }),
     before: written.startsWith("+") ? null : version(`old ${path}`),
     after: written.startsWith("-") ? null : version(`new ${path}`),
   };
 }
 
 const callOf = (line: string): WritingCall => ({
-  ...{ seq: 1, toolName: "Bash", source: "bash", startedAt: 0, endedAt: 200 },
+  seq: 1,
+  toolName: "Bash",
+  source: "bash",
+  startedAt: 0,
+  endedAt: 200,
   command: readCommandEffects(line, "/p"),
 });
 

@@ -70,8 +70,10 @@ export function createRestorer({ store, paths, workspaceId, limits }: RestorerOp
 
         const count = (action: string) => plan.filter(({ entry }) => entry.action === action).length;
         const counts = {
-          ...{ restored: count("restore"), deleted: count("delete") },
-          ...{ kept: count("keep-current"), skipped: count("skip") },
+          restored: count("restore"),
+          deleted: count("delete"),
+          kept: count("keep-current"),
+          skipped: count("skip"),
         };
         try {
           writeRecord({ ...record, status: "completed", completedAt: Date.now(), outcomes: outcomes(), counts });

@@ -116,7 +116,13 @@ export function workspaceCopyOf({ slug, path }: FoundSkillFolder, mark = identif
   const { workspaceSkillId, sourceSkillId, sourceSkillType, sourceVersion, copiedAt } = mark;
   const { replacementForSkillId, sourceStatus } = mark;
   return {
-    ...{ workspaceSkillId, slug, name, version, path, scope: "workspace", actualSource: "workspace" },
+    workspaceSkillId,
+    slug,
+    name,
+    version,
+    path,
+    scope: "workspace",
+    actualSource: "workspace",
     ...(sourceSkillId && { sourceSkillId }),
     ...(sourceSkillType && { sourceSkillType }),
     ...(sourceVersion && { sourceVersion }),

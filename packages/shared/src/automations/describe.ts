@@ -2,7 +2,11 @@ import { DEFAULT_MONTH_DAYS, DEFAULT_TIMES, DEFAULT_WEEKDAYS, orUsual, type Sche
 
 const weekdays = ["周日", "周一", "周二", "周三", "周四", "周五", "周六"];
 const moment = new Intl.DateTimeFormat("zh-CN", {
-  ...{ month: "2-digit", day: "2-digit", hour: "2-digit", minute: "2-digit", hourCycle: "h23" },
+  month: "2-digit",
+  day: "2-digit",
+  hour: "2-digit",
+  minute: "2-digit",
+  hourCycle: "h23",
 });
 
 export const nameOfWeekday = (day: number) => weekdays[day] ?? `星期${day}`;

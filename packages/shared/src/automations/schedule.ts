@@ -25,7 +25,9 @@ export function decidingFields(schedule: Schedule): Partial<Schedule> {
   if (scheduleType === "interval") return { scheduleType, intervalMinutes };
   if (scheduleType === "once") return { scheduleType, scheduledAt };
   return {
-    ...{ scheduleType, timeZone, timeOfDay: [...orUsual(timeOfDay, DEFAULT_TIMES)] },
+    scheduleType,
+    timeZone,
+    timeOfDay: [...orUsual(timeOfDay, DEFAULT_TIMES)],
     ...(scheduleType === "weekly" && { dayOfWeek: [...orUsual(dayOfWeek, DEFAULT_WEEKDAYS)] }),
     ...(scheduleType === "monthly" && { dayOfMonth: [...orUsual(dayOfMonth, DEFAULT_MONTH_DAYS)] }),
   };

@@ -2,7 +2,9 @@ import { expect, test } from "vitest";
 import { chartHeight, chartSpecToChartOption, chartThemeOf, type ChartSpec } from ".";
 
 const chart = (fields: Partial<ChartSpec>, values: number[] = [1, 2]): ChartSpec => ({
-  ...{ chartType: "bar", xKey: "x", series: [{ dataKey: "a", label: "甲" }] },
+  chartType: "bar",
+  xKey: "x",
+  series: [{ dataKey: "a", label: "甲" }],
   data: values.map((a, index) => ({ x: `第${index}`, a })),
   ...fields,
 });

@@ -13,13 +13,16 @@ export function buildQuotedContextBlock(quote: Quote): string {
       : [
           "quoted_context",
           {
-            ...{ ref, source: sourceType, label: quote.label ?? path },
+            ref,
+            source: sourceType,
+            label: quote.label ?? path,
             ...(visualization && {
               visualization_id: visualization.id,
               revision: visualization.revision,
               object_id: visualization.objectId,
             }),
-            ...{ message_id: quote.messageId, role: quote.messageRole },
+            message_id: quote.messageId,
+            role: quote.messageRole,
           },
         ];
   const written = Object.entries(attributes).map(([name, value]) =>

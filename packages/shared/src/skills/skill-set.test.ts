@@ -8,11 +8,22 @@ import {
 } from "./skill-set";
 
 const globalSkill = (skillId: string, slug: string): LocatedGlobalSkill => ({
-  ...{ skillId, slug, name: slug, version: "1.0.0", type: "user-global", path: `/global/${skillId}` },
+  skillId,
+  slug,
+  name: slug,
+  version: "1.0.0",
+  type: "user-global",
+  path: `/global/${skillId}`,
 });
 const copy = (workspaceSkillId: string, slug: string, sourceSkillId?: string): WorkspaceSkillCopy => ({
-  ...{ workspaceSkillId, slug, name: slug, version: "1.0.0", path: `/own/${slug}` },
-  ...{ scope: "workspace", actualSource: "workspace", ...(sourceSkillId && { sourceSkillId }) },
+  workspaceSkillId,
+  slug,
+  name: slug,
+  version: "1.0.0",
+  path: `/own/${slug}`,
+  scope: "workspace",
+  actualSource: "workspace",
+  ...(sourceSkillId && { sourceSkillId }),
 });
 
 const replaced = { enabled: false, replacementWorkspaceSkillSlug: "pdf" };

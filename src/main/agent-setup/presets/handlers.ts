@@ -51,7 +51,8 @@ export function registerPresetHandlers(messages: PageMessages, parts: HandlerPar
       slug === currentSlug
         ? []
         : {
-            ...{ workspaceSlug: slug, workspaceName: name },
+            workspaceSlug: slug,
+            workspaceName: name,
             presets: catalog.workspaces
               .read(slug)
               .config.presets.map(({ id, name, description }) => ({ id, name, description })),

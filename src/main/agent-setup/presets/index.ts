@@ -64,7 +64,9 @@ export function createPresets(ports: PresetsPorts): PresetsFeature {
   const transfer = createPresetTransfer(catalog, editing, ports);
   const agent = createAgentPresetTools({ ...ports, presetsChanged, catalog, bindings, enablement, editing });
   const ensurePresetSystemReady = createPresetMigration({
-    ...{ sessions, automations, reportPath: ports.migrationReportPath },
+    sessions,
+    automations,
+    reportPath: ports.migrationReportPath,
   });
   function presetsChanged(): void {
     try {
@@ -113,7 +115,15 @@ export function createPresets(ports: PresetsPorts): PresetsFeature {
     ensurePresetSystemReady,
     registerHandlers: (messages) =>
       registerPresetHandlers(messages, {
-        ...{ catalog, references, bindings, enablement, rebinding, editing, transfer, audit: agent.audit, sessions },
+        catalog,
+        references,
+        bindings,
+        enablement,
+        rebinding,
+        editing,
+        transfer,
+        audit: agent.audit,
+        sessions,
         presetsChanged,
       }),
   };

@@ -50,8 +50,14 @@ function runPresetMigration({ reportPath, sessions, automations }: MigrationPort
 
   const now = new Date().toISOString();
   const report: PresetMigrationReport = {
-    ...{ version: VERSION, status: "failed", result: "no-history", startedAt: earlier.startedAt ?? now },
-    ...{ completedWorkspaces: [], remappedIds: [], diagnostics: [], failures: [] },
+    version: VERSION,
+    status: "failed",
+    result: "no-history",
+    startedAt: earlier.startedAt ?? now,
+    completedWorkspaces: [],
+    remappedIds: [],
+    diagnostics: [],
+    failures: [],
   };
   const workspaces = sessions.listWorkspaces();
   const newIdOf = (slug: string, id: string) =>

@@ -59,7 +59,9 @@ export function createPresetTransfer(catalog: PresetCatalog, editing: PresetEdit
       if (!first) throw new Error("没有可以导出的预设");
       const name = chosen.length === 1 ? first.name.replace(/[\\/:*?"<>|\p{Cc}]/gu, "_") : "Riziro 预设";
       const path = await dialogs.saveFile({
-        ...{ window, title: "导出 Agent 预设", filters },
+        window,
+        title: "导出 Agent 预设",
+        filters,
         suggestedPath: join(homeDir, `${name}.json`),
       });
       if (path === undefined) return null;

@@ -100,8 +100,11 @@ export function createPrompts(ports: PromptPorts): Prompts {
       resolveProjectInstructions(project),
       renderWorkspaceProfile(workspace?.storage),
       ports.skills?.forTurn({
-        ...{ sessionId: session.id, workspaceSlug: workspace?.slug },
-        ...{ runtime, policy, toolNames: toolsOfServers },
+        sessionId: session.id,
+        workspaceSlug: workspace?.slug,
+        runtime,
+        policy,
+        toolNames: toolsOfServers,
       }),
     ]);
     const routed = message.trim() === "/compact" ? undefined : await skills?.route(message, turn.mentionedSkills);

@@ -38,9 +38,15 @@ function turnOf(turn: Partial<TurnToPrompt> = {}, preset: Partial<AgentPreset> =
     ...ports,
   });
   return prompts.forTurn({
-    ...{ session: record("one"), runtime: "pi", initiator: "user", message: "修好测试", messageUuid: "now" },
+    session: record("one"),
+    runtime: "pi",
+    initiator: "user",
+    message: "修好测试",
+    messageUuid: "now",
     userMessage: turn.message ?? "修好测试",
-    ...{ cwd, planDirectory: join(cwd, ".context/plan"), additionalDirectories: [] },
+    cwd,
+    planDirectory: join(cwd, ".context/plan"),
+    additionalDirectories: [],
     workspace: {
       name: "默认",
       slug: "default",
@@ -189,7 +195,11 @@ test("a turn gets the tools of the servers that its preset leaves, also when one
 
 test("a turn is told which of the person's servers it has, and which of them the message asks for", async () => {
   const echo: AgentTool = {
-    ...{ server: "notes_1a", name: "echo", description: "", input: z.object({}), run: vi.fn() },
+    server: "notes_1a",
+    name: "echo",
+    description: "",
+    input: z.object({}),
+    run: vi.fn(),
     foreign: { server: { name: "笔记", type: "http" }, parameters: {} },
   };
   const workspace = { name: "周报", slug: "w", storage: {} as WorkspaceStorage };

@@ -54,8 +54,13 @@ export function createGlobalChanges(store: SkillStore) {
     const fields = { name, ...(description && { description }), version: FIRST_VERSION };
     const now = new Date().toISOString();
     const record: StoredGlobalSkill = {
-      ...{ schemaVersion: 1, skillId: randomUUID(), slug, type: "user-global", ...fields },
-      ...{ createdAt: now, updatedAt: now },
+      schemaVersion: 1,
+      skillId: randomUUID(),
+      slug,
+      type: "user-global",
+      ...fields,
+      createdAt: now,
+      updatedAt: now,
     };
     return shown(
       await globals.put(record, async (folder) => {

@@ -89,10 +89,15 @@ export function createWorkspaceChanges(store: SkillStore, lists: SkillLists) {
     const { name, description, version, sources } = describeSkill(skill.path);
     const now = new Date().toISOString();
     const record: StoredGlobalSkill = {
-      ...{ schemaVersion: 1, skillId: randomUUID(), slug: skill.slug, type: "user-global", name },
+      schemaVersion: 1,
+      skillId: randomUUID(),
+      slug: skill.slug,
+      type: "user-global",
+      name,
       ...(description && { description }),
       version: sources.version === "default" ? "1.0.0" : version,
-      ...{ createdAt: now, updatedAt: now },
+      createdAt: now,
+      updatedAt: now,
     };
     // Before it is there: cut off or refused from here on, it is in force nowhere that was not chosen.
     for (const slug of workspaces.listSkillWorkspaceSlugs()) {

@@ -34,7 +34,9 @@ export function createPptTools(
 ): AgentTool[] {
   return [
     defineAgentTool({
-      ...{ server, name: "plan_ppt_visuals", knownAs: "plan_ppt_visuals" },
+      server,
+      name: "plan_ppt_visuals",
+      knownAs: "plan_ppt_visuals",
       description: "在生成多页 PPT 前创建逐页视觉计划。每页必须指定真实图片、图表、图解或数据大字之一。",
       input: z.object({
         deckIntent: z.string().min(1).max(300),
@@ -51,7 +53,9 @@ export function createPptTools(
       run: async ({ deckIntent, slides }) => jsonOutcome(buildDeckVisualPlan(deckIntent, slides)),
     }),
     defineAgentTool({
-      ...{ server, name: "audit_ppt_delivery", knownAs: "audit_ppt_delivery" },
+      server,
+      name: "audit_ppt_delivery",
+      knownAs: "audit_ppt_delivery",
       description: AUDIT_DESCRIPTIONS[runtime],
       input: z.object({ filePath: z.string().min(1), visualPlan: visualPlan.optional() }),
       run: async (input) => jsonOutcome(await documents.auditPptxFile(resolve(cwd, input.filePath), input.visualPlan)),

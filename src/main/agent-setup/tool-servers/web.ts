@@ -14,7 +14,9 @@ function required(name: string, text: string): string {
 export function createWebTools(web: Pick<WebSearch, "tavilySearch" | "tavilyExtract">): AgentTool[] {
   return [
     defineAgentTool({
-      ...{ server: "web", name: "WebSearch", knownAs: "WebSearch" },
+      server: "web",
+      name: "WebSearch",
+      knownAs: "WebSearch",
       description:
         "Search the web for up-to-date information through Riziro's Tavily integration. Use for current events, recent data, facts that may be stale, or when the user explicitly asks to search.",
       input: z.object({
@@ -32,7 +34,9 @@ export function createWebTools(web: Pick<WebSearch, "tavilySearch" | "tavilyExtr
         textOutcome(await web.tavilySearch({ ...input, query: required("query", input.query), signal })),
     }),
     defineAgentTool({
-      ...{ server: "web", name: "WebFetch", knownAs: "WebFetch" },
+      server: "web",
+      name: "WebFetch",
+      knownAs: "WebFetch",
       description:
         "Fetch and extract readable Markdown content from a URL through Riziro's Tavily integration. Use after WebSearch or when the user gives a URL and asks to inspect page content.",
       input: z.object({

@@ -60,7 +60,10 @@ export function createBrowserActions(ports: ActionPorts) {
     tab.offeredFile = undefined;
     const news = file ? `网页提供了文件“${file}”，没有保存。请让用户在浏览器里自己点击下载。` : note;
     return {
-      ...{ ...placeOf(tab), loading, ...(status && { status }), ...(news && { note: news }) },
+      ...placeOf(tab),
+      loading,
+      ...(status && { status }),
+      ...(news && { note: news }),
       ...(dialog && { dialog: { type: dialog.type, message: dialog.message }, note: "网页正在等待用户回应。" }),
     };
   }
@@ -115,9 +118,15 @@ export function createBrowserActions(ports: ActionPorts) {
           const depth = axDepthFor(count);
           session.trace(tab, "observe", `读取到 ${refs.length}/${count} 个元素（可交互优先，AX 深度 ${depth}）`);
           return {
-            ...{ ...placeOf(tab), generation: tab.references.generation },
+            ...placeOf(tab),
+            generation: tab.references.generation,
             elements: elements.map(({ role, name, editable, state, options }, index) => ({
-              ...{ ref: refs[index]!.ref, role, name, editable, ...(state && { state }), ...(options && { options }) },
+              ref: refs[index]!.ref,
+              role,
+              name,
+              editable,
+              ...(state && { state }),
+              ...(options && { options }),
             })),
           };
         } catch (error) {

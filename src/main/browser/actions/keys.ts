@@ -5,12 +5,26 @@ const LONGEST_TEXT = 10_000;
 
 /** By name, with the number that programs know it by. */
 const keyCodes: Readonly<Record<string, number>> = {
-  ...{ Backspace: 8, Tab: 9, Enter: 13, Escape: 27, PageUp: 33, PageDown: 34, End: 35, Home: 36 },
-  ...{ ArrowLeft: 37, ArrowUp: 38, ArrowRight: 39, ArrowDown: 40, Delete: 46 },
+  Backspace: 8,
+  Tab: 9,
+  Enter: 13,
+  Escape: 27,
+  PageUp: 33,
+  PageDown: 34,
+  End: 35,
+  Home: 36,
+  ArrowLeft: 37,
+  ArrowUp: 38,
+  ArrowRight: 39,
+  ArrowDown: 40,
+  Delete: 46,
 };
 const held: Readonly<Record<string, number>> = {
-  ...{ Shift: modifierBits.shift, Control: modifierBits.control, Ctrl: modifierBits.control },
-  ...{ Alt: modifierBits.alt, Meta: modifierBits.meta },
+  Shift: modifierBits.shift,
+  Control: modifierBits.control,
+  Ctrl: modifierBits.control,
+  Alt: modifierBits.alt,
+  Meta: modifierBits.meta,
 };
 
 export type BrowserPressInput =
@@ -28,7 +42,11 @@ export function parseBrowserPress(input: string): BrowserPressInput {
   if (isHeld && /^[a-z]$/i.test(key)) {
     const letter = key.toUpperCase();
     return {
-      ...{ kind: "key", name: input, key: key.toLowerCase(), code: `Key${letter}`, modifiers },
+      kind: "key",
+      name: input,
+      key: key.toLowerCase(),
+      code: `Key${letter}`,
+      modifiers,
       keyCode: letter.charCodeAt(0),
     };
   }

@@ -125,7 +125,11 @@ function elementOf(frame: PageFrame, node: Node, byId: ReadonlyMap<string, Node>
   const editable = isList || (property("editable") !== undefined && controls.has(role));
   const state = stateOf(property, isList ? textOf(node.value) : undefined);
   return {
-    ...{ frame, backendNodeId: node.backendDOMNodeId ?? 0, role, name, editable },
+    frame,
+    backendNodeId: node.backendDOMNodeId ?? 0,
+    role,
+    name,
+    editable,
     ...(state && { state }),
     ...(isList && { options: optionsUnder(node, byId) }),
   };

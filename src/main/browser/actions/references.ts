@@ -30,10 +30,26 @@ export interface References {
 }
 
 const roles: Readonly<Record<string, string>> = {
-  ...{ button: "按钮", link: "链接", textbox: "输入框", searchbox: "搜索框", spinbutton: "数字框", slider: "滑块" },
-  ...{ checkbox: "复选框", radio: "单选项", switch: "开关", combobox: "下拉框", listbox: "列表", option: "选项" },
-  ...{ menuitem: "菜单项", menuitemcheckbox: "菜单项", menuitemradio: "菜单项", tab: "标签", treeitem: "树节点" },
-  ...{ heading: "标题", image: "图片", StaticText: "文字" },
+  button: "按钮",
+  link: "链接",
+  textbox: "输入框",
+  searchbox: "搜索框",
+  spinbutton: "数字框",
+  slider: "滑块",
+  checkbox: "复选框",
+  radio: "单选项",
+  switch: "开关",
+  combobox: "下拉框",
+  listbox: "列表",
+  option: "选项",
+  menuitem: "菜单项",
+  menuitemcheckbox: "菜单项",
+  menuitemradio: "菜单项",
+  tab: "标签",
+  treeitem: "树节点",
+  heading: "标题",
+  image: "图片",
+  StaticText: "文字",
 };
 
 export function createReferences(): References {

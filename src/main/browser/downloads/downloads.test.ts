@@ -47,7 +47,10 @@ async function openTab(address = "http://127.0.0.1:1/") {
   const told: Omit<BrowserDownloadStatus, "sessionId" | "tabId">[] = [];
   const declined: string[] = [];
   const tab = {
-    ...{ page, told, declined, isInFront: true },
+    page,
+    told,
+    declined,
+    isInFront: true,
     address: () => address,
     isOnlyForFile: () => false,
     isOperated: () => !tab.isInFront,
@@ -55,7 +58,9 @@ async function openTab(address = "http://127.0.0.1:1/") {
     tell: (status: (typeof told)[number]) => void told.push(status),
   };
   const downloads = createDownloads({
-    ...{ dialogs: desktop.dialogs, homeDir: folder, http },
+    dialogs: desktop.dialogs,
+    homeDir: folder,
+    http,
     checkLink: async (link) => {
       if (link.includes("secret")) throw new Error("refused");
     },
@@ -66,12 +71,17 @@ async function openTab(address = "http://127.0.0.1:1/") {
   const fromBrowser = join(folder, "from-browser");
   await writeFile(fromBrowser, "whole");
   return {
-    ...{ desktop, page, tab, told, declined },
+    desktop,
+    page,
+    tab,
+    told,
+    declined,
     saveLink: (link: string) => downloads.saveLink(target, link),
     give(received = 5, from = "blob:http://127.0.0.1:1/1") {
       let isDiscarded = false;
       page.give({
-        ...{ address: from, suggestedName: "a.txt" },
+        address: from,
+        suggestedName: "a.txt",
         file: received > 5 ? new Promise(() => {}) : Promise.resolve(fromBrowser),
         onProgress(listener) {
           listener(received, 0);

@@ -45,7 +45,9 @@ export function createCertificates({ http, feedAddress, cachePath }: Certificate
     if (!url) return;
     try {
       const answer = await http.send({
-        ...{ url, headers: { accept: "application/json" }, signal: AbortSignal.timeout(FEED_LIMIT_MS) },
+        url,
+        headers: { accept: "application/json" },
+        signal: AbortSignal.timeout(FEED_LIMIT_MS),
       });
       if (answer.status < 200 || answer.status > 299) throw new Error(`证书黑名单请求失败：HTTP ${answer.status}`);
       const { text } = await answer.readText(MOST_FEED_BYTES);
@@ -97,10 +99,7 @@ export function createCertificates({ http, feedAddress, cachePath }: Certificate
 /** The keys of the site's certificate and of those that vouch for it. */
 function keysOf(socket: Duplex, host: string): Promise<string[]> {
   return new Promise((resolve, reject) => {
-    const connection = secure({
-      ...{ socket, rejectUnauthorized: false },
-      ...(isIP(host) === 0 && { servername: host }),
-    });
+    const connection = secure({ socket, rejectUnauthorized: false, ...(isIP(host) === 0 && { servername: host }) });
     const timer = setTimeout(() => connection.destroy(new Error("silence")), LOOK_LIMIT_MS);
     connection.once("close", () => clearTimeout(timer)).once("error", reject);
     connection.once("secureConnect", () => {

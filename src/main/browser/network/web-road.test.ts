@@ -26,8 +26,11 @@ async function browse(topAddress: string, ports: Partial<WebRoadPorts> = {}) {
   const desktop = createMemoryDesktop();
   const { webPages: pages, schemes } = desktop;
   const road = createWebRoad({
-    ...{ proxyAddress: async () => undefined, isOwnPort: () => false, findAddresses },
-    ...{ previews: schemes.routeTo("riziro-file"), certificates: { isRefused: async () => false } },
+    proxyAddress: async () => undefined,
+    isOwnPort: () => false,
+    findAddresses,
+    previews: schemes.routeTo("riziro-file"),
+    certificates: { isRefused: async () => false },
     ...ports,
   });
   await pages.open({ profile: "a", proxyAddress: "" });
@@ -38,7 +41,8 @@ async function browse(topAddress: string, ports: Partial<WebRoadPorts> = {}) {
   ends.push(road.end, () => dispatcher.destroy());
 
   return {
-    ...{ road, desktop },
+    road,
+    desktop,
     /** What becomes of a step to another page. */
     leave(url: string) {
       const payload = { requestId: "2", request: { url }, resourceType: "Document", frameId: "top" };

@@ -39,8 +39,12 @@ export function followDialogs(page: WebPage, changed: (dialog: BrowserDialog | n
     if (name !== "Page.javascriptDialogOpening") return;
     const { type, message, defaultPrompt = "", url } = payload;
     pending = {
-      ...{ id: randomUUID(), type, message: message.slice(0, 8000), responding: false },
-      ...{ defaultPrompt: defaultPrompt.slice(0, 10_000), origin: URL.parse(url)?.origin ?? url },
+      id: randomUUID(),
+      type,
+      message: message.slice(0, 8000),
+      responding: false,
+      defaultPrompt: defaultPrompt.slice(0, 10_000),
+      origin: URL.parse(url)?.origin ?? url,
     };
     end = Promise.withResolvers();
     timer = setTimeout(cancel, PERSON_LIMIT_MS);

@@ -93,7 +93,9 @@ export function createVisits(readScript: () => Promise<string>) {
       const objects = new Map<string, Promise<string>>();
       async function objectOf(backendNodeId: number, executionContextId: number): Promise<string> {
         const { object } = await commands.send("DOM.resolveNode", {
-          ...{ backendNodeId, executionContextId, objectGroup: "riziro" },
+          backendNodeId,
+          executionContextId,
+          objectGroup: "riziro",
         });
         return object.objectId!;
       }
@@ -103,7 +105,9 @@ export function createVisits(readScript: () => Promise<string>) {
           const object = objects.get(key) ?? objectOf(backendNodeId, world);
           objects.set(key, object);
           const answer = await commands.send("Runtime.callFunctionOn", {
-            ...{ objectId: await object, returnByValue: true, userGesture: true },
+            objectId: await object,
+            returnByValue: true,
+            userGesture: true,
             functionDeclaration: `function (...input) { return riziro.elementVisitorOf(this).${name}(...input) }`,
             arguments: input.map((value) => ({ value: value as unknown })),
           });

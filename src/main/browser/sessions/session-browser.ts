@@ -91,7 +91,8 @@ export function createSessionBrowser(sessionId: string, ports: SessionBrowserPor
     isUsedByPerson: false,
     addTab(options) {
       const tab: BrowserTab = createTab(options, {
-        ...{ ...tabPorts, pageChanged: pagesChanged },
+        ...tabPorts,
+        pageChanged: pagesChanged,
         opened: (page) => void openBeside(tab, page),
         attached: (page) => attached(tab, page),
         left: () => session.closeTab(tab.tabId),
@@ -150,7 +151,10 @@ export function createSessionBrowser(sessionId: string, ports: SessionBrowserPor
       const activity = trace.at(-1);
       return {
         ...(tabs.get(tabId ?? shown[0] ?? "")?.state ?? emptyPage),
-        ...{ sessionId, executionSource: session.executionSource, activeTabId: shown[0] ?? null, agentTabId },
+        sessionId,
+        executionSource: session.executionSource,
+        activeTabId: shown[0] ?? null,
+        agentTabId,
         tabs: [...tabs.values()].map(({ state }) => state),
         trace,
         ...(activity && { activity }),
@@ -167,6 +171,13 @@ export function createSessionBrowser(sessionId: string, ports: SessionBrowserPor
 }
 
 export const emptyPage: Omit<BrowserTabState, "tabId" | "openedByAgent" | "audible"> = {
-  ...{ url: "", title: "", loading: false, visible: false, canGoBack: false, canGoForward: false },
-  ...{ zoomFactor: 1, translated: false, loadError: null },
+  url: "",
+  title: "",
+  loading: false,
+  visible: false,
+  canGoBack: false,
+  canGoForward: false,
+  zoomFactor: 1,
+  translated: false,
+  loadError: null,
 };

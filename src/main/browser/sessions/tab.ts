@@ -82,8 +82,18 @@ export interface TabOptions {
 export function createTab({ openedByAgent, opened }: TabOptions, ports: TabPorts): BrowserTab {
   const tabId = `tab-${Date.now()}-${randomName(6)}`;
   let state: BrowserTabState = {
-    ...{ tabId, openedByAgent, url: "", title: "", loading: opened !== undefined, visible: false, audible: false },
-    ...{ canGoBack: false, canGoForward: false, zoomFactor: 1, translated: false, loadError: null },
+    tabId,
+    openedByAgent,
+    url: "",
+    title: "",
+    loading: opened !== undefined,
+    visible: false,
+    audible: false,
+    canGoBack: false,
+    canGoForward: false,
+    zoomFactor: 1,
+    translated: false,
+    loadError: null,
   };
   let requestedAddress: string | undefined;
   let waiting = opened;

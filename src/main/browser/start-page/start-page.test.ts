@@ -39,7 +39,10 @@ async function open(service?: string) {
   const desktop = createMemoryDesktop();
   let home: string | undefined;
   const startPage: StartPage = createStartPage({
-    ...{ path, http, homeUrl: () => home ?? "", setHomeUrl: (url) => void (home = url) },
+    path,
+    http,
+    homeUrl: () => home ?? "",
+    setHomeUrl: (url) => void (home = url),
     iconService: () => service,
   });
   ends.push(startPage.end);

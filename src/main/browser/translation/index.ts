@@ -51,7 +51,9 @@ async function scriptsOf({ devtools, mainFrameId }: WebPage) {
   });
   return async <Result>(expression: string): Promise<Result> => {
     const { result, exceptionDetails } = await devtools.send("Runtime.evaluate", {
-      ...{ expression, contextId: executionContextId, returnByValue: true },
+      expression,
+      contextId: executionContextId,
+      returnByValue: true,
     });
     if (exceptionDetails) throw new Error("页面脚本执行失败");
     return result.value as Result;

@@ -179,7 +179,8 @@ export function createChatService(ports: ChatServicePorts): ChatService {
         http: ports.http(),
         runTool: (call) =>
           tools.run(call, {
-            ...{ toolIds: enabledToolIds, signal },
+            toolIds: enabledToolIds,
+            signal,
             place: { ...run, step: reply.toolActivities.length, files: () => filesAround(request, question, reply) },
           }),
         onEvent(event) {

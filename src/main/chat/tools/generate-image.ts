@@ -62,7 +62,10 @@ export async function generatePicture(
   const references = useReferenceImages === "true" ? await readReferences(files(), attachments) : [];
   const { bytes, mediaType, extension, mode, revisedPrompt } = await pictures.make({
     prompt: typeof prompt === "string" ? prompt : "",
-    ...{ size, quality, references, signal },
+    size,
+    quality,
+    references,
+    signal,
     idempotencyKey: ["gpt-image", conversationId, runId, step, id].join(":"),
   });
   const filename = `gpt-image-${randomUUID().slice(0, 8)}${extension}`;

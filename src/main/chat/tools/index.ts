@@ -59,7 +59,8 @@ export function createChatTools(ports: ChatToolsPorts): ChatTools {
 
   function toolsIn(settings: ToolSettings): ChatToolInfo[] {
     const builtInAs = (meta: ChatToolMeta, available: boolean) => ({
-      ...{ meta, available },
+      meta,
+      available,
       enabled: settings.isEnabled(meta.id),
     });
     const picture = pictureSettingsIn(settings);

@@ -19,7 +19,9 @@ export function pictureSettingsIn(settings: ToolSettings, asked?: string): Store
   const hasApiKey = settings.hasCredential(TOOL_ID, fieldOf(provider, "ApiKeyEncrypted"));
   const mode = stored("mode") || (hasApiKey ? "byok" : "official");
   return {
-    ...{ provider, hasApiKey, mode: mode === "byok" ? "byok" : "official" },
+    provider,
+    hasApiKey,
+    mode: mode === "byok" ? "byok" : "official",
     baseUrl: stored(fieldOf(provider, "BaseUrl")),
     model: stored(fieldOf(provider, "Model")),
   };

@@ -43,11 +43,13 @@ async function start(stored?: (url: string) => object) {
   });
   const attachments = createAttachments({
     layout: { attachmentsDir: join(root, "files"), attachmentBackupsDir: join(root, "backups") },
-    ...{ documents: { extractText: async () => "" }, sessionFileAt: () => undefined },
+    documents: { extractText: async () => "" },
+    sessionFileAt: () => undefined,
   });
   const tools = createChatTools({ path, secrets, http: () => http, webSearch, pictures, attachments });
   return {
-    ...{ path, attachments },
+    path,
+    attachments,
     tools,
     service,
     onDisk: () =>
@@ -58,7 +60,8 @@ async function start(stored?: (url: string) => object) {
       tools.run(
         { id: "call", name, arguments: args, metadata: {} },
         {
-          ...{ toolIds, signal: new AbortController().signal },
+          toolIds,
+          signal: new AbortController().signal,
           place: { conversationId: "c", runId: "r", step: 2, files: () => ({ current: [], earlier: [], ...files }) },
         },
       ),
@@ -181,7 +184,8 @@ test("a picture is made with the key of the chosen provider, from the question's
   await call("generate_image", { prompt: "葱", useReferenceImages: "false" }, ["gpt-image"], files);
   expect(service.requests[1]!.path).toBe("/v1/images/generations");
   expect(await call("generate_image", { prompt: " " }, ["gpt-image"])).toMatchObject({
-    ...{ content: "参数缺失：prompt", isError: true },
+    content: "参数缺失：prompt",
+    isError: true,
   });
 });
 

@@ -34,7 +34,11 @@ describe.for([
     }
     for (const [path, text] of Object.entries(files)) put(path, text);
     return {
-      ...{ root, cwd, sessionDir, at, put },
+      root,
+      cwd,
+      sessionDir,
+      at,
+      put,
       read: (path: string) => readFileSync(at(path), "utf8"),
       take: (newest?: string) => takeCheckpoint({ git, sessionDir, cwd, limits, newest }),
       restore: (name: string, folder = cwd) => restoreCheckpoint(git, join(sessionDir, name), folder),
@@ -43,8 +47,14 @@ describe.for([
 
   test("bytes and rights come back, new files go, and what was never held stays", async () => {
     const { at, put, read, take, restore } = begin({
-      ...{ ".gitattributes": "* text eol=lf", ".gitignore": "*", "文 档.txt": "一\r\n", "run.sh": "true" },
-      ...{ place: "a file", "nested/.git/HEAD": "x", "nested/a": "a", large: "x".repeat(101) },
+      ".gitattributes": "* text eol=lf",
+      ".gitignore": "*",
+      "文 档.txt": "一\r\n",
+      "run.sh": "true",
+      place: "a file",
+      "nested/.git/HEAD": "x",
+      "nested/a": "a",
+      large: "x".repeat(101),
     });
     chmodSync(at("run.sh"), 0o755);
     const name = await take();

@@ -18,8 +18,15 @@ const common = {
 };
 const objectId = z.string().regex(/^[\da-f]{40,64}$/);
 const gitManifest = z.object({
-  ...{ version: z.literal(3), engine: z.literal("git"), treeSha: objectId, commitSha: objectId },
-  ...{ ref: z.string(), dir: z.string(), ...common, repoBytes: z.number(), createdAt: z.number() },
+  version: z.literal(3),
+  engine: z.literal("git"),
+  treeSha: objectId,
+  commitSha: objectId,
+  ref: z.string(),
+  dir: z.string(),
+  ...common,
+  repoBytes: z.number(),
+  createdAt: z.number(),
 });
 const copyManifest = z.object({ version: z.literal(2), engine: z.undefined().optional(), ...common });
 const gitOutline = gitManifest.omit({ files: true });

@@ -42,20 +42,20 @@ export async function takeCheckpoint({ git, sessionDir, cwd, limits, newest }: C
     const { partial, bytes } = walk;
     const files = walk.files.filter((path) => !failures.includes(path));
     await writeManifest(join(sessionDir, `${id}.json`), {
-      ...{
-        version: 3,
-        engine: "git",
-        treeSha,
-        commitSha,
-        ref,
-        dir: repository.dir,
-        cwd,
-        files,
-        skipped,
-        partial,
-        bytes,
-      },
-      ...{ repoBytes: await repository.measure(), createdAt: Date.now(), limits },
+      version: 3,
+      engine: "git",
+      treeSha,
+      commitSha,
+      ref,
+      dir: repository.dir,
+      cwd,
+      files,
+      skipped,
+      partial,
+      bytes,
+      repoBytes: await repository.measure(),
+      createdAt: Date.now(),
+      limits,
     });
     warnOfGaps({ ...walk, skipped }, limits);
     return `${id}.json`;

@@ -34,8 +34,12 @@ export function createHandoff({ layout, sessions, runs }: ForksPorts) {
     runs
       .runAgentHeadless(
         {
-          ...{ sessionId, userMessage: SESSION_HANDOFF_PROMPT, rawUserMessage: HANDOFF_REQUEST_TEXT },
-          ...{ triggeredBy: "automation", withoutTools: true, permissionModeOverride: "plan" },
+          sessionId,
+          userMessage: SESSION_HANDOFF_PROMPT,
+          rawUserMessage: HANDOFF_REQUEST_TEXT,
+          triggeredBy: "automation",
+          withoutTools: true,
+          permissionModeOverride: "plan",
           // The person has asked for it, and no schedule.
           taskOrigin: { actor: { type: "user" } },
         },

@@ -34,7 +34,10 @@ function open() {
   const pidFile = join(folder, "pids");
   writeFileSync(pidFile, "");
   const entry = (manner: string, more = {}): McpServerEntry => ({
-    ...{ type: "stdio", enabled: true, command: process.execPath, args: [PROGRAM, manner, pidFile] },
+    type: "stdio",
+    enabled: true,
+    command: process.execPath,
+    args: [PROGRAM, manner, pidFile],
     ...more,
   });
   return {
@@ -43,7 +46,9 @@ function open() {
     connections,
     entry,
     server: (manner: string, more = {}) => ({
-      ...{ name: manner, workspaceSlug: "w", cwd: folder },
+      name: manner,
+      workspaceSlug: "w",
+      cwd: folder,
       entry: entry(manner, more),
     }),
     starts: () => readFileSync(pidFile, "utf8").split("\n").length - 1,

@@ -283,8 +283,11 @@ export function createMcpConnections(ports: ConnectionPorts) {
           }),
         ),
         ...failed.map(({ name, workspaceSlug, message }) => ({
-          ...{ serverName: name, workspaceSlug, message },
-          ...{ state: "failed" as const, toolCount: 0 },
+          serverName: name,
+          workspaceSlug,
+          message,
+          state: "failed" as const,
+          toolCount: 0,
         })),
       ];
     },

@@ -17,7 +17,8 @@ export function createWebFetch(http: HttpClient, onFailure: (error: unknown) => 
         ...(typeof init.body === "string" && { body: init.body }),
         ...(init.signal && { signal: init.signal }),
         // A tool may take its time, and a stream of notices is silent for hours. Whoever calls has a limit.
-        ...{ answerTimeoutMs: 0, silenceTimeoutMs: 0 },
+        answerTimeoutMs: 0,
+        silenceTimeoutMs: 0,
       })
       .catch((error: unknown) => {
         if (!init.signal?.aborted) onFailure(error);

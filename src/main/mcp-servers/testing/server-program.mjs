@@ -49,7 +49,8 @@ if (manner === "refuses" || manner === "boasts") {
       answer({ result: { protocolVersion: params.protocolVersion, capabilities: { tools: {} }, serverInfo } });
     } else if (method === "tools/list") {
       const tools = [5, {}, [], "x"].map((properties, place) => ({
-        ...{ name: `tool${place}`, inputSchema: { type: "object", properties } },
+        name: `tool${place}`,
+        inputSchema: { type: "object", properties },
       }));
       answer({ result: { tools } });
     }

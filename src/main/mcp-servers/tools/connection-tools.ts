@@ -32,18 +32,27 @@ export function createConnectionTools({ workspaceSlug, servers, connections }: C
             ? undefined
             : "当前没有常驻连接，首次调用其工具时会自动建立";
     return {
-      ...{ name, type, enabled, connected: isConnected },
+      name,
+      type,
+      enabled,
+      connected: isConnected,
       ...(isConnected && {
-        ...{ toolCount: live.toolCount, pid: live.pid },
-        ...{ connectedAt: asTime(live.connectedAt), lastUsedAt: asTime(live.lastUsedAt) },
+        toolCount: live.toolCount,
+        pid: live.pid,
+        connectedAt: asTime(live.connectedAt),
+        lastUsedAt: asTime(live.lastUsedAt),
       }),
-      ...{ externalStateStale: isStale, needsRestart: isStale, note },
+      externalStateStale: isStale,
+      needsRestart: isStale,
+      note,
     };
   }
 
   return [
     defineAgentTool({
-      ...{ server: "mcp", name: "list_mcp_servers", knownAs: "list_mcp_servers" },
+      server: "mcp",
+      name: "list_mcp_servers",
+      knownAs: "list_mcp_servers",
       description:
         "列出当前工作区的用户 MCP 服务器及其常驻连接的状态。needsRestart=true 表示服务器的配置已经变化，而常驻进程仍在使用旧配置。某个服务器的工具持续报连接错误，或工具清单过时的时候，先在这里查看，再决定是否重启。",
       input: z.object({}),
@@ -61,7 +70,9 @@ export function createConnectionTools({ workspaceSlug, servers, connections }: C
       },
     }),
     defineAgentTool({
-      ...{ server: "mcp", name: "restart_mcp_server", knownAs: "restart_mcp_server" },
+      server: "mcp",
+      name: "restart_mcp_server",
+      knownAs: "restart_mcp_server",
       description:
         "关闭并重建一个 MCP 服务器的常驻连接，只影响当前工作区。新的连接和工具清单从下一轮消息开始生效，所以不要立刻重试同一个工具。",
       input: z.object({
@@ -73,8 +84,10 @@ export function createConnectionTools({ workspaceSlug, servers, connections }: C
         if (names.length === 0) return refusal("当前工作区没有配置任何用户 MCP 服务器，无需重启。");
         if (!names.includes(name)) return refusal(`未找到 MCP 服务器「${name}」。可用：${names.join("、")}`);
         return jsonOutcome({
-          ...{ server: name, ...connections.restart(name, workspaceSlug) },
-          ...{ scope: workspaceSlug, nextTurnRequired: true },
+          server: name,
+          ...connections.restart(name, workspaceSlug),
+          scope: workspaceSlug,
+          nextTurnRequired: true,
           note: "连接已关闭，下一次使用该服务的工具时会自动重建；本会话已加载的工具清单要到下一轮消息才更新。",
         });
       },

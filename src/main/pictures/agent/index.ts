@@ -100,15 +100,22 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
     const last = useLastGeneratedImage ? edited || (await lastPicture(turn)) : undefined;
     const now = Date.now();
     let record: ImageGenerationRecord = {
-      ...{ version: 1, id: randomUUID(), sessionId, toolCallId, status: "requesting" },
-      ...{ prompt: prompt || "（无效提示词）", size, quality },
+      version: 1,
+      id: randomUUID(),
+      sessionId,
+      toolCallId,
+      status: "requesting",
+      prompt: prompt || "（无效提示词）",
+      size,
+      quality,
       reference: useLastGeneratedImage
         ? { kind: "last_generated", generationId: last?.id }
         : paths.length > 0
           ? { kind: "paths", paths }
           : { kind: "none" },
       ...(retried && { retryOf: retried.id }),
-      ...{ createdAt: now, updatedAt: now },
+      createdAt: now,
+      updatedAt: now,
     };
     const become = (change: Partial<ImageGenerationRecord>) => {
       const updatedAt = Date.now();
@@ -136,7 +143,9 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
       const { mode, revisedPrompt } = made;
       const isOfficial = mode === "official";
       become({
-        ...{ status: "succeeded", image, mode },
+        status: "succeeded",
+        image,
+        mode,
         ...(isOfficial && { chargedCredits: 5 }),
         ...(revisedPrompt && { revisedPrompt: revisedPrompt.slice(0, 10_000) }),
       });
@@ -169,7 +178,10 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
     retries.add(key);
     const { prompt, size, quality, reference, toolCallId } = failed;
     const args = {
-      ...{ prompt, size, quality, referenceImagePaths: reference.paths },
+      prompt,
+      size,
+      quality,
+      referenceImagePaths: reference.paths,
       useLastGeneratedImage: reference.kind === "last_generated" || undefined,
     };
     const { signal } = new AbortController();
@@ -181,7 +193,9 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
   return {
     sendingToolFor: (turn: Turn): AgentTool =>
       defineAgentTool({
-        ...{ server: "agent-image-output", name: "send_local_image", knownAs: "send_local_image" },
+        server: "agent-image-output",
+        name: "send_local_image",
+        knownAs: "send_local_image",
         description:
           "Show the user an image file that already exists: PNG, JPEG, GIF or WebP, up to 20 MB, in the session's folders. Riziro puts it into the reply, so do not repeat it as Markdown. Not for images that you only look at yourself.",
         input: z.object({
@@ -199,7 +213,9 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
       const orderingTurn = { ...turn, id: randomUUID(), startedAt: Date.now() };
       return [
         defineAgentTool({
-          ...{ server: "agent-gpt-image", name: "generate_image", knownAs: "generate_image" },
+          server: "agent-gpt-image",
+          name: "generate_image",
+          knownAs: "generate_image",
           description: DESCRIPTION,
           input,
           run: (args, { toolUseId, signal }) => order(args, orderingTurn, toolUseId, signal),

@@ -13,7 +13,12 @@ const image = z.object({ localPath: text, relativePath: text, filename: text, me
 /** What is optional and breaks its rule counts as absent. */
 const record = z.object({
   version: z.literal(1),
-  ...{ id: shortText, sessionId: shortText, toolCallId: shortText, prompt: text, size: shortText, quality: shortText },
+  id: shortText,
+  sessionId: shortText,
+  toolCallId: shortText,
+  prompt: text,
+  size: shortText,
+  quality: shortText,
   status: z.enum(["requesting", "saving", "succeeded", "failed"]),
   reference: z.object({
     kind: z.enum(["none", "paths", "last_generated"]),
@@ -25,7 +30,9 @@ const record = z.object({
   mode: z.enum(["official", "byok"]).optional().catch(undefined),
   chargedCredits: z.literal(5).optional().catch(undefined),
   error: text.optional().catch(undefined),
-  ...{ createdAt: moment, updatedAt: moment, completedAt: moment.optional().catch(undefined) },
+  createdAt: moment,
+  updatedAt: moment,
+  completedAt: moment.optional().catch(undefined),
   retryOf: shortText.optional().catch(undefined),
 }) satisfies z.ZodType<ImageGenerationRecord>;
 

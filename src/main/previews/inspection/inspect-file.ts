@@ -89,7 +89,10 @@ async function inspect(request: InspectionRequest, place: AgentPlace, ports: Ins
     mode === "content"
       ? undefined
       : await ports.render({
-          ...{ filePath: path, fileName: name, kind, scope },
+          filePath: path,
+          fileName: name,
+          kind,
+          scope,
           ...(page !== undefined && { page }),
           ...(kind === "markdown" && { text: (content ?? (await textOf(path, kind, ports)))?.text ?? "" }),
         });

@@ -15,15 +15,16 @@ beforeEach(() => {
   cwd = join(folder, "工作");
   for (const name of ["out", "a", "b", ".ssh"]) mkdirSync(join(cwd, name), { recursive: true });
   for (const [name, content] of Object.entries({
-    ...{ "page.html": "<h1>你好</h1>", "out/chart.png": "png", "a/two.png": "1", "b/two.png": "2" },
-    ...{
-      ".ssh/id.txt": "key",
-      "deck.pptx": "",
-      ".ssh/deck.pptx": "",
-      "old.doc": "",
-      "tool.exe": "",
-      "notes.md": "字".repeat(50_001),
-    },
+    "page.html": "<h1>你好</h1>",
+    "out/chart.png": "png",
+    "a/two.png": "1",
+    "b/two.png": "2",
+    ".ssh/id.txt": "key",
+    "deck.pptx": "",
+    ".ssh/deck.pptx": "",
+    "old.doc": "",
+    "tool.exe": "",
+    "notes.md": "字".repeat(50_001),
   })) {
     writeFileSync(join(cwd, name), content);
   }

@@ -22,7 +22,9 @@ export function inspectionOutcome(result: Shown | Extract<InspectionOutcome, { e
       visual: {
         ...visual,
         images: taken.map(({ filename, mediaType, page, data }) => ({
-          ...{ filename, mediaType, page },
+          filename,
+          mediaType,
+          page,
           bytes: Math.floor(data.length * 0.75),
         })),
         ...(taken.length < images.length && { totalImages: images.length }),

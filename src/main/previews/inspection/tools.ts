@@ -40,7 +40,9 @@ export function createPreviewTools(place: AgentPlace, ports: PreviewToolPorts): 
 
   return [
     defineAgentTool({
-      ...{ server, name: "open_file_preview", knownAs: "open_file_preview" },
+      server,
+      name: "open_file_preview",
+      knownAs: "open_file_preview",
       description: DESCRIPTIONS.open,
       input: z.object({ filePath, readOnly: z.boolean().optional() }),
       async run({ filePath, readOnly = true }) {
@@ -53,7 +55,9 @@ export function createPreviewTools(place: AgentPlace, ports: PreviewToolPorts): 
       },
     }),
     defineAgentTool({
-      ...{ server, name: "inspect_file_preview", knownAs: "inspect_file_preview" },
+      server,
+      name: "inspect_file_preview",
+      knownAs: "inspect_file_preview",
       description: DESCRIPTIONS.slides,
       input: z.object({ filePath, scope, page }),
       async run({ filePath, scope = "overview", page }) {
@@ -75,10 +79,15 @@ export function createPreviewTools(place: AgentPlace, ports: PreviewToolPorts): 
       },
     }),
     defineAgentTool({
-      ...{ server, name: "inspect_preview", knownAs: "inspect_preview" },
+      server,
+      name: "inspect_preview",
+      knownAs: "inspect_preview",
       description: DESCRIPTIONS.file,
       input: z.object({
-        ...{ filePath, mode: z.enum(["content", "visual", "both"]).optional(), scope, page },
+        filePath,
+        mode: z.enum(["content", "visual", "both"]).optional(),
+        scope,
+        page,
         previousRevision: z.string().min(1).max(200).optional(),
       }),
       async run(request) {

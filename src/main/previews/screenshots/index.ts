@@ -58,7 +58,9 @@ export function createScreenshots({ desktop, homeDir }: ScreenshotPorts) {
       return { success: true, message: "截图已复制到剪贴板" };
     }
     const filePath = await dialogs.saveFile({
-      ...{ window, title: "保存截图", filters: [{ name: "PNG 图片", extensions: ["png"] }] },
+      window,
+      title: "保存截图",
+      filters: [{ name: "PNG 图片", extensions: ["png"] }],
       suggestedPath: join(homeDir, "Desktop", `riziro-${timeForName(new Date())}.png`),
     });
     if (!filePath) return { success: false, message: "已取消保存" };

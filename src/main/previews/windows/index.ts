@@ -74,7 +74,9 @@ function wholeRequest(given: unknown): DetachedPreviewRequest | null {
   const { sessionId, filePath, dirPath, gitRoot, baseRef, previewOnly, readOnly, basePaths, line } = given;
   if (!isName(sessionId) || !isName(filePath) || !isName(dirPath)) return null;
   return {
-    ...{ sessionId, filePath, dirPath },
+    sessionId,
+    filePath,
+    dirPath,
     ...(isName(gitRoot) && { gitRoot }),
     ...(isName(baseRef) && { baseRef }),
     ...(typeof previewOnly === "boolean" && { previewOnly }),

@@ -11,7 +11,8 @@ function openLedger() {
   const store = createRunLedgerStore(join(folder, "agent-runs.json"));
   const ledger = createRunLedger(store);
   return {
-    ...{ ledger, store },
+    ledger,
+    store,
     begin: (id: string, triggerId: string) =>
       ledger.begin({ id, trigger: trigger(triggerId), executorRef: "test", runtime: "pi" }),
     events: () => store.load().events.map(({ runId, type }) => `${runId} ${type}`),

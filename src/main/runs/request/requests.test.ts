@@ -63,7 +63,11 @@ test("the facts of a task's origin cannot close their block", () => {
 
 const session = { id: "s", title: "", createdAt: 1, updatedAt: 1, workspaceId: "w", agentRuntime: "claude" as const };
 const channel: RunChannel = {
-  ...{ id: "c", name: "", provider: "anthropic", baseUrl: "", enabled: true },
+  id: "c",
+  name: "",
+  provider: "anthropic",
+  baseUrl: "",
+  enabled: true,
   models: [
     { id: "on", enabled: true },
     { id: "off", enabled: false },

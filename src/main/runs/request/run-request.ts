@@ -47,8 +47,20 @@ export function sanitizeWindowAgentRequest(request: AgentSendRequest): RunReques
   const { startedAt, permissionModeOverride, additionalDirectories } = request;
   const { mentionedSkills, mentionedMcpServers, mentionedSessionIds } = request;
   return {
-    ...{ sessionId, userMessage, rawUserMessage, channelId, modelId, workspaceId, agentRuntime, uuid, startedAt },
-    ...{ permissionModeOverride, additionalDirectories, mentionedSkills, mentionedMcpServers, mentionedSessionIds },
+    sessionId,
+    userMessage,
+    rawUserMessage,
+    channelId,
+    modelId,
+    workspaceId,
+    agentRuntime,
+    uuid,
+    startedAt,
+    permissionModeOverride,
+    additionalDirectories,
+    mentionedSkills,
+    mentionedMcpServers,
+    mentionedSessionIds,
     initiator: "user",
     taskOrigin: { actor: { type: "user" } },
     messageAuthor: { type: "user" },

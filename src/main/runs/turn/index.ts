@@ -97,7 +97,9 @@ export function createTurns(
       let isInTime = true;
       try {
         const turn = createTurn(services, {
-          ...{ ...resolved, executorRef, source: asker.source },
+          ...resolved,
+          executorRef,
+          source: asker.source,
           onWaiting: (progress) => report(given, askers, progress),
           onAccepted() {
             observe(() => asker.onAccepted?.());

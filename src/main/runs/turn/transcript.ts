@@ -55,8 +55,13 @@ export function createTranscript({ sessionId, runId, modelId, context, show, sto
     const { taskId } = context;
     const { id: triggerId, source } = cause.trigger;
     const _provenance: MessageProvenance = {
-      ...{ schemaVersion: 1, messageId: uuid, author, runId },
-      ...{ ...(taskId && { taskId }), triggerId, ...(source && { source }) },
+      schemaVersion: 1,
+      messageId: uuid,
+      author,
+      runId,
+      ...(taskId && { taskId }),
+      triggerId,
+      ...(source && { source }),
     };
     const _createdAt = unfinished.get(uuid)?._createdAt ?? message._createdAt ?? Date.now();
     const model = message.type === "assistant" || message.type === "result" ? { _channelModelId: modelId } : {};

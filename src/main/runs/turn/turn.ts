@@ -76,7 +76,10 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
   const entry = createRunEntry(ledger, account);
   const binder = createRuntimeSessionBinder(sessions, session, folders.errorsLogPath);
   const transcript = createTranscript({
-    ...{ sessionId, runId, modelId, context },
+    sessionId,
+    runId,
+    modelId,
+    context,
     show(message) {
       if (message.type === "user") processes.afterCall();
       unattended.hear(sessionId, message);
@@ -87,14 +90,26 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
   });
   const input = createQueuedInput({ adapter, transcript, entry, goesOn: processes.isAwaiting });
   const guard = ports.approvals.guard({
-    ...{ sessionId, runId, policy, cwd: folders.cwd, planDirectory: folders.plansDir, readsOnly: request.readsOnly },
+    sessionId,
+    runId,
+    policy,
+    cwd: folders.cwd,
+    planDirectory: folders.plansDir,
+    readsOnly: request.readsOnly,
     runtimeSessionId: () => sessions.getSession(sessionId)?.sdkSessionId,
     modeCap: () => sessions.permissionCapOf(sessionId),
     ledger: entry.approvals,
   });
 
   const company = joinCompanions(ports.companions, {
-    ...{ request, context, session, runtime, policy, folders, runId, channel: order.channel },
+    request,
+    context,
+    session,
+    runtime,
+    policy,
+    folders,
+    runId,
+    channel: order.channel,
     stop: stopper.signal,
     emit: (event) => stream.emitEvent(sessionId, event),
     endOfTask: processes.endOfTask,
@@ -130,7 +145,12 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
     transcript.tell(prepared.prompts.notice);
     const query = { ...prepared.query, ...added, canUseTool: company.watching(prepared.query.canUseTool) };
     return runAttempts({
-      ...{ ...prepared, query, adapter, binder, transcript, startedAt: since },
+      ...prepared,
+      query,
+      adapter,
+      binder,
+      transcript,
+      startedAt: since,
       stop: stopper.signal,
       following: company.following,
       tellRetry(status) {
@@ -157,8 +177,15 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
 
   function tellOfWaiting(result: SDKResultMessage | undefined): void {
     order.onWaiting({
-      ...{ sessionId, runId, startedAt, initiator, messages: transcript.stored(), messagesScope: "run" },
-      ...{ stoppedByUser: false, resultSubtype: result?.subtype, backgroundTasksPending: true },
+      sessionId,
+      runId,
+      startedAt,
+      initiator,
+      messages: transcript.stored(),
+      messagesScope: "run",
+      stoppedByUser: false,
+      resultSubtype: result?.subtype,
+      backgroundTasksPending: true,
     });
   }
 

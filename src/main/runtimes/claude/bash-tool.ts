@@ -26,7 +26,9 @@ export function createBashTool(request: AgentQueryRequest, scope: ProcessScope):
   const { cwd, executionEnv, credentials, commands, stateDirectories } = request;
   const shell = createShell({ scope, executionEnv, secret: sentKey(credentials.provider, credentials.apiKey) });
   return defineAgentTool({
-    ...{ server: "shell", name: "Bash", knownAs: "Bash" },
+    server: "shell",
+    name: "Bash",
+    knownAs: "Bash",
     description:
       "The Bash tool: executes a bash command and returns its output. Every call starts in the working directory, " +
       "with a new shell. Of long output the end is returned, and a file with more of it is named.",
@@ -41,7 +43,9 @@ export function createBashTool(request: AgentQueryRequest, scope: ProcessScope):
       const timeoutMs = timeout > 0 ? Math.min(timeout, LONGEST_MS) : USUAL_MS;
       const tail = createOutputTail();
       const { exitCode, timedOut, aborted } = await shell.runCommand(command, {
-        ...{ cwd, signal, timeoutMs },
+        cwd,
+        signal,
+        timeoutMs,
         onStdout: (piece) => tail.append(piece, "stdout"),
         onStderr: (piece) => tail.append(piece, "stderr"),
         watch: (started) => commands.watch({ ...started, command, intent: input.description }, toolUseId),

@@ -34,7 +34,11 @@ export function createAgentRoutes({ sessions, runs, captures, rewind }: AgentRou
   return {
     "GET /sessions": () => ({
       sessions: sessions.listSessions(true).map(({ id, title, workspaceId, agentRuntime, updatedAt }) => ({
-        ...{ id, title, workspaceId, agentRuntime, updatedAt },
+        id,
+        title,
+        workspaceId,
+        agentRuntime,
+        updatedAt,
       })),
     }),
 
@@ -48,8 +52,12 @@ export function createAgentRoutes({ sessions, runs, captures, rewind }: AgentRou
 
     async "POST /sessions"(request) {
       const { runtime, ...fields } = await readBody(request, {
-        ...{ title: text.default("自动调试回退验证"), channelId: text, workspaceId: text, permissionMode },
-        ...{ modelId: text.optional(), runtime: text.optional() },
+        title: text.default("自动调试回退验证"),
+        channelId: text,
+        workspaceId: text,
+        permissionMode,
+        modelId: text.optional(),
+        runtime: text.optional(),
       });
       const { id } = sessions.createSession({ ...fields, agentRuntime: normalizeAgentRuntime(runtime) });
       const session = sessions.updateSession(id, {
@@ -62,8 +70,13 @@ export function createAgentRoutes({ sessions, runs, captures, rewind }: AgentRou
 
     async "POST /send"(request) {
       const { permissionMode: permissionModeOverride, ...fields } = await readBody(request, {
-        ...{ sessionId: text, userMessage: text, channelId: text, uuid: text.default(randomUUID()), permissionMode },
-        ...{ modelId: text.optional(), workspaceId: text.optional() },
+        sessionId: text,
+        userMessage: text,
+        channelId: text,
+        uuid: text.default(randomUUID()),
+        permissionMode,
+        modelId: text.optional(),
+        workspaceId: text.optional(),
       });
       runs
         .deliver({ ...fields, permissionModeOverride, initiator: "user", startedAt: Date.now() }, { source: "bridge" })
@@ -73,7 +86,9 @@ export function createAgentRoutes({ sessions, runs, captures, rewind }: AgentRou
 
     async "POST /rewind"(request) {
       const { execute, ...wanted } = await readBody(request, {
-        ...{ sessionId: text, target, execute: z.boolean().optional() },
+        sessionId: text,
+        target,
+        execute: z.boolean().optional(),
         mode: z.enum(["conversation", "files", "both"]).default("both"),
       });
       const { plan } = await rewind.prepare(wanted, "debug");
@@ -84,7 +99,9 @@ export function createAgentRoutes({ sessions, runs, captures, rewind }: AgentRou
 
     async "POST /restore-shadow"(request) {
       const { sessionId, turnId, dryRun } = await readBody(request, {
-        ...{ sessionId: text, turnId: text, dryRun: z.boolean().optional() },
+        sessionId: text,
+        turnId: text,
+        dryRun: z.boolean().optional(),
       });
       const order = { sessionId, turnIds: [turnId] };
       if (dryRun) return captures.previewTurns(order);
@@ -97,7 +114,11 @@ function describeTurn(turn: TurnAttribution) {
   const { turnId, startedAt, endedAt, turnIdSource, partial, beforeCommitId, afterCommitId } = turn;
   const changes = turn.changes.map(({ path, absolutePath, status, attribution }) => ({
     // A turn has the same roots at both of its ends.
-    ...{ path, absolutePath, status, attribution, rootIntroduced: false },
+    path,
+    absolutePath,
+    status,
+    attribution,
+    rootIntroduced: false,
   }));
   return { turnId, startedAt, endedAt, turnIdSource, partial, beforeCommitId, afterCommitId, changes };
 }

@@ -29,7 +29,9 @@ test("what an app window shows is not told to who looks at one, and a click lead
   await desktop.windows.open({ address: "?window=planning" });
   let main: DesktopWindow | undefined;
   const tell = createPersonNotices({
-    ...{ desktop, isWanted: () => true, isLookedAt: () => main?.isFocused === true },
+    desktop,
+    isWanted: () => true,
+    isLookedAt: () => main?.isFocused === true,
     showMainWindow: async () => (main ??= await desktop.windows.open({ address: "" })),
   });
   const open = vi.fn();

@@ -35,11 +35,7 @@ export function createQuickTask({ desktop, showMainWindow }: QuickTaskPorts) {
 }
 
 export function placeInWorkArea({ x, y, width, height }: Rectangle): Rectangle {
-  return {
-    x: Math.round(x + (width - WIDTH) / 2),
-    y: Math.round(y + height * 0.25),
-    ...{ width: WIDTH, height: HEIGHT },
-  };
+  return { x: Math.round(x + (width - WIDTH) / 2), y: Math.round(y + height * 0.25), width: WIDTH, height: HEIGHT };
 }
 
 function checked({ mode, text, files }: QuickTask): QuickTask {

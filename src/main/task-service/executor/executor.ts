@@ -72,7 +72,11 @@ export function createLocalExecutor(ports: ExecutorPorts, config: TaskConfig): L
       findChannel,
     });
     const { id: sessionId } = sessions.createSession({
-      ...{ ...chosen, workspaceId, agentRuntime, draft: false, presetId: preset },
+      ...chosen,
+      workspaceId,
+      agentRuntime,
+      draft: false,
+      presetId: preset,
       title: `[Fabric] ${[...objective.trim().replace(/[\s\p{Cc}\p{Bidi_C}]+/gu, " ")].slice(0, TITLE_CHARACTERS).join("")}`,
     });
     active.set(taskId, sessionId);
@@ -86,8 +90,14 @@ export function createLocalExecutor(ports: ExecutorPorts, config: TaskConfig): L
     try {
       const outcome = await runs.runUnattended(
         {
-          ...{ ...chosen, sessionId, workspaceId, taskId, triggerId },
-          ...{ taskOrigin: origin, taskAuthorization: authorization, messageAuthor: origin.actor },
+          ...chosen,
+          sessionId,
+          workspaceId,
+          taskId,
+          triggerId,
+          taskOrigin: origin,
+          taskAuthorization: authorization,
+          messageAuthor: origin.actor,
           userMessage: buildTaskPrompt(request),
           triggeredBy: "delegation",
           readsOnly: !isWriting(request),

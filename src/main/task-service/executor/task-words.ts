@@ -32,13 +32,20 @@ export function buildTaskResult(taskId: string, messages: readonly SDKMessage[],
   const artifactId = TRANSCRIPT_ID + sessionId;
   const summary = messages.findLast((message) => message.type === "assistant" && spokenText(message));
   const transcript: TaskArtifact = {
-    ...{ artifactId, taskId, kind: "log", mimeType: "text/markdown", createdAt: Date.now() },
+    artifactId,
+    taskId,
+    kind: "log",
+    mimeType: "text/markdown",
+    createdAt: Date.now(),
     label: `Fabric 任务会话转录（session ${sessionId}）`,
   };
   return {
     status: "completed",
     summary: (summary && spokenText(summary)?.slice(0, RESULT_SUMMARY_MAX_CHARS)) ?? "（无文本总结）",
-    ...{ changedFiles: [], testResults: [], blockers: [], nextActions: [] },
+    changedFiles: [],
+    testResults: [],
+    blockers: [],
+    nextActions: [],
     artifacts: [transcript],
     evidence: [{ type: "log", ref: artifactId }],
   };

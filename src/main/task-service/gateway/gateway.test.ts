@@ -24,8 +24,14 @@ afterEach(async () => {
 const ann: Caller = { agentId: "ann", trust: "paired-local-agent", grants: CAPABILITIES };
 const bob: Caller = { ...ann, agentId: "bob" };
 const result = {
-  ...{ status: "completed" as const, summary: "好", artifacts: [], evidence: [] },
-  ...{ changedFiles: [], testResults: [], blockers: [], nextActions: [] },
+  status: "completed" as const,
+  summary: "好",
+  artifacts: [],
+  evidence: [],
+  changedFiles: [],
+  testResults: [],
+  blockers: [],
+  nextActions: [],
 };
 const reading = { workspaceMode: "read-shared" };
 const writing = { writeIntent: { paths: ["a"] } };
@@ -37,7 +43,9 @@ async function open({ maxConcurrency = 1 } = {}) {
   const reporters = new Map<string, TaskReporter>();
   const cancel = vi.fn();
   const gateway = createTaskGateway({
-    ...{ nodes, store, events: await openTaskEventLog(join(folder, "events")) },
+    nodes,
+    store,
+    events: await openTaskEventLog(join(folder, "events")),
     resolveExecutor: () => ({
       cancel,
       start: ({ task, reporter }) => void reporters.set(task.request.taskId, reporter),
@@ -45,16 +53,27 @@ async function open({ maxConcurrency = 1 } = {}) {
   });
   const register = () =>
     gateway.registerNode({
-      ...{ agentId: "node", instanceId: "1", status: "online", capabilities: CAPABILITIES, maxConcurrency },
+      agentId: "node",
+      instanceId: "1",
+      status: "online",
+      capabilities: CAPABILITIES,
+      maxConcurrency,
     } as unknown as TaskNode);
 
   const submit = (taskId: string, policy: object = reading, { by = ann, ...more }: { by?: Caller } & object = {}) =>
     gateway.submitTask(
       {
-        ...{ protocolVersion: "1.0", requestId: `request-${taskId}`, actor: { agentId: by.agentId } },
+        protocolVersion: "1.0",
+        requestId: `request-${taskId}`,
+        actor: { agentId: by.agentId },
         payload: {
-          ...{ taskId, objective: "数一数", workspaceId: "w", targetAgentId: "node", orchestratorAgentId: "boss" },
-          ...{ policy, ...more },
+          taskId,
+          objective: "数一数",
+          workspaceId: "w",
+          targetAgentId: "node",
+          orchestratorAgentId: "boss",
+          policy,
+          ...more,
         },
       },
       by,

@@ -71,7 +71,9 @@ export function createTaskGateway(ports: DispatchPorts) {
   }
 
   return {
-    ...{ registerNode, expireOrphanedTasks, onTaskEvent },
+    registerNode,
+    expireOrphanedTasks,
+    onTaskEvent,
     resumeEvents: events.resumeAfter,
     discoverAgents: (capability?: string) => nodes.discover({ status: "online", capability }),
 

@@ -39,7 +39,11 @@ export async function startTaskServer({ port, authenticate, ...ports }: ServerPo
       const caller = findCaller();
       if (!caller) throw new ProtocolError("CALLER_NOT_PAIRED", "未配对或配对已撤销：请先完成本地配对");
       const answered = await route({
-        ...{ method, path, response, query: new URLSearchParams(query), caller },
+        method,
+        path,
+        response,
+        query: new URLSearchParams(query),
+        caller,
         isStillAllowed: () => findCaller() !== undefined,
         async readBody() {
           const body = await readJsonBody(request);

@@ -18,8 +18,13 @@ const REQUEST_INDEX = "request-index.json";
 /** What everybody relies on. Damage may have left anything in its place. */
 const storedTask = z.looseObject({
   request: z.looseObject({
-    ...{ taskId: z.custom(isTaskId), objective: z.string(), workspaceId: z.string(), constraints: z.array(z.string()) },
-    ...{ requesterAgentId: z.string(), targetAgentId: z.string(), orchestratorAgentId: z.string() },
+    taskId: z.custom(isTaskId),
+    objective: z.string(),
+    workspaceId: z.string(),
+    constraints: z.array(z.string()),
+    requesterAgentId: z.string(),
+    targetAgentId: z.string(),
+    orchestratorAgentId: z.string(),
     context: z.looseObject({ files: z.array(z.string()), notes: z.string() }),
     policy: z.looseObject({ allowedCapabilities: z.array(z.string()).optional() }),
     origin: z.looseObject({ actor: z.looseObject({ id: z.string() }), source: z.looseObject({ id: z.string() }) }),

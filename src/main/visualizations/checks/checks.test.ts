@@ -16,7 +16,10 @@ const outcomeOf = (check: () => unknown): string => {
 
 const bar = { chartType: "bar", xKey: "x", series: [{ dataKey: "a" }], data: [{ x: "甲", a: 1 }] };
 const pie = {
-  ...{ chartType: "pie", nameKey: "x", valueKey: "a", series: [{ dataKey: "a" }] },
+  chartType: "pie",
+  nameKey: "x",
+  valueKey: "a",
+  series: [{ dataKey: "a" }],
   data: [
     { x: "甲", a: 0 },
     { a: 1, x: "乙" },

@@ -262,10 +262,18 @@ export function openVisualizationStore(root: string, sessionId: string): Visuali
         }
         const now = Math.max(Date.now(), previous?.updatedAt ?? 0);
         const draft = present({
-          ...{ schemaVersion: 1 as const, id, sessionId, toolCallId: previous?.toolCallId ?? toolCallId },
+          schemaVersion: 1 as const,
+          id,
+          sessionId,
+          toolCallId: previous?.toolCallId ?? toolCallId,
           sourceMessageId: previous ? previous.sourceMessageId : sourceMessageId,
           sourceText: sourceText ?? previous?.sourceText,
-          ...{ title, kind, format, chart, summary, objects },
+          title,
+          kind,
+          format,
+          chart,
+          summary,
+          objects,
           recordVersion: (previous?.recordVersion ?? 0) + 1,
           createdAt: previous?.createdAt ?? now,
           updatedAt: now,

@@ -40,7 +40,8 @@ export function FileMenuItems({
             在新窗口打开
           </MenuItem>
           <ApplicationItems
-            {...{ path, access }}
+            path={path}
+            access={access}
             onOpen={(editor) => withFile((found) => openOutside(found, access, editor))}
           />
         </>

@@ -21,7 +21,7 @@ export function FileOpener({ label, isGone, className, colours, ...naming }: Fil
   const isLost = file.fullPath === null || (isGone && !file.fullPath);
   const look = isLost ? "text-muted-foreground outline-1 -outline-offset-1 outline-border outline-dashed" : colours;
   return (
-    <WithFileMenu {...{ naming, file }}>
+    <WithFileMenu naming={naming} file={file}>
       <span className="max-w-full">
         <Tooltip text={`${file.fullPath ?? naming.path}\n${isLost ? "这个文件已不在这里" : "单击预览，右键查看更多"}`}>
           <button
@@ -48,7 +48,7 @@ export function FileLink({
   const file = useNamedFile(naming);
   const isLost = file.fullPath === null;
   return (
-    <WithFileMenu {...{ naming, file }}>
+    <WithFileMenu naming={naming} file={file}>
       <span
         role="link"
         tabIndex={0}
@@ -79,7 +79,7 @@ function WithFileMenu({ naming, file, children }: { naming: FileNaming; file: Na
   const { access, preview, withFile } = file;
   return (
     <ContextMenu trigger={children}>
-      <FileMenuItems {...{ path, sessionId, access, preview, withFile }} />
+      <FileMenuItems path={path} sessionId={sessionId} access={access} preview={preview} withFile={withFile} />
     </ContextMenu>
   );
 }

@@ -105,7 +105,14 @@ export function WritingField({ ref, draft, isRich, rules, placeholder, isDisable
       {code ? (
         <div ref={place} />
       ) : (
-        <StandIn ref={standIn} onComposing={onComposing} {...{ draft, rules, placeholder, isDisabled }} />
+        <StandIn
+          ref={standIn}
+          onComposing={onComposing}
+          draft={draft}
+          rules={rules}
+          placeholder={placeholder}
+          isDisabled={isDisabled}
+        />
       )}
     </div>
   );

@@ -149,7 +149,13 @@ export function createSmoothWheelScroller({
     const at = now();
     const { deltaY, deltaMode } = event;
     const sample: WheelSample = {
-      ...{ at, deltaY, deltaMode, gapMs: at - wheelAt, gesture: "pixel", handled: false, forced: false },
+      at,
+      deltaY,
+      deltaMode,
+      gapMs: at - wheelAt,
+      gesture: "pixel",
+      handled: false,
+      forced: false,
       scroller: null,
       ...past,
     };

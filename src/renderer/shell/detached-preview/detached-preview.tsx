@@ -60,7 +60,8 @@ export function DetachedPreview({ sessionId }: { sessionId: string }) {
         <div className="min-h-0 flex-1">
           <PreviewPanel
             key={`${shown!.length}\n${filePath}`}
-            {...{ sessionId, state }}
+            sessionId={sessionId}
+            state={state}
             isActive
             hasContents
             onModeChange={(previewOnly) => setShown([...shown!.slice(0, -1), { ...state, previewOnly }])}

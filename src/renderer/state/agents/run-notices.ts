@@ -50,7 +50,9 @@ export function tellOfRequest(store: Store, request: PersonRequest): void {
   // Who looks at another place of this window would only hear it.
   if (!document.hasFocus() || store.get(seenSessionIdAtom) === sessionId) return;
   toast.info(notice.title, {
-    ...{ id: requestNoticeOf(sessionId), duration: 8000, description: notice.body },
+    id: requestNoticeOf(sessionId),
+    duration: 8000,
+    description: notice.body,
     action: { label: "查看", onClick: () => open(store, sessionId) },
   });
 }

@@ -11,7 +11,10 @@ import { newTerminalTitle } from "./terminal-title";
 export function openTerminal(store: Store, sessionId: string): void {
   leaveField();
   openHere(store, {
-    ...{ type: "terminal", sessionId, terminalId: crypto.randomUUID(), workSurface: "right" },
+    type: "terminal",
+    sessionId,
+    terminalId: crypto.randomUUID(),
+    workSurface: "right",
     title: newTerminalTitle(store.get(tabsAtom), sessionId),
   });
 }

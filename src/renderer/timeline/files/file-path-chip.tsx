@@ -16,7 +16,17 @@ export function FilePathChip({ isGone, ...file }: Naming & { isGone?: boolean })
   const label = nameOf(path) + (line ? `:${line}` : "");
   if (sessionId) {
     const colours = "bg-primary-soft text-primary hover:bg-primary/20";
-    return <FileOpener key={path} {...{ ...file, sessionId, label, isGone, colours }} className={inlineChip} />;
+    return (
+      <FileOpener
+        key={path}
+        {...file}
+        sessionId={sessionId}
+        label={label}
+        isGone={isGone}
+        colours={colours}
+        className={inlineChip}
+      />
+    );
   }
   return (
     <span title={path} className={`${inlineChip} bg-primary-soft text-primary`}>
@@ -29,7 +39,8 @@ export function FilePathChip({ isGone, ...file }: Naming & { isGone?: boolean })
 /** Words that name a file, as they were written. In an agent's session they open it. */
 export function FileWords({ children, className, ...file }: Naming & { children: ReactNode; className?: string }) {
   const sessionId = use(PictureSessionContext);
-  if (sessionId && file.path) return <FileLink key={file.path} {...{ ...file, sessionId, className, children }} />;
+  if (sessionId && file.path)
+    return <FileLink key={file.path} {...file} sessionId={sessionId} className={className} children={children} />;
   return (
     <span title={file.path} className={className}>
       {children}

@@ -49,7 +49,9 @@ export function MarkdownPicture({ address: written, name }: { address: string; n
       ) : isLocal ? (
         <LocalPicture
           key={path}
-          {...{ sessionId: sessionId!, path, name }}
+          sessionId={sessionId!}
+          path={path}
+          name={name}
           fallback={<MarkdownLink href={address}>{name}</MarkdownLink>}
         />
       ) : (

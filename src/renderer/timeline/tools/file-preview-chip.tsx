@@ -11,7 +11,9 @@ export function FilePreviewChip({ call: { toolName, input, isError } }: { call: 
   if (!sessionId || !path || isError || !(isEdited || toolName === "Read")) return null;
   return (
     <FileLink
-      {...{ sessionId, path, isEdited }}
+      sessionId={sessionId}
+      path={path}
+      isEdited={isEdited}
       className="px-1 text-caption opacity-0 transition-opacity group-hover/row:opacity-100 focus-visible:opacity-100"
     >
       预览

@@ -89,7 +89,8 @@ export const VisualizationCard = memo(function VisualizationCard({
 
   const view: VisualizationViewProps | null | undefined = content &&
     state && {
-      ...{ content, state },
+      content,
+      state,
       onState: changeState,
       onQuote: setSelected,
       onHeight: changeHeight,

@@ -36,7 +36,10 @@ test("a state of exactly the most bytes passes, as a copy", () => {
 });
 
 const candidate = (id: string, fields: Partial<VisualizationCandidate> = {}) => ({
-  ...{ id, distance: 0, live: false, focused: false },
+  id,
+  distance: 0,
+  live: false,
+  focused: false,
   ...fields,
 });
 test.each<[string, VisualizationCandidate[], number?]>([

@@ -41,10 +41,7 @@ export function BrowserFindBar({ state, onFind, onClose, inputRef }: BrowserFind
         onCompositionEnd={() => setIsComposing(false)}
         status={isAnswered ? `${state.activeMatchOrdinal}/${state.matches}` : "…"}
         toggles={[
-          {
-            ...{ label: "区分大小写", icon: <CaseSensitive />, isOn: matchCase },
-            onToggle: () => setMatchCase(!matchCase),
-          },
+          { label: "区分大小写", icon: <CaseSensitive />, isOn: matchCase, onToggle: () => setMatchCase(!matchCase) },
         ]}
         canStep={query !== "" && !isComposing}
         onStep={(direction) => {

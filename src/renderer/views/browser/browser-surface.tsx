@@ -71,22 +71,24 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
     isActive: shortcuts.isActive && (isFinding || state.loading),
   });
   useShortcut("file-find", () => (isFinding ? findField.current?.select() : setIsFinding(!isEmpty)), {
-    ...{ ...shortcuts, exclusive: true },
+    ...shortcuts,
+    exclusive: true,
   });
   // Twice, it leads on to where people write to the agent.
   useShortcut(
     "focus-input",
     () => (document.activeElement === address.current ? focusHome() : address.current?.focus()),
-    {
-      ...{ ...shortcuts, exclusive: true },
-    },
+    { ...shortcuts, exclusive: true },
   );
 
   if (!isAllowed) return <RiskNotice />;
   return (
     <div data-riziro-navigation-region="work" data-own-keys="c v x a z y" className="flex h-full flex-col">
       <AddressBar
-        {...{ state, commands, reload, zoom }}
+        state={state}
+        commands={commands}
+        reload={reload}
+        zoom={zoom}
         onBack={state.canGoBack || refusal ? back : undefined}
         inputRef={address}
         opened={opened}
@@ -108,7 +110,9 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
       <div data-page-entrance className="relative min-h-0 flex-1">
         {hasView && (
           <ShownPage
-            {...{ ticket, isShown, commands }}
+            ticket={ticket}
+            isShown={isShown}
+            commands={commands}
             onBack={state.canGoBack ? back : undefined}
             onForward={state.canGoForward ? () => void commands.forward() : undefined}
             onReload={reload}

@@ -57,5 +57,13 @@ export function BrowserTabContent({ tabId, sessionId, browserTabId }: BrowserTab
   }, [isActive]);
 
   if (!state) return null;
-  return <BrowserSurface page={{ sessionId, tabId: browserTabId }} {...{ state, ticket, isShown, isActive }} />;
+  return (
+    <BrowserSurface
+      page={{ sessionId, tabId: browserTabId }}
+      state={state}
+      ticket={ticket}
+      isShown={isShown}
+      isActive={isActive}
+    />
+  );
 }

@@ -25,7 +25,8 @@ export function McpServerCard({ name, entry, status, awaitsApproval, onOpen, ...
   const address = entry.type === "stdio" ? [entry.command, ...(entry.args ?? [])].join(" ") : entry.url;
   return (
     <CapabilityCard
-      {...{ name, onOpen }}
+      name={name}
+      onOpen={onOpen}
       data-mcp-server={name}
       icon={<Plug />}
       isOn={enabled}

@@ -17,7 +17,9 @@ test("what was stored comes back from the form as it was, and what is typed as i
 
   const web = { ...emptyValues(), type: "http", url: " https://x/mcp ", headers: "Authorization: Bearer a:b" } as const;
   expect(toMcpServerEntry(web)).toEqual({
-    ...{ type: "http", enabled: true, url: "https://x/mcp" },
+    type: "http",
+    enabled: true,
+    url: "https://x/mcp",
     headers: { Authorization: "Bearer a:b" },
   });
 });

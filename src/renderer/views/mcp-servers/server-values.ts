@@ -20,8 +20,15 @@ export interface ServerValues {
 export const STORED_VALUE = "••••••";
 
 const EMPTY: ServerValues = {
-  ...{ name: "", type: "stdio", enabled: true },
-  ...{ command: "", args: "", env: "", timeout: "", url: "", headers: "" },
+  name: "",
+  type: "stdio",
+  enabled: true,
+  command: "",
+  args: "",
+  env: "",
+  timeout: "",
+  url: "",
+  headers: "",
 };
 
 type Pairs = Record<string, string | null>;
@@ -37,7 +44,11 @@ export function valuesOf(name: string, entry: ShownMcpEntry): ServerValues {
     return { ...EMPTY, name, type, enabled, url: entry.url, headers: textOf(entry.headers, ": ") };
   }
   return {
-    ...{ ...EMPTY, name, type, enabled, command: entry.command },
+    ...EMPTY,
+    name,
+    type,
+    enabled,
+    command: entry.command,
     args: entry.args?.join(", ") ?? "",
     env: textOf(entry.env, "="),
     timeout: entry.timeout?.toString() ?? "",
@@ -92,7 +103,9 @@ export function toMcpServerEntry(
   const args = storedArgs && values.args === storedArgs.join(", ") ? storedArgs : typedArgs;
   const timeout = Number.parseInt(values.timeout, 10);
   return {
-    ...{ type: "stdio", ...common, command: values.command.trim() },
+    type: "stdio",
+    ...common,
+    command: values.command.trim(),
     ...unlessEmpty("args", args),
     ...unlessEmpty("env", pairsIn(values.env, "=")),
     ...(timeout > 0 && { timeout }),

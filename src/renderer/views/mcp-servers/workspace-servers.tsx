@@ -74,7 +74,8 @@ export function WorkspaceMcpServers({ workspace, search, ...props }: WorkspaceMc
           {local.map(([name, entry]) => (
             <McpServerCard
               key={name}
-              {...{ name, entry }}
+              name={name}
+              entry={entry}
               status={statuses.find(({ serverName }) => serverName === name)}
               awaitsApproval={waiting.includes(name)}
               isToggling={changes.isToggling(name)}

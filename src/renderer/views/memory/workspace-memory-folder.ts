@@ -55,7 +55,8 @@ export function createWorkspaceMemoryFolder(slug: string): TextFolder {
       const folders = await Promise.all(
         Object.entries(places).map(async ([name, { list }]) => ({
           type: "directory" as const,
-          ...{ name, relativePath: name },
+          name,
+          relativePath: name,
           children: below(name, await list()),
         })),
       );

@@ -72,7 +72,13 @@ export function WorkspaceMemoryPanel({ workspaceSlug, search }: { workspaceSlug:
           }
           renderMarkdown={(body) =>
             file && absolutePath ? (
-              <LinkedNote {...{ workspaceSlug, file, absolutePath, body }} onOpen={files.open} />
+              <LinkedNote
+                workspaceSlug={workspaceSlug}
+                file={file}
+                absolutePath={absolutePath}
+                body={body}
+                onOpen={files.open}
+              />
             ) : undefined
           }
           empty={

@@ -14,7 +14,11 @@ export const monthDay = withFormat({ month: "numeric", day: "numeric" });
 export const monthDayTime = (time: number) => `${monthDay(time)} ${clockTime(time)}`;
 /** Below each other these line up. */
 export const runTime = withFormat({
-  ...{ month: "2-digit", day: "2-digit", hour: "2-digit", minute: "2-digit", hourCycle: "h23" },
+  month: "2-digit",
+  day: "2-digit",
+  hour: "2-digit",
+  minute: "2-digit",
+  hourCycle: "h23",
 });
 const monthDayWeekday = withFormat({ month: "numeric", day: "numeric", weekday: "short" });
 const fullDate = withFormat({ year: "numeric", month: "numeric", day: "numeric" });

@@ -102,7 +102,12 @@ test("an event stands on all of its days, and beside what overlaps", () => {
 test("tasks that begin together leave room for the rest of the day", () => {
   const task = (id: string, fields: Partial<Automation> = {}) =>
     ({
-      ...{ id, active: true, scheduleType: "daily", timeOfDay: ["09:00"], nextRunAt: at(6, 9), timeZone: "" },
+      id,
+      active: true,
+      scheduleType: "daily",
+      timeOfDay: ["09:00"],
+      nextRunAt: at(6, 9),
+      timeZone: "",
       ...fields,
     }) as Automation;
   const often = task("often", { scheduleType: "interval", intervalMinutes: 60, nextRunAt: at(6, 9) });

@@ -41,7 +41,8 @@ export function PresetsManager({ workspaceSlug, data, search }: PresetsManagerPr
   const [dialog, setDialog] = useState<DialogName | null>(null);
   const [subject, setSubject] = useState<AgentPreset>();
   const [editing, setEditing] = useState<{ count: number; isOpen: boolean; preset?: AgentPreset }>({
-    ...{ count: 0, isOpen: false },
+    count: 0,
+    isOpen: false,
   });
   const close = () => setDialog(null);
   const edit = (preset?: AgentPreset) =>

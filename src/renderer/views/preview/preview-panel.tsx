@@ -57,7 +57,7 @@ export function PreviewPanel({ sessionId, state, isActive, hasContents, onModeCh
           />
         </PreviewTools>
       )}
-      <FileMenuArea {...{ filePath, access, sessionId }}>
+      <FileMenuArea filePath={filePath} access={access} sessionId={sessionId}>
         <Findable isActive={isActive}>
           <Suspense>
             {previewOnly ? (

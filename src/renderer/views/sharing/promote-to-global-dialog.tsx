@@ -31,7 +31,14 @@ export function PromoteToGlobalDialog(props: PromoteToGlobalDialogProps) {
       title={props.title}
       description={isAtCopy ? "请选择是否保留当前工作区中的原能力。此选择会立即影响当前工作区。" : props.description}
     >
-      <Steps {...props} {...{ isRunning, setIsRunning, isAtCopy, setIsAtCopy }} onClose={close} />
+      <Steps
+        {...props}
+        isRunning={isRunning}
+        setIsRunning={setIsRunning}
+        isAtCopy={isAtCopy}
+        setIsAtCopy={setIsAtCopy}
+        onClose={close}
+      />
     </Dialog>
   );
 }

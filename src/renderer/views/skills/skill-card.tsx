@@ -20,7 +20,10 @@ export function SkillCard({ skill, onOpen, onToggle, isToggling, onUpdate, isUpd
   const { name, slug, version, description, enabled } = skill;
   return (
     <CapabilityCard
-      {...{ name, onOpen, onToggle, isToggling }}
+      name={name}
+      onOpen={onOpen}
+      onToggle={onToggle}
+      isToggling={isToggling}
       data-skill-slug={slug}
       icon={<BookOpen />}
       isOn={enabled}

@@ -4,8 +4,11 @@ import { importable, matches, rivalOf, sectionsOf } from "./skill-list";
 
 const own = { slug: "report", name: "周报", enabled: true, workspaceSkillId: "w" };
 const global: WorkspaceSkill = {
-  ...{ slug: "report", name: "Report", enabled: true },
-  ...{ sourceSkillId: "g", sourceSkillType: "user-global" },
+  slug: "report",
+  name: "Report",
+  enabled: true,
+  sourceSkillId: "g",
+  sourceSkillType: "user-global",
 };
 const builtin: WorkspaceSkill = { ...global, slug: "pdf", sourceSkillId: "b", sourceSkillType: "builtin-meta" };
 

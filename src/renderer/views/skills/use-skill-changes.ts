@@ -14,7 +14,8 @@ export function useSkillChanges(workspaceSlug: string, skills: readonly Workspac
   const [busyKey, setBusyKey] = useState<string | null>(null);
   /** Waits for an answer. */
   const [doubtful, setDoubtful] = useState<{ skill?: WorkspaceSkill; deed: keyof typeof questions; isOpen: boolean }>({
-    ...{ deed: "enable", isOpen: false },
+    deed: "enable",
+    isOpen: false,
   });
   const closeQuestion = () => setDoubtful({ ...doubtful, isOpen: false });
 

@@ -55,7 +55,11 @@ export function TextFileRow(props: TextFileRowProps) {
     <TreeRow
       ref={row}
       name={entry.name}
-      {...{ depth, isDirectory, isExpanded, isSelected, isStop }}
+      depth={depth}
+      isDirectory={isDirectory}
+      isExpanded={isExpanded}
+      isSelected={isSelected}
+      isStop={isStop}
       title={entry.relativePath}
       onClick={() => !isRenamed && activate()}
       onKeyDown={onKeyDown}

@@ -38,8 +38,10 @@ export const createImageTranscoder =
   (pi: Pick<PiLibrary, "resizeImage">): TranscodeImage =>
   ({ data, mimeType }, { maxSide, quality, maxBase64Bytes }) =>
     pi.resizeImage(Buffer.from(data, "base64"), mimeType || "image/png", {
-      ...{ maxWidth: maxSide, maxHeight: maxSide },
-      ...{ jpegQuality: quality, maxBytes: maxBase64Bytes },
+      maxWidth: maxSide,
+      maxHeight: maxSide,
+      jpegQuality: quality,
+      maxBytes: maxBase64Bytes,
     });
 
 /** By the image as the tool returned it. It outlives a query, as the session's messages do. */

@@ -32,7 +32,9 @@ export async function createBrowserPages(browser: Browser): Promise<BrowserPages
     else pipe.tell("Target.closeTarget", { targetId });
   });
   await pipe.send("Target.setAutoAttach", {
-    ...{ autoAttach: true, waitForDebuggerOnStart: true, flatten: true },
+    autoAttach: true,
+    waitForDebuggerOnStart: true,
+    flatten: true,
     filter: [{ type: "page" }, { exclude: true }],
   });
 

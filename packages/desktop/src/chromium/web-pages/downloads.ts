@@ -30,7 +30,9 @@ export async function createBrowserDownloads({ pipe, ended }: Browser, folder: s
   void ended.then(() => running.forEach(({ failed }) => failed()));
   await rm(folder, { recursive: true, force: true, maxRetries: 5 });
   await pipe.send("Browser.setDownloadBehavior", {
-    ...{ behavior: "allowAndName", downloadPath: folder, eventsEnabled: true },
+    behavior: "allowAndName",
+    downloadPath: folder,
+    eventsEnabled: true,
   });
 
   return {
@@ -46,7 +48,10 @@ export async function createBrowserDownloads({ pipe, ended }: Browser, folder: s
       });
       file.catch(() => {});
       return {
-        ...{ address: url, suggestedName: suggestedFilename, onProgress: progress.add, file },
+        address: url,
+        suggestedName: suggestedFilename,
+        onProgress: progress.add,
+        file,
         discard() {
           if (running.has(guid)) pipe.tell("Browser.cancelDownload", { guid });
           void rm(path, { force: true });

@@ -44,7 +44,11 @@ test("copies of earlier versions find their place, once, and nothing of them is 
   const workspaces = createWorkspaceSkills({ listWorkspaces, placesOf });
   const migrate = () =>
     runSkillSystemMigration({
-      ...{ statePath: at("state.json"), masterDirectory: at("masters"), globals, workspaces, placesOf },
+      statePath: at("state.json"),
+      masterDirectory: at("masters"),
+      globals,
+      workspaces,
+      placesOf,
       isProject: () => false,
     });
 

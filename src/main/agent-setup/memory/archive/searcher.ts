@@ -113,7 +113,13 @@ function hitIn(
   const startIndex = Math.max(text.toLowerCase().indexOf(query.trim().toLowerCase()) - SNIPPET_LEAD, 0);
   const endIndex = Math.min(startIndex + SNIPPET_LENGTH, text.length);
   return {
-    ...{ kind, path, relativePath, mtimeMs, score, startIndex, endIndex },
+    kind,
+    path,
+    relativePath,
+    mtimeMs,
+    score,
+    startIndex,
+    endIndex,
     // A cut through an emoji would make the whole request to the model invalid.
     content: text.slice(startIndex, endIndex).toWellFormed(),
     matchedTokens: terms.map(({ word }) => word),

@@ -177,10 +177,7 @@ export function createGlobalMemory(directory: string) {
         if (place < 0) continue;
         const startIndex = Math.max(0, place - 300);
         const endIndex = Math.min(content.length, place + wanted.length + 700);
-        hits.push({
-          ...{ relativePath, startIndex, endIndex },
-          content: content.slice(startIndex, endIndex).toWellFormed(),
-        });
+        hits.push({ relativePath, startIndex, endIndex, content: content.slice(startIndex, endIndex).toWellFormed() });
       }
       return hits;
     },

@@ -57,8 +57,14 @@ export function record(
   const nameOf = (reference: PresetReference | undefined) =>
     presets.find((preset) => isSamePreset(presetReferenceTo(preset), reference))?.name;
   const isStored = appendAudit({
-    ...{ version: 1, eventId, timestamp: Date.now(), sessionId, ...event },
-    ...{ fromName: nameOf(event.from), toName: nameOf(event.to), elevatesCapabilities: event.gains.length > 0 },
+    version: 1,
+    eventId,
+    timestamp: Date.now(),
+    sessionId,
+    ...event,
+    fromName: nameOf(event.from),
+    toName: nameOf(event.to),
+    elevatesCapabilities: event.gains.length > 0,
   });
   if (!isStored) throw new Error(failure);
   return eventId;

@@ -72,7 +72,9 @@ export function createAgentPresetTools(parts: AgentParts) {
     toolsFor({ sessionId, initiator, userMessage, policy }: TurnOfPresets): AgentTool[] {
       const session = sessions.getSession(sessionId);
       const context = pending.contextOf({
-        ...{ sessionId, userMessage, source: initiator },
+        sessionId,
+        userMessage,
+        source: initiator,
         workspaceSlug: session && catalog.slugOf(session),
         currentPresetReference: policy.presetReference,
       });

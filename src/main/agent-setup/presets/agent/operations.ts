@@ -22,7 +22,12 @@ function toPresetToolSummary(preset: AgentPreset, defaultPresetId: string | unde
   const { id, name, description, isBuiltin = false } = preset;
   const shown = PRESET_FIELD_NAMES.filter((field) => !HIDDEN_FIELDS.includes(field));
   return {
-    ...{ id, scope: presetScopeOf(preset), presetReference: presetReferenceTo(preset), name, description, isBuiltin },
+    id,
+    scope: presetScopeOf(preset),
+    presetReference: presetReferenceTo(preset),
+    name,
+    description,
+    isBuiltin,
     isDefault: id === defaultPresetId,
     ...Object.fromEntries(shown.map((field) => [field, preset[field] ?? null])),
   };
@@ -34,7 +39,11 @@ export function createPresetOperations(ports: AgentPresetPorts, pending: Pending
       `[Agent 预设工具] operation=${operation} session=${sessionId} workspace=${workspaceSlug} preset=${preset.id}`,
     );
     return {
-      ...{ operation, preset, scope: "workspace", currentSessionChanged: false, defaultChanged: false },
+      operation,
+      preset,
+      scope: "workspace",
+      currentSessionChanged: false,
+      defaultChanged: false,
       nextStep: "created_not_applied",
       message: "预设已创建，但未切换当前会话，也未更改工作区默认预设。",
     };
@@ -80,8 +89,11 @@ export function createPresetOperations(ports: AgentPresetPorts, pending: Pending
       previousPreset: toPresetToolSummary(previousPreset, undefined),
       preset: toPresetToolSummary(preset, undefined),
       capabilityDiff,
-      ...{ currentSessionChanged: isOther, currentTurnChanged: false, effectiveFrom: "next_turn" },
-      ...{ authorization: "explicit_user_intent", auditEventId },
+      currentSessionChanged: isOther,
+      currentTurnChanged: false,
+      effectiveFrom: "next_turn",
+      authorization: "explicit_user_intent",
+      auditEventId,
       message: isOther
         ? `当前会话已切换到“${preset.name}”；当前轮能力快照不变，从下一轮消息开始生效。${growth(gains)}`
         : `当前会话已经使用“${preset.name}”；未改变当前轮能力快照。`,

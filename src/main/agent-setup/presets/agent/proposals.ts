@@ -38,15 +38,22 @@ export function createPresetProposals(
     const proposalId = randomUUID();
     pending.record({
       ...structuredClone(proposed),
-      ...{ proposalId, sessionId, workspaceSlug, currentDefault },
-      ...{ proposalAuditEventId: auditEventId, createdAt: Date.now() },
+      proposalId,
+      sessionId,
+      workspaceSlug,
+      currentDefault,
+      proposalAuditEventId: auditEventId,
+      createdAt: Date.now(),
     });
     return { operation: `propose_${kind}`, proposalId, kind, currentDefault, auditEventId };
   }
 
   const impactOn = (affects: string[], gains: readonly string[]) => ({
-    ...{ effectiveFrom: "next_turn", affects, requiresConfirmation: true },
-    ...{ elevatesCapabilities: gains.length > 0, gains },
+    effectiveFrom: "next_turn",
+    affects,
+    requiresConfirmation: true,
+    elevatesCapabilities: gains.length > 0,
+    gains,
   });
 
   // What is proposed stands first in both results: the page shows it to the person, and long results lose their end.
@@ -69,7 +76,9 @@ export function createPresetProposals(
     return {
       message: `已生成更新“${preset.name}”的提案。影响：${affects.join("、")}。${growth(gains)}请明确回复“确认”后提交，或回复“取消”。`,
       ...proposal,
-      ...{ target: summaryOf(preview, proposal.currentDefault?.presetId), update, impact: impactOn(affects, gains) },
+      target: summaryOf(preview, proposal.currentDefault?.presetId),
+      update,
+      impact: impactOn(affects, gains),
     };
   }
 
@@ -84,7 +93,8 @@ export function createPresetProposals(
     return {
       message: `已生成将“${preset.name}”设为工作区默认的提案。${growth(gains)}后续新会话和未显式指定预设的会话将受影响，请明确回复“确认”后提交，或回复“取消”。`,
       ...proposal,
-      ...{ target: summaryOf(preset, former?.presetId), impact: impactOn([WORKSPACE_DEFAULT], gains) },
+      target: summaryOf(preset, former?.presetId),
+      impact: impactOn([WORKSPACE_DEFAULT], gains),
     };
   }
 
@@ -129,11 +139,14 @@ export function createPresetProposals(
     }
     pending.clear(sessionId);
     return {
-      ...{ operation: "commit_change", proposalId, kind },
+      operation: "commit_change",
+      proposalId,
+      kind,
       target: summaryOf(preset, ports.getDefault(slug)?.presetId),
       currentDefault: update ? former : target,
       affected: update ? changedFieldLabels(update) : [WORKSPACE_DEFAULT],
-      ...{ effectiveFrom: "next_turn", auditEventId },
+      effectiveFrom: "next_turn",
+      auditEventId,
       message: update
         ? "预设更新已提交，从下一轮消息开始按新配置生效。"
         : "工作区默认预设已更新，从下一轮消息开始生效。",

@@ -56,14 +56,16 @@ export function createPresetTools(operations: PresetOperations, context: PresetT
   };
   const writing: Record<PresetOperation, AgentTool> = {
     create: defineAgentTool({
-      ...{ server, name: "preset_create" },
+      server,
+      name: "preset_create",
       description:
         "仅当用户明确要求创建预设或把当前工作方式固化为预设时使用。只创建当前工作区自定义预设，不切换当前会话，不修改默认预设。",
       input: createInput,
       run: (input) => outcomeOf(() => operations.create(context, input)),
     }),
     copy: defineAgentTool({
-      ...{ server, name: "preset_copy" },
+      server,
+      name: "preset_copy",
       description: "仅当用户明确要求复制预设时使用。复制为当前工作区自定义预设，不切换当前会话，不修改默认预设。",
       input: z.object({
         fromId: id.describe("源预设 ID；应先从 preset_list 的 presetReference 读取"),
@@ -74,14 +76,16 @@ export function createPresetTools(operations: PresetOperations, context: PresetT
         outcomeOf(() => operations.copy(context, { id: fromId, scope: fromScope }, name)),
     }),
     switch: defineAgentTool({
-      ...{ server, name: "preset_switch_session" },
+      server,
+      name: "preset_switch_session",
       description: "仅当当前用户消息明确要求切换本会话预设时使用。返回能力差异和审计 ID；当前轮能力不变，下一轮生效。",
       input: z.object(targetInput),
       run: ({ targetId, targetScope }) =>
         outcomeOf(() => operations.switchSession(context, { id: targetId, scope: targetScope })),
     }),
     propose_update: defineAgentTool({
-      ...{ server, name: "preset_propose_update" },
+      server,
+      name: "preset_propose_update",
       description:
         "仅当当前用户明确要求修改当前工作区自定义预设时使用。只生成提案，不写盘；返回影响摘要后必须等待用户下一条明确确认。",
       input: z.object({
@@ -93,7 +97,8 @@ export function createPresetTools(operations: PresetOperations, context: PresetT
         outcomeOf(() => operations.proposeUpdate(context, { id: targetId, scope: targetScope }, updates)),
     }),
     propose_default: defineAgentTool({
-      ...{ server, name: "preset_request_default_change" },
+      server,
+      name: "preset_request_default_change",
       description:
         "仅当当前用户明确要求设置工作区默认预设时使用。只生成提案，不写盘；返回影响摘要后必须等待用户下一条明确确认。",
       input: z.object(targetInput),
@@ -101,7 +106,8 @@ export function createPresetTools(operations: PresetOperations, context: PresetT
         outcomeOf(() => operations.proposeDefault(context, { id: targetId, scope: targetScope })),
     }),
     commit_change: defineAgentTool({
-      ...{ server, name: "preset_commit_change" },
+      server,
+      name: "preset_commit_change",
       description:
         "仅当用户刚刚明确确认了当前会话的预设变更提案时使用。无参数提交主进程冻结的提案，模型不能修改提案内容。",
       input: z.object({}),
@@ -111,7 +117,8 @@ export function createPresetTools(operations: PresetOperations, context: PresetT
   const isOffered = context.source === "user" && context.workspaceSlug !== undefined;
   return [
     defineAgentTool({
-      ...{ server, name: "preset_list" },
+      server,
+      name: "preset_list",
       description: "列出当前工作区可用的全部 Agent 预设，并标注默认预设。",
       input: z.object({}),
       run: async () => jsonOutcome(operations.list(context)),

@@ -92,7 +92,8 @@ export function createOfferedSkills(ports: OfferedSkillsPorts): OfferedSkills {
     const rootPath = join(folder, "skills");
     const skills = found.skills.map((skill) => ({
       ...skill,
-      ...{ rootPath, filePath: join(rootPath, skill.slug, "SKILL.md") },
+      rootPath,
+      filePath: join(rootPath, skill.slug, "SKILL.md"),
     }));
     return { snapshot: { ...found, skills }, pluginPath: folder };
   }

@@ -27,8 +27,13 @@ export function writeSkills(skills: Record<string, string | Record<string, strin
     path: "",
     diagnostics: [],
     skills: slugs.map((slug, place) => ({
-      ...{ slug, name: slug, version: "1.0.0", path: folders[place]! },
-      ...{ scope: "workspace", actualSource: "workspace", workspaceSkillId: slug },
+      slug,
+      name: slug,
+      version: "1.0.0",
+      path: folders[place]!,
+      scope: "workspace",
+      actualSource: "workspace",
+      workspaceSkillId: slug,
     })),
   });
   return { root, folders, set, runtimeFolder: join(root, "runtime-skills") };

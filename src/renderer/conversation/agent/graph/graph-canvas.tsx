@@ -34,7 +34,10 @@ export function GraphCanvas({ sessionId, graph, harness, room, selectedId, worke
   const layout = useMemo(() => layoutTaskGraph(graph), [graph]);
   const current = layout.positions.find(({ id }) => graph.nodes[id]?.status === "in_progress") ?? layout.positions[0]!;
   const { view, change, zoom, dragHandlers } = useCanvasView({
-    ...{ savedAs: `riziro-task-graph-view:${sessionId}`, canvas, drawing: layout, room },
+    savedAs: `riziro-task-graph-view:${sessionId}`,
+    canvas,
+    drawing: layout,
+    room,
     start: middleOf(current),
     isStartWanted: false,
     placed: overview,

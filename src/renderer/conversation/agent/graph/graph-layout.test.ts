@@ -7,16 +7,16 @@ function graphOf(words: string): TaskGraph {
   const tasks = words.split(" ").map((word, index): TaskGraphNode => {
     const [, id = "", dependencies = "", forkFrom] = /^(\w+)(?:<([\w,]+))?(?:\/(\w+))?$/.exec(word)!;
     return {
-      ...{
-        id,
-        subject: `任务${id}`,
-        description: "",
-        status: "pending",
-        dependedBy: [],
-        artifact: [],
-        reviewStatus: "none",
-      },
-      ...{ dependsOn: dependencies.split(",").filter(Boolean), createdAt: index, updatedAt: index },
+      id,
+      subject: `任务${id}`,
+      description: "",
+      status: "pending",
+      dependedBy: [],
+      artifact: [],
+      reviewStatus: "none",
+      dependsOn: dependencies.split(",").filter(Boolean),
+      createdAt: index,
+      updatedAt: index,
       ...(forkFrom && { forkFrom }),
     };
   });

@@ -61,7 +61,7 @@ export function TaskDetails({ sessionId, task, graph, harness, onOpenWorker, onC
           )}
         </div>
       )}
-      <GraphQuestionInput key={id} {...{ sessionId, task, graph, onClose }} />
+      <GraphQuestionInput key={id} sessionId={sessionId} task={task} graph={graph} onClose={onClose} />
     </footer>
   );
 }

@@ -52,7 +52,7 @@ export function TaskGraphSheet({ sessionId }: { sessionId: string }) {
       onWidthChange={setWidth}
     >
       <Suspense>
-        <TaskGraph {...{ sessionId, refreshes }} onRefresh={refresh} onLeave={close} />
+        <TaskGraph sessionId={sessionId} refreshes={refreshes} onRefresh={refresh} onLeave={close} />
       </Suspense>
       <span className="absolute top-3 right-11 flex">
         <Button kind="quiet" size="small" icon={<RefreshCw />} title="从会话记录重新读取任务图" onClick={refresh}>

@@ -34,7 +34,7 @@ export default function TaskGraph({ sessionId, refreshes, onRefresh, onLeave }: 
   }
   if (!loaded) return <StatusNotice isLoading message="加载中…" />;
   if (!loaded.graph) return <EmptyState icon={<Workflow />} title="还没有任务" />;
-  return <LoadedGraph {...{ sessionId, onLeave }} graph={loaded.graph} harness={loaded.harness} />;
+  return <LoadedGraph sessionId={sessionId} onLeave={onLeave} graph={loaded.graph} harness={loaded.harness} />;
 }
 
 interface LoadedGraphProps extends Pick<TaskGraphProps, "sessionId" | "onLeave"> {
@@ -60,7 +60,11 @@ function LoadedGraph({ sessionId, graph, harness, onLeave }: LoadedGraphProps) {
       <div ref={measure} className="relative min-h-0 flex-1 bg-card">
         {room && (
           <GraphCanvas
-            {...{ sessionId, graph, harness, room, selectedId }}
+            sessionId={sessionId}
+            graph={graph}
+            harness={harness}
+            room={room}
+            selectedId={selectedId}
             workerOf={workerOf}
             onSelect={setSelectedId}
           />
@@ -68,7 +72,8 @@ function LoadedGraph({ sessionId, graph, harness, onLeave }: LoadedGraphProps) {
       </div>
       {selected && (
         <TaskDetails
-          {...{ sessionId, graph }}
+          sessionId={sessionId}
+          graph={graph}
           task={selected}
           harness={describeTaskHarnessState(selected, harness)}
           onOpenWorker={worker && openWorker}

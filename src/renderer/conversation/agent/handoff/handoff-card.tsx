@@ -14,7 +14,9 @@ import { handoffReason } from "./suggestion";
 export function SessionHandoffCard({ sessionId }: { sessionId: string }) {
   const suggestAfter = useAppSetting("handoffSuggestTurnCount");
   const isDismissed = useAtomValue(handoffDismissedSessionsAtom).has(sessionId);
-  return suggestAfter > 0 && !isDismissed && <Offer key={sessionId} {...{ sessionId, suggestAfter }} />;
+  return (
+    suggestAfter > 0 && !isDismissed && <Offer key={sessionId} sessionId={sessionId} suggestAfter={suggestAfter} />
+  );
 }
 
 function Offer({ sessionId, suggestAfter }: { sessionId: string; suggestAfter: number }) {

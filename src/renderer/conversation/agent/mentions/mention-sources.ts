@@ -35,7 +35,10 @@ const goalDeeds: Readonly<Record<GoalSubcommand, GoalDeed>> = {
   clear: ["清除并归档", ({ canClear }) => canClear],
 };
 const goalCommand: Suggestion = {
-  ...{ id: "/goal", label: "/goal", icon: "goal", group: "命令" },
+  id: "/goal",
+  label: "/goal",
+  icon: "goal",
+  group: "命令",
   description: "让 Agent 持续推进一个目标，直到完成",
 };
 
@@ -51,7 +54,11 @@ export const mentionSources: Record<AskedKind, MentionSource> = {
         names
           .filter((name) => name.startsWith(query) && name !== query)
           .map((name) => ({
-            ...{ id: name, label: name, description: goalDeeds[name][0], icon: "goal", group: "Goal 命令" },
+            id: name,
+            label: name,
+            description: goalDeeds[name][0],
+            icon: "goal",
+            group: "Goal 命令",
           }));
     },
   },
@@ -84,8 +91,11 @@ export const mentionSources: Record<AskedKind, MentionSource> = {
           .filter(({ name, slug }) => [name, slug].some((text) => text.toLowerCase().includes(query)))
           .slice(0, mostHits)
           .map(({ slug, name, description }) => ({
-            ...{ id: slug, label: name, description },
-            ...{ icon: "skill" as const, group: "调用 skill" },
+            id: slug,
+            label: name,
+            description,
+            icon: "skill" as const,
+            group: "调用 skill",
           }));
         return "goal".startsWith(query) ? [goalCommand, ...found] : found;
       };

@@ -63,7 +63,9 @@ export function FileOutcomes({ items, isDone, namesRoot }: FileOutcomesProps) {
       {groups.map((group) => (
         <Group
           key={group.action}
-          {...{ group, isDone, namesRoot }}
+          group={group}
+          isDone={isDone}
+          namesRoot={namesRoot}
           items={items.filter(({ action }) => action === group.action)}
         />
       ))}

@@ -190,7 +190,7 @@ function FilesSection({ rewinding, onInclude }: { rewinding: Rewinding; onInclud
     <Section title="文件">
       {decided.length > 0 && <FileOutcomes items={decided} isDone={result !== undefined} namesRoot={namesRoot} />}
       {doubtful.length > 0 && (
-        <DoubtfulFiles items={doubtful} isBusy={work !== undefined} {...{ namesRoot, onInclude }} />
+        <DoubtfulFiles items={doubtful} isBusy={work !== undefined} namesRoot={namesRoot} onInclude={onInclude} />
       )}
       {items.length === 0 && !plan.unrecordedTurns && !plan.childrenWithFiles && <p>没有需要回退的文件改动。</p>}
       {Boolean(plan.unrecordedTurns) && (

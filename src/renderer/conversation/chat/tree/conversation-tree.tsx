@@ -71,7 +71,9 @@ function LoadedTree({ tree, collapsedIds, ...props }: ConversationTreeProps & { 
         {room && (
           <TreeCanvas
             {...props}
-            {...{ tree, layout, room }}
+            tree={tree}
+            layout={layout}
+            room={room}
             onSwitch={(turn) => unlessReplying(() => switching.run(turn))}
             onDelete={(userId) => unlessReplying(() => setDeletingId(userId))}
           />

@@ -44,7 +44,10 @@ export function TreeCanvas({ conversationId, tree, layout, room, wantedId, ...ac
   const tail = layout.nodes.findLast(({ turn }) => turn.isActive) ?? layout.nodes[0]!;
   const current = nodeOf(currentId) ?? tail;
   const { view, change, pan, zoom, dragHandlers } = useCanvasView({
-    ...{ savedAs: `riziro-tree-view:${conversationId}`, canvas, drawing: layout, room },
+    savedAs: `riziro-tree-view:${conversationId}`,
+    canvas,
+    drawing: layout,
+    room,
     start: current,
     isStartWanted: wantedId !== undefined,
   });

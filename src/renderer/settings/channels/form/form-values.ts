@@ -49,7 +49,10 @@ export function valuesOf(channel: Channel): ChannelFormValues {
   const { name, provider, baseUrl, models, enabled } = channel;
   return {
     ...valuesFor(provider),
-    ...{ name, baseUrl, models, enabled },
+    name,
+    baseUrl,
+    models,
+    enabled,
     agentBaseUrl: channel.agentBaseUrl ?? "",
     agentRuntimes: channel.agentRuntimes ?? defaultAgentRuntimes(channel),
     credentialMode: channel.credentialMode ?? "api-key",

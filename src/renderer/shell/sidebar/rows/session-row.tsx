@@ -70,7 +70,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
   const preview = useSessionPreview({ type, id, title }, { side: "right", isDisabled: isActive });
 
   if (props.isRenaming) {
-    return <RenamedRow {...{ list, id, title }} save={(wanted) => renameSession(store, type, id, wanted)} />;
+    return <RenamedRow list={list} id={id} title={title} save={(wanted) => renameSession(store, type, id, wanted)} />;
   }
 
   const showsPin = pinned && list === "all";
@@ -84,7 +84,14 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
     );
   const isNested = isChild ? `ml-6 ${guideLine}` : "";
   const menu = (
-    <RowMenu {...{ list, type, session, isActive, tab }} onGoToWindow={isInOtherWindow ? open : undefined} />
+    <RowMenu
+      list={list}
+      type={type}
+      session={session}
+      isActive={isActive}
+      tab={tab}
+      onGoToWindow={isInOtherWindow ? open : undefined}
+    />
   );
   return (
     <ContextMenu
@@ -168,7 +175,13 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
               />
             </span>
           ) : (
-            <RowActions {...{ type, session, isStop }} hasFamily={family !== undefined} now={props.now ?? 0}>
+            <RowActions
+              type={type}
+              session={session}
+              isStop={isStop}
+              hasFamily={family !== undefined}
+              now={props.now ?? 0}
+            >
               {menu}
             </RowActions>
           )}

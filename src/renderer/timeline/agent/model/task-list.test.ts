@@ -4,7 +4,10 @@ import { buildTaskList } from "./task-list";
 import type { TurnStep } from "./turn-steps";
 
 const step = (toolName: string, input: object, outcome: Partial<ToolCall> = {}): TurnStep => ({
-  ...{ type: "tool", identity: "", messageId: "", steps: [] },
+  type: "tool",
+  identity: "",
+  messageId: "",
+  steps: [],
   call: { id: "call", toolName, input, isDone: true, isError: false, ...outcome },
 });
 const begun = [

@@ -169,7 +169,9 @@ function TurnFooter({ turn, copied, hasFailed, isLatest }: TurnFooterProps) {
       {turn.interruption && !hasFailed && <InterruptionMark>{turn.interruption}</InterruptionMark>}
       <div className={`gap-1.5 ${shownOnHover}`}>
         {copied && <MessageCopyButton text={copied} copiesPlainText={false} />}
-        {messageUuid && <Turn {...{ sessionId, messageUuid, isLatest }} answer={copied ?? ""} />}
+        {messageUuid && (
+          <Turn sessionId={sessionId} messageUuid={messageUuid} isLatest={isLatest} answer={copied ?? ""} />
+        )}
         {figures && (
           <Tooltip text={figures.lines.join("\n")}>
             <span className="px-1 tabular-nums">{figures.duration}</span>

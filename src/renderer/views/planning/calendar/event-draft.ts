@@ -24,8 +24,14 @@ export interface CalendarEventDraft {
 export function newEventDraft(start?: number, end?: number): CalendarEventDraft {
   const startAt = start ?? Math.ceil(Date.now() / DEFAULT_LENGTH_MS) * DEFAULT_LENGTH_MS;
   return {
-    ...{ title: "", notes: "", startAt, endAt: end ?? startAt + DEFAULT_LENGTH_MS, allDay: false },
-    ...{ groupId: NO_GROUP, tagIds: [], todoId: NO_TODO },
+    title: "",
+    notes: "",
+    startAt,
+    endAt: end ?? startAt + DEFAULT_LENGTH_MS,
+    allDay: false,
+    groupId: NO_GROUP,
+    tagIds: [],
+    todoId: NO_TODO,
   };
 }
 

@@ -57,7 +57,8 @@ export function CalendarEventEditor({ event, onDelete, onClose }: CalendarEventE
       try {
         const saved = await desktopAPI.updateCalendarEvent({
           ...inputOf(its),
-          ...{ id: event.id, expectedUpdatedAt: base.updatedAt },
+          id: event.id,
+          expectedUpdatedAt: base.updatedAt,
         });
         if (!saved) throw new Error("日程不存在");
         setBase({ draft: its, updatedAt: saved.updatedAt });

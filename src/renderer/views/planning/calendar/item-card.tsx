@@ -32,13 +32,13 @@ export const useItemCard = () =>
 function EventCard({ event }: { event: PlanningCalendarEvent }) {
   const { title, notes, allDay, startAt, group, tags } = event;
   const time = allDay ? "全天" : `${monthDayTime(startAt)} – ${clockTime(endOf(event))}`;
-  return <Facts {...{ title, notes, tags }} facts={[time, group?.name]} />;
+  return <Facts title={title} notes={notes} tags={tags} facts={[time, group?.name]} />;
 }
 
 function TodoCard({ todo }: { todo: PlanningTodo }) {
   const { title, notes, priority, dueAt = 0, group, tags } = todo;
   const plan = `计划 ${isWholeDay(dueAt) ? monthDay(dueAt) : monthDayTime(dueAt)}`;
-  return <Facts {...{ title, notes, tags }} facts={[priorityLabel(priority), plan, group?.name]} />;
+  return <Facts title={title} notes={notes} tags={tags} facts={[priorityLabel(priority), plan, group?.name]} />;
 }
 
 function AutomationCard({ automation, count }: { automation: Automation; count: number }) {

@@ -70,7 +70,8 @@ export function CalendarMonthGrid({ month, today, events, todos, automations, ..
               isToday={day === today}
               contents={contents.get(day)}
               runs={runs.get(day)}
-              {...{ room, anchorOf }}
+              room={room}
+              anchorOf={anchorOf}
               {...deeds}
             />
           ),
@@ -126,13 +127,14 @@ const DayCell = memo(function DayCell(props: DayCellProps) {
         {events.slice(0, most).map((event) => (
           <EventCalendarChip
             key={event.id}
-            {...{ event, anchorOf }}
+            event={event}
+            anchorOf={anchorOf}
             onSelect={onSelectEvent}
             className={edgesOn(day, event)}
           />
         ))}
         {todos.slice(0, Math.max(most - events.length, 0)).map((todo) => (
-          <TodoCalendarChip key={todo.id} {...{ todo, anchorOf }} onSelect={onSelectTodo} className="mx-1" />
+          <TodoCalendarChip key={todo.id} todo={todo} anchorOf={anchorOf} onSelect={onSelectTodo} className="mx-1" />
         ))}
         {runs.slice(0, Math.max(most - events.length - todos.length, 0)).map(({ automation, times }) => (
           <AutomationCalendarChip

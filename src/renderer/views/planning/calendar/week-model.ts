@@ -86,6 +86,10 @@ function automationItems(runs: readonly AutomationDay[]): TimedItem[] {
 }
 
 const automationItem = (automations: readonly Automation[], startAt: number, count = 1): TimedItem => ({
-  ...{ kind: "automation", id: `${automations[0]!.id}@${startAt}`, automations, count },
-  ...{ startAt, endAt: startAt + MOMENT_MS },
+  kind: "automation",
+  id: `${automations[0]!.id}@${startAt}`,
+  automations,
+  count,
+  startAt,
+  endAt: startAt + MOMENT_MS,
 });

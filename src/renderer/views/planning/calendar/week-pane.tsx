@@ -49,13 +49,14 @@ export function WeekAllDayRow({ week, anchorOf, onSelectEvent, onSelectTodo }: W
           {allDayEvents.map((event) => (
             <EventCalendarChip
               key={event.id}
-              {...{ event, anchorOf }}
+              event={event}
+              anchorOf={anchorOf}
               onSelect={onSelectEvent}
               className={edgesOn(day, event)}
             />
           ))}
           {allDayTodos.map((todo) => (
-            <TodoCalendarChip key={todo.id} {...{ todo, anchorOf }} onSelect={onSelectTodo} className="mx-1" />
+            <TodoCalendarChip key={todo.id} todo={todo} anchorOf={anchorOf} onSelect={onSelectTodo} className="mx-1" />
           ))}
         </div>
       ))}
@@ -113,7 +114,16 @@ const DaySegments = memo(function DaySegments({
     const { style, height } = placeOf(segment, contents.day);
     if (item.kind === "automation") {
       const { id, automations, count } = item;
-      return <AutomationCalendarChip key={id} {...{ automations, count, anchorOf, style }} className="absolute" />;
+      return (
+        <AutomationCalendarChip
+          key={id}
+          automations={automations}
+          count={count}
+          anchorOf={anchorOf}
+          style={style}
+          className="absolute"
+        />
+      );
     }
     if (item.kind === "todo") {
       return (
@@ -162,11 +172,7 @@ function placeOf(
   const width = 100 / laneCount;
   return {
     height,
-    style: {
-      ...{ top: heightOf(start - day), height },
-      width: `calc(${width}% - 4px)`,
-      left: `calc(${lane * width}% + 2px)`,
-    },
+    style: { top: heightOf(start - day), height, width: `calc(${width}% - 4px)`, left: `calc(${lane * width}% + 2px)` },
   };
 }
 

@@ -123,7 +123,10 @@ export function CalendarWeekView(props: WeekViewProps) {
             {weeks.map((week, place) => (
               <section key={week.weekStart} aria-label="周历" {...pane(place)}>
                 <WeekTimeGrid
-                  {...{ week, today, currentMinute, ...deeds }}
+                  week={week}
+                  today={today}
+                  currentMinute={currentMinute}
+                  {...deeds}
                   isDrawn={place === 1 || areOthersDrawn}
                   drag={place === 1 ? drag : undefined}
                 />

@@ -35,7 +35,9 @@ export function GoalsOverview() {
       const session = known.get(goal.sessionId);
       const { sessionTitle, workspaceId } = told.find((entry) => entry.goal.sessionId === goal.sessionId) ?? {};
       return {
-        ...{ goal, archived: false, sessionTitle: session?.title || sessionTitle },
+        goal,
+        archived: false,
+        sessionTitle: session?.title || sessionTitle,
         workspaceId: session?.workspaceId ?? workspaceId,
       };
     }

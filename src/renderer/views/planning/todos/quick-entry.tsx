@@ -32,7 +32,8 @@ export function QuickEntry({ today, usual, onCreated }: QuickEntryProps) {
 
   const create = useAction("创建 Todo 失败", async () => {
     const todo = await desktopAPI.createTodo({
-      ...{ title: title.trim(), priority },
+      title: title.trim(),
+      priority,
       ...(groupId !== NO_GROUP && { groupId }),
       ...(dueAt !== undefined && { dueAt }),
     });

@@ -36,7 +36,9 @@ export function TodoEditor({ todo, onClose }: { todo: PlanningTodo; onClose(): v
   const [expectedUpdatedAt] = useState(todo.updatedAt);
   const save = useAction("Todo 没能保存", async () => {
     const saved = await desktopAPI.updateTodo({
-      ...{ ...draft, id: todo.id, expectedUpdatedAt },
+      ...draft,
+      id: todo.id,
+      expectedUpdatedAt,
       groupId: draft.groupId === NO_GROUP ? null : draft.groupId,
       dueAt: draft.dueAt ?? null,
     });

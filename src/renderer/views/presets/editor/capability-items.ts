@@ -23,13 +23,17 @@ export async function loadCapabilityItems(workspaceSlug: string | undefined): Pr
     desktopAPI.listWorkspaceGlobalMcpServers(workspaceSlug),
   ]);
   const server = (name: string, isOn: boolean): PickerItem => ({
-    ...{ value: name, label: name, disabled: !isOn },
+    value: name,
+    label: name,
+    disabled: !isOn,
     hint: isOn ? undefined : "已停用",
   });
   return {
     skills: distinct(
       skills.map(({ slug, name, description, enabled }) => ({
-        ...{ value: slug, label: name, disabled: !enabled },
+        value: slug,
+        label: name,
+        disabled: !enabled,
         hint: enabled ? description : "已停用",
       })),
     ),

@@ -3,7 +3,12 @@ import { expect, test } from "vitest";
 import { buildPresetBaseOptions, changesBetween, toPresetFormValues } from "./form-values";
 
 const own = (id: string, more: Partial<AgentPreset> = {}): AgentPreset => ({
-  ...{ id, name: id, description: "", scope: "workspace", workspaceSlug: "here", ...more },
+  id,
+  name: id,
+  description: "",
+  scope: "workspace",
+  workspaceSlug: "here",
+  ...more,
 });
 
 test("a base is offered once, can be used, and is not the preset itself", () => {
@@ -20,7 +25,11 @@ test("a base is offered once, can be used, and is not the preset itself", () => 
 test("only what was changed is sent, and an allow-list without entries is not the same as none", () => {
   const bases = buildPresetBaseOptions(BUILTIN_AGENT_PRESETS, "here", false, undefined);
   const before = toPresetFormValues({
-    ...{ name: "a", promptSections: ["一", "二"], skillSlugs: [], effort: "high", basePresetId: "code" },
+    name: "a",
+    promptSections: ["一", "二"],
+    skillSlugs: [],
+    effort: "high",
+    basePresetId: "code",
   });
   expect(before).toMatchObject({ promptText: "一\n\n二", skillSlugs: [], mcpServerNames: null, allowSubagents: "" });
   expect(changesBetween(before, before, bases)).toEqual({});
@@ -33,7 +42,11 @@ test("only what was changed is sent, and an allow-list without entries is not th
     baseKey: "",
   };
   expect(changesBetween(before, after, bases)).toEqual({
-    ...{ effort: null, skillSlugs: null, allowSubagents: false, promptSections: null, basePresetId: null },
+    effort: null,
+    skillSlugs: null,
+    allowSubagents: false,
+    promptSections: null,
+    basePresetId: null,
   });
   const based = changesBetween(before, { ...before, baseKey: "builtin-meta::minimal" }, bases);
   expect(based).toEqual({ basePresetReference: { presetId: "minimal", presetScope: "builtin-meta" } });

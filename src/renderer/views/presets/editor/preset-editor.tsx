@@ -109,7 +109,9 @@ export function PresetEditor(props: PresetEditorProps) {
             <fieldset disabled={isFixed} className="flex min-w-0 flex-col gap-4">
               {tab === "text" && (
                 <TextPart
-                  {...{ values, bases, isNew: !preset }}
+                  values={values}
+                  bases={bases}
+                  isNew={!preset}
                   onChange={change}
                   error={hasNoName && !values.name.trim() ? "请填写预设名称" : undefined}
                 />

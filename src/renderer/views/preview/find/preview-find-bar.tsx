@@ -54,7 +54,9 @@ export function PreviewFindBar({ finder, onClose }: { finder: PreviewFinder; onC
         onChange={setQuery}
         status={count > 0 ? `${active + 1}/${count}` : "无结果"}
         toggles={(finder.takesPatterns ? toggles : toggles.slice(0, 1)).map(({ option, label, Icon }) => ({
-          ...{ label, icon: <Icon />, isOn: options[option] },
+          label,
+          icon: <Icon />,
+          isOn: options[option],
           onToggle: () => setOptions({ ...options, [option]: !options[option] }),
         }))}
         canStep={count > 0}

@@ -28,7 +28,7 @@ export function FileMenuArea({ filePath, access, sessionId, children }: FileMenu
         </div>
       }
     >
-      <FileMenuItems path={filePath} {...{ access, sessionId }} />
+      <FileMenuItems path={filePath} access={access} sessionId={sessionId} />
     </ContextMenu>
   );
 }

@@ -51,7 +51,8 @@ function ReadDocument({ filePath, access, revision }: PreviewViewProps) {
       {failure !== undefined && (
         <div className="absolute inset-0 bg-card">
           <UnshownFile
-            {...{ filePath, access }}
+            filePath={filePath}
+            access={access}
             title="无法预览这个文件"
             reason={failure}
             onRetry={() => setAttempt(attempt + 1)}

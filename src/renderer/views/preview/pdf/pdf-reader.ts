@@ -58,7 +58,8 @@ export function createPdfReader(container: HTMLDivElement, events: PdfReaderEven
     eventBus,
     linkService: links,
     findController,
-    ...{ abortSignal: end.signal },
+    // @ts-expect-error The library's types leave it out.
+    abortSignal: end.signal,
     l10n: silentLanguage,
     removePageBorders: true,
     // Whatever is typed into a form would be lost.

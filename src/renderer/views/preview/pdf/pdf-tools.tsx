@@ -17,7 +17,13 @@ export function PdfTools({ reader, state, outline }: PdfToolsProps) {
   return (
     <>
       {outline.length > 0 && <Outline entries={outline} follow={reader.follow} />}
-      <PaperTools pages={{ page, pageCount, goTo }} {...{ scale, fitsWidth, zoom, fitWidth }} />
+      <PaperTools
+        pages={{ page, pageCount, goTo }}
+        scale={scale}
+        fitsWidth={fitsWidth}
+        zoom={zoom}
+        fitWidth={fitWidth}
+      />
     </>
   );
 }

@@ -56,7 +56,10 @@ function freeEntry(text: string, line: number, kind: ProfileListKind): PlacedEnt
   if (!name || name.length > 48 || notNames.test(name) || (kind === "device" && !deviceNames.test(name))) return [];
   return [
     {
-      ...{ id: `legacy-${kind}-${line}`, name, line, isWhole: name === written },
+      id: `legacy-${kind}-${line}`,
+      name,
+      line,
+      isWhole: name === written,
       ...(kind === "device" && { type: "other" as const }),
     },
   ];

@@ -21,7 +21,9 @@ export function readChoice(
     const options = (said["options"] as unknown[]).slice(0, mostOptions).map((option) => {
       const { value, label, group, isDisabled } = Object(option) as Record<string, unknown>;
       return {
-        ...{ value: readText(value, 1_000), label: readText(label, 500), group: readText(group, 500) },
+        value: readText(value, 1_000),
+        label: readText(label, 500),
+        group: readText(group, 500),
         isDisabled: isDisabled === true,
       };
     });

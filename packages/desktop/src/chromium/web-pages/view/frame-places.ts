@@ -26,8 +26,10 @@ export function createFramePlaces() {
       const corner = corners.get(keyOf(words)) ?? { x: 0, y: 0 };
       const { x, y, width, height } = words.said;
       return {
-        ...{ x: (corner.x + readNumber(x)) * zoom, y: (corner.y + readNumber(y)) * zoom },
-        ...{ width: readNumber(width) * zoom, height: readNumber(height) * zoom },
+        x: (corner.x + readNumber(x)) * zoom,
+        y: (corner.y + readNumber(y)) * zoom,
+        width: readNumber(width) * zoom,
+        height: readNumber(height) * zoom,
       };
     },
   };

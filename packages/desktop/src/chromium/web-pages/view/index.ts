@@ -112,7 +112,9 @@ export function createPageView({
         return devtools.tell("Input.insertText", { text: action.text });
       case "compose":
         return devtools.tell("Input.imeSetComposition", {
-          ...{ text: action.text, selectionStart: action.start, selectionEnd: action.end },
+          text: action.text,
+          selectionStart: action.start,
+          selectionEnd: action.end,
         });
       case "focus":
         isFocused = action.isFocused;

@@ -14,14 +14,23 @@ export function pointerEvent({ event, x, y, button, buttons, clicks, modifiers }
   // A page that is pressed takes a movement as a selection only when it names the button.
   const held = buttons & 1 ? 0 : buttons & 4 ? 1 : buttons & 2 ? 2 : -1;
   return {
-    ...{ type: pointerTypes[event], x: x / zoom, y: y / zoom, buttons, modifiers, clickCount: clicks },
+    type: pointerTypes[event],
+    x: x / zoom,
+    y: y / zoom,
+    buttons,
+    modifiers,
+    clickCount: clicks,
     button: buttonNames[event === "moved" ? held : button] ?? ("none" as const),
   };
 }
 
 export const wheelEvent = ({ x, y, deltaX, deltaY, modifiers }: ViewWheel, zoom: number) => ({
-  ...{ type: "mouseWheel" as const, x: x / zoom, y: y / zoom, modifiers },
-  ...{ deltaX: deltaX / zoom, deltaY: deltaY / zoom },
+  type: "mouseWheel" as const,
+  x: x / zoom,
+  y: y / zoom,
+  modifiers,
+  deltaX: deltaX / zoom,
+  deltaY: deltaY / zoom,
 });
 
 const isMac = process.platform === "darwin";
@@ -31,7 +40,12 @@ export function keyEvent({ event, key, code, keyCode, location, isRepeat, modifi
   const text = key === "Enter" ? "\r" : [...key].length === 1 && !isCommand ? key : undefined;
   return {
     type: event === "released" ? ("keyUp" as const) : text ? ("keyDown" as const) : ("rawKeyDown" as const),
-    ...{ key, code, location, modifiers, windowsVirtualKeyCode: keyCode, autoRepeat: isRepeat },
+    key,
+    code,
+    location,
+    modifiers,
+    windowsVirtualKeyCode: keyCode,
+    autoRepeat: isRepeat,
     ...(text && event === "pressed" && { text, unmodifiedText: text }),
     ...(event === "pressed" && isMac && { commands: macCommands(code, modifiers) }),
   };

@@ -7,8 +7,12 @@ export function readMenu(words: PageWords, places: ReturnType<typeof createFrame
   const { link, picture, selection, isEditable } = words.said;
   const { x, y } = places.areaOf(words, zoom);
   return {
-    ...{ x, y, link: readText(link, 2_000), picture: readText(picture, 2_000) },
-    ...{ selection: readText(selection, 10_000), isEditable: isEditable === true },
+    x,
+    y,
+    link: readText(link, 2_000),
+    picture: readText(picture, 2_000),
+    selection: readText(selection, 10_000),
+    isEditable: isEditable === true,
   };
 }
 
@@ -23,7 +27,9 @@ export const menuScript = `
     const picture = path[0]?.matches("img") ? path[0].currentSrc : "";
     const selected = field?.type === "password" ? "" : field?.value?.slice(field.selectionStart, field.selectionEnd);
     tell("menu", {
-      ...{ x: event.clientX, y: event.clientY, picture },
+      x: event.clientX,
+      y: event.clientY,
+      picture,
       link: link ? String(link.href.baseVal ?? link.href) : "",
       selection: selected || String(getSelection()),
       isEditable: field ? !field.disabled && !field.readOnly : path[0]?.isContentEditable === true,

@@ -9,9 +9,22 @@ const countedBits = 1 | 4 | 8 | 64;
 
 /** What the server calls the keys that have names. Function keys and letters follow rules. */
 const keySymbols: Readonly<Record<string, number>> = {
-  ...{ Space: 0x20, Plus: 0x2b, Esc: 0xff1b, Enter: 0xff0d, Tab: 0xff09, Backspace: 0xff08, Delete: 0xffff },
-  ...{ Left: 0xff51, Up: 0xff52, Right: 0xff53, Down: 0xff54, Home: 0xff50, End: 0xff57 },
-  ...{ PageUp: 0xff55, PageDown: 0xff56, Insert: 0xff63 },
+  Space: 0x20,
+  Plus: 0x2b,
+  Esc: 0xff1b,
+  Enter: 0xff0d,
+  Tab: 0xff09,
+  Backspace: 0xff08,
+  Delete: 0xffff,
+  Left: 0xff51,
+  Up: 0xff52,
+  Right: 0xff53,
+  Down: 0xff54,
+  Home: 0xff50,
+  End: 0xff57,
+  PageUp: 0xff55,
+  PageDown: 0xff56,
+  Insert: 0xff63,
 };
 
 /** Undefined when another program has the keys, or no key of this keyboard is meant. */

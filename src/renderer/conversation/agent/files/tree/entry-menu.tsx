@@ -48,7 +48,7 @@ export function EntryMenu({ entry: { path, isDirectory }, preview = {}, onDetach
       >
         添加到聊天{count}
       </MenuItem>
-      <FileMenuItems {...{ path, sessionId, access, isDirectory, preview }} />
+      <FileMenuItems path={path} sessionId={sessionId} access={access} isDirectory={isDirectory} preview={preview} />
       {(onDetach || onDelete) && <MenuDivider />}
       {onDetach && (
         <MenuItem icon={<Unlink />} onSelect={() => void aloud("移除附加失败", onDetach(path))}>

@@ -103,7 +103,12 @@ export function EntryRow({ entry, depth, isStop, isExpanded, onDetach, onDelete 
       trigger={
         <TreeRow
           ref={row}
-          {...{ name, depth, isDirectory, isExpanded, isSelected, isStop }}
+          name={name}
+          depth={depth}
+          isDirectory={isDirectory}
+          isExpanded={isExpanded}
+          isSelected={isSelected}
+          isStop={isStop}
           isTarget={target.isOver && isDirectory}
           title={path}
           draggable={!isRenamed}

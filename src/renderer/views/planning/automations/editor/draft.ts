@@ -23,9 +23,22 @@ export const newAutomationDraft = (
   name: string,
   usual: Partial<Pick<AutomationDraft, "channelId" | "modelId" | "agentRuntime" | "workspaceId">>,
 ): AutomationDraft => ({
-  ...{ name, prompt: "", scheduleType: "daily", active: true, intervalMinutes: 60, timeOfDay: ["09:00"] },
-  ...{ dayOfWeek: [1], dayOfMonth: [1], channelId: "", modelId: "", agentRuntime: "pi", workspaceId: "" },
-  ...{ presetId: "", sessionMode: "daily", bindToSession: false, boundSessionId: "" },
+  name,
+  prompt: "",
+  scheduleType: "daily",
+  active: true,
+  intervalMinutes: 60,
+  timeOfDay: ["09:00"],
+  dayOfWeek: [1],
+  dayOfMonth: [1],
+  channelId: "",
+  modelId: "",
+  agentRuntime: "pi",
+  workspaceId: "",
+  presetId: "",
+  sessionMode: "daily",
+  bindToSession: false,
+  boundSessionId: "",
   ...usual,
 });
 
@@ -35,7 +48,17 @@ export function normalizeAutomationDraft(automation: Automation): AutomationDraf
   const { id, name, prompt, scheduleType, active, scheduledAt, boundSessionId = "" } = automation;
   const { channelId = "", modelId = "", agentRuntime = "pi", workspaceId = "", presetId = "" } = automation;
   return {
-    ...{ id, name, prompt, scheduleType, active, scheduledAt, channelId, modelId, agentRuntime, workspaceId, presetId },
+    id,
+    name,
+    prompt,
+    scheduleType,
+    active,
+    scheduledAt,
+    channelId,
+    modelId,
+    agentRuntime,
+    workspaceId,
+    presetId,
     intervalMinutes: automation.intervalMinutes ?? 60,
     timeOfDay: orUsual(automation.timeOfDay, "09:00"),
     dayOfWeek: orUsual(automation.dayOfWeek, 1),
@@ -96,7 +119,9 @@ function inputOf(draft: AutomationDraft) {
   const { id: _, bindToSession, boundSessionId, name, prompt, scheduledAt, active, ...rest } = draft;
   return {
     ...rest,
-    ...{ name: name.trim(), prompt: prompt.trim(), boundSessionId: bindToSession ? boundSessionId : "" },
+    name: name.trim(),
+    prompt: prompt.trim(),
+    boundSessionId: bindToSession ? boundSessionId : "",
     ...(rest.scheduleType === "once" && { scheduledAt }),
     // A new one is kept as soon as it can be, and begins to run when nothing is missing any more.
     active: active && missingParts(draft).length === 0,

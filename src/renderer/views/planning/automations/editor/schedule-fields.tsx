@@ -72,7 +72,7 @@ export function ScheduleFields({ draft, onChange }: ScheduleFieldsProps) {
           onChange={(days) => onChange({ dayOfMonth: days })}
         />
       )}
-      {["daily", "weekly", "monthly"].includes(scheduleType) && <Times {...{ draft, onChange }} />}
+      {["daily", "weekly", "monthly"].includes(scheduleType) && <Times draft={draft} onChange={onChange} />}
     </div>
   );
 }
