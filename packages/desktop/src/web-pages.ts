@@ -54,12 +54,20 @@ export interface WebPage {
    * The person has opened another page from this one, by a link or a button. It is empty yet, waits, and keeps its opener,
    * which may stand still until `start`. It is closed when nobody listens.
    */
-  onOpened(listener: (opened: { page: WebPage; address: string; start(): void }) => void): Release;
+  onOpened(listener: (opened: OpenedWebPage) => void): Release;
   /** The page begins or ceases to be heard. */
   onAudible(listener: (isAudible: boolean) => void): Release;
   /** The page gives a file. It is thrown away when nobody listens. */
   onDownload(listener: (download: PageDownload) => void): Release;
   close(): void;
+}
+
+export interface OpenedWebPage {
+  page: WebPage;
+  address: string;
+  /** The person goes on reading where they are: they have pressed the link with Ctrl or with the middle button. */
+  isBehind: boolean;
+  start(): void;
 }
 
 export interface PageDownload {

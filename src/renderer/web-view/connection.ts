@@ -33,13 +33,24 @@ export function connectView(
     sizes.observe(canvas);
     followDensity();
   };
-  socket.onmessage = async ({ data }) => {
-    if (typeof data === "string") return onNews(JSON.parse(data) as ViewNews);
-    const picture = await createImageBitmap(data as Blob);
-    if (canvas.width !== picture.width) canvas.width = picture.width;
-    if (canvas.height !== picture.height) canvas.height = picture.height;
-    canvas.getContext("bitmaprenderer")!.transferFromImageBitmap(picture);
+
+  let arrived = 0;
+  let drawn = 0;
+  async function draw(data: Blob): Promise<void> {
+    const number = ++arrived;
+    const picture = await createImageBitmap(data).catch(() => undefined); // there was no memory for it
+    // Several are read at the same time, and a later one may be ready first.
+    if (picture && number > drawn) {
+      drawn = number;
+      if (canvas.width !== picture.width) canvas.width = picture.width;
+      if (canvas.height !== picture.height) canvas.height = picture.height;
+      canvas.getContext("bitmaprenderer")!.transferFromImageBitmap(picture);
+    }
     send({ kind: "drawn" });
+  }
+  socket.onmessage = ({ data }: MessageEvent<string | Blob>) => {
+    if (typeof data === "string") onNews(JSON.parse(data) as ViewNews);
+    else void draw(data);
   };
 
   return {

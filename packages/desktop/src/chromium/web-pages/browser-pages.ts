@@ -9,6 +9,8 @@ export interface BrowserPages {
   openUnseen(): Promise<DevToolsSession>;
   /** Another page has opened one, which waits. */
   follow(openerId: string, listener: (opened: PageTarget) => void): Release;
+  /** The next page that nobody else has opened is one that the person opens beside this one, with Ctrl or the middle button. */
+  expectBeside(openerId: string): void;
 }
 
 /** The pages of one running browser. Each is held before its first document. */
@@ -17,12 +19,14 @@ export async function createBrowserPages(browser: Browser): Promise<BrowserPages
   const openers = new Map<string, (opened: PageTarget) => void>();
   const awaited = new Map<string, (page: PageTarget) => void>();
   const arrived = new Map<string, PageTarget>();
+  let besideId = "";
 
   pipe.onEvent(({ name, payload, sessionId }) => {
     if (name !== "Target.attachedToTarget" || sessionId) return;
-    const { targetId, openerId } = payload.targetInfo;
+    const { targetId, url, openerId = url === "" ? besideId : undefined } = payload.targetInfo;
     const page = { browser, targetId, sessionId: payload.sessionId };
-    if (!openerId) {
+    // Ours begin with an address.
+    if (openerId === undefined) {
       arrived.set(targetId, page);
       awaited.get(targetId)?.(page);
       return;
@@ -62,5 +66,6 @@ export async function createBrowserPages(browser: Browser): Promise<BrowserPages
       openers.set(openerId, listener);
       return () => void openers.delete(openerId);
     },
+    expectBeside: (openerId) => void (besideId = openerId),
   };
 }

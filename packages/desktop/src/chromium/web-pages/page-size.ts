@@ -7,12 +7,18 @@ export interface PagePlace {
   density: number;
 }
 
+interface Press {
+  x: number;
+  y: number;
+  modifiers: number;
+}
+
 export interface PageSize {
   place(place: PagePlace): Promise<void>;
   setZoom(factor: number): Promise<void>;
   readonly zoom: number;
   /** Where in the page a button was pressed last, by whomever. */
-  readonly pressed: { x: number; y: number };
+  readonly pressed: Press;
   /** Takes places in the page's own pixels. */
   readonly devtools: DevToolsSession;
 }
@@ -24,7 +30,7 @@ export interface PageSize {
 export function createPageSize(devtools: DevToolsSession, browserDensity: number): PageSize {
   let current: PagePlace = { width: 1280, height: 800, density: browserDensity };
   let zoom = 1;
-  let pressed = { x: 0, y: 0 };
+  let pressed: Press = { x: 0, y: 0, modifiers: 0 };
   const scale = () => (current.density * zoom) / browserDensity;
 
   async function apply(): Promise<void> {
@@ -49,7 +55,7 @@ export function createPageSize(devtools: DevToolsSession, browserDensity: number
   const placed = (name: string, parameters: unknown) => {
     if (name !== "Input.dispatchMouseEvent" && name !== "Input.dispatchDragEvent") return parameters;
     const event = parameters as { type: string; x: number; y: number; deltaX?: number; deltaY?: number };
-    if (event.type === "mousePressed") pressed = event;
+    if (event.type === "mousePressed") pressed = { modifiers: 0, ...event };
     const [x, y] = [event.x * scale(), event.y * scale()];
     if (event.deltaY === undefined) return { ...event, x, y };
     return { ...event, x, y, deltaX: (event.deltaX ?? 0) * scale(), deltaY: event.deltaY * scale() };

@@ -1,3 +1,4 @@
+import { modifierBits } from "@riziro/shared/web-view";
 import { createListeners } from "../../listeners";
 import { WindowClosedError, type Release } from "../../runtime";
 import type { DevToolsEvent } from "../../devtools";
@@ -56,8 +57,8 @@ export function createWebPage(id: string, target: PageTarget, ports: WebPagePort
     sessionOf: pipe.session,
     onTitled: titled.call,
   });
-  /** Where the page wants to go with the next page that it opens. */
-  let openedAddress = "";
+  /** What the next page is for that this one opens. */
+  let next = { address: "", isBehind: false };
   let isClosed = false;
   let isCrashed = false;
   let endView = () => {};
@@ -67,7 +68,12 @@ export function createWebPage(id: string, target: PageTarget, ports: WebPagePort
     if (name === "Target.detachedFromTarget" && payload.sessionId === target.sessionId) return close(!isCrashed);
     if (!parts.has(sessionId)) return;
     if (name === "Inspector.targetCrashed") isCrashed = true;
-    if (name === "Page.windowOpen") openedAddress = payload.url;
+    if (name === "Page.windowOpen") next = { address: payload.url, isBehind: false };
+    if (name === "Page.frameRequestedNavigation" && payload.disposition.startsWith("new")) {
+      const isShifted = Boolean(size.pressed.modifiers & modifierBits.shift);
+      next = { address: payload.url, isBehind: payload.disposition === "newTab" && !isShifted };
+      ports.browserPages.expectBeside(target.targetId);
+    }
     parts.receive(event);
     if (name === "Page.downloadWillBegin") giveFile(ports.downloads.take(payload));
     sound.receive(event);
@@ -81,9 +87,8 @@ export function createWebPage(id: string, target: PageTarget, ports: WebPagePort
   const endLook = ports.look.onChanged(() => parts.all().forEach((part) => void tellLook(part).catch(() => {})));
   const endOpened = ports.browserPages.follow(target.targetId, (target) => {
     const page = ports.adopt(target);
-    const address = openedAddress;
     page.begin().catch(() => {});
-    const isWanted = opened.call({ page, address, start: page.start }).length > 0;
+    const isWanted = opened.call({ page, ...next, start: page.start }).length > 0;
     if (!isWanted) page.close();
   });
   void ended.then(() => close());
@@ -124,6 +129,8 @@ export function createWebPage(id: string, target: PageTarget, ports: WebPagePort
     async begin() {
       await Promise.all([
         devtools.send("Page.enable"),
+        // Otherwise it is no longer drawn when a link has opened another one before it.
+        devtools.send("Emulation.setFocusEmulationEnabled", { enabled: true }),
         view.begin(),
         parts.prepare(sound.follow),
         parts.prepare(tellLook),

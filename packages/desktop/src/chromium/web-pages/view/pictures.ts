@@ -12,6 +12,8 @@ interface ShownPlace extends PagePlace {
   isShown: boolean;
 }
 
+/** One is drawn while the next arrives; a slow window gets no more than it can draw. */
+const mostUndrawn = 3;
 const restMs = 150;
 /** A page that takes no size for so long stands still. */
 const standstillMs = 500;
@@ -19,7 +21,9 @@ const standstillMs = 500;
 /** Sends pictures of the page as fast as the window draws them, and none while it is hidden. */
 export function streamPictures({ size, onEvent, send }: PicturePorts) {
   const { devtools } = size;
-  let undrawn: number[] = [];
+  /** Pictures that the window has not drawn yet. */
+  let undrawn = 0;
+  let unanswered: number[] = [];
   let wanted: ShownPlace | undefined;
   let isPlacing = false;
   let isShown = false;
@@ -44,6 +48,13 @@ export function streamPictures({ size, onEvent, send }: PicturePorts) {
     restart();
   }
 
+  /** The browser keeps two pictures on their way, and makes the next one when one of them is answered. */
+  function askForMore(): void {
+    if (undrawn >= mostUndrawn) return;
+    for (const sessionId of unanswered) devtools.tell("Page.screencastFrameAck", { sessionId });
+    unanswered = [];
+  }
+
   const endEvents = onEvent(({ name, payload }) => {
     if ((name === "Page.frameNavigated" && !payload.frame.parentId) || name === "Page.loadEventFired") {
       // Another process may draw the page from now on.
@@ -52,7 +63,9 @@ export function streamPictures({ size, onEvent, send }: PicturePorts) {
       rest = setTimeout(showLast, restMs);
     }
     if (name !== "Page.screencastFrame") return;
-    undrawn.push(payload.sessionId);
+    undrawn += 1;
+    unanswered.push(payload.sessionId);
+    askForMore();
     clearTimeout(rest);
     if (!isLast) rest = setTimeout(showLast, restMs);
     isLast = false;
@@ -87,10 +100,9 @@ export function streamPictures({ size, onEvent, send }: PicturePorts) {
       wanted = place;
       if (!isPlacing) void followPlace();
     },
-    /** The browser makes no further picture before that. */
     drawn(): void {
-      for (const sessionId of undrawn) devtools.tell("Page.screencastFrameAck", { sessionId });
-      undrawn = [];
+      undrawn -= 1;
+      askForMore();
     },
     end(): void {
       wanted = undefined;
