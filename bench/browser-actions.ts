@@ -7,6 +7,7 @@ import { chromium } from "playwright-core";
 import { startBrowser } from "@riziro/desktop/chromium";
 import { createWebPages } from "@riziro/desktop/chromium/web-pages";
 import { createBrowserActions } from "../src/main/browser/actions";
+import type { PagePorts } from "../src/main/browser/page/page-ports";
 import { createSessionBrowser } from "../src/main/browser/sessions/session-browser";
 import { startLoopbackProxy } from "../tools/loopback-proxy";
 import { projectFolder } from "../tools/setup/project.mjs";
@@ -48,7 +49,7 @@ export const browserActions: Measurement = {
         return { browser: await startBrowser(installedBrowser(), options), density: 1 };
       },
     });
-    const agent = startAgentBrowser(() => webPages.pages.open({ profile: "bench", proxyAddress: proxy.address }));
+    const agent = startAgentBrowser((profile) => webPages.pages.open({ profile, proxyAddress: proxy.address }));
     const times = { ours: [] as number[], bare: [] as number[] };
     try {
       await agent.open();
@@ -78,25 +79,25 @@ export const browserActions: Measurement = {
   },
 };
 
-function startAgentBrowser(openPage: Parameters<typeof createSessionBrowser>[1]["openPage"]) {
-  const readVisitor = async () => readFileSync(path.join(projectFolder, "dist/page-visitor.js"), "utf8");
-  const checkAddress = async (address: string) => address;
+function startAgentBrowser(openPage: PagePorts["openPage"]) {
   const nothing = () => {};
-  const session = createSessionBrowser("bench", {
+  const pages: PagePorts = {
     openPage,
-    readVisitor,
-    checkAddress,
     guardPage: async () => {},
+    checkAddress: async (address) => address,
     whyRefused: () => undefined,
     localFileAt: () => undefined,
-    changed: nothing,
-    pagesChanged: nothing,
     visited: nothing,
+    readVisitor: async () => readFileSync(path.join(projectFolder, "dist/page-visitor.js"), "utf8"),
+  };
+  const session = createSessionBrowser({ sessionId: "bench", profile: "bench" }, pages, {
+    changed: nothing,
+    pageChanged: nothing,
+    pageBegun: nothing,
     isLookedAt: () => false,
-    attached: nothing,
   });
-  const actions = createBrowserActions({ sessionOf: () => session, checkAddress, assertRiskAcknowledged: nothing });
-  const target = { sessionId: "bench", signal: new AbortController().signal };
+  const actions = createBrowserActions({ ...pages, session: () => session, assertRiskAcknowledged: nothing });
+  const target = { signal: new AbortController().signal };
   return {
     open: () => actions.newTab(target),
     close: session.close,

@@ -1,4 +1,5 @@
 import type { FieldKind, Written } from "@riziro/shared/page-visitor";
+import { elementsUnder } from "./elements";
 
 const isTextField = (element: Element): element is HTMLInputElement | HTMLTextAreaElement =>
   element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement;
@@ -30,6 +31,15 @@ export function valueOf(element: Element): string {
 export function holdsText(element: Element, text: string): boolean {
   const withoutGaps = (from: string) => from.replaceAll(/\s+/g, "");
   return withoutGaps(valueOf(element)) === withoutGaps(text);
+}
+
+/** The browser knows which fields somebody has changed; of what is still being written it says nothing yet. */
+export function holdsEdits(): boolean {
+  return [...elementsUnder(document)].some((element) => {
+    if (isEditable(element)) return element.innerText.trim() !== "";
+    const isTouched = element.matches(":user-valid, :user-invalid") || (isTextField(element) && isFocused(element));
+    return isTouched && valueOf(element) !== "";
+  });
 }
 
 /** As if somebody had typed it: frameworks watch for the events and for the field's own setter. */

@@ -1,11 +1,11 @@
 import type { ElementVisitor, PageVisitor } from "@riziro/shared/page-visitor";
 import { clickOn, domAction } from "./dom-action";
-import { fieldKind, focus, holdsText, write } from "./fields";
+import { fieldKind, focus, holdsEdits, holdsText, write } from "./fields";
 import { endFind, find, showMatch } from "./find";
 import { fingerprint } from "./fingerprint";
 import { extract, holds, scroll } from "./reading";
 
-const page: PageVisitor = { domAction, endFind, extract, find, fingerprint, holds, scroll, showMatch };
+const page: PageVisitor = { domAction, endFind, extract, find, fingerprint, holds, holdsEdits, scroll, showMatch };
 
 const elementVisitorOf = (element: Element): ElementVisitor => ({
   clickOn: () => clickOn(element),

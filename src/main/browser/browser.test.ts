@@ -1,6 +1,7 @@
 import { createMemoryDesktop } from "@riziro/desktop/memory";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createBrowserActions } from "./actions";
+import { letPagesRest } from "./resting-pages";
 import { createSessionBrowser } from "./sessions/session-browser";
 
 function setUp() {
@@ -9,23 +10,28 @@ function setUp() {
     "Page.getFrameTree": () => ({ frameTree: { frame: { id: "main" } } }),
     "Page.getNavigationHistory": () => ({ currentIndex: 0, entries: [{ id: 1, url: "http://shop/", title: "茶铺" }] }),
   };
-  webPages.answer((name, parameters) => answers[name]?.(parameters as never) ?? {});
-  const session = createSessionBrowser("session", {
-    openPage: () => webPages.open({ profile: "test", proxyAddress: "127.0.0.1:1" }),
-    changed: () => {},
-    pagesChanged: () => {},
-    visited: () => {},
-    isLookedAt: () => false,
-    attached: () => {},
-    guardPage: async () => {},
-    whyRefused: () => undefined,
-    readVisitor: async () => "",
-    localFileAt: () => undefined,
-    checkAddress: async (address) => address,
+  webPages.answer((name, parameters, page) => {
+    const loaded = { name: "Page.frameStoppedLoading", sessionId: undefined, payload: { frameId: "top" } } as const;
+    if (name === "Page.navigate") setImmediate(() => page.tell(loaded));
+    return answers[name]?.(parameters as never) ?? {};
   });
-  const ports = { sessionOf: () => session, checkAddress: async (address: string) => address };
-  const actions = createBrowserActions({ ...ports, assertRiskAcknowledged: () => {} });
-  const target = { sessionId: "session", signal: new AbortController().signal };
+  const pages = {
+    openPage: (profile: string) => webPages.open({ profile, proxyAddress: "127.0.0.1:1" }),
+    guardPage: async () => {},
+    checkAddress: async (address: string) => address,
+    whyRefused: () => undefined,
+    localFileAt: () => undefined,
+    visited: () => {},
+    readVisitor: async () => "",
+  };
+  const session = createSessionBrowser({ sessionId: "session", profile: "test" }, pages, {
+    changed: () => {},
+    pageChanged: () => {},
+    pageBegun: () => {},
+    isLookedAt: () => false,
+  });
+  const actions = createBrowserActions({ ...pages, session: () => session, assertRiskAcknowledged: () => {} });
+  const target = { signal: new AbortController().signal };
   return { webPages, answers, session, actions, target };
 }
 
@@ -44,6 +50,41 @@ test("work in a tab waits its turn, and what fails or is stopped does not hold u
 
   answers["Runtime.evaluate"] = () => ({ result: { type: "number", value: 3 } });
   expect(await actions.evaluate(target, "1 + 2")).toMatchObject({ result: 3 });
+});
+
+test("the person takes a page over from the agent at once", async () => {
+  const { webPages, answers, session, actions, target } = setUp();
+  await actions.newTab(target);
+  const tab = session.agentTab();
+  answers["Runtime.evaluate"] = () => new Promise(() => {});
+  const ends = Promise.allSettled([actions.evaluate(target, "slow()"), actions.observe(target)]);
+  await vi.waitFor(() => expect(tab.isOperated).toBe(true));
+  await tab.run((page) => tab.load(page, "http://shop/"));
+  expect(webPages.all()[0]!.commands).toContainEqual({ name: "Page.navigate", parameters: { url: "http://shop/" } });
+  const takenOver = { reason: { message: "用户接管了这个页面，请重新观察。" } };
+  expect(await ends).toMatchObject([takenOver, takenOver]);
+});
+
+test("a page that nobody uses rests, unless somebody sees it or has written there", async () => {
+  const { answers, session, actions, target } = setUp();
+  await actions.newTab(target, "http://shop/");
+  const tab = session.agentTab();
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  onTestFinished(letPagesRest(() => session.tabs.values()));
+  let holdsEdits = true;
+  answers["Runtime.evaluate"] = () => ({ result: { type: "boolean", value: holdsEdits } });
+  await vi.advanceTimersByTimeAsync(40 * 60_000);
+  expect(tab.live).toBeDefined();
+  holdsEdits = false;
+  tab.change({ visible: true });
+  await vi.advanceTimersByTimeAsync(40 * 60_000);
+  expect(tab.live).toBeDefined();
+  tab.change({ visible: false });
+  await vi.advanceTimersByTimeAsync(29 * 60_000);
+  expect(tab.live).toBeDefined();
+  await vi.advanceTimersByTimeAsync(3 * 60_000);
+  expect(tab.live).toBeUndefined();
 });
 
 test("while a page waits for the person, no agent works in it", async () => {

@@ -1,24 +1,17 @@
 import type { DesktopWindow, PageMessages } from "@riziro/desktop";
-import type {
-  BrowserFileRequest,
-  BrowserGuestRequest,
-  BrowserPageProjection,
-  BrowserPreviewTheme,
-  BrowserTabList,
-  BrowserTabRef,
-} from "@riziro/shared/messages";
+import type { BrowserFileRequest, BrowserPreviewTheme, BrowserTabList, BrowserTabRef } from "@riziro/shared/messages";
 import type { createPanel } from "./panel";
 import type { Owners } from "./sessions/owners";
 import type { SessionBrowser } from "./sessions/session-browser";
 import type { BrowserTab } from "./sessions/tab";
+import type { WindowNews } from "./window-news";
 
 interface HandlerPorts {
   owners: Owners;
+  news: WindowNews;
   panel: ReturnType<typeof createPanel>;
   find(sessionId: string): SessionBrowser | undefined;
   sessionOf(sessionId: string): SessionBrowser;
-  stateOf(sessionId: string): BrowserPageProjection;
-  guestsOf(window: DesktopWindow): BrowserGuestRequest[];
   close(sessionId: string): void;
   homeUrl(): string;
   saveLink(session: SessionBrowser, tab: BrowserTab, link: string): Promise<void>;
@@ -31,19 +24,7 @@ type From = { window: DesktopWindow };
 /** What windows ask of the browsers. Each may ask only for the sessions that it shows. */
 export function registerBrowserHandlers(
   messages: PageMessages,
-  {
-    owners,
-    panel,
-    find,
-    sessionOf,
-    stateOf,
-    guestsOf,
-    close,
-    homeUrl,
-    saveLink,
-    openFile,
-    refreshPreviews,
-  }: HandlerPorts,
+  { owners, news, panel, find, sessionOf, close, homeUrl, saveLink, openFile, refreshPreviews }: HandlerPorts,
 ): void {
   function claimed({ window }: From, sessionId: string): SessionBrowser {
     owners.claim(window, sessionId);
@@ -94,7 +75,7 @@ export function registerBrowserHandlers(
   });
   messages.handle("agent:list-browser-tabs", ({ window }, sessionId): BrowserTabList => {
     owners.claim(window, sessionId);
-    const { activeTabId, agentTabId, tabs } = stateOf(sessionId);
+    const { activeTabId, agentTabId, tabs } = news.stateOf(sessionId);
     const withoutHelp = tabs.map(({ find: _find, dialog: _dialog, ...tab }) => tab);
     return { sessionId, exists: find(sessionId) !== undefined, activeTabId, agentTabId, tabs: withoutHelp };
   });
@@ -137,7 +118,7 @@ export function registerBrowserHandlers(
 
   const guests = ({ window }: From) => {
     owners.assertAppWindow(window);
-    return guestsOf(window);
+    return news.guestsOf(window);
   };
   messages.handle("agent:connect-browser-guest-host", guests);
   messages.handle("agent:get-browser-guests", guests);

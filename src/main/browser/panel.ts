@@ -4,11 +4,11 @@ import type { BrowserDialogAnswer, BrowserFindRequest, BrowserPanelResult } from
 import { lengthOf } from "./actions/fill";
 import { endFind, findInPage } from "./page/find";
 import type { LivePage } from "./page/live-page";
+import type { PagePorts } from "./page/page-ports";
 import type { SessionBrowser } from "./sessions/session-browser";
 import type { BrowserTab } from "./sessions/tab";
 
-export interface PanelPorts {
-  checkAddress(text: string): Promise<string>;
+export interface PanelPorts extends Pick<PagePorts, "checkAddress"> {
   clipboard: Pick<Clipboard, "readText">;
   system: Pick<SystemServices, "openExternal">;
   togglePageTranslation(page: WebPage, isTranslated: boolean): Promise<BrowserPanelResult & { texts: number }>;
@@ -34,8 +34,7 @@ export function createPanel(ports: PanelPorts) {
       session.isUsedByPerson = true;
       const checked = await ports.checkAddress(address);
       const { host } = new URL(checked);
-      // What the agent waits for there ends, and the page goes where the person wants it.
-      tab.live?.dialogs.cancel();
+      tab.stop();
       try {
         await tab.run((page) => tab.load(page, checked));
         session.trace(tab, "navigate", `已打开 ${host}`);
@@ -48,7 +47,7 @@ export function createPanel(ports: PanelPorts) {
 
     async move({ session, tab }: Place, direction: keyof typeof steps): Promise<void> {
       session.isUsedByPerson = true;
-      tab.live?.dialogs.cancel();
+      tab.stop();
       await tab.run((page) => tab.go(page, steps[direction]));
       session.trace(tab, "navigate", namesOfSteps[direction], "dispatched");
     },

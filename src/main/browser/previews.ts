@@ -35,15 +35,16 @@ export function createBrowserPreviews(ports: BrowserPreviewPorts) {
   let theme: BrowserPreviewTheme | undefined;
   const currentMode = async () => theme?.mode ?? ((await ports.isDarkThemeActive()) ? "dark" : "light");
 
-  async function load(tab: BrowserTab, path: string, signal?: AbortSignal): Promise<void> {
+  async function load(tab: BrowserTab, path: string, agentSignal?: AbortSignal): Promise<void> {
     const mode = await currentMode();
     const address = await ports.addressOfFile(path, mode);
-    await tab.run(async (page) => {
+    const show = async (page: LivePage, signal?: AbortSignal) => {
       await tab.load(page, address, signal);
       shown.set(tab, { path, mode });
       await tab.loaded(signal);
       if (signal && !hasOwnPage(path)) await drawn(page, signal);
-    }, signal);
+    };
+    await (agentSignal ? tab.runForAgent(show, agentSignal) : tab.run(show));
   }
 
   return {

@@ -21,7 +21,7 @@ export interface BrowserToolPorts {
   preview(target: Target, filePath: string): Promise<unknown>;
 }
 
-export function createBrowserTools(sessionId: string, { actions, preview }: BrowserToolPorts): AgentTool[] {
+export function createBrowserTools({ actions, preview }: BrowserToolPorts): AgentTool[] {
   function tool<Input extends z.ZodRawShape>(
     name: string,
     description: string,
@@ -36,7 +36,7 @@ export function createBrowserTools(sessionId: string, { actions, preview }: Brow
       input: z.object({ ...input, tabId }),
       async run(sent, { signal }) {
         const given = sent as z.output<z.ZodObject<Input>> & { tabId?: string };
-        const result = await run(given, { sessionId, tabId: given.tabId, signal });
+        const result = await run(given, { tabId: given.tabId, signal });
         return textOutcome(shortened(JSON.stringify(result)));
       },
     });
@@ -123,9 +123,7 @@ export function createBrowserTools(sessionId: string, { actions, preview }: Brow
       ({ script }, target) => actions.evaluate(target, script),
     ),
     screenshotTool(),
-    tool("BrowserListTabs", "List the tabs of this session, yours and the person's.", {}, () =>
-      actions.listTabs(sessionId),
-    ),
+    tool("BrowserListTabs", "List the tabs of this session, yours and the person's.", {}, () => actions.listTabs()),
     tool(
       "BrowserNewTab",
       "Create your working tab in the background, at an address if you give one. Leave the person's own tabs as they are.",
@@ -136,13 +134,13 @@ export function createBrowserTools(sessionId: string, { actions, preview }: Brow
       "BrowserSelectTab",
       "Make an existing tab your working tab. The person goes on seeing theirs.",
       { tabId: text(200).min(1) },
-      ({ tabId }) => actions.selectTab(sessionId, tabId),
+      ({ tabId }) => actions.selectTab(tabId),
     ),
     tool(
       "BrowserCloseTab",
       "Close a tab. What was typed there and not sent is lost.",
       { tabId: text(200).min(1) },
-      ({ tabId }) => actions.closeTab(sessionId, tabId),
+      ({ tabId }) => actions.closeTab(tabId),
     ),
     tool(
       "BrowserPreviewOpen",
@@ -160,7 +158,7 @@ export function createBrowserTools(sessionId: string, { actions, preview }: Brow
       description: "See what is in view as a picture. Prefer BrowserObserve: it is cheaper, and gives refs.",
       input: z.object({ tabId }),
       async run({ tabId }, { signal }) {
-        const { url, mimeType, base64 } = await actions.screenshot({ sessionId, tabId, signal });
+        const { url, mimeType, base64 } = await actions.screenshot({ tabId, signal });
         return {
           content: [
             { type: "text", text: `已截取当前页面：${url}（仅供观察，不要用 send_local_image 转发给用户）` },

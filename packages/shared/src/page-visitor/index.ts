@@ -7,6 +7,8 @@ export interface PageVisitor {
   scroll(input: ScrollInput): ScrollResult;
   extract(input: ExtractInput): { items: unknown[]; truncated: boolean };
   holds(condition: PageCondition): boolean;
+  /** Somebody has written something there that is not sent yet. */
+  holdsEdits(): boolean;
   domAction(input: DomActionInput): DomActionResult;
   /** Marks what it finds, and answers how often that is there. */
   find(input: FindInput): number;

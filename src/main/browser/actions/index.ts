@@ -7,6 +7,7 @@ import type { DomActionInput, ExtractInput, PageCondition, ScrollInput } from "@
 import { valueOf } from "../page/frames";
 import { assertGoesOn, BrowserTimeoutError, OperationAbortedError, pause } from "../page/limits";
 import type { LivePage } from "../page/live-page";
+import type { PagePorts } from "../page/page-ports";
 import type { SessionBrowser } from "../sessions/session-browser";
 import type { BrowserTab } from "../sessions/tab";
 import { clickElement } from "./click";
@@ -16,18 +17,15 @@ import { parseBrowserPress } from "./keys";
 import { axDepthFor, readElements } from "./observe";
 import { takeScreenshot } from "./screenshot";
 
-export interface ActionPorts {
-  /** Creates it when the session has none. */
-  sessionOf(sessionId: string): SessionBrowser;
-  /** The address as it may be opened; refuses all others. */
-  checkAddress(text: string): Promise<string>;
+export interface ActionPorts extends Pick<PagePorts, "checkAddress"> {
+  /** The browser in which the agent works. */
+  session(): SessionBrowser;
   /** Throws until the person knows what agents may do here. */
   assertRiskAcknowledged(): void;
 }
 
 /** Which page, and for how long. */
 export interface Target {
-  sessionId: string;
   tabId?: string | undefined;
   signal: AbortSignal;
 }
@@ -45,12 +43,11 @@ const DEFAULT_ELEMENTS = 120;
 const MOST_SELECTOR = 1000;
 
 export function createBrowserActions(ports: ActionPorts) {
-  async function work<Result>({ sessionId, tabId, signal }: Target, operation: (work: Work) => Promise<Result>) {
-    const session = ports.sessionOf(sessionId);
+  async function work<Result>({ tabId, signal }: Target, operation: (work: Work) => Promise<Result>) {
+    const session = ports.session();
     ports.assertRiskAcknowledged();
     const tab = session.agentTab(tabId);
-    const agentSignal = session.agentSignal(signal);
-    return tab.run((page) => operation({ page, tab, session, signal: agentSignal }), agentSignal);
+    return tab.runForAgent((page, signal) => operation({ page, tab, session, signal }), signal);
   }
 
   const placeOf = ({ tabId, state: { url, title } }: BrowserTab) => ({ tabId, url, title });
@@ -70,7 +67,7 @@ export function createBrowserActions(ports: ActionPorts) {
   const inPage = ({ page, signal }: Work) => page.visits.page(page.mainFrame, page.commands({ signal }));
 
   async function navigate(target: Target, address: string) {
-    const session = ports.sessionOf(target.sessionId);
+    const session = ports.session();
     ports.assertRiskAcknowledged();
     const tab = session.agentTab(target.tabId);
     const checked = await ports.checkAddress(address);
@@ -139,7 +136,7 @@ export function createBrowserActions(ports: ActionPorts) {
       }),
 
     async click(target: Target, ref: string) {
-      ports.sessionOf(target.sessionId).agentTab(target.tabId).references.assertCertain(ref);
+      ports.session().agentTab(target.tabId).references.assertCertain(ref);
       return work(target, async ({ page, tab, session, signal }) => {
         const { references } = tab;
         const element = references.resolve(ref);
@@ -300,28 +297,28 @@ export function createBrowserActions(ports: ActionPorts) {
         }
       }),
 
-    listTabs(sessionId: string) {
-      const { activeTabId, agentTabId, tabs } = ports.sessionOf(sessionId);
+    listTabs() {
+      const { sessionId, activeTabId, agentTabId, tabs } = ports.session();
       return { sessionId, exists: tabs.size > 0, activeTabId, agentTabId, tabs: [...tabs.values()].map(tabEntry) };
     },
-    async newTab({ sessionId, signal }: Target, url?: string) {
-      const session = ports.sessionOf(sessionId);
+    async newTab({ signal }: Target, url?: string) {
+      const session = ports.session();
       ports.assertRiskAcknowledged();
       if (url?.trim()) await ports.checkAddress(url);
       const tab = session.addTab({ openedByAgent: true });
       session.giveToAgent(tab);
       session.trace(tab, "tab", `Agent 新建后台工作标签 ${tab.tabId}`);
-      return url?.trim() ? navigate({ sessionId, tabId: tab.tabId, signal }, url) : resultOf(tab);
+      return url?.trim() ? navigate({ tabId: tab.tabId, signal }, url) : resultOf(tab);
     },
-    selectTab(sessionId: string, tabId: string) {
-      const session = ports.sessionOf(sessionId);
+    selectTab(tabId: string) {
+      const session = ports.session();
       const tab = session.shownTab(tabId);
       session.giveToAgent(tab);
       session.trace(tab, "tab", `Agent 改用标签 ${tabId}`);
       return resultOf(tab);
     },
-    closeTab(sessionId: string, tabId: string) {
-      const session = ports.sessionOf(sessionId);
+    closeTab(tabId: string) {
+      const session = ports.session();
       session.trace(session.shownTab(tabId), "tab", `Agent 关闭标签 ${tabId}`);
       session.closeTab(tabId);
       return { tabId, closed: true };

@@ -8,8 +8,8 @@ export class BrowserTimeoutError extends Error {
 
 /** A command that was already sent may still have an effect. */
 export class OperationAbortedError extends Error {
-  constructor() {
-    super("浏览器操作已停止。");
+  constructor(message = "浏览器操作已停止。") {
+    super(message);
     this.name = "OperationAbortedError";
   }
 }
@@ -23,7 +23,7 @@ export interface Limit {
 
 export async function within<Result>(work: Promise<Result>, { step, ms, signal }: Limit): Promise<Result> {
   const end = Promise.withResolvers<never>();
-  const stop = () => end.reject(new OperationAbortedError());
+  const stop = () => end.reject(abortionOf(signal));
   if (signal?.aborted) stop();
   signal?.addEventListener("abort", stop);
   const timer = setTimeout(() => end.reject(new BrowserTimeoutError(step)), ms);
@@ -39,5 +39,9 @@ export const pause = (ms: number, signal?: AbortSignal): Promise<void> =>
   within(new Promise((resolve) => setTimeout(resolve, ms)), { step: "pause", ms: ms + 1000, signal });
 
 export function assertGoesOn(signal: AbortSignal | undefined): void {
-  if (signal?.aborted) throw new OperationAbortedError();
+  if (signal?.aborted) throw abortionOf(signal);
 }
+
+/** Whoever ends a step may say why. */
+const abortionOf = (signal: AbortSignal | undefined): OperationAbortedError =>
+  signal?.reason instanceof OperationAbortedError ? signal.reason : new OperationAbortedError();

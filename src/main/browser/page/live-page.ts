@@ -6,6 +6,9 @@ import { framesOf, createVisits, type PageFrame } from "./frames";
 import { BrowserTimeoutError, OperationAbortedError, within } from "./limits";
 
 export const COMMAND_LIMIT_MS = 15_000;
+const AGENT_LOAD_LIMIT_MS = 18_000;
+/** Some sites are slow, and a person can stop them. */
+const PERSON_LOAD_LIMIT_MS = 120_000;
 /** So long a step may wait for the person to answer the page. */
 const ANSWER_LIMIT_MS = 60_000;
 const RECOVERY_LIMIT_MS = 8000;
@@ -164,8 +167,13 @@ export async function createLivePage(
     frames: () => framesOf(web, frameSessions.values()),
     async load(address, signal) {
       dialogs.cancel();
-      const { errorText } = await commands({ signal, ms: COMMAND_LIMIT_MS + 3000 }).send("Page.navigate", {
-        url: address,
+      await recovery;
+      const answer = devtools.send("Page.navigate", { url: address });
+      const ms = signal ? AGENT_LOAD_LIMIT_MS : PERSON_LOAD_LIMIT_MS;
+      const { errorText } = await within(answer, { step: "Page.navigate", ms, signal }).catch((error: unknown) => {
+        // Until a site answers, the page before it does not either.
+        devtools.tell("Page.stopLoading");
+        throw error instanceof BrowserTimeoutError ? new Error(failureOf("TIMED_OUT")) : error;
       });
       if (errorText && errorText !== "net::ERR_ABORTED") throw new Error(failureOf(errorText));
     },

@@ -1,20 +1,21 @@
 import type { WebPage } from "@riziro/desktop";
-import type { BrowserPageProjection, BrowserTabState, BrowserTraceEntry } from "@riziro/shared/messages";
+import type { BrowserPageProjection, BrowserTraceEntry } from "@riziro/shared/messages";
+import type { PagePorts } from "../page/page-ports";
+import type { OpenedPage } from "./connection";
 import { createLedger, type TraceAction } from "./ledger";
-import { createTab, type BrowserTab, type OpenedPage, type TabOptions, type TabPorts } from "./tab";
+import { createTab, emptyPage, type BrowserTab, type TabListener, type TabOptions } from "./tab";
 
-export interface SessionBrowserPorts extends Omit<
-  TabPorts,
-  "openPage" | "pageChanged" | "left" | "opened" | "attached"
-> {
-  openPage(): Promise<WebPage>;
-  /** Refuses addresses that no page may have. */
-  checkAddress(text: string): Promise<string>;
+/** Whose browser it is, and whose logins it has. */
+export interface SessionOptions {
+  sessionId: string;
+  profile: string;
+}
+
+export interface SessionListener extends Pick<TabListener, "changed" | "pageChanged"> {
+  /** A page of the tab is there that has loaded nothing yet. */
+  pageBegun(tab: BrowserTab, page: WebPage): void;
   /** The person works in the window that shows the session. */
   isLookedAt(): boolean;
-  pagesChanged(): void;
-  /** A page of the tab is there that has loaded nothing yet. */
-  attached(tab: BrowserTab, page: WebPage): void;
 }
 
 /** The pages of one agent session, which the person and the agent share. */
@@ -38,36 +39,40 @@ export interface SessionBrowser {
   giveToAgent(tab: BrowserTab): void;
   closeTab(tabId: string): void;
   trace(tab: BrowserTab, action: TraceAction, summary: string, status?: BrowserTraceEntry["status"]): void;
-  /** Fires when the agent is stopped, or the caller's own signal does. */
-  agentSignal(signal: AbortSignal): AbortSignal;
   /** Ends at once whatever the agent does here. */
   stopAgent(): void;
   projection(tabId?: string): BrowserPageProjection;
   close(): void;
 }
 
-export function createSessionBrowser(sessionId: string, ports: SessionBrowserPorts): SessionBrowser {
-  const { pagesChanged, checkAddress, isLookedAt, attached, ...tabPorts } = ports;
+export function createSessionBrowser(
+  { sessionId, profile }: SessionOptions,
+  pages: PagePorts,
+  listener: SessionListener,
+): SessionBrowser {
   const tabs = new Map<string, BrowserTab>();
   const ledger = createLedger();
   /** Latest in front first. */
   let shown: string[] = [];
   let agentTabId: string | null = null;
-  let agentWork = new AbortController();
 
   function show(tab: BrowserTab): void {
     if (shown[0] === tab.tabId) return;
     shown = [tab.tabId, ...shown.filter((id) => id !== tab.tabId)];
-    ports.changed();
+    listener.changed();
   }
 
   /** A link that wants a page of its own. It comes to the front only when the person has clicked it. */
   async function openBeside(opener: BrowserTab, opened: OpenedPage): Promise<void> {
     const isInFront = () =>
-      !opener.isOperated && opener.tabId === shown[0] && opener.state.visible && tabs.has(opener.tabId) && isLookedAt();
+      !opener.isOperated &&
+      opener.tabId === shown[0] &&
+      opener.state.visible &&
+      tabs.has(opener.tabId) &&
+      listener.isLookedAt();
     const wasInFront = isInFront();
     try {
-      if (opened.address && opened.address !== "about:blank") await checkAddress(opened.address);
+      if (opened.address && opened.address !== "about:blank") await pages.checkAddress(opened.address);
     } catch {
       opened.page.close();
       return session.trace(opener, "navigate", "已阻止不安全或不受支持的新窗口链接", "failed");
@@ -90,18 +95,22 @@ export function createSessionBrowser(sessionId: string, ports: SessionBrowserPor
     executionSource: "user",
     isUsedByPerson: false,
     addTab(options) {
-      const tab: BrowserTab = createTab(options, {
-        ...tabPorts,
-        pageChanged: pagesChanged,
-        opened: (page) => void openBeside(tab, page),
-        attached: (page) => attached(tab, page),
-        left: () => session.closeTab(tab.tabId),
-      });
+      const tab: BrowserTab = createTab(
+        options,
+        { ...pages, profile },
+        {
+          changed: listener.changed,
+          pageChanged: listener.pageChanged,
+          pageBegun: (page) => listener.pageBegun(tab, page),
+          opened: (page) => void openBeside(tab, page),
+          left: () => session.closeTab(tab.tabId),
+        },
+      );
       tabs.set(tab.tabId, tab);
       if (!shown[0]) show(tab);
       // What fails shows in the tab.
       tab.livePage().catch(() => {});
-      ports.changed();
+      listener.changed();
       return tab;
     },
     show,
@@ -120,7 +129,7 @@ export function createSessionBrowser(sessionId: string, ports: SessionBrowserPor
     },
     giveToAgent(tab) {
       agentTabId = tab.tabId;
-      ports.changed();
+      listener.changed();
     },
     closeTab(tabId) {
       tabs.get(tabId)?.close();
@@ -129,22 +138,18 @@ export function createSessionBrowser(sessionId: string, ports: SessionBrowserPor
       const [next] = [...tabs.keys()].slice(-1);
       if (shown.length === 0 && next) shown = [next];
       if (agentTabId === tabId) agentTabId = null;
-      pagesChanged();
-      ports.changed();
+      listener.pageChanged();
+      listener.changed();
     },
     trace(tab, action, summary, status = "verified") {
       const domain = tab.state.localFile ? null : URL.parse(tab.state.url)?.host || null;
       ledger.add({ action, summary, status, tabId: tab.tabId, domain, executionSource: session.executionSource });
-      ports.changed();
+      listener.changed();
     },
-    agentSignal: (signal) => AbortSignal.any([signal, agentWork.signal]),
     stopAgent() {
-      agentWork.abort();
-      agentWork = new AbortController();
-      const tab = tabs.get(agentTabId ?? "");
-      if (!tab) return;
-      tab.stop();
-      session.trace(tab, "tab", "Agent 已停止浏览器操作；已发送指令的结果未知，请重新观察页面。", "unknown");
+      const own = tabs.get(agentTabId ?? "");
+      for (const tab of tabs.values()) if (tab === own || tab.isOperated) tab.stop("浏览器操作已停止。");
+      if (own) session.trace(own, "tab", "Agent 已停止浏览器操作；已发送指令的结果未知，请重新观察页面。", "unknown");
     },
     projection(tabId) {
       const trace = ledger.latest();
@@ -161,7 +166,6 @@ export function createSessionBrowser(sessionId: string, ports: SessionBrowserPor
       };
     },
     close() {
-      agentWork.abort();
       for (const tab of tabs.values()) tab.close();
       tabs.clear();
       [shown, agentTabId] = [[], null];
@@ -169,15 +173,3 @@ export function createSessionBrowser(sessionId: string, ports: SessionBrowserPor
   };
   return session;
 }
-
-export const emptyPage: Omit<BrowserTabState, "tabId" | "openedByAgent" | "audible"> = {
-  url: "",
-  title: "",
-  loading: false,
-  visible: false,
-  canGoBack: false,
-  canGoForward: false,
-  zoomFactor: 1,
-  translated: false,
-  loadError: null,
-};

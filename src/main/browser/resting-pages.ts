@@ -1,0 +1,31 @@
+import type { Release } from "@riziro/desktop";
+import type { BrowserTab } from "./sessions/tab";
+
+const UNUSED_MS = 30 * 60_000;
+
+/** Pages that nobody needs give their memory back. They come again when somebody looks at them or works there. */
+export function letPagesRest(tabs: () => Iterable<BrowserTab>): Release {
+  const timer = setInterval(() => {
+    for (const tab of tabs()) if (isUnused(tab)) void restUnlessEdited(tab);
+  }, 60_000).unref();
+  return () => clearInterval(timer);
+}
+
+const isUnused = ({ live, state, isOperated, usedAt }: BrowserTab) =>
+  live !== undefined &&
+  !(state.visible || state.audible || state.dialog || isOperated) &&
+  Date.now() - usedAt > UNUSED_MS;
+
+/** What somebody has written there and not sent would be lost. */
+async function restUnlessEdited(tab: BrowserTab): Promise<void> {
+  const page = tab.live!;
+  const holdsEdits = (await page.frames()).map((frame) =>
+    page.visits
+      .page(
+        frame,
+        page.commands({ session: frame.devtools }),
+      )("holdsEdits")
+      .catch(() => false),
+  );
+  if (!(await Promise.all(holdsEdits)).includes(true) && isUnused(tab)) tab.rest();
+}

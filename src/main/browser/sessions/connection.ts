@@ -1,0 +1,95 @@
+/** The live page of a tab, from its opening to its end. A tab has the whole of it or none. */
+import type { DesktopWindow, WebPage } from "@riziro/desktop";
+import { createLivePage, type LivePage, type PageListener } from "../page/live-page";
+import type { PagePorts } from "../page/page-ports";
+
+/** A page that another one has opened. It waits until somebody starts it. */
+export interface OpenedPage {
+  page: WebPage;
+  address: string;
+  start(): void;
+}
+
+export interface Connection {
+  /** Rejects when there is no page to be had. */
+  readonly page: Promise<LivePage>;
+  /** Undefined until it can be worked with. */
+  readonly live: LivePage | undefined;
+  /** For the one window that shows it. Undefined until it is live. */
+  ticketFor(window: DesktopWindow): string | undefined;
+  end(): void;
+}
+
+export interface ConnectionListener extends PageListener {
+  /** It has loaded nothing yet. */
+  begun(page: WebPage): void;
+  /** It is live. Whoever waits for it goes on afterwards. */
+  ready(page: LivePage): Promise<void>;
+  heard(isAudible: boolean): void;
+  titled(): void;
+  /** It has opened another one. */
+  opened(page: OpenedPage): void;
+  /** Once, however it has come to that. Nothing else is heard of it afterwards. */
+  ended(byItself: boolean): void;
+}
+
+interface ConnectionSource extends PagePorts {
+  profile: string;
+  /** The page is there already. */
+  opened: OpenedPage | undefined;
+}
+
+export function connect(source: ConnectionSource, listener: ConnectionListener): Connection {
+  const { profile, opened } = source;
+  let web: WebPage | undefined;
+  let live: LivePage | undefined;
+  let view: { window: DesktopWindow; ticket: string } | undefined;
+  let hasEnded = false;
+
+  function end(byItself = false): void {
+    if (hasEnded) return;
+    hasEnded = true;
+    live = undefined;
+    web?.close();
+    listener.ended(byItself);
+  }
+  function assertGoesOn(): void {
+    if (hasEnded) throw new Error("浏览器页面已关闭。");
+  }
+
+  async function open(): Promise<LivePage> {
+    web = opened?.page ?? (await source.openPage(profile));
+    if (hasEnded) web.close();
+    assertGoesOn();
+    web.onClosed(end);
+    web.onAudible(listener.heard);
+    web.onTitled(listener.titled);
+    web.onOpened(listener.opened);
+    const guarded = source.guardPage(web);
+    listener.begun(web);
+    // Only now does it answer. What it was told before holds from its beginning.
+    opened?.start();
+    await guarded;
+    const page = await createLivePage(web, listener, source.readVisitor);
+    assertGoesOn();
+    live = page;
+    await listener.ready(page);
+    return page;
+  }
+
+  return {
+    page: open().catch((error: unknown) => {
+      end();
+      throw error;
+    }),
+    get live() {
+      return live;
+    },
+    ticketFor(window) {
+      if (!live) return undefined;
+      if (view?.window !== window) view = { window, ticket: live.web.createViewTicket() };
+      return view.ticket;
+    },
+    end: () => end(),
+  };
+}

@@ -1,0 +1,52 @@
+/** What is done in a tab, one step after another. A person never waits for an agent. */
+import { assertGoesOn, OperationAbortedError } from "../page/limits";
+
+export interface Steps {
+  /** An agent works in the tab. */
+  readonly isAgentAtWork: boolean;
+  byAgent<Result>(step: (signal: AbortSignal) => Promise<Result>, signal: AbortSignal): Promise<Result>;
+  /** Ends what agents do or want to do there. */
+  byPerson<Result>(step: () => Promise<Result>): Promise<Result>;
+  /** They hear why. */
+  endAgents(reason?: string): void;
+}
+
+export function createSteps(): Steps {
+  let last: Promise<unknown> = Promise.resolve();
+  let agents = new AbortController();
+  let isAgentAtWork = false;
+
+  function inOrder<Result>(step: () => Promise<Result>): Promise<Result> {
+    const result = last.then(step);
+    last = result.catch(() => {});
+    return result;
+  }
+
+  function endAgents(reason = "用户接管了这个页面，请重新观察。"): void {
+    agents.abort(new OperationAbortedError(reason));
+    agents = new AbortController();
+  }
+
+  return {
+    get isAgentAtWork() {
+      return isAgentAtWork;
+    },
+    byAgent(step, signal) {
+      const either = AbortSignal.any([signal, agents.signal]);
+      return inOrder(async () => {
+        assertGoesOn(either);
+        isAgentAtWork = true;
+        try {
+          return await step(either);
+        } finally {
+          isAgentAtWork = false;
+        }
+      });
+    },
+    byPerson(step) {
+      endAgents();
+      return inOrder(step);
+    },
+    endAgents,
+  };
+}

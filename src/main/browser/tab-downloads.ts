@@ -1,0 +1,33 @@
+/** Files that the pages of a session give, as its tabs see that. */
+import type { DesktopWindow, WebPage } from "@riziro/desktop";
+import type { DownloadingTab } from "./downloads";
+import type { SessionBrowser } from "./sessions/session-browser";
+import type { BrowserTab } from "./sessions/tab";
+
+/** The person has clicked a link that wants a page of its own, and then gave no page but a file. */
+const isOnlyForFile = ({ state }: BrowserTab) => state.url === "" && !state.openedByAgent;
+
+export function downloadingTab(
+  session: SessionBrowser,
+  tab: BrowserTab,
+  page: WebPage,
+  owner: () => DesktopWindow | undefined,
+): DownloadingTab {
+  const { sessionId } = session;
+  return {
+    page,
+    address: () => tab.state.url,
+    isOperated: () => tab.isOperated,
+    isOnlyForFile: () => isOnlyForFile(tab),
+    windowInFront() {
+      const { visible, dialog } = tab.state;
+      const isInFront = (visible || isOnlyForFile(tab)) && !dialog && session.activeTabId === tab.tabId;
+      return isInFront && !tab.isOperated ? owner() : undefined;
+    },
+    tell(status) {
+      owner()?.send("agent:browser-download-status", { sessionId, tabId: tab.tabId, ...status });
+      if (status.status !== "started" && isOnlyForFile(tab)) session.closeTab(tab.tabId);
+    },
+    declined: (name) => void (tab.offeredFile = name),
+  };
+}
