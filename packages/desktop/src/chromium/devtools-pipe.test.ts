@@ -32,6 +32,10 @@ test("answers find their question, events their listeners, and the end ends ever
   await expect(version).resolves.toEqual({ product: "Browser/1" });
   expect(events).toEqual([{ name: "Page.loadEventFired", payload: { timestamp: 1 }, sessionId: "page" }]);
 
+  const asked = pipe.session("page").send("Page.getFrameTree");
+  answer({ method: "Target.detachedFromTarget", params: { sessionId: "page" } });
+  await expect(asked).rejects.toThrow("Page.getFrameTree: the page is gone");
+
   fromBrowser.destroy();
   await expect(unanswered).rejects.toThrow("the browser is gone");
   await expect(pipe.send("Browser.getVersion")).rejects.toThrow("the browser is gone");

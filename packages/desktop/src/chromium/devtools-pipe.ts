@@ -8,6 +8,7 @@ export interface DevToolsPipe extends DevToolsSession {
 }
 
 interface Waiting {
+  sessionId: string | undefined;
   resolve(result: unknown): void;
   reject(error: Error): void;
 }
@@ -32,7 +33,7 @@ export function createDevToolsPipe(toBrowser: Writable, fromBrowser: Readable): 
     return new Promise((resolve, reject) => {
       if (isEnded) return reject(new Error(`${name}: the browser is gone`));
       const id = ++lastId;
-      waiting.set(id, { resolve, reject: (error) => reject(new Error(`${name}: ${error.message}`)) });
+      waiting.set(id, { sessionId, resolve, reject: (error) => reject(new Error(`${name}: ${error.message}`)) });
       toBrowser.write(JSON.stringify({ id, method: name, params: parameters, sessionId }) + "\0");
     });
   }
@@ -45,8 +46,18 @@ export function createDevToolsPipe(toBrowser: Writable, fromBrowser: Readable): 
       else answer?.resolve(message.result);
       return;
     }
+    if (message.method === "Target.detachedFromTarget") forget((message.params as { sessionId: string }).sessionId);
     const event = { name: message.method, payload: message.params, sessionId: message.sessionId } as DevToolsEvent;
     for (const listener of [...listeners]) listener(event);
+  }
+
+  /** The browser itself says nothing more of what a page was asked before it closed. */
+  function forget(sessionId: string): void {
+    for (const [id, question] of waiting) {
+      if (question.sessionId !== sessionId) continue;
+      waiting.delete(id);
+      question.reject(new Error("the page is gone"));
+    }
   }
 
   function end(): void {
