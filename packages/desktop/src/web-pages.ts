@@ -57,6 +57,8 @@ export interface WebPage {
   onOpened(listener: (opened: OpenedWebPage) => void): Release;
   /** The page begins or ceases to be heard. */
   onAudible(listener: (isAudible: boolean) => void): Release;
+  /** When the person last pressed or typed something in the page, as `performance.now()` tells it. */
+  readonly usedAt: number;
   /** The page gives a file. It is thrown away when nobody listens. */
   onDownload(listener: (download: PageDownload) => void): Release;
   close(): void;

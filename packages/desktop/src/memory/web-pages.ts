@@ -4,6 +4,7 @@ import { WindowClosedError } from "../runtime";
 import type { PageDownload, WebPage, WebPageOptions, WebPages } from "../web-pages";
 
 export interface MemoryWebPage extends WebPage {
+  usedAt: number;
   readonly options: WebPageOptions;
   /** What was sent to the page, oldest first. */
   readonly commands: readonly { name: string; parameters: unknown }[];
@@ -65,6 +66,7 @@ export function createMemoryWebPages(): MemoryWebPages {
       createViewTicket: () => `ticket-${++lastNumber}`,
       onOpened: () => () => {},
       onAudible: () => () => {},
+      usedAt: -Infinity,
       onDownload: downloads.add,
       give: (download) => void downloads.call(download),
       close: () => end(false),

@@ -97,7 +97,7 @@ const statuses = (told: readonly { status: string; reason?: string }[]) =>
   told.map(({ status, reason }) => (reason ? `${status}: ${reason}` : status));
 
 test("a page's file goes where the person says, and nowhere when they look at something else", async () => {
-  const { desktop, give, told, tab, declined } = await openTab();
+  const { desktop, give, told, tab, declined, page } = await openTab();
   const path = join(folder, "chosen.txt");
   await writeFile(path, "older");
   desktop.dialogs.answerNext("saveFile", path);
@@ -109,6 +109,10 @@ test("a page's file goes where the person says, and nowhere when they look at so
   const isDiscarded = give();
   await expect.poll(() => statuses(told).at(-1)).toBe("cancelled");
   expect(isDiscarded()).toBe(true);
+  const isRefused = give();
+  await expect.poll(isRefused).toBe(true);
+  expect(statuses(told).at(-1)).toBe("cancelled");
+  page.usedAt = performance.now();
 
   desktop.dialogs.answerNext("saveFile", path);
   give(2 ** 40);

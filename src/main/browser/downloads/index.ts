@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type { DesktopRuntime, DesktopWindow, PageDownload, Release, WebPage } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
+import { errorCode } from "@riziro/session-store/files";
 import type { BrowserDownloadStatus } from "@riziro/shared/messages";
 import { downloadName } from "./download-name";
 import { downloadsFolder } from "./downloads-folder";
@@ -64,21 +65,23 @@ export function createDownloads({ dialogs, homeDir, http, checkLink }: Downloads
     }
   }
 
+  /** Answers what came of it, when somebody was asked. */
   async function save(
     tab: DownloadingTab,
     file: { address: string; name: string },
     transfer: (path: string, started: () => void) => Promise<Outcome>,
-  ): Promise<void> {
+  ): Promise<Outcome | undefined> {
     const window = tab.windowInFront();
-    if (!window || asking.has(window)) return;
+    if (!window || asking.has(window)) return undefined;
     const id = crypto.randomUUID();
     const source = hostOf(file.address.replace(/^blob:/, "")) || hostOf(tab.address());
     const path = await choosePath(tab, window, source, file.name);
     const outcome = path ? await transfer(path, () => tab.tell({ id, status: "started" })) : cancelled;
     tab.tell({ id, ...outcome });
+    return outcome;
   }
 
-  async function take(tab: DownloadingTab, download: PageDownload, name: string): Promise<void> {
+  async function take(tab: DownloadingTab, download: PageDownload, name: string): Promise<Outcome | undefined> {
     const endClosed = tab.isOnlyForFile() ? () => {} : tab.page.onClosed(download.discard);
     // The browser fetches it while the person still chooses a place.
     const tooLarge = new Promise<never>((_, reject) => {
@@ -90,7 +93,7 @@ export function createDownloads({ dialogs, homeDir, http, checkLink }: Downloads
     });
     tooLarge.catch(() => {});
     try {
-      await save(tab, { address: download.address, name }, async (path, started) => {
+      return await save(tab, { address: download.address, name }, async (path, started) => {
         started();
         let reason: Status["reason"] = "request";
         try {
@@ -100,7 +103,7 @@ export function createDownloads({ dialogs, homeDir, http, checkLink }: Downloads
           return { status: "saved", path };
         } catch (error) {
           if (tab.page.isClosed) return cancelled;
-          return failedWith(error, reason);
+          return failedWith(error, errorCode(error) === "ENOSPC" ? "save" : reason);
         }
       });
     } finally {
@@ -112,6 +115,7 @@ export function createDownloads({ dialogs, homeDir, http, checkLink }: Downloads
   return {
     follow(tab: DownloadingTab): Release {
       let lastNotice = -Infinity;
+      let refusedAt = -Infinity;
 
       async function judge(download: PageDownload): Promise<void> {
         const { address, suggestedName } = download;
@@ -120,8 +124,12 @@ export function createDownloads({ dialogs, homeDir, http, checkLink }: Downloads
           download.discard();
           return tab.declined(name);
         }
+        // Whoever has said no is asked again when they have done something in the page.
+        if (tab.page.usedAt < refusedAt) return download.discard();
         if (isWebAddress(address) || (isWebAddress(tab.address()) && /^(blob|data):/.test(address))) {
-          return take(tab, download, name);
+          const outcome = await take(tab, download, name);
+          if (outcome === cancelled) refusedAt = performance.now();
+          return;
         }
         download.discard();
         if (performance.now() - lastNotice < BLOCKED_NOTICE_MS) return;

@@ -1,4 +1,4 @@
-import { rm } from "node:fs/promises";
+import { rm, statfs } from "node:fs/promises";
 import { join } from "node:path";
 import { createListeners } from "../../listeners";
 import type { PageDownload } from "../../web-pages";
@@ -12,8 +12,11 @@ export interface BrowserDownloads {
 interface Running {
   progress(received: number, total: number): void;
   completed(): void;
-  failed(): void;
+  failed(size: number): void;
 }
+
+/** It removes what it has got of a file before it tells that it gives up. */
+const NEARLY_FULL_BYTES = 16 * 1024 * 1024;
 
 /** The browser asks nobody where its files go: all lie in this folder, under names that nobody can choose. */
 export async function createBrowserDownloads({ pipe, ended }: Browser, folder: string): Promise<BrowserDownloads> {
@@ -25,15 +28,22 @@ export async function createBrowserDownloads({ pipe, ended }: Browser, folder: s
     if (state === "inProgress") return download?.progress(receivedBytes, totalBytes);
     running.delete(guid);
     if (state === "completed") download?.completed();
-    else download?.failed();
+    else download?.failed(Math.max(receivedBytes, totalBytes));
   });
-  void ended.then(() => running.forEach(({ failed }) => failed()));
+  void ended.then(() => running.forEach(({ failed }) => failed(0)));
   await rm(folder, { recursive: true, force: true, maxRetries: 5 });
   await pipe.send("Browser.setDownloadBehavior", {
     behavior: "allowAndName",
     downloadPath: folder,
     eventsEnabled: true,
   });
+
+  /** The browser does not say. */
+  async function whyFailed(size: number): Promise<Error> {
+    const { bavail, bsize } = await statfs(folder);
+    if (bavail * bsize > size + NEARLY_FULL_BYTES) return new Error("下载中断");
+    return Object.assign(new Error("磁盘空间不足"), { code: "ENOSPC" });
+  }
 
   return {
     take({ guid, url, suggestedFilename }) {
@@ -43,7 +53,7 @@ export async function createBrowserDownloads({ pipe, ended }: Browser, folder: s
         running.set(guid, {
           progress: progress.call,
           completed: () => resolve(path),
-          failed: () => reject(new Error("下载中断")),
+          failed: (size) => void whyFailed(size).then(reject, reject),
         });
       });
       file.catch(() => {});

@@ -125,6 +125,9 @@ export function createWebPage(id: string, target: PageTarget, ports: WebPagePort
     setZoom: size.setZoom,
     onOpened: opened.add,
     onAudible: sound.onChanged,
+    get usedAt() {
+      return view.usedAt;
+    },
     onDownload: downloads.add,
     async begin() {
       await Promise.all([

@@ -46,14 +46,14 @@ export function createPageView({
   const places = createFramePlaces();
   const drag = createDrag(devtools);
   let tell: (news: ViewNews) => void = () => {};
-  let actedAt = -Infinity;
+  let usedAt = -Infinity;
   let asking: PageWords | undefined;
   /** The page's own document, and whether the person is in it. */
   let document: PageWords | undefined;
   let isFocused = false;
   let isCrashed = false;
 
-  const isPersonsWork = () => performance.now() - actedAt < personsWorkMs;
+  const isPersonsWork = () => performance.now() - usedAt < personsWorkMs;
 
   function hear(words: PageWords): void {
     switch (words.kind) {
@@ -99,7 +99,7 @@ export function createPageView({
   }
 
   function take(action: ViewAction): void {
-    if (isWork(action)) actedAt = performance.now();
+    if (isWork(action)) usedAt = performance.now();
     switch (action.kind) {
       case "pointer":
         if (action.event === "pressed") clipboard?.open();
@@ -163,6 +163,9 @@ export function createPageView({
 
   return {
     show,
+    get usedAt() {
+      return usedAt;
+    },
     begin: () =>
       Promise.all([
         parts.prepare(followPageWords),
