@@ -1,6 +1,8 @@
 import type { DesktopWindow, PageMessages } from "@riziro/desktop";
-import type { BrowserFileRequest, BrowserPreviewTheme, BrowserTabList, BrowserTabRef } from "@riziro/shared/messages";
+import type { BrowserFileRequest, BrowserPreviewTheme, BrowserTabList } from "@riziro/shared/messages";
+import type * as z from "zod";
 import type { createPanel } from "./panel";
+import * as requests from "./requests";
 import type { Owners } from "./sessions/owners";
 import type { SessionBrowser } from "./sessions/session-browser";
 import type { BrowserTab } from "./sessions/tab";
@@ -20,6 +22,11 @@ interface HandlerPorts {
 }
 
 type From = { window: DesktopWindow };
+
+const asked =
+  <Request, Answer>(form: z.ZodType<Request>, answer: (from: From, request: Request) => Answer) =>
+  (from: From, sent: unknown) =>
+    answer(from, requests.read(form, sent));
 
 /** What windows ask of the browsers. Each may ask only for the sessions that it shows. */
 export function registerBrowserHandlers(
@@ -47,74 +54,118 @@ export function registerBrowserHandlers(
       .catch((error: Error) => tab.change({ loading: false, loadError: error.message }));
   }
 
-  messages.handle("agent:open-browser", (from, sessionId) => {
-    const session = claimed(from, sessionId);
-    session.isUsedByPerson = true;
-    if (session.tabs.size === 0) openPage(session, homeUrl());
-    return session.projection();
-  });
-  messages.handle("agent:create-browser-tab", (from, { sessionId, url = homeUrl() }) => {
-    const session = claimed(from, sessionId);
-    openPage(session, url);
-    return session.projection();
-  });
-  messages.handle("agent:select-browser-tab", (from, ref) => {
-    const { session, tab } = place(from, ref);
-    session.show(tab);
-    tab.livePage().catch(() => {});
-    return session.projection();
-  });
-  messages.handle("agent:close-browser-tab", (from, { sessionId, tabId }) => claimed(from, sessionId).closeTab(tabId));
-  messages.handle("agent:close-browser", ({ window }, sessionId) => {
-    owners.claim(window, sessionId);
-    close(sessionId);
-  });
-  messages.handle("agent:get-browser-state", ({ window }, sessionId) => {
-    owners.claim(window, sessionId);
-    return find(sessionId)?.projection() ?? null;
-  });
-  messages.handle("agent:list-browser-tabs", ({ window }, sessionId): BrowserTabList => {
-    owners.claim(window, sessionId);
-    const { activeTabId, agentTabId, tabs } = news.stateOf(sessionId);
-    const withoutHelp = tabs.map(({ find: _find, dialog: _dialog, ...tab }) => tab);
-    return { sessionId, exists: find(sessionId) !== undefined, activeTabId, agentTabId, tabs: withoutHelp };
-  });
+  messages.handle(
+    "agent:open-browser",
+    asked(requests.sessionId, (from, sessionId) => {
+      const session = claimed(from, sessionId);
+      session.isUsedByPerson = true;
+      if (session.tabs.size === 0) openPage(session, homeUrl());
+      return session.projection();
+    }),
+  );
+  messages.handle(
+    "agent:create-browser-tab",
+    asked(requests.newPage, (from, { sessionId, url = homeUrl() }) => {
+      const session = claimed(from, sessionId);
+      openPage(session, url);
+      return session.projection();
+    }),
+  );
+  messages.handle(
+    "agent:select-browser-tab",
+    asked(requests.page, (from, ref) => {
+      const { session, tab } = place(from, ref);
+      session.show(tab);
+      tab.livePage().catch(() => {});
+      return session.projection();
+    }),
+  );
+  messages.handle(
+    "agent:close-browser-tab",
+    asked(requests.page, (from, { sessionId, tabId }) => claimed(from, sessionId).closeTab(tabId)),
+  );
+  messages.handle(
+    "agent:close-browser",
+    asked(requests.sessionId, ({ window }, sessionId) => {
+      owners.claim(window, sessionId);
+      close(sessionId);
+    }),
+  );
+  messages.handle(
+    "agent:get-browser-state",
+    asked(requests.sessionId, ({ window }, sessionId) => {
+      owners.claim(window, sessionId);
+      return find(sessionId)?.projection() ?? null;
+    }),
+  );
+  messages.handle(
+    "agent:list-browser-tabs",
+    asked(requests.sessionId, ({ window }, sessionId): BrowserTabList => {
+      owners.claim(window, sessionId);
+      const { activeTabId, agentTabId, tabs } = news.stateOf(sessionId);
+      const withoutHelp = tabs.map(({ find: _find, dialog: _dialog, ...tab }) => tab);
+      return { sessionId, exists: find(sessionId) !== undefined, activeTabId, agentTabId, tabs: withoutHelp };
+    }),
+  );
 
-  messages.handle("agent:navigate-browser", async (from, { url, ...ref }) => {
-    const where = place(from, ref);
-    await panel.navigate(where, url);
-    return where.session.projection(where.tab.tabId);
-  });
+  messages.handle(
+    "agent:navigate-browser",
+    asked(requests.pageAndAddress, async (from, { url, ...ref }) => {
+      const where = place(from, ref);
+      await panel.navigate(where, url);
+      return where.session.projection(where.tab.tabId);
+    }),
+  );
   const move =
-    (direction: Parameters<typeof panel.move>[1]) => async (from: From, sessionId: string, tabId?: string) => {
-      const where = place(from, { sessionId, tabId });
+    (direction: Parameters<typeof panel.move>[1]) => async (from: From, sessionId: unknown, tabId?: unknown) => {
+      const where = place(from, requests.read(requests.pageOrFront, { sessionId, tabId }));
       await panel.move(where, direction);
       return where.session.projection(where.tab.tabId);
     };
   messages.handle("agent:go-back-browser", move("back"));
   messages.handle("agent:go-forward-browser", move("forward"));
   messages.handle("agent:reload-browser", move("reload"));
-  messages.handle("agent:stop-browser-page", (from, ref: BrowserTabRef) => place(from, ref).tab.stop());
-  messages.handle("agent:respond-browser-dialog", (from, answer) => panel.respond(place(from, answer), answer));
-  messages.handle("agent:find-browser-page", (from, request) => panel.find(place(from, request), request));
-  messages.handle("agent:clear-browser-find", (from, ref) => panel.endFind(place(from, ref)));
-  messages.handle("agent:set-browser-zoom", (from, { zoomFactor, ...ref }) => panel.zoom(place(from, ref), zoomFactor));
-  messages.handle("agent:translate-browser", (from, ref) => panel.translate(place(from, ref)));
-  messages.handle("agent:paste-browser-clipboard", (from, ref) => panel.paste(place(from, ref)));
-  messages.handle("agent:open-browser-in-system", (from, ref) => panel.openInSystem(place(from, ref)));
 
-  messages.handle("agent:save-browser-link", (from, { url, ...ref }) => {
-    const { session, tab } = place(from, ref);
-    // The window hears of its end as of every download's.
-    saveLink(session, tab, url).catch((error: unknown) => console.error("[受管浏览器] 保存链接失败:", error));
-  });
-  messages.handle("agent:open-file-in-browser", async (from, request) => {
-    const session = claimed(from, request.sessionId);
-    session.isUsedByPerson = true;
-    await openFile(session, request);
-    return session.projection();
-  });
-  messages.handle("agent:refresh-browser-preview-theme", (_, theme) => refreshPreviews(theme));
+  /** A request about one page. */
+  const about = <Request extends z.output<typeof requests.page>, Answer>(
+    form: z.ZodType<Request>,
+    answer: (where: ReturnType<typeof place>, request: Request) => Answer,
+  ) => asked(form, (from, request) => answer(place(from, request), request));
+  messages.handle(
+    "agent:stop-browser-page",
+    about(requests.page, ({ tab }) => tab.stop()),
+  );
+  messages.handle("agent:respond-browser-dialog", about(requests.dialogAnswer, panel.respond));
+  messages.handle("agent:find-browser-page", about(requests.search, panel.find));
+  messages.handle("agent:clear-browser-find", about(requests.page, panel.endFind));
+  messages.handle(
+    "agent:set-browser-zoom",
+    about(requests.zoom, (where, { zoomFactor }) => panel.zoom(where, zoomFactor)),
+  );
+  messages.handle("agent:translate-browser", about(requests.page, panel.translate));
+  messages.handle("agent:paste-browser-clipboard", about(requests.page, panel.paste));
+  messages.handle("agent:open-browser-in-system", about(requests.page, panel.openInSystem));
+  messages.handle(
+    "agent:save-browser-link",
+    about(requests.pageAndAddress, ({ session, tab }, { url }) => {
+      // The window hears of its end as of every download's.
+      saveLink(session, tab, url).catch((error: unknown) => console.error("[受管浏览器] 保存链接失败:", error));
+    }),
+  );
+
+  messages.handle(
+    "agent:open-file-in-browser",
+    asked(requests.file, async (from, request) => {
+      const session = claimed(from, request.sessionId);
+      session.isUsedByPerson = true;
+      await openFile(session, request);
+      return session.projection();
+    }),
+  );
+  messages.handle(
+    "agent:refresh-browser-preview-theme",
+    asked(requests.previewTheme, (_, theme) => refreshPreviews(theme)),
+  );
 
   const guests = ({ window }: From) => {
     owners.assertAppWindow(window);
@@ -122,10 +173,13 @@ export function registerBrowserHandlers(
   };
   messages.handle("agent:connect-browser-guest-host", guests);
   messages.handle("agent:get-browser-guests", guests);
-  messages.onNotice("agent:set-browser-guest-visibility", ({ window }, pages) => {
-    for (const { sessionId, tabId, ticket, visible } of pages) {
-      const tab = find(sessionId)?.tabs.get(tabId);
-      if (tab && owners.ownerOf(sessionId) === window && tab.ticketFor(window) === ticket) tab.change({ visible });
-    }
-  });
+  messages.onNotice(
+    "agent:set-browser-guest-visibility",
+    asked(requests.seenPages, ({ window }, pages) => {
+      for (const { sessionId, tabId, ticket, visible } of pages) {
+        const tab = find(sessionId)?.tabs.get(tabId);
+        if (tab && owners.ownerOf(sessionId) === window && tab.ticketFor(window) === ticket) tab.change({ visible });
+      }
+    }),
+  );
 }

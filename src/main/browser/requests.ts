@@ -1,0 +1,41 @@
+/** What windows ask is read through these forms. */
+import * as z from "zod";
+
+const id = z.string().min(1).max(200);
+const address = z.string().max(100_000);
+
+export const sessionId = id;
+const ofSession = z.object({ sessionId });
+export const newPage = ofSession.extend({ url: address.optional() });
+export const page = ofSession.extend({ tabId: id });
+/** The one in front when none is named. */
+export const pageOrFront = ofSession.extend({ tabId: id.optional() });
+export const pageAndAddress = page.extend({ url: address });
+export const dialogAnswer = page.extend({
+  dialogId: id,
+  accept: z.boolean(),
+  promptText: z.string().exactOptional(),
+});
+export const search = page.extend({
+  query: z.string(),
+  next: z.boolean().exactOptional(),
+  forward: z.boolean().exactOptional(),
+  matchCase: z.boolean().exactOptional(),
+});
+export const zoom = page.extend({ zoomFactor: z.number() });
+export const file = ofSession.extend({
+  filePath: z.string().min(1),
+  baseDir: z.string().exactOptional(),
+  tabId: id.exactOptional(),
+});
+export const previewTheme = z.object({
+  mode: z.enum(["light", "dark"]),
+  tokens: z.record(z.string(), z.string()).exactOptional(),
+});
+export const seenPages = z.array(page.extend({ ticket: z.string(), visible: z.boolean() }));
+
+export function read<Value>(form: z.ZodType<Value>, sent: unknown): Value {
+  const { success, data } = form.safeParse(sent);
+  if (!success) throw new Error("无效的浏览器请求");
+  return data;
+}
