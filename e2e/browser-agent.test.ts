@@ -25,6 +25,7 @@ test.for(["pi", "claude"] as const)("an agent shops, and the person confirms (%s
   const state = await page.evaluate((id) => window.desktopAPI.getAgentBrowserState(id), sessionId);
   expect(state!.trace.map(({ summary }) => summary)).toContain("在输入框「密码」输入 7 个字符（已脱敏）");
   expect(JSON.stringify(state)).not.toContain(shopAccount.password);
+  expect(JSON.stringify(storedAgentMessages(riziro, sessionId))).not.toContain(shopAccount.password);
   expect(riziro.log()).not.toContain(shopAccount.password);
 });
 

@@ -5,7 +5,7 @@
 export interface PageVisitor {
   fingerprint(): Fingerprint;
   scroll(input: ScrollInput): ScrollResult;
-  extract(input: ExtractInput): { items: unknown[]; truncated: boolean };
+  extract(input: ExtractInput): { items: unknown[]; truncated: boolean; total: number };
   holds(condition: PageCondition): boolean;
   /** Somebody has written something there that is not sent yet. */
   holdsEdits(): boolean;
@@ -19,6 +19,8 @@ export interface PageVisitor {
 
 /** The same for one element, as the page knows it. */
 export interface ElementVisitor {
+  /** The page still has it. */
+  isThere(): boolean;
   /** False for what cannot be clicked. */
   clickOn(): boolean;
   fieldKind(): FieldKind;
@@ -31,7 +33,7 @@ export interface ElementVisitor {
 }
 
 /** One to write in, one to choose from, or none that the person could change now. */
-export type FieldKind = "text" | "list" | "none";
+export type FieldKind = "text" | "choice" | "none";
 
 /** Two are equal when a document looks as it did. */
 export interface Fingerprint {
@@ -68,6 +70,18 @@ export interface PageCondition {
   kind: "url" | "text" | "selector";
   value: string;
 }
+
+/** "等到了文字“普洱”出现" */
+export function wordsFor({ kind, value }: PageCondition): string {
+  if (kind === "url") return `网址包含“${value}”`;
+  return kind === "text" ? `文字“${value}”出现` : `元素 ${value} 出现`;
+}
+
+/** Whether an agent presses a key, and does not type a text. */
+export const isKeyPress = (input: string): boolean =>
+  /^((Shift|Control|Ctrl|Alt|Meta)\+)*(Enter|Tab|Escape|Backspace|Delete|Home|End|PageUp|PageDown|Arrow(Up|Down|Left|Right)|Space)$|^((Control|Ctrl|Alt|Meta)\+)+[a-z]$/i.test(
+    input,
+  );
 
 export interface DomActionInput {
   action: "focus" | "fill" | "click" | "inspect";

@@ -7,6 +7,7 @@ import type { PersistenceState } from "@riziro/shared/messages";
 import type { Actor, MessageProvenance } from "@riziro/shared/provenance";
 import type { TaskContext } from "../request/task-context";
 import { messageOf } from "./failure";
+import { withoutTypedTexts } from "./typed-texts";
 
 export interface Transcript {
   /** Shown, and stored when it is of lasting interest. */
@@ -116,7 +117,7 @@ export function createTranscript({ sessionId, runId, modelId, context, show, sto
     addFromRuntime(given) {
       // The person's own words are stored by the host as they were written, without what was added for the model.
       if (given.isReplay || (given.type === "user" && !hasToolResult(given.message.content))) return;
-      const message = stamp(given, context, authorOf(given));
+      const message = stamp(withoutTypedTexts(given), context, authorOf(given));
       if (isLasting(message)) return record(message);
       if (message.type === "assistant") unfinished.set(message.uuid, message);
       show(message);

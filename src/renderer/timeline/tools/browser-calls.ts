@@ -1,4 +1,5 @@
 /** What an agent does in pages, in words for people: its input names elements by numbers, and typed texts are private. */
+import { isKeyPress, wordsFor, type PageCondition } from "@riziro/shared/page-visitor";
 import { nameOf } from "../../lib/paths";
 import { pathOf, textField } from "./tool-call";
 
@@ -21,13 +22,10 @@ const fromAnswer =
 const pageTitle = fromAnswer("title");
 const address: Subject = (input) => textField(input, "url").replace(/^https?:\/\//, "");
 
-const awaited: Readonly<Record<string, (value: string) => string>> = {
-  text: (value) => `文字“${value}”出现`,
-  url: (value) => `网址包含“${value}”`,
-  selector: (value) => `元素 ${value} 出现`,
+const awaited: Subject = (input) => {
+  const [kind, value] = [textField(input, "kind"), textField(input, "value")];
+  return value && wordsFor({ kind: kind as PageCondition["kind"], value });
 };
-const keys =
-  /^((Shift|Control|Ctrl|Alt|Meta)\+)*(Enter|Tab|Escape|Backspace|Delete|Home|End|PageUp|PageDown|Arrow(Up|Down|Left|Right)|Space)$|^((Control|Ctrl|Alt|Meta)\+)+[a-z]$/i;
 const directions: Readonly<Record<string, string>> = { up: "向上", down: "向下", left: "向左", right: "向右" };
 
 export const browserCalls: Readonly<Record<string, [deed: string, subject: Subject]>> = {
@@ -38,10 +36,10 @@ export const browserCalls: Readonly<Record<string, [deed: string, subject: Subje
   BrowserReload: ["刷新页面", pageTitle],
   BrowserScroll: ["滚动页面", (input) => directions[textField(input, "direction") || "down"] ?? ""],
   BrowserExtract: ["提取内容", pageTitle],
-  BrowserWaitFor: ["等待", (input) => awaited[textField(input, "kind")]?.(textField(input, "value")) ?? ""],
+  BrowserWaitFor: ["等待", awaited],
   BrowserClick: ["点击", fromAnswer("clicked")],
   BrowserFill: ["填写", fromAnswer("filled")],
-  BrowserPress: ["按键输入", (input) => (keys.test(textField(input, "key")) ? textField(input, "key") : "")],
+  BrowserPress: ["按键输入", (input) => (isKeyPress(textField(input, "key")) ? textField(input, "key") : "")],
   BrowserDomAction: ["按选择器操作", (input) => textField(input, "selector")],
   BrowserExecuteJavaScript: ["执行脚本", none],
   BrowserScreenshot: ["页面截图", none],
