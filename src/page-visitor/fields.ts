@@ -7,9 +7,19 @@ const isTextField = (element: Element): element is HTMLInputElement | HTMLTextAr
 const isEditable = (element: Element): element is HTMLElement =>
   element instanceof HTMLElement && element.isContentEditable;
 
+/** Of fields in which the browser lets people choose, how their value is written. */
+const chosenForms: Readonly<Record<string, string>> = {
+  date: "2026-05-01",
+  month: "2026-05",
+  week: "2026-W18",
+  time: "08:30",
+  "datetime-local": "2026-05-01T08:30",
+};
+
 export function fieldKind(element: Element): FieldKind {
   if (element.matches(":disabled")) return "none";
-  if (element instanceof HTMLSelectElement) return "list";
+  if (element instanceof HTMLSelectElement) return "choice";
+  if (element instanceof HTMLInputElement && element.type in chosenForms) return element.readOnly ? "none" : "choice";
   if (isTextField(element)) return element.readOnly ? "none" : "text";
   return isEditable(element) ? "text" : "none";
 }
@@ -52,6 +62,9 @@ export function write(element: Element | undefined, text: string): Written {
   } else if (isTextField(element)) {
     const kind = element instanceof HTMLInputElement ? HTMLInputElement : HTMLTextAreaElement;
     Object.getOwnPropertyDescriptor(kind.prototype, "value")!.set!.call(element, text);
+    const form = chosenForms[element.type];
+    if (form && text && !element.value)
+      return { ok: false, error: `这个字段不接受这样的内容，请写成 ${form} 的形式。` };
   } else if (isEditable(element)) element.textContent = text;
   else return { ok: false, error: "目标不是可编辑字段" };
   element.dispatchEvent(

@@ -8,6 +8,7 @@ import { extract, holds, scroll } from "./reading";
 const page: PageVisitor = { domAction, endFind, extract, find, fingerprint, holds, holdsEdits, scroll, showMatch };
 
 const elementVisitorOf = (element: Element): ElementVisitor => ({
+  isThere: () => element.isConnected,
   clickOn: () => clickOn(element),
   fieldKind: () => fieldKind(element),
   focus: () => focus(element),

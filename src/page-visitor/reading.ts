@@ -58,7 +58,7 @@ export function extract({ mode, selector, limit }: ExtractInput) {
   const read: (element: Element) => object = readers[mode];
   const items = found.slice(0, limit).map((element) => read(element));
   const isCut = (item: object) => "text" in item && (item.text as string).length === LONGEST_TEXT;
-  return { items, truncated: found.length > limit || items.some(isCut) };
+  return { items, truncated: found.length > limit || items.some(isCut), total: found.length };
 }
 
 /** What cannot be tested does not hold. */

@@ -1,5 +1,5 @@
 import type { BrowserTraceEntry } from "@riziro/shared/messages";
-import { OperationAbortedError } from "../page/limits";
+import { BrowserTimeoutError, OperationAbortedError } from "../page/limits";
 import type { LivePage } from "../page/live-page";
 import { lookAt, settle } from "./effects";
 import { highlight } from "./highlight";
@@ -51,7 +51,8 @@ export async function clickElement(
   } catch (error) {
     // The click itself may have led to another document.
     const hasLeft = /context|navigat|destroyed/i.test(String(error)) || isLoading();
-    if (error instanceof OperationAbortedError || (kind === "non-retryable" && !hasLeft)) throw error;
+    const isOver = error instanceof OperationAbortedError || error instanceof BrowserTimeoutError;
+    if (isOver || (kind === "non-retryable" && !hasLeft)) throw error;
     dispatched = hasLeft;
   }
   let hasChanged = await settle(page, frame, before, isLoading, signal);

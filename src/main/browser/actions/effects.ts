@@ -12,6 +12,7 @@ export interface Snapshot {
   /** The frame in which something was done. */
   readonly frame: Look;
   readonly dialog: boolean;
+  readonly given: number;
 }
 
 const LIMIT_MS = 1500;
@@ -30,7 +31,7 @@ export async function lookAt(page: LivePage, frame: PageFrame, signal: AbortSign
   const main = look(page.mainFrame);
   const isMain = frame.frameId === page.mainFrame.frameId;
   const [whole, part] = await Promise.all([main, isMain ? main : look(frame)]);
-  return { page: whole, frame: part, dialog: page.dialogs.pending !== null };
+  return { page: whole, frame: part, dialog: page.dialogs.pending !== null, given: page.given };
 }
 
 export const isSame = (one: Snapshot, other: Snapshot): boolean => JSON.stringify(one) === JSON.stringify(other);

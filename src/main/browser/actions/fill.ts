@@ -8,12 +8,11 @@ const CONTROL = 2;
 
 export const lengthOf = (text: string): number => [...text].length;
 
-/** True when the field took the text only as it was written past the keyboard. */
 export async function fillElement(
   target: ElementRef,
   text: string,
   { page, references, signal }: Omit<ClickPorts, "isLoading">,
-): Promise<boolean> {
+): Promise<void> {
   const { frame, backendNodeId } = target;
   const assertCurrent = references.guard(signal);
   const inElement = page.visits.element(frame, page.commands({ signal, session: frame.devtools }));
@@ -36,14 +35,13 @@ export async function fillElement(
       send("Input.insertText", { text }),
     ]);
     assertCurrent();
-    if (await inElement(backendNodeId, "holds", text)) return false;
+    if (await inElement(backendNodeId, "holds", text)) return;
   }
 
   const written = await inElement(backendNodeId, "write", text);
   assertCurrent();
   if (!written.ok) throw new Error(written.error);
-  if (kind === "list") return false;
-  if (await inElement(backendNodeId, "holds", text)) return true;
+  if (kind === "choice" || (await inElement(backendNodeId, "holds", text))) return;
   throw new Error(
     `输入未完全生效：目标字段没有接受这 ${lengthOf(text)} 个字符（已脱敏）。已尝试回写，请重新观察页面后重试。`,
   );

@@ -3,9 +3,15 @@
  * action, and nothing that it types stands in a trace or an error.
  */
 import type { BrowserTraceEntry } from "@riziro/shared/messages";
-import type { DomActionInput, ExtractInput, PageCondition, ScrollInput } from "@riziro/shared/page-visitor";
+import {
+  wordsFor,
+  type DomActionInput,
+  type ExtractInput,
+  type PageCondition,
+  type ScrollInput,
+} from "@riziro/shared/page-visitor";
 import { valueOf } from "../page/frames";
-import { assertGoesOn, BrowserTimeoutError, OperationAbortedError, pause } from "../page/limits";
+import { assertGoesOn, BrowserTimeoutError, OperationAbortedError, pause, until } from "../page/limits";
 import type { LivePage } from "../page/live-page";
 import type { PagePorts } from "../page/page-ports";
 import type { SessionBrowser } from "../sessions/session-browser";
@@ -14,7 +20,8 @@ import { clickElement } from "./click";
 import { fillElement, lengthOf } from "./fill";
 import { endHighlight } from "./highlight";
 import { parseBrowserPress } from "./keys";
-import { axDepthFor, readElements } from "./observe";
+import { chosen, readElements } from "./observe";
+import { presentElement } from "./present-element";
 import { takeScreenshot } from "./screenshot";
 
 export interface ActionPorts extends Pick<PagePorts, "checkAddress"> {
@@ -40,6 +47,8 @@ interface Work {
 export type BrowserActions = ReturnType<typeof createBrowserActions>;
 
 const DEFAULT_ELEMENTS = 120;
+/** Until a new page has its tab, or it is clear that nobody takes the file. */
+const GIVING_MS = 2000;
 const MOST_SELECTOR = 1000;
 
 export function createBrowserActions(ports: ActionPorts) {
@@ -50,7 +59,12 @@ export function createBrowserActions(ports: ActionPorts) {
     return tab.runForAgent((page, signal) => operation({ page, tab, session, signal }), signal);
   }
 
-  const placeOf = ({ tabId, state: { url, title } }: BrowserTab) => ({ tabId, url, title });
+  const placeOf = ({ tabId, state: { url, title, loadError } }: BrowserTab) => ({
+    tabId,
+    url,
+    title,
+    ...(loadError && { loadError }),
+  });
   function resultOf(tab: BrowserTab, status?: BrowserTraceEntry["status"], note?: string) {
     const { loading, dialog } = tab.state;
     const file = tab.offeredFile;
@@ -107,13 +121,14 @@ export function createBrowserActions(ports: ActionPorts) {
     observe: (target: Target, count = DEFAULT_ELEMENTS) =>
       work(target, async ({ page, tab, session, signal }) => {
         try {
-          const elements = await readElements(page, count, signal);
+          const all = await readElements(page, signal);
+          const elements = chosen(all, count);
           assertGoesOn(signal);
           page.web.devtools.tell("Runtime.releaseObjectGroup", { objectGroup: "riziro" });
           const refs = tab.references.renew(elements);
           await tab.refresh();
-          const depth = axDepthFor(count);
-          session.trace(tab, "observe", `读取到 ${refs.length}/${count} 个元素（可交互优先，AX 深度 ${depth}）`);
+          session.trace(tab, "observe", `读取到 ${refs.length} 个元素`);
+          const left = all.length - elements.length;
           return {
             ...placeOf(tab),
             generation: tab.references.generation,
@@ -125,6 +140,9 @@ export function createBrowserActions(ports: ActionPorts) {
               ...(state && { state }),
               ...(options && { options }),
             })),
+            ...(left > 0 && {
+              note: `还有 ${left} 个元素没有列出，其中文字最先省略。用 BrowserExtract 读正文，或用更大的 maxElements 重新观察。`,
+            }),
           };
         } catch (error) {
           if (error instanceof OperationAbortedError) session.trace(tab, "observe", "页面观察已停止", "unknown");
@@ -139,14 +157,19 @@ export function createBrowserActions(ports: ActionPorts) {
       ports.session().agentTab(target.tabId).references.assertCertain(ref);
       return work(target, async ({ page, tab, session, signal }) => {
         const { references } = tab;
-        const element = references.resolve(ref);
-        const { label } = element;
+        const seen = references.resolve(ref);
+        const { label } = seen;
         try {
+          const element = await presentElement(seen, page, signal);
           const isLoading = () => tab.state.loading;
+          const { given } = page;
           const tabsBefore = new Set(session.tabs.keys());
-          const seen = await clickElement(element, { page, references, isLoading, signal });
-          const openedTabs = [...session.tabs.keys()].filter((id) => !tabsBefore.has(id));
-          const outcome = openedTabs.length > 0 || tab.offeredFile ? "verified" : seen;
+          const newTabs = () => [...session.tabs.keys()].filter((id) => !tabsBefore.has(id));
+          const effect = await clickElement(element, { page, references, isLoading, signal });
+          if (page.given > given)
+            await until(() => newTabs().length > 0 || Boolean(tab.offeredFile), GIVING_MS, signal);
+          const openedTabs = newTabs();
+          const outcome = openedTabs.length > 0 || tab.offeredFile ? "verified" : effect;
           if (outcome === "unknown") references.markUncertain(ref);
           await tab.refresh();
           if (outcome === "verified") session.trace(tab, "click", `点击${label}，页面已变化`);
@@ -166,14 +189,15 @@ export function createBrowserActions(ports: ActionPorts) {
     async fill(target: Target, ref: string, text: string) {
       if (text.length > 10_000) throw new Error("单次输入不能超过 10000 个字符。");
       return work(target, async ({ page, tab, session, signal }) => {
-        const element = tab.references.resolve(ref);
-        if (!element.editable) {
+        const seen = tab.references.resolve(ref);
+        if (!seen.editable) {
           throw new Error("目标元素不是可编辑字段，请重新观察后选择 input、textarea 或 contenteditable。");
         }
-        const summary = `在${element.label}输入 ${lengthOf(text)} 个字符`;
+        const summary = `在${seen.label}输入 ${lengthOf(text)} 个字符`;
         try {
-          const isWritten = await fillElement(element, text, { page, references: tab.references, signal });
-          session.trace(tab, "fill", `${summary}（已脱敏）${isWritten ? "，已通过回写生效" : ""}`);
+          const element = await presentElement(seen, page, signal);
+          await fillElement(element, text, { page, references: tab.references, signal });
+          session.trace(tab, "fill", `${summary}（已脱敏）`);
           return { filled: element.name, ...resultOf(tab, "verified") };
         } catch (error) {
           const status = error instanceof OperationAbortedError ? "unknown" : "failed";
@@ -214,8 +238,7 @@ export function createBrowserActions(ports: ActionPorts) {
           session.trace(tab, "scroll", scrolled.error, "failed");
           throw new Error(scrolled.error);
         }
-        const place = selector && `（${selector.slice(0, 60)}）`;
-        session.trace(tab, "scroll", `滚动页面 ${direction}${place}`);
+        session.trace(tab, "scroll", `${directions[direction]}滚动页面`);
         const { ok: _, ...position } = scrolled;
         return { ...placeOf(tab), ...position };
       });
@@ -228,10 +251,16 @@ export function createBrowserActions(ports: ActionPorts) {
       return work(target, async (doing) => {
         const { tab, session } = doing;
         const most = Number.isFinite(limit) ? clamp(Math.floor(limit!), 1, 100) : 50;
-        const { items, truncated } = await inPage(doing)("extract", { mode, selector, limit: most });
-        const rest = truncated ? "（已截断）" : "";
-        session.trace(tab, "extract", `提取 ${mode} 内容 ${items.length} 项${rest}`);
-        return { ...placeOf(tab), selector, mode, items, truncated };
+        const { items, truncated, total } = await inPage(doing)("extract", { mode, selector, limit: most });
+        session.trace(tab, "extract", `提取${contents[mode]} ${items.length} 项${truncated ? "（已截断）" : ""}`);
+        return {
+          ...placeOf(tab),
+          selector,
+          mode,
+          items,
+          truncated,
+          ...(truncated && { note: restOf(items.length, total) }),
+        };
       });
     },
 
@@ -240,7 +269,6 @@ export function createBrowserActions(ports: ActionPorts) {
       if (!(limitMs >= 250 && limitMs <= 30_000)) throw new Error("等待超时必须在 250 到 30000 毫秒之间。");
       return work(target, async (doing) => {
         const { tab, session, signal } = doing;
-        const { kind } = condition;
         for (const begun = Date.now(); Date.now() - begun <= limitMs; await pause(100, signal)) {
           assertGoesOn(signal);
           // Between two documents there is nobody to ask.
@@ -250,10 +278,10 @@ export function createBrowserActions(ports: ActionPorts) {
           });
           if (!holds) continue;
           await tab.refresh();
-          session.trace(tab, "wait", `已满足${kind}等待条件`);
+          session.trace(tab, "wait", `等到了${wordsFor(condition)}`);
           return { ...placeOf(tab), matched: true };
         }
-        session.trace(tab, "wait", `等待${kind}条件超时`, "failed");
+        session.trace(tab, "wait", `没有等到${wordsFor(condition)}`, "failed");
         return { ...placeOf(tab), matched: false };
       });
     },
@@ -267,7 +295,7 @@ export function createBrowserActions(ports: ActionPorts) {
         if (action === "fill" && text === undefined) throw new Error("fill 操作需要 text。");
         if ((text?.length ?? 0) > 10_000) throw new Error("输入文本不能超过 10000 个字符。");
         const result = await inPage(doing)("domAction", input);
-        session.trace(tab, "dom", `DOM ${action}：${selector.slice(0, 100)}`, "dispatched");
+        session.trace(tab, "dom", `${domActions[action]}元素 ${selector.slice(0, 100)}`, "dispatched");
         return { tabId: tab.tabId, url: tab.state.url, result };
       }),
 
@@ -279,7 +307,7 @@ export function createBrowserActions(ports: ActionPorts) {
         const answer = await page.commands({ signal }).send("Runtime.evaluate", { expression: script, ...options });
         const { type, description, value } = answer.result;
         const result: unknown = valueOf(answer) === undefined ? { type, description } : value;
-        session.trace(tab, "script", `执行页面 JavaScript（${script.length} 字符）`, "dispatched");
+        session.trace(tab, "script", "在页面里执行脚本", "dispatched");
         return { tabId: tab.tabId, url: tab.state.url, result };
       });
     },
@@ -307,24 +335,35 @@ export function createBrowserActions(ports: ActionPorts) {
       if (url?.trim()) await ports.checkAddress(url);
       const tab = session.addTab({ openedByAgent: true });
       session.giveToAgent(tab);
-      session.trace(tab, "tab", `Agent 新建后台工作标签 ${tab.tabId}`);
+      session.trace(tab, "tab", "新建标签页");
       return url?.trim() ? navigate({ tabId: tab.tabId, signal }, url) : resultOf(tab);
     },
     selectTab(tabId: string) {
       const session = ports.session();
       const tab = session.shownTab(tabId);
       session.giveToAgent(tab);
-      session.trace(tab, "tab", `Agent 改用标签 ${tabId}`);
+      session.trace(tab, "tab", `改用标签页${named(tab)}`);
       return resultOf(tab);
     },
     closeTab(tabId: string) {
       const session = ports.session();
-      session.trace(session.shownTab(tabId), "tab", `Agent 关闭标签 ${tabId}`);
+      const tab = session.shownTab(tabId);
+      session.trace(tab, "tab", `关闭标签页${named(tab)}`);
       session.closeTab(tabId);
       return { tabId, closed: true };
     },
   };
 }
+
+const directions = { up: "向上", down: "向下", left: "向左", right: "向右" };
+const contents = { text: "文字", links: "链接", table: "表格", attributes: "属性" };
+const domActions = { focus: "聚焦", fill: "填写", click: "点击", inspect: "查看" };
+const named = ({ state: { title } }: BrowserTab) => (title ? `“${title}”` : "");
+
+const restOf = (count: number, total: number) =>
+  count < total
+    ? `共有 ${total} 项，这里是前 ${count} 项。其余请用更窄的 selector 读取。`
+    : "较长的文字没有读完，请用更窄的 selector（例如 p）读取。";
 
 const clickNotes: Partial<Record<BrowserTraceEntry["status"], string>> = {
   unknown: "点击已发送，但没有看到页面变化。请用 BrowserObserve 确认，不要直接重复点击。",

@@ -14,10 +14,12 @@ export interface ObservedElement extends SeenElement {
 }
 
 const controls = new Set(
-  "button link textbox searchbox checkbox radio switch combobox listbox option menuitem menuitemcheckbox menuitemradio tab slider spinbutton treeitem".split(
+  "button link textbox searchbox checkbox radio switch combobox listbox option menuitem menuitemcheckbox menuitemradio tab slider spinbutton treeitem Date DateTime InputTime DisclosureTriangle".split(
     " ",
   ),
 );
+/** One field to whoever fills it, though the browser shows each part of a date by itself. */
+const dates = new Set(["Date", "DateTime", "InputTime"]);
 /** Worth a line also without a name. */
 const telling = new Set(["button", "textbox", "link", "checkbox", "combobox"]);
 /** They only repeat what the elements around them say. */
@@ -25,17 +27,17 @@ const silent = new Set(["none", "generic", "InlineTextBox", "LineBreak", "ListMa
 
 const longestName = (role: string) => (controls.has(role) ? 160 : 400);
 
-export const axDepthFor = (count: number): number => 60 + Math.ceil(count / 4);
+const DEEPEST = 160;
 
-export async function readElements(page: LivePage, count: number, signal: AbortSignal): Promise<ObservedElement[]> {
-  const frames = await page.frames();
-  const depth = axDepthFor(count);
+/** All of them, in the order of the page. */
+export async function readElements(page: LivePage, signal: AbortSignal): Promise<ObservedElement[]> {
+  const frames = await page.frames(signal);
   const seen = new Map<PageFrame, ObservedElement[]>();
   await Promise.all(
     frames.map(async (frame) => {
       const { send } = page.commands({ signal, session: frame.devtools });
       const isMain = frame.parent === undefined;
-      const read = send("Accessibility.getFullAXTree", { depth, frameId: frame.frameId });
+      const read = send("Accessibility.getFullAXTree", { depth: DEEPEST, frameId: frame.frameId });
       // A frame may go while it is read, and one that hangs hides only itself.
       const { nodes } = await (isMain ? read : read.catch(() => ({ nodes: [] })));
       seen.set(frame, elementsIn(frame, nodes));
@@ -59,7 +61,7 @@ export async function readElements(page: LivePage, count: number, signal: AbortS
       const inner = element.role === "Iframe" && places.get(frame)?.get(element.backendNodeId);
       return inner ? withFrames(inner) : element.role === "Iframe" ? [] : [element];
     });
-  return chosen(frames[0] ? withFrames(frames[0]) : [], count);
+  return frames[0] ? withFrames(frames[0]) : [];
 }
 
 /** Controls first when there is not room for all; the order stays that of the page. */
@@ -118,11 +120,14 @@ export function elementsIn(frame: PageFrame, nodes: readonly Node[]): ObservedEl
 }
 
 function elementOf(frame: PageFrame, node: Node, byId: ReadonlyMap<string, Node>): ObservedElement {
-  const role = textOf(node.role);
-  const name = textOf(node.name).replaceAll(/\s+/g, " ").trim().slice(0, longestName(role));
   const property = (wanted: string): unknown => node.properties?.find((each) => each.name === wanted)?.value.value;
+  const canBeWrittenIn = property("editable") !== undefined;
+  // Many editors are a plain part of the page that takes the keyboard.
+  const isPlainEditor = canBeWrittenIn && property("focusable") === true && textOf(node.role) === "generic";
+  const role = isPlainEditor ? "textbox" : textOf(node.role);
+  const name = textOf(node.name).replaceAll(/\s+/g, " ").trim().slice(0, longestName(role));
   const isList = role === "combobox" && property("hasPopup") === "menu";
-  const editable = isList || (property("editable") !== undefined && controls.has(role));
+  const editable = isList || dates.has(role) || (canBeWrittenIn && controls.has(role));
   const state = stateOf(property, isList ? textOf(node.value) : undefined);
   return {
     frame,

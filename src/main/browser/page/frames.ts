@@ -11,11 +11,17 @@ export interface PageFrame {
 }
 
 /** Not in the order of the page. The first is the page itself. */
-export async function framesOf(page: WebPage, parts: Iterable<DevToolsSession>): Promise<PageFrame[]> {
+export async function framesOf(
+  page: WebPage,
+  parts: Iterable<DevToolsSession>,
+  commandsTo: (part: DevToolsSession) => PageCommands,
+): Promise<PageFrame[]> {
   const trees = await Promise.all(
     [page.devtools, ...parts].map(async (devtools) => {
-      const answer = await devtools.send("Page.getFrameTree").catch(() => undefined); // gone by now
-      return answer ? listed(answer.frameTree, devtools) : [];
+      const answer = commandsTo(devtools).send("Page.getFrameTree");
+      // A frame may be gone by now.
+      const tree = await (devtools === page.devtools ? answer : answer.catch(() => undefined));
+      return tree ? listed(tree.frameTree, devtools) : [];
     }),
   );
   const frames = new Map<string, PageFrame>();

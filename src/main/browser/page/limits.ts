@@ -1,7 +1,7 @@
 /** Every step in a page has a limit, and ends at once when its agent is stopped. */
 export class BrowserTimeoutError extends Error {
   constructor(readonly step: string) {
-    super(`网页没有在限定时间内回应（${step}）。请稍后重试，或重新加载页面。`);
+    super("网页没有在限定时间内回应。请稍后重试，或重新加载页面。");
     this.name = "BrowserTimeoutError";
   }
 }
@@ -37,6 +37,12 @@ export async function within<Result>(work: Promise<Result>, { step, ms, signal }
 
 export const pause = (ms: number, signal?: AbortSignal): Promise<void> =>
   within(new Promise((resolve) => setTimeout(resolve, ms)), { step: "pause", ms: ms + 1000, signal });
+
+/** Whether that was so before the time was up. */
+export async function until(holds: () => boolean, ms: number, signal?: AbortSignal): Promise<boolean> {
+  for (const begun = Date.now(); !holds(); await pause(10, signal)) if (Date.now() - begun > ms) return false;
+  return true;
+}
 
 export function assertGoesOn(signal: AbortSignal | undefined): void {
   if (signal?.aborted) throw abortionOf(signal);

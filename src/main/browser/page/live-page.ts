@@ -13,6 +13,7 @@ const PERSON_LOAD_LIMIT_MS = 120_000;
 const ANSWER_LIMIT_MS = 60_000;
 const RECOVERY_LIMIT_MS = 8000;
 
+export const PAGE_IS_CLOSED = "浏览器页面已关闭。";
 export const WAITS_FOR_PERSON = "网页正在等待确认。请在对应浏览器页面回应提示，或停止该页操作后再继续。";
 
 const failures: readonly [sign: RegExp, words: string][] = [
@@ -49,8 +50,12 @@ export interface LivePage {
   readonly dialogs: PageDialogs;
   readonly visits: ReturnType<typeof createVisits>;
   readonly requests: { readonly started: number; readonly pending: number };
+  /** How many other pages and files it has begun to give. */
+  readonly given: number;
   commands(options?: CommandOptions): PageCommands;
-  frames(): Promise<PageFrame[]>;
+  frames(signal?: AbortSignal): Promise<PageFrame[]>;
+  /** Resolves when it is known whether a page that did not answer still lives. */
+  recovered(): Promise<void>;
   /** Resolves when the page has begun to show the address; the rest of it may still be loading. */
   load(address: string, signal?: AbortSignal): Promise<void>;
 }
@@ -75,9 +80,10 @@ export async function createLivePage(
   const frameSessions = new Map<string, DevToolsSession>();
   const pendingRequests = new Set<string>();
   let startedRequests = 0;
+  let given = 0;
   /** Why the latest document did not come. */
   let lastFailure = "";
-  let recovery: Promise<unknown> | undefined;
+  let recovery: Promise<void> | undefined;
 
   web.onEvent(({ name, payload, sessionId }) => {
     switch (name) {
@@ -93,6 +99,9 @@ export async function createLivePage(
       case "Page.frameStoppedLoading":
         if (payload.frameId === mainFrame.frameId) listener.loading(name === "Page.frameStartedLoading");
         return;
+      case "Page.windowOpen":
+        given += 1;
+        return;
       case "Network.requestWillBeSent":
         startedRequests += 1;
         return void pendingRequests.add(`${sessionId}:${payload.requestId}`);
@@ -105,6 +114,7 @@ export async function createLivePage(
         frameSessions.delete(payload.sessionId);
     }
   });
+  web.onDownload(() => void (given += 1));
   const dialogs = followDialogs(web, listener.dialog);
   await web.prepareParts(async ({ kind, sessionId, devtools }) => {
     if (kind === "worker") return;
@@ -132,6 +142,7 @@ export async function createLivePage(
   const commands = ({ signal, ms = COMMAND_LIMIT_MS, session = devtools }: CommandOptions = {}): PageCommands => ({
     async send(name, ...parameters) {
       await recovery;
+      if (web.isClosed) throw new Error(PAGE_IS_CLOSED);
       const work = session.send(name, ...parameters);
       try {
         return await within(work, { step: name, ms, signal });
@@ -163,8 +174,12 @@ export async function createLivePage(
         return pendingRequests.size;
       },
     },
+    get given() {
+      return given;
+    },
     commands,
-    frames: () => framesOf(web, frameSessions.values()),
+    frames: (signal) => framesOf(web, frameSessions.values(), (session) => commands({ signal, session })),
+    recovered: async () => recovery,
     async load(address, signal) {
       dialogs.cancel();
       await recovery;

@@ -1,6 +1,6 @@
 /** The live page of a tab, from its opening to its end. A tab has the whole of it or none. */
 import type { DesktopWindow, WebPage } from "@riziro/desktop";
-import { createLivePage, type LivePage, type PageListener } from "../page/live-page";
+import { createLivePage, PAGE_IS_CLOSED, type LivePage, type PageListener } from "../page/live-page";
 import type { PagePorts } from "../page/page-ports";
 
 /** A page that another one has opened. It waits until somebody starts it. */
@@ -54,7 +54,7 @@ export function connect(source: ConnectionSource, listener: ConnectionListener):
     listener.ended(byItself);
   }
   function assertGoesOn(): void {
-    if (hasEnded) throw new Error("浏览器页面已关闭。");
+    if (hasEnded) throw new Error(PAGE_IS_CLOSED);
   }
 
   async function open(): Promise<LivePage> {

@@ -28,7 +28,7 @@ export function createNavigation({ state, change, ...ports }: NavigationPorts): 
   let requested: string | undefined;
   const explained = (failure: string) => (requested && ports.whyRefused(requested)) || failure;
 
-  return {
+  const navigation: Navigation = {
     get address() {
       return state().url || requested;
     },
@@ -45,6 +45,8 @@ export function createNavigation({ state, change, ...ports }: NavigationPorts): 
       }
     },
     async go(page, step, signal) {
+      // What has failed is tried once more.
+      if (step === 0 && requested && state().loadError) return navigation.load(page, requested, signal);
       const { send } = page.commands({ signal });
       if (step === 0) await send("Page.reload");
       else {
@@ -78,4 +80,5 @@ export function createNavigation({ state, change, ...ports }: NavigationPorts): 
       if (/^https?:/.test(state().url) && !isFailure && fileName === undefined) ports.visited(state());
     },
   };
+  return navigation;
 }

@@ -5,8 +5,8 @@
 import type { DesktopWindow, WebPage } from "@riziro/desktop";
 import type { BrowserTabState } from "@riziro/shared/messages";
 import { createReferences, type References } from "../actions/references";
-import { pause, within } from "../page/limits";
-import { WAITS_FOR_PERSON, type LivePage } from "../page/live-page";
+import { until, within } from "../page/limits";
+import { PAGE_IS_CLOSED, WAITS_FOR_PERSON, type LivePage } from "../page/live-page";
 import type { PagePorts } from "../page/page-ports";
 import { connect, type Connection, type OpenedPage } from "./connection";
 import { randomName } from "./ledger";
@@ -166,7 +166,7 @@ export function createTab(
   }
 
   async function livePage(): Promise<LivePage> {
-    if (isClosed) throw new Error("浏览器页面已关闭。");
+    if (isClosed) throw new Error(PAGE_IS_CLOSED);
     if (!connection) {
       change({ loadError: null });
       connection = connected(opened);
@@ -180,8 +180,14 @@ export function createTab(
     }
   }
 
+  /** One that does not answer any more is ended, and another one takes its place. */
+  async function answeringPage(): Promise<LivePage> {
+    await (await livePage()).recovered();
+    return livePage();
+  }
+
   async function pageToWorkIn(signal?: AbortSignal): Promise<LivePage> {
-    const page = await within(livePage(), { step: "打开网页", ms: CONNECT_LIMIT_MS, signal });
+    const page = await within(answeringPage(), { step: "打开网页", ms: CONNECT_LIMIT_MS, signal });
     if (page.dialogs.pending) throw new Error(WAITS_FOR_PERSON);
     return page;
   }
@@ -218,8 +224,7 @@ export function createTab(
     load: navigation.load,
     go: navigation.go,
     async loaded(signal) {
-      const end = Date.now() + LOAD_PATIENCE_MS;
-      while (state.loading && !state.dialog && Date.now() < end) await pause(10, signal);
+      await until(() => !state.loading || Boolean(state.dialog), LOAD_PATIENCE_MS, signal);
       await refresh();
     },
     refresh,
@@ -231,7 +236,7 @@ export function createTab(
     rest: () => connection?.end(),
     close() {
       isClosed = true;
-      steps.endAgents("浏览器页面已关闭。");
+      steps.endAgents(PAGE_IS_CLOSED);
       connection?.end();
     },
   };
