@@ -169,10 +169,14 @@ test("a session moves with its children, work and long texts, and those go with 
   expect([filesIn(layout.blobsDir).length, filesIn(projectBlobs).length, existsSync(oldFolder)]).toEqual([1, 2, false]);
 
   age(projectBlobs);
+  const listed = join(workspace.rootPath!, ".riziro/sessions/index.json");
+  await expect.poll(() => existsSync(listed) && readFileSync(listed, "utf8")).toContain(parent.id);
   await move(parent.id, home);
   expect(readFileSync(join(oldFolder, "messages-1.jsonl"), "utf8")).toBe("the agent's own file");
   expect([filesIn(projectBlobs), existsSync(dirname(inTheWay))]).toEqual([[], false]);
   age(layout.blobsDir);
+  // A cache that was being written comes late.
+  fileAt(join(workspace.rootPath!, ".riziro/sessions", parent.id, "messages.jsonl.context-usage.json"));
   await remove(parent.id);
   expect([await said(stranger.id), filesIn(layout.blobsDir).length]).toEqual([[LONG], 1]);
   expect(await page.call("agent:find-orphan-sessions")).toMatchObject([{ title: "旁人", isOrphan: false }]);
