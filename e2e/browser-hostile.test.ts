@@ -20,6 +20,8 @@ const attacks: Record<string, (address: string) => string> = {
   worker: (address) => `new Worker("/run?" + encodeURIComponent('fetch("${address}", { mode: "no-cors" })'))`,
   workerSocket: (address) =>
     `new Worker("/run?" + encodeURIComponent('new WebSocket("${address.replace("http", "ws")}")'))`,
+  service: (address) =>
+    `navigator.serviceWorker.register("/run?" + encodeURIComponent('fetch("${address}", { mode: "no-cors" })'))`,
   shared: (address) => `new SharedWorker("/run?" + encodeURIComponent('fetch("${address}", { mode: "no-cors" })'))`,
 };
 

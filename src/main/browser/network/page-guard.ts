@@ -91,9 +91,10 @@ export async function guardPage(page: WebPage, ports: PageGuardPorts): Promise<v
 
   // All of it is said at once: a page that another one has opened answers only when it goes on.
   await page.prepareParts(async ({ kind, devtools }) => {
+    // A service worker answers this only when it runs.
+    devtools.tell("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
     await Promise.all([
       ...(kind === "page" ? watchPresses(devtools) : []),
-      devtools.send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
       // The requests of most workers are their frame's.
       devtools.send("Fetch.enable", { patterns }).catch((error: unknown) => {
         if (kind !== "worker") throw error;
