@@ -63,6 +63,8 @@ export interface PicturesPorts {
 
 /** The better pictures take minutes, and come as text that is a third longer than they are. */
 const limits = { timeLimitMs: 10 * 60_000, maximumBytes: 64 * 1024 * 1024 };
+/** Models hear it too, whatever a service has written there. */
+const MOST_REVISED_PROMPT = 10_000;
 const RECOVERY_DELAYS_MS = [2, 3, 5, 10, 15, 20, 30, 30, 30, 30].map((seconds) => seconds * 1000);
 
 export function createPictures(ports: PicturesPorts): Pictures {
@@ -127,7 +129,8 @@ export function createPictures(ports: PicturesPorts): Pictures {
       ...file,
       mode,
       extension: extensionOf(file.mediaType),
-      ...(typeof revisedPrompt === "string" && revisedPrompt && { revisedPrompt }),
+      ...(typeof revisedPrompt === "string" &&
+        revisedPrompt && { revisedPrompt: revisedPrompt.slice(0, MOST_REVISED_PROMPT) }),
     };
   }
 

@@ -57,6 +57,9 @@ test("each service is asked in its own form", async () => {
     fields: { n: "1", "image[]": ["a image/png", "b image/png", "c image/png", "d image/png"] },
   });
 
+  const { revisedPrompt } = await openai.make({ prompt: "葱".repeat(20_000) });
+  expect(revisedPrompt).toHaveLength(10_000);
+
   const xai = await start({ settings: { provider: "xai" } });
   await xai.make({ size: "1024x1536", quality: "high", references: [reference("a")] });
   expect(xai.service.requests[0]!.fields).toMatchObject({

@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { join, parse, relative, sep } from "node:path";
 import { defineAgentTool, jsonOutcome, textOutcome, type AgentTool } from "@riziro/agent-core/contract";
-import { atomicWriteFile, ensureFolder, resolveInside } from "@riziro/session-store/files";
+import { atomicWriteFile, diskReason, ensureFolder, resolveInside } from "@riziro/session-store/files";
 import { pictureTypeOf } from "@riziro/shared/conversations";
 import type { ImageGenerationRecord } from "@riziro/shared/messages";
 import * as z from "zod";
@@ -147,7 +147,7 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
         image,
         mode,
         ...(isOfficial && { chargedCredits: 5 }),
-        ...(revisedPrompt && { revisedPrompt: revisedPrompt.slice(0, 10_000) }),
+        ...(revisedPrompt && { revisedPrompt }),
       });
       // As the agent's other tools find it: a project's session works elsewhere than in its own folder.
       const path = relative(turn.cwd, image.localPath).split(sep).join("/");
@@ -155,7 +155,7 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
         `图片已成功${references.length > 0 ? "编辑" : "生成"}（1 张）${isOfficial ? "，已扣 5 积分" : ""}，已附加到本轮回复。文件相对路径：${path}。${revisedPrompt ? `\n修订后的提示词：${revisedPrompt}` : ""}\n如需将图片用于皮肤壁纸等后续文件工作流，请使用该相对路径。图片已经显示给用户，回复里不要再写图片链接。`,
       );
     } catch (error) {
-      const { message } = error as Error;
+      const message = diskReason(error);
       console.error("[Agent GPT Image] failed:", message);
       try {
         become({ status: "failed", error: signal.aborted ? "已停止" : message.slice(0, 2000) });
