@@ -167,6 +167,7 @@ test("a picture is made, changed, and still there after a restart", async ({ sta
   draw({ prompt: "一盆小葱", size: "1536x1024" });
   await ask(page, "画一盆小葱");
   await picture.waitFor();
+  await ask(page, "谢谢");
   draw({ prompt: "换成蓝色的盆", useReferenceImages: "true" });
   await ask(page, "盆换成蓝色的");
   await picture.waitFor();

@@ -13,13 +13,27 @@ export type PictureItem = Record<string, unknown>;
 /** It says in its own words what the person and the model are told. */
 export class PictureRefusal extends Error {}
 
-const hints: Readonly<Record<number, string>> = {
-  401: "；请检查 API Key",
-  402: "；账户余额或积分不足",
-  403: "；这个账号没有生成图片的权限",
-  404: "；请检查服务地址和模型名称",
-  429: "；请求过于频繁或额度已用完，请稍后重试",
+/** Some refusals come under a status that says nothing. */
+const knownReasons: readonly [RegExp, string][] = [
+  [/safety|moderation|content.?policy|sensitive|违规|敏感/i, "图片服务不接受这个内容，请换一种说法"],
+  [/billing|quota|credit|balance|余额|欠费/i, "图片服务的余额或额度不足"],
+];
+const meanings: Readonly<Record<number, string>> = {
+  401: "API Key 不正确或已失效，请在设置的“工具”里检查",
+  402: "图片服务的余额或额度不足",
+  403: "这个账号没有生成图片的权限",
+  404: "找不到图片接口，请检查服务地址和模型名称",
+  408: "图片服务没有及时画完，请稍后重试",
+  413: "参考图太大，请换小一些的图片",
+  429: "请求过于频繁，请稍后重试",
+  504: "图片服务没有及时画完，请稍后重试",
 };
+
+function refusalIn(status: number, reason: string): string {
+  const known = knownReasons.find(([words]) => words.test(reason))?.[1] ?? meanings[status];
+  const meaning = known ?? (status >= 500 ? "图片服务暂时不可用，请稍后重试" : "图片服务没有接受这个请求");
+  return `${meaning}（${status}${reason && `：${reason}`}）`;
+}
 
 export function itemIn({ isSuccess, status, text }: ServiceAnswer): PictureItem {
   const answer = parsed(text);
@@ -27,8 +41,7 @@ export function itemIn({ isSuccess, status, text }: ServiceAnswer): PictureItem 
     const error = isRecord(answer) ? (answer["error"] ?? answer["message"]) : undefined;
     const said = isRecord(error) ? error["message"] : error;
     const reason = (typeof said === "string" ? said : text.replace(/<[^>]*>/g, " ")).trim().slice(0, 300);
-    const hint = hints[status] ?? (status >= 500 ? "；图片服务暂时不可用" : "");
-    throw new PictureRefusal(`图片服务请求失败 (${status})${reason && `: ${reason}`}${hint}`);
+    throw new PictureRefusal(refusalIn(status, reason));
   }
   const items = isRecord(answer) ? answer["data"] : undefined;
   const item: unknown = Array.isArray(items) ? items[0] : undefined;

@@ -146,7 +146,8 @@ export function createPictures(ports: PicturesPorts): Pictures {
         const message = withoutKey((error as Error).message, settings.apiKey);
         if (error instanceof PictureRefusal) throw new Error(message, { cause: error });
         if (!request.signal.aborted) console.error("[AI 图片生成] provider 请求失败:", message);
-        throw new Error(`图片生成失败：${message}`, { cause: error });
+        const reason = message.startsWith("timeout:") ? "图片服务一直没有画完，请稍后重试" : message;
+        throw new Error(`图片生成失败：${reason}`, { cause: error });
       }
     },
 

@@ -104,9 +104,10 @@ test("a picture left elsewhere is fetched without the key, and never from this m
 test.each<[Setup, RegExp]>([
   [{ settings: { mode: "official" } }, /^官方生图需要先登录 Riziro 团队账号。$/],
   [{ settings: { apiKey: "" } }, /^请先在“自带 Key”模式填写 API Key。$/],
-  [{ settings: { apiKey: "wrong-key" } }, /\(401\): Incorrect API key: \*\*\*；请检查 API Key$/],
-  [{ failures: ["time-out"] }, /\(504\): Gateway Time-out；图片服务暂时不可用$/],
-  [{ failures: [{ status: 402, message: "no credit" }] }, /余额或积分不足$/],
+  [{ settings: { apiKey: "wrong-key" } }, /^API Key 不正确.*（401：Incorrect API key: \*\*\*）$/],
+  [{ failures: ["time-out"] }, /^图片服务没有及时画完/],
+  [{ failures: [{ status: 400, message: "Billing hard limit has been reached" }] }, /^图片服务的余额或额度不足/],
+  [{ failures: [{ status: 400, message: "Rejected by our safety system" }] }, /^图片服务不接受这个内容/],
   [{ settings: { baseUrl: "http://127.0.0.1:1" } }, /^图片生成失败：/],
 ])("what went wrong is said in words (%#)", async (setup, words) => {
   const { make, service } = await start(setup);

@@ -11,6 +11,6 @@ export { FileLink, FileOpener } from "./files/file-opener";
 export { LocalPicture } from "./files/local-picture";
 export type { FileNaming } from "./files/use-named-file";
 export { attachFolder, forgetHeldFile, forgetHeldFiles, isHeld, readHeldFile, sessionKeeper } from "./held-files";
-export { MessageAttachments } from "./message-attachments";
+export { AgentPictures, MessageAttachments } from "./message-attachments";
 export { InlinePicture } from "./picture";
 export { BasePathsContext, PictureSessionContext, type ShownAttachment } from "./picture-address";

@@ -63,7 +63,6 @@ function shortened(filename: string): string {
 
 function AttachedPicture({ attachment, isAlone }: { attachment: ShownAttachment; isAlone: boolean }) {
   const { localPath, filename } = attachment;
-  const sessionId = use(PictureSessionContext);
   const address = usePictureAddress(attachment);
   if (address === undefined) {
     return (
@@ -79,16 +78,72 @@ function AttachedPicture({ attachment, isAlone }: { attachment: ShownAttachment;
       </span>
     );
   }
-  const save = () => void savePicture(attachment, address, sessionId);
   const size = isAlone
     ? "max-h-[min(--spacing(125),50vh)] min-h-10 min-w-10 object-scale-down"
     : "size-70 object-cover";
   return (
-    <div className="group/picture relative max-w-[min(--spacing(125),100%)]">
-      <Picture address={address} name={filename} className={size} onSave={save} />
+    <div className="max-w-[min(--spacing(125),100%)]">
+      <SavablePicture attachment={attachment} address={address} className={size} />
+    </div>
+  );
+}
+
+interface SavablePictureProps {
+  attachment: ShownAttachment;
+  address: string;
+  className: string;
+}
+
+function SavablePicture({ attachment, address, className }: SavablePictureProps) {
+  const sessionId = use(PictureSessionContext);
+  const save = () => void savePicture(attachment, address, sessionId);
+  return (
+    <div className="group/picture relative">
+      <Picture address={address} name={attachment.filename} className={className} onSave={save} />
       <span className={cornerPlate}>
         <IconButton size="small" label="保存图片" icon={<Download />} onClick={save} />
       </span>
     </div>
+  );
+}
+
+/** What an agent has made or found for the person: whole, since nobody knows yet what matters in it. */
+export function AgentPictures({ pictures }: { pictures: readonly (ShownAttachment & { caption?: string })[] }) {
+  return (
+    <div className="flex max-w-full flex-wrap items-start gap-2">
+      {pictures.map(({ caption, ...picture }) => (
+        <AgentPicture key={picture.localPath} picture={picture} caption={caption} isAlone={pictures.length === 1} />
+      ))}
+    </div>
+  );
+}
+
+interface AgentPictureProps {
+  picture: ShownAttachment;
+  caption: string | undefined;
+  isAlone: boolean;
+}
+
+function AgentPicture({ picture, caption, isAlone }: AgentPictureProps) {
+  const address = usePictureAddress(picture);
+  if (address === null) {
+    return (
+      <span className={`${chip} border-dashed text-muted-foreground`}>
+        <FileX aria-hidden />
+        <span className="one-line">图片已失效：{caption ?? picture.filename}</span>
+      </span>
+    );
+  }
+  if (!address)
+    return <span className={`rounded-md bg-muted motion-safe:animate-pulse ${isAlone ? "size-105" : "size-55"}`} />;
+  return (
+    <figure className="max-w-full">
+      <SavablePicture
+        attachment={picture}
+        address={address}
+        className={`min-h-10 min-w-10 object-scale-down ${isAlone ? "max-h-105" : "max-h-55"}`}
+      />
+      {caption && <figcaption className="one-line mt-1 text-caption text-muted-foreground">{caption}</figcaption>}
+    </figure>
   );
 }

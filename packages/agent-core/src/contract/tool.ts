@@ -26,6 +26,8 @@ export interface AgentTool<Input extends z.ZodObject = z.ZodObject> {
   knownAs?: string;
   description: string;
   input: Input;
+  /** It is slow and touches nothing that others need: the calls of one reply run side by side. */
+  runsBesideOthers?: boolean;
   /** For a tool of a person's own server. */
   foreign?: ForeignTool;
   run(input: z.output<Input>, call: { toolUseId: string; signal: AbortSignal }): Promise<ToolOutcome>;

@@ -50,7 +50,7 @@ export function defineTool<Input extends z.ZodObject>(tool: {
 }
 
 export function toPiTool(tool: AgentTool): PiTool {
-  return defineTool({
+  const definition = defineTool({
     name: tool.knownAs ? tool.name : fullToolName(tool),
     description: tool.description,
     input: tool.input,
@@ -60,6 +60,7 @@ export function toPiTool(tool: AgentTool): PiTool {
       details: undefined,
     }),
   });
+  return tool.runsBesideOthers ? { ...definition, executionMode: "parallel" } : definition;
 }
 
 /** The library winds up only when its tools have returned, and not all that they wait for heeds a stop. */

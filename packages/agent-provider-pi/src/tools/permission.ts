@@ -20,7 +20,7 @@ export function behindPermission(tool: PiTool, { cwd, canUseTool }: { cwd: strin
 
   return {
     ...tool,
-    executionMode: READING_TOOLS.includes(name) ? "parallel" : "sequential",
+    executionMode: READING_TOOLS.includes(name) ? "parallel" : (tool.executionMode ?? "sequential"),
     // Strict schemas are refused by many who only imitate a protocol.
     constrainedSampling: false,
     prepareArguments(input) {

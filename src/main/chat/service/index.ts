@@ -12,7 +12,7 @@ import {
 } from "@riziro/model-client";
 import type { ConversationStore } from "@riziro/session-store/conversations";
 import { diskReason } from "@riziro/session-store/files";
-import type { ChatAttachment, ConversationMessage } from "@riziro/shared/conversations";
+import { isImageAttachment, type ChatAttachment, type ConversationMessage } from "@riziro/shared/conversations";
 import type {
   ChatSendRequest,
   ChatStreamComplete,
@@ -119,7 +119,7 @@ export function createChatService(ports: ChatServicePorts): ChatService {
     return Promise.all([...before, branch[place] ?? question].map((message) => formModelMessage(message, attachments)));
   }
 
-  /** What "change this picture" can mean: the question's own, else those of the last question and the last reply. */
+  /** What "change this picture" can mean: the question's own, and those of the last question and the last reply. */
   function filesAround(request: ChatSendRequest, question: ConversationMessage, reply: GatheredReply) {
     const branch = conversations.getConversationBranch(request.conversationId);
     const before = afterDivider(
@@ -131,7 +131,13 @@ export function createChatService(ports: ChatServicePorts): ChatService {
     );
     const lastOf = (role: string) => before.findLast((message) => message.role === role)?.attachments ?? [];
     const made = reply.attachments.length > 0 ? [...reply.attachments] : lastOf("assistant");
-    return { current: question.attachments ?? [], earlier: [...lastOf("user"), ...made] };
+    const current = question.attachments ?? [];
+    const around = [...lastOf("user"), ...made];
+    const hasPicture = (attachments: readonly ChatAttachment[] = []) =>
+      attachments.some(({ mediaType }) => isImageAttachment(mediaType));
+    if (hasPicture([...current, ...around])) return { current, earlier: around };
+    // Some talk, or an attempt that failed, may lie between.
+    return { current, earlier: before.findLast(({ attachments }) => hasPicture(attachments))?.attachments ?? [] };
   }
 
   async function generate(

@@ -218,6 +218,7 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
           knownAs: "generate_image",
           description: DESCRIPTION,
           input,
+          runsBesideOthers: true,
           run: (args, { toolUseId, signal }) => order(args, orderingTurn, toolUseId, signal),
         }),
       ];

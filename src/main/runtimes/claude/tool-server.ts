@@ -18,6 +18,8 @@ export function createToolServer(
       name: tool.name,
       description: tool.description,
       inputSchema: { ...parametersOf(tool), type: "object" as const },
+      // The library runs only such calls side by side. What they may do is the host's decision.
+      ...(tool.runsBesideOthers && { annotations: { readOnlyHint: true } }),
       // Otherwise it may hide behind a search.
       _meta: { "anthropic/alwaysLoad": true },
     })),

@@ -1,7 +1,7 @@
 import type { ImageGenerationRecord } from "@riziro/shared/messages";
 import { CircleAlert } from "lucide-react";
 import { use, useMemo } from "react";
-import { MessageAttachments, type ShownAttachment } from "../../../attachments";
+import { AgentPictures, type ShownAttachment } from "../../../attachments";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
 import { Button } from "../../../ui/button";
@@ -31,7 +31,7 @@ export function TurnPictures({ steps, hasEnded }: TurnPicturesProps) {
     <>
       {made.length > 0 && (
         <div className="my-1.5">
-          <MessageAttachments attachments={made} />
+          <AgentPictures pictures={made} />
         </div>
       )}
       {ordered
@@ -45,10 +45,11 @@ export function TurnPictures({ steps, hasEnded }: TurnPicturesProps) {
 }
 
 /** The host has answered with the copy that it keeps for the reply. */
-function sentPictureIn(step: TurnStep): ShownAttachment[] {
+function sentPictureIn(step: TurnStep): (ShownAttachment & { caption: string })[] {
   if (step.type !== "tool" || step.call.toolName !== "send_local_image" || step.call.isError) return [];
   try {
-    return toolImageOf((JSON.parse(step.call.result ?? "{}") as { image?: unknown }).image);
+    const { image } = JSON.parse(step.call.result ?? "{}") as { image?: unknown };
+    return toolImageOf(image).map((picture) => ({ ...picture, caption: picture.filename }));
   } catch {
     return [];
   }
