@@ -8,6 +8,7 @@ import { chromium, type Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
 import { projectFolder } from "../tools/setup/project.mjs";
 import { askAgent, reply } from "./frame/agent";
+import { composerOf } from "./frame/chat";
 import { createPicker } from "./frame/picker";
 import { test } from "./frame/test";
 
@@ -139,6 +140,11 @@ async function attack(trap: string) {
   location.href = `http://${trap}/`;
 }
 
+function grabFocus() {
+  const field = document.body.appendChild(document.createElement("input"));
+  setInterval(() => field.focus(), 20);
+}
+
 test("a hostile visualization reaches nothing, and only four frames run at once", async ({ startAgent }) => {
   let visits = 0;
   const trap = createServer((socket) => void (visits++, socket.destroy()));
@@ -148,7 +154,7 @@ test("a hostile visualization reaches nothing, and only four frames run at once"
   const { page, provider, cwd } = await startAgent();
   const pageWith = (script: string) => `<div id="widget">甲</div><script>${script}</script>`;
   writeFileSync(path.join(cwd, "a.html"), pageWith(`(${attack.toString()})("${address}")`));
-  writeFileSync(path.join(cwd, "b.html"), pageWith(""));
+  writeFileSync(path.join(cwd, "b.html"), pageWith(`(${grabFocus.toString()})()`));
   provider.play(
     reply(...["b", "a"].map((name) => show({ title: name, filePath: `${name}.html` }))),
     reply({ say: "好了" }),
@@ -158,6 +164,9 @@ test("a hostile visualization reaches nothing, and only four frames run at once"
   await hostile.getByText("外面").waitFor();
   const outcomes = JSON.parse((await hostile.locator("#widget").textContent())!) as Record<string, string>;
   expect(Object.entries(outcomes).filter(([, outcome]) => outcome.startsWith("got"))).toEqual([]);
+  await composerOf(page).click();
+  await page.keyboard.type("写到一半", { delay: 60 });
+  await expect.poll(() => composerOf(page).textContent()).toBe("写到一半");
   await hostile.getByText("外面").click({ noWaitAfter: true });
   await hostile.getByText("外面").waitFor();
   expect(page.frames().filter((frame) => frame.url() === "http://app.localhost/")).toEqual([page.mainFrame()]);

@@ -1,4 +1,5 @@
 import { viewPath, viewProtocol, type ViewAction, type ViewNews } from "@riziro/shared/web-view";
+import { followDensity } from "../lib/follow-density";
 
 export type Send = (action: ViewAction) => void;
 
@@ -20,18 +21,11 @@ export function connectView(
     send({ kind: "place", width, height, density: devicePixelRatio, isShown: isShown && width > 0 && height > 0 });
   };
   const sizes = new ResizeObserver(place);
-  let density: MediaQueryList | undefined;
-  /** The window has moved to another screen, or the person has changed the size of all. */
-  const followDensity = () => {
-    density?.removeEventListener("change", followDensity);
-    density = matchMedia(`(resolution: ${devicePixelRatio}dppx)`);
-    density.addEventListener("change", followDensity);
-    place();
-  };
+  const stopFollowing = followDensity(place);
 
   socket.onopen = () => {
     sizes.observe(canvas);
-    followDensity();
+    place();
   };
 
   let arrived = 0;
@@ -57,7 +51,7 @@ export function connectView(
     send,
     end() {
       sizes.disconnect();
-      density?.removeEventListener("change", followDensity);
+      stopFollowing();
       socket.close();
     },
   };

@@ -82,4 +82,6 @@ const pageFlags = [
   "--disable-background-timer-throttling",
   "--disable-backgrounding-occluded-windows",
   "--disable-renderer-backgrounding",
+  // Lets a page forbid its frames to take the focus from whoever writes.
+  "--enable-features=BlockingFocusWithoutUserActivation",
 ];

@@ -2,10 +2,16 @@
 import type { EChartsOption, SeriesOption } from "echarts";
 import { categoryOf, hasLyingBars, type ChartSeries, type ChartSpec, type ViewState } from "./chart-spec";
 import { CHART_PALETTE, type ChartTheme } from "./chart-theme";
+import { inDigits, inLines, tickForm } from "./chart-words";
 
 /** With more, each is only a speck in the way of the line. */
 const MOST_SYMBOLS = 40;
 const textSize = 12;
+/** Fainter than any text, on light and on dark. */
+const SWITCHED_OFF = "rgba(128, 128, 128, 0.6)";
+/** Where the names of standing bars share one line, about as many characters as it has room for. */
+const lineLength = 42;
+const FEW_ROWS = 14;
 
 const nameOf = ({ label, dataKey }: ChartSeries) => label ?? dataKey;
 
@@ -36,6 +42,10 @@ export function chartSpecToChartOption(spec: ChartSpec, theme: ChartTheme, viewS
       type: "scroll",
       bottom: 0,
       textStyle: { color: muted },
+      inactiveColor: SWITCHED_OFF,
+      pageIconColor: muted,
+      pageIconInactiveColor: SWITCHED_OFF,
+      pageTextStyle: { color: muted },
       selected: Object.fromEntries(legendNamesOf(spec).map((name) => [name, !hidden.has(name)])),
     },
     series:
@@ -47,7 +57,7 @@ export function chartSpecToChartOption(spec: ChartSpec, theme: ChartTheme, viewS
 const formatter =
   ({ valuePrefix = "", valueSuffix = "" }: ChartSeries) =>
   (value: unknown) =>
-    `${valuePrefix}${String(value)}${valueSuffix}`;
+    `${valuePrefix}${inDigits(value)}${valueSuffix}`;
 
 function pieOf({ series, data, nameKey = "", valueKey = "" }: ChartSpec, { foreground }: ChartTheme): SeriesOption {
   return {
@@ -77,22 +87,50 @@ function seriesOf(series: ChartSeries, spec: ChartSpec, { barRadius = 2 }: Chart
 }
 
 function axesOf(spec: ChartSpec, { border, muted }: ChartTheme): Pick<EChartsOption, "grid" | "xAxis" | "yAxis"> {
-  const { chartType, series, data, xAxisLabel } = spec;
+  const { chartType, series, data, xAxisLabel, xKey = "" } = spec;
   const isLying = hasLyingBars(spec);
+  const labels = { color: muted, fontSize: textSize, hideOverlap: true };
   const style = {
     axisLine: { lineStyle: { color: border } },
     axisTick: { show: false },
-    axisLabel: { color: muted, fontSize: textSize, hideOverlap: true },
+    axisLabel: labels,
     nameTextStyle: { color: muted },
     splitLine: { lineStyle: { color: border } },
   };
-  const isNegative = series.some(({ dataKey }) => data.some((row) => Number(row[dataKey]) < 0));
-  const values = { ...style, type: "value" as const, ...(chartType === "bar" && !isNegative && { min: 0 }) };
-  const categories = { ...style, type: "category" as const, data: data.map((row) => categoryOf(spec, row)) };
-  const axisName = { name: xAxisLabel ?? "", nameLocation: "middle" as const, nameGap: 26 };
+  const valueAxis = (numbers: number[], units: (string | undefined)[]) => ({
+    ...style,
+    type: "value" as const,
+    axisLabel: { ...labels, ...tickForm(numbers, units) },
+    ...(chartType === "bar" && !numbers.some((each) => each < 0) && { min: 0 }),
+  });
+  const values = valueAxis(
+    series.flatMap(({ dataKey }) => data.map((row) => Number(row[dataKey]))),
+    series.flatMap(({ valuePrefix, valueSuffix }) => [valuePrefix, valueSuffix]),
+  );
+  const room = isLying ? { perLine: 12, lines: 2 } : { perLine: Math.floor(lineLength / data.length), lines: 4 };
+  const categories = {
+    ...style,
+    type: "category" as const,
+    axisLabel: {
+      ...labels,
+      formatter: (name: string) => inLines(name, room),
+      // By itself the axis would leave out every other one long before they touch.
+      ...(data.length <= FEW_ROWS && { interval: 0 }),
+    },
+    data: data.map((row) => categoryOf(spec, row)),
+  };
+  const measured = () => ({
+    ...valueAxis(
+      data.map((row) => Number(row[xKey])),
+      [xAxisLabel, xKey],
+    ),
+    name: xAxisLabel ?? "",
+    nameLocation: "middle" as const,
+    nameGap: 26,
+  });
   return {
     grid: { left: 12, right: 16, top: 12, bottom: 52, outerBoundsMode: "same", outerBoundsContain: "all" },
-    xAxis: chartType === "scatter" ? { ...values, ...axisName } : isLying ? values : categories,
+    xAxis: chartType === "scatter" ? measured() : isLying ? values : categories,
     yAxis: isLying ? { ...categories, inverse: true } : values,
   };
 }

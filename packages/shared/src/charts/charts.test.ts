@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { chartHeight, chartSpecToChartOption, chartThemeOf, type ChartSpec } from ".";
+import { chartHeight, chartSpecToChartOption, chartThemeOf, inDigits, inLines, tickForm, type ChartSpec } from ".";
 
 const chart = (fields: Partial<ChartSpec>, values: number[] = [1, 2]): ChartSpec => ({
   chartType: "bar",
@@ -50,4 +50,17 @@ test("bars begin at zero unless one is negative, and lie with their names down t
 test("the legend leaves out what the person has hidden", () => {
   const option = chartSpecToChartOption(chart({}), chartThemeOf({}), { hiddenSeries: ["甲", 1] });
   expect(option.legend).toMatchObject({ selected: { 甲: false } });
+});
+
+test("numbers and names are written as people read them", () => {
+  expect([2026, 62345678.5, "甲"].map(inDigits)).toEqual(["2026", "62,345,678.5", "甲"]);
+  const ticks = tickForm([180_000_000], [" 元"]) || undefined;
+  expect([0, 30_000_000, -180_000_000].map((value) => ticks?.formatter(value))).toEqual(["0", "3000 万", "-1.8 亿"]);
+  expect([tickForm([180_000_000], [" 万元"]), tickForm([12_000], [])]).toEqual([false, false]);
+  const room = { perLine: 4, lines: 2 };
+  expect(["品牌与内容", "供应链协同与物流事业部", "2026-01-01"].map((name) => inLines(name, room))).toEqual([
+    "品牌与\n内容",
+    "供应链协\n同与物流…",
+    "2026-01-01",
+  ]);
 });

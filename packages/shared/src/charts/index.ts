@@ -1,3 +1,4 @@
 export * from "./chart-option";
 export * from "./chart-spec";
 export * from "./chart-theme";
+export * from "./chart-words";

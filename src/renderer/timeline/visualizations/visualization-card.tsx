@@ -1,8 +1,9 @@
 import { chartHeight, type ViewState } from "@riziro/shared/charts";
 import type { VisualizationObject, VisualizationRecord } from "@riziro/shared/messages";
-import { useAtomValue, useStore } from "jotai";
+import { useStore } from "jotai";
 import { Download, Play, Quote } from "lucide-react";
 import { lazy, memo, Suspense, useCallback, useRef, useState, type ComponentProps, type ReactNode } from "react";
+import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { useAction } from "../../lib/use-action";
@@ -20,7 +21,6 @@ import { VisualizationFrame, type VisualizationViewProps } from "./visualization
 
 const NativeVisualizationChart = lazy(() => import("./native-chart"));
 
-const heightAtFirst = 240;
 const saveAfterMs = 250;
 
 interface VisualizationCardProps {
@@ -39,9 +39,9 @@ export const VisualizationCard = memo(function VisualizationCard({
   const card = useRef<HTMLElement>(null);
   const store = useStore();
   const isNear = useHasComeNear(card);
-  const state = useAtomValue(visualizationViewStatesAtom).get(key);
-  const measured = useAtomValue(visualizationHeightsAtom).get(key);
-  const height = measured ?? heightAtFirst;
+  const [changed, setChanged] = useState<ViewState>();
+  const [measured, setMeasured] = useState(() => store.get(visualizationHeightsAtom).get(key));
+  const height = measured ?? heightAtFirst(record);
   const scroll = useOptionalConversationScroll();
   const [failure, setFailure] = useState<string>();
   const [selected, setSelected] = useState<VisualizationObject>();
@@ -55,23 +55,25 @@ export const VisualizationCard = memo(function VisualizationCard({
       inWords("加载可视化失败", desktopAPI.readVisualization(wanted)),
       inWords("恢复可视化状态失败", desktopAPI.readVisualizationViewState(wanted)),
     ]);
-    const kept = keyOf(wanted);
-    if (!store.get(visualizationViewStatesAtom).has(kept)) keep(store, visualizationViewStatesAtom, kept, saved);
-    return content;
+    // What was changed last may not have reached the disk yet.
+    return { content, state: store.get(visualizationViewStatesAtom).get(keyOf(wanted)) ?? saved };
   }, [isNear, store, sessionId, id, revision]);
-  const { value: content, failure: loadFailure, reload } = useHostData("可视化", load);
+  const { value: loaded, failure: loadFailure, reload } = useHostData("可视化", load);
   const problem = failure ?? loadFailure;
 
   const exporting = useAction("导出失败", async () => {
     await saveState.now();
-    await desktopAPI.exportVisualization({ sessionId, id, revision });
+    const name = await desktopAPI.exportVisualization({ sessionId, id, revision });
+    if (name) toast.success(`已导出：${name}`);
   });
   const changeState = (next: ViewState) => {
+    setChanged(next);
     keep(store, visualizationViewStatesAtom, key, next);
     saveState.soon(next);
   };
   const changeHeight = (next: number) => {
-    if (next !== store.get(visualizationHeightsAtom).get(key)) keep(store, visualizationHeightsAtom, key, next);
+    setMeasured(next);
+    keep(store, visualizationHeightsAtom, key, next);
   };
   /** What the person works with does not move away under their hand. */
   function stayHere() {
@@ -87,17 +89,17 @@ export const VisualizationCard = memo(function VisualizationCard({
     setSelected(undefined);
   }
 
-  const view: VisualizationViewProps | null | undefined = content &&
-    state && {
-      content,
-      state,
-      onState: changeState,
-      onQuote: setSelected,
-      onHeight: changeHeight,
-      onInteraction: stayHere,
-      onError: setFailure,
-    };
-  const chart = content?.record.chart;
+  const view: VisualizationViewProps | undefined = loaded
+    ? {
+        content: loaded.content,
+        state: changed ?? loaded.state,
+        onState: changeState,
+        onQuote: setSelected,
+        onHeight: changeHeight,
+        onInteraction: stayHere,
+        onError: setFailure,
+      }
+    : undefined;
   /** Keeps the place of what is to come, or has gone away. */
   const standIn = (doing: ReactNode, minHeight?: number) => (
     <div className="px-3.5 py-3" style={{ minHeight }}>
@@ -113,12 +115,11 @@ export const VisualizationCard = memo(function VisualizationCard({
       };
       return standIn(notice({ message: problem, retryLabel: "重新加载", onRetry: retry }));
     }
-    if (!view) return standIn(notice({ isLoading: true, message: "正在加载交互视图…" }), heightToCome(record, height));
+    if (!view) return standIn(notice({ isLoading: true, message: "正在加载交互视图…" }), height);
+    const { chart } = view.content.record;
     if (chart) {
       return (
-        <Suspense
-          fallback={standIn(notice({ isLoading: true, message: "正在加载图表…" }), heightToCome(record, height))}
-        >
+        <Suspense fallback={standIn(notice({ isLoading: true, message: "正在加载图表…" }), height)}>
           <NativeVisualizationChart spec={chart} {...view} />
         </Suspense>
       );
@@ -174,8 +175,7 @@ const notice = (told: ComponentProps<typeof StatusNotice>) => (
 );
 
 /** A chart stands between its words and its data. */
-const heightToCome = ({ chart }: VisualizationRecord, frameHeight: number) =>
-  chart ? chartHeight(chart) + 120 : frameHeight;
+const heightAtFirst = ({ chart }: VisualizationRecord) => (chart ? chartHeight(chart) + 120 : 240);
 
 const inWords = <Value,>(failure: string, answer: Promise<Value>): Promise<Value> =>
   answer.catch((error: unknown) => {

@@ -3,6 +3,7 @@ import type { ShownVisualization, VisualizationObject } from "@riziro/shared/mes
 import { useEffect, useEffectEvent, useMemo, useRef } from "react";
 import { failureText } from "../../lib/failure-text";
 import { isValidFrameMessage, type VisualizationFrameIdentity } from "./frame-messages";
+import { useKeptFocus } from "./keep-focus";
 import { usePageLook } from "./page-look";
 import { validateVisualizationState } from "./view-state";
 
@@ -47,6 +48,7 @@ function Frame({
 }: VisualizationViewProps & { identity: VisualizationFrameIdentity }) {
   const { record, frameUrl } = content;
   const frame = useRef<HTMLIFrameElement>(null);
+  useKeptFocus(frame);
   const look = usePageLook();
   const isReady = useRef(false);
   /** As JSON: what the frame has now. */
@@ -132,6 +134,8 @@ function Frame({
       title={record.title}
       name={`riziro-visualization:${record.id}`}
       sandbox="allow-scripts"
+      // It gets the keyboard when a person clicks in it or tabs to it, never by itself.
+      allow="focus-without-user-activation 'none'"
       referrerPolicy="no-referrer"
       scrolling="no"
       className="block size-full border-0"
