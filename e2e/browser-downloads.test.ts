@@ -50,6 +50,10 @@ test("a person saves what a page gives", async ({ startAgent }) => {
     await view.click({ position: { x: 60, y: 60 } });
     await expect.poll(() => readdirSync(folder)).toContain(name);
     expect(readFileSync(path.join(folder, name), "utf8")).toBe("login: login=yes");
+    await page
+      .getByRole("status")
+      .filter({ hasText: `已保存到：${path.join(folder, name)}` })
+      .waitFor();
   }
   await expect.poll(async () => (await state())?.tabs).toHaveLength(1);
 });

@@ -42,7 +42,7 @@ test("a person opens a shop beside the session, orders there, and finds it again
   const { page } = await startAgent();
   const strip = page.getByRole("toolbar", { name: "右侧工作区" });
   const tab = (name: string) => strip.getByRole("button", { name, exact: true });
-  const address = page.getByRole("textbox", { name: "网址", exact: true });
+  const address = page.getByRole("combobox", { name: "网址" });
   const shown = page.locator("[data-page-entrance] canvas");
 
   await page.getByRole("button", { name: "浏览器", exact: true }).click();

@@ -8,7 +8,13 @@ export {
   type BrowserSessionState,
 } from "./browser/browser-states";
 export { applyBrowserSessionState, readBrowserState } from "./browser/browser-tabs";
-export { openBrowserTabInFront, openSessionBrowserTab, showSessionBrowser } from "./browser/open-browser";
+export { shownDownloadsAtom, wordsOfDownload } from "./browser/downloads";
+export {
+  openBrowserTabInFront,
+  openFileInBrowser,
+  openSessionBrowserTab,
+  showSessionBrowser,
+} from "./browser/open-browser";
 export { coreTargetStateAtom, markCore, type Store } from "./core-target/core-target-atoms";
 export { activeMainViewAtom, capabilityDomainAtom, capabilityRevisionAtom, type MainView } from "./main-view/main-view";
 export { leaveEditsAtom } from "./main-view/unsaved-edits";

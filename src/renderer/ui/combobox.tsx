@@ -1,5 +1,5 @@
 import { Popover } from "radix-ui";
-import { useId, useMemo, useRef, useState, type KeyboardEvent } from "react";
+import { useId, useMemo, useRef, useState, type KeyboardEvent, type RefObject } from "react";
 import { floatingSurface } from "./floating";
 import { findOptions, type Option } from "./option";
 import { placeAfterKey } from "./option-keys";
@@ -7,14 +7,31 @@ import { OptionList, optionId } from "./option-list";
 import { TextField, type TextFieldProps } from "./text-field";
 
 interface ComboboxProps extends Omit<TextFieldProps, "ref" | "role"> {
-  /** Choosing one puts its `value` into the field. */
   suggestions: readonly Option[];
+  /** Gets the `value` of a suggestion. When absent, the field does. */
+  onChoose?(value: string): void;
+  /** They come only to who types, or asks with the arrow. */
+  isQuiet?: boolean;
+  inputRef?: RefObject<HTMLInputElement | null>;
 }
 
 /** A text field that offers what people often want to write there, and takes anything else too. */
-export function Combobox({ suggestions, value, onChange, onKeyDown, onBlur, ...field }: ComboboxProps) {
+export function Combobox({
+  suggestions,
+  onChoose,
+  isQuiet = false,
+  inputRef,
+  value,
+  onChange,
+  onKeyDown,
+  onBlur,
+  ...field
+}: ComboboxProps) {
   const listId = useId();
-  const box = useRef<Element>(null!);
+  const ownRef = useRef<HTMLInputElement>(null);
+  const input = inputRef ?? ownRef;
+  const boxOf = () => input.current!.parentElement!;
+  const box = useRef({ getBoundingClientRect: () => boxOf().getBoundingClientRect() });
   const [isOpen, setIsOpen] = useState(false);
   const [isTyped, setIsTyped] = useState(false);
   const [active, setActive] = useState(-1);
@@ -28,7 +45,7 @@ export function Combobox({ suggestions, value, onChange, onKeyDown, onBlur, ...f
   }
   function choose(next: string) {
     setIsOpen(false);
-    onChange(next);
+    (onChoose ?? onChange)(next);
   }
   function takeKey(event: KeyboardEvent<HTMLInputElement>) {
     if (event.nativeEvent.isComposing) return;
@@ -48,7 +65,7 @@ export function Combobox({ suggestions, value, onChange, onKeyDown, onBlur, ...f
       <Popover.Anchor virtualRef={box} />
       <TextField
         {...field}
-        ref={(input) => void (box.current = input?.parentElement ?? box.current)}
+        ref={input}
         value={value}
         role="combobox"
         aria-expanded={isShown}
@@ -61,7 +78,7 @@ export function Combobox({ suggestions, value, onChange, onKeyDown, onBlur, ...f
           setActive(-1);
           setIsOpen(true);
         }}
-        onClick={() => !isOpen && open()}
+        onClick={() => !isOpen && !isQuiet && open()}
         onKeyDown={(event) => {
           takeKey(event);
           onKeyDown?.(event);
@@ -79,7 +96,7 @@ export function Combobox({ suggestions, value, onChange, onKeyDown, onBlur, ...f
           role="presentation"
           onOpenAutoFocus={(event) => event.preventDefault()}
           onCloseAutoFocus={(event) => event.preventDefault()}
-          onInteractOutside={(event) => box.current.contains(event.target as Node) && event.preventDefault()}
+          onInteractOutside={(event) => boxOf().contains(event.target as Node) && event.preventDefault()}
           // The field keeps the focus while the pointer chooses.
           onMouseDown={(event) => event.preventDefault()}
           className={`${floatingSurface} flex max-h-[min(var(--radix-popover-content-available-height,280px),280px)] w-(--radix-popover-trigger-width) origin-(--radix-popover-content-transform-origin) flex-col`}

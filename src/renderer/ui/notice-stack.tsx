@@ -33,6 +33,8 @@ export function NoticeStack() {
         classNames: {
           toast:
             "pointer-events-auto flex w-(--width) items-start gap-3 rounded-lg bg-popover p-4 font-sans text-control text-foreground shadow-floating duration-150!",
+          // In line with the words, where the other icons are.
+          loader: "static! transform-none!",
           icon: "flex h-5 shrink-0 items-center *:size-4",
           content: "min-w-0 flex-1",
           title: "font-medium",

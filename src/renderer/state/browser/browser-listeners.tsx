@@ -6,7 +6,7 @@ import { themeLookAtom } from "../theme/theme-state";
 import { tabsAtom } from "../tabs/tab-atoms";
 import { browserGuestsAtom, browserSessionStatesAtom, guestKeyOf } from "./browser-states";
 import { applyBrowserSessionState, followPages } from "./browser-tabs";
-import { showDownload } from "./download-notices";
+import { tellOfDownload } from "./downloads";
 import { tellOfWaitingPages } from "./waiting-pages";
 
 /** Shows nothing. Keeps what the window knows of the sessions' browsers at what the host says. */
@@ -21,7 +21,7 @@ export function BrowserListeners() {
     const ends = [
       desktopAPI.onBrowserGuestsChanged(takeGuests),
       desktopAPI.onAgentBrowserStateChanged((state) => applyBrowserSessionState(store, state)),
-      desktopAPI.onAgentBrowserDownloadStatus(showDownload),
+      desktopAPI.onAgentBrowserDownloadStatus((download) => tellOfDownload(store, download)),
       tellOfWaitingPages(store),
       // A conversation has been opened, or the host could not close a page.
       store.sub(tabsAtom, () => followPages(store)),

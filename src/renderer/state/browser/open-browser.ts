@@ -7,7 +7,7 @@ import { activateTab } from "../sessions/activate-tab";
 import { activeTabIdAtom, tabMruAtom, tabsAtom } from "../tabs/tab-atoms";
 import { browserTabIdFor, mruKeyOf, type TabRecord } from "../tabs/tab-record";
 import { foregroundTabIdAtom, shownTabIdsAtom } from "../tabs/work-surfaces";
-import { browserSessionStatesAtom } from "./browser-states";
+import { browserSessionStatesAtom, type BrowserSessionState } from "./browser-states";
 import { applyBrowserSessionState } from "./browser-tabs";
 
 /** Leads to the page that the person saw last. When one is seen already, or there is none, a new one opens. */
@@ -21,19 +21,30 @@ export async function showSessionBrowser(store: Store, sessionId: string): Promi
 }
 
 /** Opens one more page in the browser of a session, at an address or where new pages begin. */
-export async function openSessionBrowserTab(
+export function openSessionBrowserTab(
   store: Store,
   sessionId: string,
   { url }: { url?: string | undefined } = {},
 ): Promise<void> {
-  const isStillHere = markPlace(store);
   const hasPages = store.get(browserSessionStatesAtom).has(sessionId);
-  const state =
+  return showOpened(
+    store,
     hasPages || url
-      ? await desktopAPI.createAgentBrowserTab({ sessionId, ...(url && { url }) })
-      : await desktopAPI.openAgentBrowser(sessionId);
+      ? desktopAPI.createAgentBrowserTab({ sessionId, ...(url && { url }) })
+      : desktopAPI.openAgentBrowser(sessionId),
+  );
+}
+
+/** A file of the session, as the browser shows it. */
+export const openFileInBrowser = (store: Store, sessionId: string, filePath: string): Promise<void> =>
+  showOpened(store, desktopAPI.openFileInBrowser({ sessionId, filePath }));
+
+async function showOpened(store: Store, opening: Promise<BrowserSessionState>): Promise<void> {
+  const isStillHere = markPlace(store);
+  const state = await opening;
   applyBrowserSessionState(store, state);
-  const opened = store.get(tabsAtom).find(({ id }) => id === browserTabIdFor(sessionId, state.activeTabId ?? ""));
+  const id = browserTabIdFor(state.sessionId, state.activeTabId ?? "");
+  const opened = store.get(tabsAtom).find((tab) => tab.id === id);
   if (opened && isStillHere()) show(store, opened);
 }
 

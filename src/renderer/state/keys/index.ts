@@ -9,5 +9,5 @@ export {
 } from "./shortcuts/keyboard-shortcuts";
 export { categoryNames, shortcuts, type Shortcut, type ShortcutId } from "./shortcuts/shortcut-table";
 export { recordedKeys } from "./shortcuts/recorded-keys";
-export { isEditable } from "./key-target";
+export { isEditable, isInOverlay } from "./key-target";
 export { focusHome, focusInto, focusTabView } from "./navigation/marks";

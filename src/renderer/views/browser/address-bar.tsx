@@ -1,4 +1,4 @@
-import type { BrowserBookmark } from "@riziro/shared/messages";
+import type { BrowserBookmark, BrowserStartPage } from "@riziro/shared/messages";
 import {
   ArrowLeft,
   ArrowRight,
@@ -14,12 +14,16 @@ import {
   ZoomIn,
   ZoomOut,
 } from "lucide-react";
-import { useState, type RefObject } from "react";
+import { useMemo, useState, type RefObject } from "react";
 import { shortcutOf } from "../../state/keys";
 import { BusyLine } from "../../ui/busy-line";
+import { Button } from "../../ui/button";
+import { Combobox } from "../../ui/combobox";
 import { IconButton } from "../../ui/icon-button";
 import { Menu, MenuDivider, MenuItem } from "../../ui/menu";
-import { TextField } from "../../ui/text-field";
+import type { Option } from "../../ui/option";
+import { Tooltip } from "../../ui/tooltip";
+import { readableAddress } from "./address-text";
 import type { BrowserCommands } from "./browser-commands";
 import type { BrowserPageState } from "./browser-page-state";
 import { zoomedIn, zoomedOut } from "./zoom-steps";
@@ -30,13 +34,15 @@ interface AddressBarProps {
   inputRef: RefObject<HTMLInputElement | null>;
   /** What is being opened, or could not be. */
   opened: string | undefined;
-  /** That of this page. */
-  bookmark: BrowserBookmark | undefined;
-  /** Missing when there is nothing to go back to. */
+  /** What the person has opened before. */
+  known: Pick<BrowserStartPage, "bookmarks" | "recentHistory">;
+  /** Missing when there is nothing to go to. */
   onBack: (() => void) | undefined;
+  onForward: (() => void) | undefined;
   onOpen(typed: string): void;
   /** The keys are meant for the page again. */
   onLeave(): void;
+  /** With the bookmark that the page has already. */
   onBookmark(known: BrowserBookmark | undefined): void;
   onFind(): void;
   onNewPage(): void;
@@ -45,41 +51,49 @@ interface AddressBarProps {
 }
 
 /** Where the page is, and what can be done with it. */
-export function AddressBar({ state, commands, inputRef, opened, bookmark, reload, zoom, ...on }: AddressBarProps) {
+export function AddressBar({ state, commands, inputRef, opened, known, reload, zoom, ...on }: AddressBarProps) {
   /** Null while nobody types: then the address is that of the page. */
   const [typed, setTyped] = useState<string | null>(null);
   const address = opened ?? state.localFile?.name ?? state.url;
+  const { bookmarks, recentHistory } = known;
+  const suggestions = useMemo(() => suggestionsOf({ bookmarks, recentHistory }), [bookmarks, recentHistory]);
+  const bookmark = bookmarks.find(({ url }) => url === state.url);
   const isWebPage = /^https?:/.test(state.url) && !state.localFile;
   const hasPage = state.url !== "";
+  const resetZoom = shortcutOf("browser-zoom-reset");
+  const canBookmark = isWebPage && opened === undefined && !state.loadError;
+
+  function open(wanted: string): void {
+    on.onOpen(wanted);
+    on.onLeave();
+  }
   return (
     <form
       className="relative flex shrink-0 items-center gap-0.5 border-b border-border px-1.5 py-1"
       onSubmit={(event) => {
         event.preventDefault();
-        if (typed !== null) on.onOpen(typed);
-        else if (hasPage || opened) reload();
+        if (typed !== null) return open(typed);
+        if (hasPage || opened) reload();
         on.onLeave();
       }}
     >
       <IconButton label="后退" icon={<ArrowLeft />} disabled={!on.onBack} onClick={on.onBack} />
-      <IconButton
-        label="前进"
-        icon={<ArrowRight />}
-        disabled={!state.canGoForward}
-        onClick={() => void commands.forward()}
-      />
+      <IconButton label="前进" icon={<ArrowRight />} disabled={!on.onForward} onClick={on.onForward} />
       {state.loading ? (
         <IconButton label="停止加载" icon={<X />} onClick={() => void commands.stop()} />
       ) : (
         <IconButton label="刷新" icon={<RotateCw />} disabled={!hasPage && !opened} onClick={reload} />
       )}
       <div className="mx-1 min-w-0 flex-1">
-        <TextField
-          ref={inputRef}
+        <Combobox
+          isQuiet
+          suggestions={suggestions}
+          onChoose={open}
+          inputRef={inputRef}
           aria-label="网址"
           placeholder="输入网址，或搜索关键词"
           inputMode="url"
-          value={typed ?? address}
+          value={typed ?? readableAddress(address)}
           onChange={setTyped}
           onFocus={(event) => event.currentTarget.select()}
           onKeyDown={(event) => {
@@ -89,14 +103,23 @@ export function AddressBar({ state, commands, inputRef, opened, bookmark, reload
           }}
           onBlur={() => setTyped(null)}
           trailing={
-            isWebPage && (
-              <IconButton
-                size="small"
-                label={bookmark ? "取消收藏" : "收藏此页"}
-                icon={<Star className={bookmark ? "fill-current" : ""} />}
-                onClick={() => on.onBookmark(bookmark)}
-              />
-            )
+            <>
+              {state.zoomFactor !== 1 && (
+                <Tooltip text={[resetZoom.name, resetZoom.text].join(" ")}>
+                  <Button kind="quiet" size="small" onClick={() => zoom(1)}>
+                    {Math.round(state.zoomFactor * 100)}%
+                  </Button>
+                </Tooltip>
+              )}
+              {canBookmark && (
+                <IconButton
+                  size="small"
+                  label={bookmark ? "取消收藏" : "收藏此页"}
+                  icon={<Star className={bookmark ? "fill-current" : ""} />}
+                  onClick={() => on.onBookmark(bookmark)}
+                />
+              )}
+            </>
           }
         />
       </div>
@@ -130,11 +153,6 @@ export function AddressBar({ state, commands, inputRef, opened, bookmark, reload
         >
           缩小
         </MenuItem>
-        {state.zoomFactor !== 1 && (
-          <MenuItem keys={shortcutOf("browser-zoom-reset").keys} onSelect={() => zoom(1)}>
-            恢复 100%（现在 {Math.round(state.zoomFactor * 100)}%）
-          </MenuItem>
-        )}
         <MenuDivider />
         <MenuItem icon={<ExternalLink />} disabled={!isWebPage} onSelect={() => void commands.openInSystem()}>
           在系统浏览器中打开
@@ -143,4 +161,14 @@ export function AddressBar({ state, commands, inputRef, opened, bookmark, reload
       {state.loading && <BusyLine />}
     </form>
   );
+}
+
+/** Bookmarks first, each page once. */
+function suggestionsOf({ bookmarks, recentHistory }: AddressBarProps["known"]): readonly Option[] {
+  const visited = recentHistory.filter(({ url }) => !bookmarks.some((bookmark) => bookmark.url === url));
+  return [...bookmarks, ...visited].map(({ title, url }) => ({
+    value: url,
+    label: title,
+    description: readableAddress(url),
+  }));
 }

@@ -40,6 +40,7 @@ export function AgentActivity({ sessionId, tabId, state: { agentTab, trace } }: 
         </Button>
       )}
       <Popover
+        isList
         label="浏览器里做过的事"
         side="top"
         align="end"
@@ -49,7 +50,7 @@ export function AgentActivity({ sessionId, tabId, state: { agentTab, trace } }: 
           </Button>
         }
       >
-        <ol className="flex flex-col gap-1.5 text-caption">
+        <ol className="flex min-h-0 flex-col gap-1.5 overflow-y-auto p-3 text-caption">
           {trace.toReversed().map((step) => (
             <li key={step.id} className="flex gap-2">
               <time className="shrink-0 text-muted-foreground tabular-nums">{clock.format(step.at)}</time>

@@ -4,6 +4,7 @@ import { useState } from "react";
 import { Button } from "../../ui/button";
 import { IconButton } from "../../ui/icon-button";
 import { TextField } from "../../ui/text-field";
+import { readableAddress } from "./address-text";
 
 interface BrowserNewTabPageProps {
   /** Whoever has just opened the page is about to type. */
@@ -106,7 +107,9 @@ export function BrowserNewTabPage({
                     className="flex w-full flex-col rounded-md px-2 py-1.5 text-left transition-colors hover:bg-hover active:bg-pressed"
                   >
                     <span className="max-w-full truncate">{title}</span>
-                    <span className="max-w-full truncate text-caption text-muted-foreground">{url}</span>
+                    <span className="max-w-full truncate text-caption text-muted-foreground">
+                      {readableAddress(url)}
+                    </span>
                   </button>
                 </li>
               ))}

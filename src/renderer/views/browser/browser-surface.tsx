@@ -1,6 +1,6 @@
 import type { BrowserTabRef } from "@riziro/shared/messages";
 import { useStore } from "jotai";
-import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState, type MouseEvent } from "react";
 import { useAction } from "../../lib/use-action";
 import { browserTabIdFor, openSessionBrowserTab } from "../../state";
 import { focusHome, focusTabView, isEditable, useShortcut } from "../../state/keys";
@@ -13,10 +13,12 @@ import { BrowserFindBar } from "./browser-find-bar";
 import { BrowserNewTabPage } from "./browser-new-tab-page";
 import type { BrowserPageState } from "./browser-page-state";
 import { BrowserScriptDialog } from "./browser-script-dialog";
+import { DownloadLines } from "./download-lines";
 import { LoadFailure } from "./load-failure";
 import { RiskNotice } from "./risk-notice";
 import { ShownPage } from "./shown-page";
 import { useOpenAddress } from "./use-open-address";
+import { usePageKeys } from "./use-page-keys";
 import { useStartPage } from "./use-start-page";
 import { zoomedIn, zoomedOut } from "./zoom-steps";
 
@@ -39,15 +41,26 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
   const address = useRef<HTMLInputElement>(null);
   const findField = useRef<HTMLInputElement>(null);
   const [isFinding, setIsFinding] = useState(false);
-  const startPage = useStartPage(state.url);
+  const startPage = useStartPage(state);
   const { open, address: opened, failure: refusal, forget, searchFor } = useOpenAddress(page, state.url);
   const failure = refusal ?? state.loadError;
+  /** The page has not even tried to go there. */
+  const isRefused = refusal !== undefined && !state.loadError;
   const { localFile } = state;
   const isEmpty = state.url === "" && !state.loading && opened === undefined;
   const hasView = ticket !== undefined && !isEmpty && !failure;
+  /** Many mice have a button for each direction. */
+  function takeSideButton(event: MouseEvent): void {
+    if (event.button < 3) return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (event.type === "mouseup") (event.button === 3 ? back : forward)?.();
+  }
   const newPage = useAction("没能打开新页面", (url?: string) => openSessionBrowserTab(store, sessionId, { url }));
 
-  const back = () => (refusal ? forget() : void commands.back());
+  const goBack = () => (isRefused ? forget() : void commands.back());
+  const back = state.canGoBack || isRefused ? goBack : undefined;
+  const forward = state.canGoForward ? () => void commands.forward() : undefined;
   const reload = () => void (failure && opened ? open(opened) : commands.reload());
   const zoom = (factor: number) => void commands.zoom(factor);
   function endFind(): void {
@@ -63,6 +76,7 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
   }, [hasView]);
 
   const shortcuts = { isActive: isActive && isAllowed };
+  usePageKeys(shortcuts.isActive, { back, forward, reload });
   useShortcut("browser-reload", reload, shortcuts);
   useShortcut("browser-zoom-in", () => zoom(zoomedIn(state.zoomFactor)), shortcuts);
   useShortcut("browser-zoom-out", () => zoom(zoomedOut(state.zoomFactor)), shortcuts);
@@ -89,10 +103,11 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
         commands={commands}
         reload={reload}
         zoom={zoom}
-        onBack={state.canGoBack || refusal ? back : undefined}
+        onBack={back}
+        onForward={forward}
         inputRef={address}
         opened={opened}
-        bookmark={startPage.bookmarks.find(({ url }) => url === state.url)}
+        known={startPage}
         onOpen={open}
         onLeave={() => (hasView ? enterPage() : address.current?.blur())}
         onBookmark={(known) => (known ? startPage.remove(known.id) : startPage.add(state.title, state.url))}
@@ -107,14 +122,19 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
           onClose={endFind}
         />
       )}
-      <div data-page-entrance className="relative min-h-0 flex-1">
+      <div
+        data-page-entrance
+        className="relative min-h-0 flex-1"
+        onMouseDownCapture={takeSideButton}
+        onMouseUpCapture={takeSideButton}
+      >
         {hasView && (
           <ShownPage
             ticket={ticket}
             isShown={isShown}
             commands={commands}
-            onBack={state.canGoBack ? back : undefined}
-            onForward={state.canGoForward ? () => void commands.forward() : undefined}
+            onBack={back}
+            onForward={forward}
             onReload={reload}
             onZoom={(step) => zoom((step > 0 ? zoomedIn : zoomedOut)(state.zoomFactor))}
             onOpen={newPage.run}
@@ -131,11 +151,19 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
             onClearHistory={startPage.clearHistory}
           />
         )}
-        {failure && <LoadFailure reason={failure} isBusy={state.loading} onRetry={reload} />}
+        {failure && (
+          <LoadFailure
+            reason={failure}
+            isBusy={state.loading}
+            onRetry={reload}
+            onOpenOutside={isRefused ? undefined : () => void commands.openInSystem()}
+          />
+        )}
         {state.dialog && (
           <BrowserScriptDialog key={state.dialog.id} dialog={state.dialog} onRespond={commands.respond} />
         )}
       </div>
+      {state.isFront && <DownloadLines sessionId={sessionId} />}
       <AgentActivity sessionId={sessionId} tabId={tabId} state={state} />
     </div>
   );

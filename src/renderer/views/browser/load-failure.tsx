@@ -1,4 +1,4 @@
-import { RotateCw, Unplug } from "lucide-react";
+import { ExternalLink, RotateCw, Unplug } from "lucide-react";
 import { Button } from "../../ui/button";
 import { EmptyState } from "../../ui/empty-state";
 
@@ -7,9 +7,11 @@ interface LoadFailureProps {
   reason: string;
   isBusy: boolean;
   onRetry(): void;
+  /** Missing where we have refused the address ourselves. */
+  onOpenOutside: (() => void) | undefined;
 }
 
-export function LoadFailure({ reason, isBusy, onRetry }: LoadFailureProps) {
+export function LoadFailure({ reason, isBusy, onRetry, onOpenOutside }: LoadFailureProps) {
   return (
     <div role="alert" className="absolute inset-0 grid place-items-center overflow-y-auto bg-card">
       <EmptyState
@@ -17,9 +19,16 @@ export function LoadFailure({ reason, isBusy, onRetry }: LoadFailureProps) {
         title="页面加载失败"
         description={<span className="wrap-anywhere select-text">{reason}</span>}
         action={
-          <Button icon={<RotateCw />} isBusy={isBusy} onClick={onRetry}>
-            重试
-          </Button>
+          <div className="flex flex-wrap justify-center gap-2">
+            <Button icon={<RotateCw />} isBusy={isBusy} onClick={onRetry}>
+              重试
+            </Button>
+            {onOpenOutside && (
+              <Button kind="quiet" icon={<ExternalLink />} onClick={onOpenOutside}>
+                在系统浏览器中打开
+              </Button>
+            )}
+          </div>
         }
       />
     </div>

@@ -1,5 +1,20 @@
 import type { ViewCommand, ViewMenu } from "@riziro/shared/web-view";
-import { ArrowLeft, ArrowRight, Copy, Download, ExternalLink, Image, Quote, RotateCw, Search } from "lucide-react";
+import {
+  ArrowLeft,
+  ArrowRight,
+  ClipboardPaste,
+  Copy,
+  Download,
+  ExternalLink,
+  Image,
+  Quote,
+  Redo2,
+  RotateCw,
+  Scissors,
+  Search,
+  TextSelect,
+  Undo2,
+} from "lucide-react";
 import { MenuDivider, MenuItem } from "../../ui/menu";
 import type { BrowserCommands } from "./browser-commands";
 
@@ -47,27 +62,41 @@ export function PageMenu({ clicked, commands, run, ...on }: PageMenuProps) {
         <MenuItem icon={<Image />} onSelect={() => on.onOpen(picture)}>
           在新页面打开图片
         </MenuItem>
-        <MenuItem onSelect={() => void commands.copy(picture)}>复制图片地址</MenuItem>
+        <MenuItem icon={<Copy />} onSelect={() => void commands.copy(picture)}>
+          复制图片地址
+        </MenuItem>
       </>
     ),
     isEditable && (
       <>
-        <MenuItem onSelect={() => run("undo")}>撤销</MenuItem>
-        <MenuItem onSelect={() => run("redo")}>重做</MenuItem>
+        <MenuItem icon={<Undo2 />} onSelect={() => run("undo")}>
+          撤销
+        </MenuItem>
+        <MenuItem icon={<Redo2 />} onSelect={() => run("redo")}>
+          重做
+        </MenuItem>
       </>
     ),
     (selection || isEditable) && (
       <>
         {isEditable && (
-          <MenuItem disabled={!selection} onSelect={() => run("cut")}>
+          <MenuItem icon={<Scissors />} disabled={!selection} onSelect={() => run("cut")}>
             剪切
           </MenuItem>
         )}
-        <MenuItem disabled={!selection} onSelect={() => run("copy")}>
+        <MenuItem icon={<Copy />} disabled={!selection} onSelect={() => run("copy")}>
           复制
         </MenuItem>
-        {isEditable && <MenuItem onSelect={() => run("paste")}>粘贴</MenuItem>}
-        {isEditable && <MenuItem onSelect={() => run("selectAll")}>全选</MenuItem>}
+        {isEditable && (
+          <MenuItem icon={<ClipboardPaste />} onSelect={() => run("paste")}>
+            粘贴
+          </MenuItem>
+        )}
+        {isEditable && (
+          <MenuItem icon={<TextSelect />} onSelect={() => run("selectAll")}>
+            全选
+          </MenuItem>
+        )}
       </>
     ),
     selection && on.onQuote && (
@@ -92,7 +121,9 @@ export function PageMenu({ clicked, commands, run, ...on }: PageMenuProps) {
           刷新
         </MenuItem>
         <MenuDivider />
-        <MenuItem onSelect={() => run("selectAll")}>全选</MenuItem>
+        <MenuItem icon={<TextSelect />} onSelect={() => run("selectAll")}>
+          全选
+        </MenuItem>
       </>
     ),
   ].filter(Boolean);

@@ -3,6 +3,7 @@ import { useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { ContextMenu } from "../../ui/menu";
 import { WebView } from "../../web-view";
+import { readableAddress } from "./address-text";
 import { PageMenu, type PageDeeds } from "./page-menu";
 
 interface ShownPageProps extends PageDeeds {
@@ -29,7 +30,7 @@ export function ShownPage({ ticket, isShown, onZoom, ...deeds }: ShownPageProps)
     place.current!.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, cancelable: true, ...at }));
   }
   return (
-    <>
+    <div className="contents" onPointerLeave={() => setLink("")}>
       <WebView
         ticket={ticket}
         isShown={isShown}
@@ -41,9 +42,9 @@ export function ShownPage({ ticket, isShown, onZoom, ...deeds }: ShownPageProps)
       <ContextMenu trigger={<span ref={place} />}>{request && <PageMenu {...request} {...deeds} />}</ContextMenu>
       {link && (
         <p className="pointer-events-none absolute bottom-0 left-0 max-w-3/4 truncate rounded-tr-md bg-popover px-2 py-0.5 text-caption text-muted-foreground shadow-raised">
-          {link}
+          {readableAddress(link)}
         </p>
       )}
-    </>
+    </div>
   );
 }

@@ -5,7 +5,7 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { applyBrowserSessionState } from "../../state";
 import { useAppSetting } from "../../state/settings/app-settings";
-import { normalizeBrowserInput, searchAddressOf } from "./typed-address";
+import { normalizeBrowserInput, searchAddressOf } from "./address-text";
 
 interface Attempt {
   address: string;

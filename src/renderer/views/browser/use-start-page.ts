@@ -1,15 +1,15 @@
-import type { BrowserStartPage } from "@riziro/shared/messages";
+import type { BrowserStartPage, BrowserTabState } from "@riziro/shared/messages";
 import { useCallback } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { useHostData } from "../../lib/use-host-data";
 
-/** Bookmarks and recent pages, which all pages share. Read again whenever `address` is another one. */
-export function useStartPage(address: string) {
-  // Every address is a reason to read anew: the visit is in the history then.
+/** Bookmarks and recent pages, which all pages share. Read again whenever the page has another address or title. */
+export function useStartPage({ url, title }: Pick<BrowserTabState, "url" | "title">) {
+  // Each is a reason to read anew: the visit is in the history then.
   // eslint-disable-next-line react-hooks/exhaustive-deps
-  const load = useCallback(() => desktopAPI.getBrowserStartPage(), [address]);
+  const load = useCallback(() => desktopAPI.getBrowserStartPage(), [url, title]);
   const { value, show } = useHostData("起始页", load);
 
   async function change(failure: string, work: () => Promise<BrowserStartPage>): Promise<void> {

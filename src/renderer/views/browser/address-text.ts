@@ -5,7 +5,8 @@ const domainLike = /^[a-z\d-]+(\.[a-z\d-]+)+\S*$/i;
 /** What somebody has typed as an address; what is none becomes a search. Empty when there is nothing to open. */
 export function normalizeBrowserInput(text: string, searchAddress: string): string {
   const typed = text.trim();
-  if (typed === "" || /^https?:\/\//i.test(typed)) return typed;
+  // Of other schemes the host says that they do not open. The path of a file is nothing for a search service.
+  if (typed === "" || /^[a-z][a-z\d+.-]*:\/\//i.test(typed)) return typed;
   if (localAddress.test(typed)) return `http://${typed}`;
   if (domainLike.test(typed)) return `https://${typed}`;
   return searchAddressOf(typed, searchAddress);
@@ -13,3 +14,14 @@ export function normalizeBrowserInput(text: string, searchAddress: string): stri
 
 export const searchAddressOf = (text: string, searchAddress: string) =>
   `${searchAddress}?q=${encodeURIComponent(text)}`;
+
+/** As people read it: with their own letters, but with no sign that cannot be seen or turns the others around. */
+export const readableAddress = (address: string) =>
+  address.replace(/(?:%[89a-f][\da-f])+/gi, (codes) => {
+    try {
+      const letters = decodeURIComponent(codes);
+      return /[\p{C}\p{Z}]/u.test(letters) ? codes : letters;
+    } catch {
+      return codes;
+    }
+  });

@@ -1,9 +1,10 @@
 import { expect, test } from "vitest";
-import { normalizeBrowserInput } from "./typed-address";
+import { normalizeBrowserInput, readableAddress } from "./address-text";
 
 test.each([
   ["  ", ""],
   ["HTTPS://Example.test/A", "HTTPS://Example.test/A"],
+  ["file:///home/li/秘密.txt", "file:///home/li/秘密.txt"],
   ["localhost:3000/shop?x=1", "http://localhost:3000/shop?x=1"],
   ["192.168.1.5", "http://192.168.1.5"],
   ["172.32.0.1", "https://172.32.0.1"],
@@ -15,4 +16,12 @@ test.each([
   ["localhosting", "https://search.test/search?q=localhosting"],
 ])("%j opens %j", (typed, opened) => {
   expect(normalizeBrowserInput(typed, "https://search.test/search")).toBe(opened);
+});
+
+test.each([
+  ["https://a.test/%E8%8C%B6?q=%E8%8C%B6%20%26", "https://a.test/茶?q=茶%20%26"],
+  ["https://a.test/%E2%80%AEgpj.exe", "https://a.test/%E2%80%AEgpj.exe"],
+  ["https://a.test/%B2%E8", "https://a.test/%B2%E8"],
+])("%j reads %j", (address, read) => {
+  expect(readableAddress(address)).toBe(read);
 });

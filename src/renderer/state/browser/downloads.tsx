@@ -1,0 +1,79 @@
+import type { BrowserDownloadStatus } from "@riziro/shared/messages";
+import { atom } from "jotai";
+import { toast } from "sonner";
+import type { Store } from "../core-target/core-target-atoms";
+import { browserTabIdFor } from "../tabs/tab-record";
+import { shownTabIdsAtom } from "../tabs/work-surfaces";
+import { browserSessionStatesAtom } from "./browser-states";
+
+/** Files from pages that the person sees. The browser tells of them itself, where nothing is covered. */
+export const shownDownloadsAtom = atom<readonly BrowserDownloadStatus[]>([]);
+
+/** So long it can be read where a file lies. */
+const SAVED_NOTICE_MS = 12_000;
+
+/** There is one notice for each download, which changes as that goes on. */
+export function tellOfDownload(store: Store, download: BrowserDownloadStatus): void {
+  const { id, sessionId } = download;
+  const front = store.get(browserSessionStatesAtom).get(sessionId)?.activeTabId;
+  const isSeen = front != null && store.get(shownTabIdsAtom).includes(browserTabIdFor(sessionId, front));
+  const others = store.get(shownDownloadsAtom).filter((each) => each.id !== id);
+  store.set(shownDownloadsAtom, isSeen ? [...others, download] : others);
+  const notice = `browser-download-${id}`;
+  if (isSeen) return void toast.dismiss(notice);
+
+  const { tone, title, detail, path } = wordsOfDownload(download);
+  toast[tone](title, {
+    id: notice,
+    description: detail && (
+      <span className="wrap-anywhere">
+        {detail}
+        {path && <bdi dir="ltr">{path}</bdi>}
+      </span>
+    ),
+    ...(path && { duration: SAVED_NOTICE_MS }),
+  });
+}
+
+interface DownloadWords {
+  tone: "loading" | "success" | "warning" | "error" | "message";
+  title: string;
+  detail?: string;
+  /** Follows the detail. */
+  path?: string;
+}
+
+export function wordsOfDownload({ status, path = "", reason = "request" }: BrowserDownloadStatus): DownloadWords {
+  switch (status) {
+    case "blocked":
+      return {
+        tone: "warning",
+        title: "已阻止网页直接下载",
+        detail: "后台或 Agent 操作的页面不允许直接下载；非普通网页链接也无法直接下载。",
+      };
+    case "started":
+      return { tone: "loading", title: "正在下载文件…" };
+    case "saved":
+      return { tone: "success", title: "下载完成", detail: "已保存到：", path: withVisibleControls(path) };
+    case "cancelled":
+      return { tone: "message", title: "已取消下载" };
+    case "failed":
+      return { tone: "error", title: "下载失败", detail: reasons[reason] };
+  }
+}
+
+const reasons = {
+  "too-large": "文件超过了可以下载的大小。",
+  save: "文件没能写入磁盘，请检查剩余空间和保存位置。",
+  policy: "这个地址不允许下载。",
+  timeout: "等待太久，网站没有把文件传完。",
+  request: "网站没有给出文件，请稍后重试。",
+};
+
+/** A name must not be able to turn the letters of its path around. */
+const withVisibleControls = (path: string): string =>
+  path.replace(
+    // eslint-disable-next-line no-control-regex
+    /[\u0000-\u001f\u007f-\u009f\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g,
+    (sign) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, "0")}`,
+  );
