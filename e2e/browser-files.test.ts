@@ -2,9 +2,10 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished } from "vitest";
 import { askAgent, reply } from "./frame/agent";
+import { messagesOf } from "./frame/chat";
 import { test } from "./frame/test";
 
-test("an agent opens files in the browser; a page that cannot be reached says why; a login outlasts a restart", async ({
+test("agent and person open files in the browser; a page that cannot be reached says why; a login outlasts a restart", async ({
   startAgent,
   startRiziro,
 }) => {
@@ -30,19 +31,22 @@ test("an agent opens files in the browser; a page that cannot be reached says wh
     provider.play(
       reply({ call: "BrowserPreviewOpen", with: { filePath } }),
       reply({ call: "BrowserObserve", with: {} }),
-      reply({ say: "好" }),
+      reply({ say: `见 \`${filePath}\`` }),
     );
     await askAgent(page, `看${filePath}`);
     expect(heard()).toContain(String.raw`\"role\":\"heading\",\"name\":\"${heading}\"`);
   }
 
-  const { port } = site.address() as AddressInfo;
+  await messagesOf(page, "assistant").first().getByText("报告.html").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "在内置浏览器中打开" }).click();
   const address = page.getByLabel("网址", { exact: true }).filter({ visible: true });
+  await expect.poll(() => address.inputValue()).toBe("报告.html");
+
+  const { port } = site.address() as AddressInfo;
   const open = async (url: string) => {
     await address.fill(url);
     await address.press("Enter");
   };
-  await page.getByRole("button", { name: "浏览器", exact: true }).click();
   await open("http://127.0.0.1:1025/");
   await page.getByRole("alert").getByText("拒绝连接").waitFor();
   await open(`http://127.0.0.1:${port}/login`);

@@ -4,7 +4,7 @@ export { attachmentsIn, createAttachmentTray, entryOf, useTrayEntries, type Atta
 export { draftTrayOf, forgetDraftAttachments } from "./draft-attachments";
 export { FileDropZone } from "./file-drop-zone";
 export { conversationKeeper } from "./file-keeper";
-export { copyPath, openInOwnWindow, openOutside, showInFolder } from "./files/file-commands";
+export { copyPath, openInBrowser, openInOwnWindow, openOutside, showInFolder } from "./files/file-commands";
 export { findFile } from "./files/find-file";
 export { FileMenuItems } from "./files/file-menu-items";
 export { FileLink, FileOpener } from "./files/file-opener";

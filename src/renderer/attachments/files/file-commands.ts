@@ -4,7 +4,7 @@ import { toast } from "sonner";
 import { aloud } from "../../lib/aloud";
 import { desktopAPI } from "../../lib/desktop-api";
 import { nameOf, parentOf } from "../../lib/paths";
-import type { FilePreviewRequest } from "../../state";
+import { openFileInBrowser, type FilePreviewRequest, type Store } from "../../state";
 
 /** In the application that the system has for it, or in the named editor. */
 export async function openOutside(path: string, access: FileAccess, editor?: string): Promise<void> {
@@ -24,6 +24,10 @@ export const openInOwnWindow = (sessionId: string, request: FilePreviewRequest) 
     "没能打开新窗口",
     desktopAPI.openDetachedPreview({ dirPath: parentOf(request.filePath), ...request, sessionId }),
   );
+
+/** In a page of its session's browser. */
+export const openInBrowser = (store: Store, sessionId: string, path: string) =>
+  aloud(`没能在浏览器中打开“${nameOf(path)}”`, openFileInBrowser(store, sessionId, path));
 
 export async function copyPath(path: string): Promise<void> {
   try {

@@ -1,12 +1,13 @@
 import type { FileAccess } from "@riziro/shared/messages";
 import { getPreviewCapability } from "@riziro/shared/preview";
-import { AppWindow, Copy, ExternalLink, FolderSearch, SquarePen } from "lucide-react";
+import { useAtomValue, useStore } from "jotai";
+import { AppWindow, Copy, ExternalLink, FolderSearch, Globe, SquarePen } from "lucide-react";
 import { useCallback } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useHostData } from "../../lib/use-host-data";
-import type { FilePreviewRequest } from "../../state";
+import { detachedPreviewsAtom, type FilePreviewRequest } from "../../state";
 import { MenuItem } from "../../ui/menu";
-import { copyPath, openInOwnWindow, openOutside, showInFolder } from "./file-commands";
+import { copyPath, openInBrowser, openInOwnWindow, openOutside, showInFolder } from "./file-commands";
 
 interface FileMenuItemsProps {
   /** As it is named. */
@@ -29,6 +30,9 @@ export function FileMenuItems({
   withFile = (deed) => void deed(path),
   preview,
 }: FileMenuItemsProps) {
+  const store = useStore();
+  const hasTabs = useAtomValue(detachedPreviewsAtom) === null;
+  const isShownByBrowser = getPreviewCapability(path).human !== "none";
   return (
     <>
       {!isDirectory && (
@@ -39,6 +43,11 @@ export function FileMenuItems({
           >
             在新窗口打开
           </MenuItem>
+          {hasTabs && isShownByBrowser && (
+            <MenuItem icon={<Globe />} onSelect={() => withFile((found) => openInBrowser(store, sessionId, found))}>
+              在内置浏览器中打开
+            </MenuItem>
+          )}
           <ApplicationItems
             path={path}
             access={access}

@@ -1,9 +1,12 @@
-import { useAtomValue } from "jotai";
+import { useAtomValue, useStore } from "jotai";
+import { Globe } from "lucide-react";
 import { useCallback, useEffect, useMemo, useState } from "react";
+import { openInBrowser } from "../../../attachments";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useHostData } from "../../../lib/use-host-data";
-import { sessionFileRefreshCountersAtom } from "../../../state";
+import { detachedPreviewsAtom, sessionFileRefreshCountersAtom } from "../../../state";
 import { useFilesVersion } from "../../../state/files/files-version";
+import { IconButton } from "../../../ui/icon-button";
 import { SegmentedChoice } from "../../../ui/segmented-choice";
 import { StatusNotice } from "../../../ui/status-notice";
 import { UnshownFile } from "../content/unavailable-file";
@@ -20,6 +23,9 @@ const largestPage = 256 * 1024 * 1024;
 export function HtmlView(props: PreviewViewProps) {
   const [mode, setMode] = useState<"page" | "source">(props.line ? "source" : "page");
   const showSource = useCallback(() => setMode("source"), []);
+  const store = useStore();
+  const hasTabs = useAtomValue(detachedPreviewsAtom) === null;
+  const { filePath, access } = props;
   return (
     <>
       <PreviewTools>
@@ -32,6 +38,14 @@ export function HtmlView(props: PreviewViewProps) {
             { value: "source", label: "源码" },
           ]}
         />
+        {hasTabs && access.sessionId && (
+          <IconButton
+            size="small"
+            label="在内置浏览器中打开"
+            icon={<Globe />}
+            onClick={() => void openInBrowser(store, access.sessionId!, filePath)}
+          />
+        )}
       </PreviewTools>
       {mode === "source" ? (
         <TextView {...props} />
