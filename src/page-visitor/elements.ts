@@ -12,6 +12,15 @@ export function shadowRootsUnder(root: Document | ShadowRoot): ShadowRoot[] {
   return [...elementsUnder(root)].flatMap(({ shadowRoot }) => shadowRoot ?? []);
 }
 
+export function isSelector(text: string): boolean {
+  try {
+    document.createDocumentFragment().querySelector(text);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 export function findAll(selector: string): Element[] {
   return [document, ...shadowRootsUnder(document)].flatMap((root) => [...root.querySelectorAll(selector)]);
 }

@@ -34,9 +34,8 @@ export function createPanel(ports: PanelPorts) {
       session.isUsedByPerson = true;
       const checked = await ports.checkAddress(address);
       const { host } = new URL(checked);
-      tab.stop();
       try {
-        await tab.run((page) => tab.load(page, checked));
+        await tab.leave((page) => tab.load(page, checked));
         session.trace(tab, "navigate", `已打开 ${host}`);
       } catch (error) {
         session.trace(tab, "navigate", `无法打开 ${host}`, "failed");
@@ -47,8 +46,7 @@ export function createPanel(ports: PanelPorts) {
 
     async move({ session, tab }: Place, direction: keyof typeof steps): Promise<void> {
       session.isUsedByPerson = true;
-      tab.stop();
-      await tab.run((page) => tab.go(page, steps[direction]));
+      await tab.leave((page) => tab.go(page, steps[direction]));
       session.trace(tab, "navigate", namesOfSteps[direction], "dispatched");
     },
 

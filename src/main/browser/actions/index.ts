@@ -269,6 +269,9 @@ export function createBrowserActions(ports: ActionPorts) {
       if (!(limitMs >= 250 && limitMs <= 30_000)) throw new Error("等待超时必须在 250 到 30000 毫秒之间。");
       return work(target, async (doing) => {
         const { tab, session, signal } = doing;
+        if (condition.kind === "selector" && !(await inPage(doing)("isSelector", condition.value).catch(() => true))) {
+          return { ...placeOf(tab), matched: false, note: "这个 selector 无效，没有等待。" };
+        }
         for (const begun = Date.now(); Date.now() - begun <= limitMs; await pause(100, signal)) {
           assertGoesOn(signal);
           // Between two documents there is nobody to ask.

@@ -1,9 +1,8 @@
+import { withoutHiddenMarks } from "../hidden-marks";
+
 /** A name for a file that a page gives: whatever it suggests, only a name in the folder that the person chooses. */
 export function downloadName(address: string, suggestedName = ""): string {
-  const name = (suggestedName || lastSegment(address))
-    .replace(/^.*[/\\]/s, "")
-    // Marks that turn the reading direction can make a program look like a picture.
-    .replace(/[\p{Cc}\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/gu, "")
+  const name = withoutHiddenMarks((suggestedName || lastSegment(address)).replace(/^.*[/\\]/s, ""))
     .replace(/[<>:"|?*]/g, "_")
     .trim()
     .slice(0, 120)

@@ -130,5 +130,7 @@ export const scriptText = (value: unknown): string =>
 export function valueOf({ result, exceptionDetails }: Protocol.Runtime.EvaluateResponse): unknown {
   if (!exceptionDetails) return result.value;
   const { exception, text } = exceptionDetails;
-  throw new Error((exception?.description ?? String(exception?.value ?? text)).slice(0, 2000));
+  // Nobody here knows the lines of a stack.
+  const [reason = text] = (exception?.description ?? String(exception?.value ?? text)).split(/\n\s+at /);
+  throw new Error(reason.replace(/^Error: /, "").slice(0, 2000));
 }

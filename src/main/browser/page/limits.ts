@@ -49,5 +49,5 @@ export function assertGoesOn(signal: AbortSignal | undefined): void {
 }
 
 /** Whoever ends a step may say why. */
-const abortionOf = (signal: AbortSignal | undefined): OperationAbortedError =>
+export const abortionOf = (signal: AbortSignal | undefined): OperationAbortedError =>
   signal?.reason instanceof OperationAbortedError ? signal.reason : new OperationAbortedError();

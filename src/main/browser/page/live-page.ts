@@ -9,6 +9,7 @@ export const COMMAND_LIMIT_MS = 15_000;
 const AGENT_LOAD_LIMIT_MS = 18_000;
 /** Some sites are slow, and a person can stop them. */
 const PERSON_LOAD_LIMIT_MS = 120_000;
+const ANSWERS_MS = 3000;
 /** So long a step may wait for the person to answer the page. */
 const ANSWER_LIMIT_MS = 60_000;
 const RECOVERY_LIMIT_MS = 8000;
@@ -56,6 +57,8 @@ export interface LivePage {
   frames(signal?: AbortSignal): Promise<PageFrame[]>;
   /** Resolves when it is known whether a page that did not answer still lives. */
   recovered(): Promise<void>;
+  /** A page that hangs, or asks the person without end, cannot go anywhere. */
+  answers(): Promise<boolean>;
   /** Resolves when the page has begun to show the address; the rest of it may still be loading. */
   load(address: string, signal?: AbortSignal): Promise<void>;
 }
@@ -84,6 +87,7 @@ export async function createLivePage(
   /** Why the latest document did not come. */
   let lastFailure = "";
   let recovery: Promise<void> | undefined;
+  let nextDocument = Promise.withResolvers<void>();
 
   web.onEvent(({ name, payload, sessionId }) => {
     switch (name) {
@@ -91,6 +95,7 @@ export async function createLivePage(
         visits.forget(payload.frame.id);
         if (payload.frame.id !== mainFrame.frameId) return;
         pendingRequests.clear();
+        nextDocument.resolve();
         return listener.moved(true, payload.frame.unreachableUrl ? failureOf(lastFailure) : undefined);
       case "Page.navigatedWithinDocument":
         if (payload.frameId === mainFrame.frameId) listener.moved(false);
@@ -180,17 +185,26 @@ export async function createLivePage(
     commands,
     frames: (signal) => framesOf(web, frameSessions.values(), (session) => commands({ signal, session })),
     recovered: async () => recovery,
+    answers: () =>
+      within(devtools.send("Runtime.evaluate", { expression: "0" }), { step: "answer", ms: ANSWERS_MS }).then(
+        () => true,
+        () => false,
+      ),
     async load(address, signal) {
       dialogs.cancel();
       await recovery;
-      const answer = devtools.send("Page.navigate", { url: address });
+      nextDocument = Promise.withResolvers();
+      const shown = devtools.send("Page.navigate", { url: address }).then(async ({ errorText, loaderId }) => {
+        if (errorText && errorText !== "net::ERR_ABORTED") throw new Error(failureOf(errorText));
+        if (loaderId && !errorText) await nextDocument.promise;
+      });
       const ms = signal ? AGENT_LOAD_LIMIT_MS : PERSON_LOAD_LIMIT_MS;
-      const { errorText } = await within(answer, { step: "Page.navigate", ms, signal }).catch((error: unknown) => {
+      await within(shown, { step: "Page.navigate", ms, signal }).catch((error: unknown) => {
+        if (!(error instanceof BrowserTimeoutError)) throw error;
         // Until a site answers, the page before it does not either.
         devtools.tell("Page.stopLoading");
-        throw error instanceof BrowserTimeoutError ? new Error(failureOf("TIMED_OUT")) : error;
+        throw new Error(failureOf("TIMED_OUT"));
       });
-      if (errorText && errorText !== "net::ERR_ABORTED") throw new Error(failureOf(errorText));
     },
   };
 }

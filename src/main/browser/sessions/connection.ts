@@ -1,14 +1,7 @@
 /** The live page of a tab, from its opening to its end. A tab has the whole of it or none. */
-import type { DesktopWindow, WebPage } from "@riziro/desktop";
+import type { DesktopWindow, OpenedWebPage, WebPage } from "@riziro/desktop";
 import { createLivePage, PAGE_IS_CLOSED, type LivePage, type PageListener } from "../page/live-page";
 import type { PagePorts } from "../page/page-ports";
-
-/** A page that another one has opened. It waits until somebody starts it. */
-export interface OpenedPage {
-  page: WebPage;
-  address: string;
-  start(): void;
-}
 
 export interface Connection {
   /** Rejects when there is no page to be had. */
@@ -28,7 +21,7 @@ export interface ConnectionListener extends PageListener {
   heard(isAudible: boolean): void;
   titled(): void;
   /** It has opened another one. */
-  opened(page: OpenedPage): void;
+  opened(page: OpenedWebPage): void;
   /** Once, however it has come to that. Nothing else is heard of it afterwards. */
   ended(byItself: boolean): void;
 }
@@ -36,7 +29,7 @@ export interface ConnectionListener extends PageListener {
 interface ConnectionSource extends PagePorts {
   profile: string;
   /** The page is there already. */
-  opened: OpenedPage | undefined;
+  opened: OpenedWebPage | undefined;
 }
 
 export function connect(source: ConnectionSource, listener: ConnectionListener): Connection {

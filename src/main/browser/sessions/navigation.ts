@@ -1,6 +1,7 @@
 /** Where a tab goes, and what people read of that above its page: address, title, and the way back. */
 import type { BrowserTabState } from "@riziro/shared/messages";
 import type { LivePage } from "../page/live-page";
+import { withoutHiddenMarks } from "../hidden-marks";
 import type { PagePorts } from "../page/page-ports";
 
 export interface Navigation {
@@ -8,6 +9,8 @@ export interface Navigation {
   readonly address: string | undefined;
   /** Its page goes there without us. */
   expect(address: string): void;
+  /** Its page is a new one that shows nothing yet. */
+  restart(): void;
   load(page: LivePage, address: string, signal?: AbortSignal): Promise<void>;
   /** Back, forward, or the same page once more. */
   go(page: LivePage, step: -1 | 0 | 1, signal?: AbortSignal): Promise<void>;
@@ -22,10 +25,13 @@ interface NavigationPorts extends Pick<PagePorts, "whyRefused" | "localFileAt" |
   change(patch: Partial<BrowserTabState>): void;
 }
 
+const LONGEST_TITLE = 200;
 const isErrorPage = (address: string) => address.startsWith("chrome-error://");
 
 export function createNavigation({ state, change, ...ports }: NavigationPorts): Navigation {
   let requested: string | undefined;
+  /** What the page should show and does not. */
+  let missing: string | undefined;
   const explained = (failure: string) => (requested && ports.whyRefused(requested)) || failure;
 
   const navigation: Navigation = {
@@ -33,20 +39,22 @@ export function createNavigation({ state, change, ...ports }: NavigationPorts): 
       return state().url || requested;
     },
     expect: (address) => void (requested = address),
+    restart: () => void (missing = navigation.address),
     async load(page, address, signal) {
       requested = address;
+      missing = undefined;
       change({ loading: true, loadError: null, localFile: null });
       try {
         await page.load(address, signal);
       } catch (error) {
+        missing = address;
         const loadError = explained(error instanceof Error ? error.message : String(error));
         change({ loading: false, loadError });
         throw error instanceof Error && error.message === loadError ? error : new Error(loadError);
       }
     },
     async go(page, step, signal) {
-      // What has failed is tried once more.
-      if (step === 0 && requested && state().loadError) return navigation.load(page, requested, signal);
+      if (step === 0 && missing) return navigation.load(page, missing, signal);
       const { send } = page.commands({ signal });
       if (step === 0) await send("Page.reload");
       else {
@@ -59,12 +67,16 @@ export function createNavigation({ state, change, ...ports }: NavigationPorts): 
       }
       change({ loading: true });
     },
-    moved: (failure) => change({ loadError: failure ? explained(failure) : null }),
+    moved(failure) {
+      missing = undefined;
+      change({ loadError: failure ? explained(failure) : null });
+    },
     async refresh(page) {
       const history = await page.web.devtools.send("Page.getNavigationHistory").catch(() => undefined);
       if (!history || page.web.isClosed) return;
       const { currentIndex, entries } = history;
-      const { url = "", title = "" } = entries[currentIndex] ?? {};
+      const { url = "", title: given = "" } = entries[currentIndex] ?? {};
+      const title = withoutHiddenMarks(given).slice(0, LONGEST_TITLE);
       if ((!url || url === "about:blank") && !requested) return;
       const isFailure = state().loadError !== null || isErrorPage(url);
       const fileName = ports.localFileAt(url);

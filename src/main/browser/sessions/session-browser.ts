@@ -1,7 +1,6 @@
-import type { WebPage } from "@riziro/desktop";
+import type { OpenedWebPage, WebPage } from "@riziro/desktop";
 import type { BrowserPageProjection, BrowserTraceEntry } from "@riziro/shared/messages";
 import type { PagePorts } from "../page/page-ports";
-import type { OpenedPage } from "./connection";
 import { createLedger, type TraceAction } from "./ledger";
 import { createTab, emptyPage, type BrowserTab, type TabListener, type TabOptions } from "./tab";
 
@@ -63,7 +62,7 @@ export function createSessionBrowser(
   }
 
   /** A link that wants a page of its own. It comes to the front only when the person has clicked it. */
-  async function openBeside(opener: BrowserTab, opened: OpenedPage): Promise<void> {
+  async function openBeside(opener: BrowserTab, opened: OpenedWebPage): Promise<void> {
     const isInFront = () =>
       !opener.isOperated &&
       opener.tabId === shown[0] &&
@@ -78,9 +77,9 @@ export function createSessionBrowser(
       return session.trace(opener, "navigate", "已阻止不安全或不受支持的新窗口链接", "failed");
     }
     if (!tabs.has(opener.tabId)) return opened.page.close();
-    const showIt = wasInFront && isInFront();
-    const tab = session.addTab({ openedByAgent: !showIt, opened });
-    if (showIt) show(tab);
+    const isPersons = wasInFront && isInFront();
+    const tab = session.addTab({ openedByAgent: !isPersons, opened });
+    if (isPersons && !opened.isBehind) show(tab);
   }
 
   const session: SessionBrowser = {

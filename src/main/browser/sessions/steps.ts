@@ -1,5 +1,5 @@
 /** What is done in a tab, one step after another. A person never waits for an agent. */
-import { assertGoesOn, OperationAbortedError } from "../page/limits";
+import { abortionOf, assertGoesOn, OperationAbortedError } from "../page/limits";
 
 export interface Steps {
   /** An agent works in the tab. */
@@ -36,10 +36,15 @@ export function createSteps(): Steps {
       return inOrder(async () => {
         assertGoesOn(either);
         isAgentAtWork = true;
+        const end = Promise.withResolvers<never>();
+        const stop = () => end.reject(abortionOf(either));
+        either.addEventListener("abort", stop);
         try {
-          return await step(either);
+          // Whatever the step waits for, others wait no longer.
+          return await Promise.race([step(either), end.promise]);
         } finally {
           isAgentAtWork = false;
+          either.removeEventListener("abort", stop);
         }
       });
     },

@@ -2,13 +2,14 @@
  * One page of a session's browser. It outlives its live page: when that is gone, the next who needs it gets a new one
  * with the last address.
  */
-import type { DesktopWindow, WebPage } from "@riziro/desktop";
+import type { DesktopWindow, OpenedWebPage, WebPage } from "@riziro/desktop";
+import { diskReason } from "@riziro/shared";
 import type { BrowserTabState } from "@riziro/shared/messages";
 import { createReferences, type References } from "../actions/references";
 import { until, within } from "../page/limits";
 import { PAGE_IS_CLOSED, WAITS_FOR_PERSON, type LivePage } from "../page/live-page";
 import type { PagePorts } from "../page/page-ports";
-import { connect, type Connection, type OpenedPage } from "./connection";
+import { connect, type Connection } from "./connection";
 import { randomName } from "./ledger";
 import { createNavigation, type Navigation } from "./navigation";
 import { createSteps } from "./steps";
@@ -25,6 +26,8 @@ export interface BrowserTab extends Pick<Navigation, "load" | "go"> {
   readonly isOperated: boolean;
   /** Somebody has last looked at it or done something there. */
   readonly usedAt: number;
+  /** The person takes the page elsewhere, whatever goes on there. */
+  leave(step: (page: LivePage) => Promise<void>): Promise<void>;
   /** The person does something with the page, and whatever an agent does there ends. */
   run<Result>(step: (page: LivePage) => Promise<Result>): Promise<Result>;
   /** The agent does, after whatever else is done there. */
@@ -51,7 +54,7 @@ export interface BrowserTab extends Pick<Navigation, "load" | "go"> {
 export interface TabOptions {
   openedByAgent: boolean;
   /** Its live page is there already. */
-  opened?: OpenedPage;
+  opened?: OpenedWebPage;
 }
 
 export interface TabListener {
@@ -62,7 +65,7 @@ export interface TabListener {
   /** A page is there that has loaded nothing yet. */
   pageBegun(page: WebPage): void;
   /** The page has opened another one. */
-  opened(page: OpenedPage): void;
+  opened(page: OpenedWebPage): void;
   /** The page has closed itself, and wants no other in its place. */
   left(): void;
 }
@@ -114,8 +117,7 @@ export function createTab(
     if (connection?.live) await navigation.refresh(connection.live);
   }
 
-  /** The first one may have been opened by another page. */
-  function connected(given: OpenedPage | undefined): Connection {
+  function connected(given: OpenedWebPage | undefined, isRestart: boolean): Connection {
     if (given) navigation.expect(given.address);
     return connect(
       { ...pages, opened: given },
@@ -126,7 +128,8 @@ export function createTab(
           listener.pageChanged();
           if (state.zoomFactor !== 1) await page.web.setZoom(state.zoomFactor);
           const { address } = navigation;
-          if (given) {
+          if (isRestart) navigation.restart();
+          else if (given) {
             // It may have loaded before anybody listened.
             const { result } = await page.web.devtools.send("Runtime.evaluate", { expression: "document.readyState" });
             change({ loading: result.value !== "complete" });
@@ -165,17 +168,18 @@ export function createTab(
     );
   }
 
-  async function livePage(): Promise<LivePage> {
+  /** A page that has hung must not begin again where it did. */
+  async function livePage(isRestart = false): Promise<LivePage> {
     if (isClosed) throw new Error(PAGE_IS_CLOSED);
     if (!connection) {
       change({ loadError: null });
-      connection = connected(opened);
+      connection = connected(opened, isRestart);
       opened = undefined;
     }
     try {
       return await connection.page;
     } catch (error) {
-      change({ loadError: error instanceof Error && error.message ? error.message : "浏览器页面接入失败。" });
+      change({ loadError: diskReason(error) || "浏览器页面接入失败。" });
       throw error;
     }
   }
@@ -190,6 +194,13 @@ export function createTab(
     const page = await within(answeringPage(), { step: "打开网页", ms: CONNECT_LIMIT_MS, signal });
     if (page.dialogs.pending) throw new Error(WAITS_FOR_PERSON);
     return page;
+  }
+
+  function stop(reason?: string): void {
+    steps.endAgents(reason);
+    references.invalidate();
+    connection?.live?.dialogs.cancel();
+    connection?.live?.web.devtools.tell("Page.stopLoading");
   }
 
   return {
@@ -215,11 +226,15 @@ export function createTab(
           usedAt = Date.now();
         }
       }, stop),
-    stop(reason) {
-      steps.endAgents(reason);
-      references.invalidate();
-      connection?.live?.dialogs.cancel();
-      connection?.live?.web.devtools.tell("Page.stopLoading");
+    stop,
+    leave(step) {
+      stop();
+      return steps.byPerson(async () => {
+        const page = await livePage();
+        if (await page.answers()) return step(page);
+        connection?.end();
+        return step(await livePage(true));
+      });
     },
     load: navigation.load,
     go: navigation.go,
@@ -228,7 +243,7 @@ export function createTab(
       await refresh();
     },
     refresh,
-    livePage,
+    livePage: () => livePage(),
     get live() {
       return connection?.live;
     },
