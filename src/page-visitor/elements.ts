@@ -12,21 +12,15 @@ export function shadowRootsUnder(root: Document | ShadowRoot): ShadowRoot[] {
   return [...elementsUnder(root)].flatMap(({ shadowRoot }) => shadowRoot ?? []);
 }
 
-export function isSelector(text: string): boolean {
+export function findAll(selector: string): Element[] {
   try {
-    document.createDocumentFragment().querySelector(text);
-    return true;
+    return [document, ...shadowRootsUnder(document)].flatMap((root) => [...root.querySelectorAll(selector)]);
   } catch {
-    return false;
+    throw new Error(`这个 CSS selector 无效：${selector}`);
   }
 }
 
-export function findAll(selector: string): Element[] {
-  return [document, ...shadowRootsUnder(document)].flatMap((root) => [...root.querySelectorAll(selector)]);
-}
-
-export const findFirst = (selector: string): Element | undefined =>
-  document.querySelector(selector) ?? findAll(selector)[0];
+export const findFirst = (selector: string): Element | undefined => findAll(selector)[0];
 
 /** What a person can read, cut to the first so many characters. */
 export function visibleText(limit = Infinity): string {

@@ -2,22 +2,10 @@ import type { ElementVisitor, PageVisitor } from "@riziro/shared/page-visitor";
 import { clickOn, domAction } from "./dom-action";
 import { fieldKind, focus, holdsEdits, holdsText, write } from "./fields";
 import { endFind, find, showMatch } from "./find";
-import { isSelector } from "./elements";
 import { fingerprint } from "./fingerprint";
 import { extract, holds, scroll } from "./reading";
 
-const page: PageVisitor = {
-  domAction,
-  endFind,
-  extract,
-  find,
-  fingerprint,
-  holds,
-  holdsEdits,
-  isSelector,
-  scroll,
-  showMatch,
-};
+const page: PageVisitor = { domAction, endFind, extract, find, fingerprint, holds, holdsEdits, scroll, showMatch };
 
 const elementVisitorOf = (element: Element): ElementVisitor => ({
   isThere: () => element.isConnected,

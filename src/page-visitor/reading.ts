@@ -61,12 +61,7 @@ export function extract({ mode, selector, limit }: ExtractInput) {
   return { items, truncated: found.length > limit || items.some(isCut), total: found.length };
 }
 
-/** What cannot be tested does not hold. */
 export function holds({ kind, value }: PageCondition): boolean {
-  try {
-    if (kind === "url") return location.href.includes(value);
-    return kind === "text" ? visibleText().includes(value) : findFirst(value) !== undefined;
-  } catch {
-    return false;
-  }
+  if (kind === "url") return location.href.includes(value);
+  return kind === "text" ? visibleText().includes(value) : findFirst(value) !== undefined;
 }

@@ -65,6 +65,35 @@ test("the person takes a page over from the agent at once", async () => {
   expect(await ends).toMatchObject([takenOver, takenOver]);
 });
 
+test("a page that hangs is left for another one", async () => {
+  const { webPages, answers, session, actions, target } = setUp();
+  await actions.newTab(target, "http://shop/");
+  const tab = session.agentTab();
+  const [hanging] = webPages.all();
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  answers["Runtime.evaluate"] = () => new Promise(() => {});
+  const left = tab.leaveFor("http://tea/");
+  await vi.advanceTimersByTimeAsync(4000);
+  await left;
+  expect(hanging!.isClosed).toBe(true);
+  expect(webPages.all()[0]!.commands).toContainEqual({ name: "Page.navigate", parameters: { url: "http://tea/" } });
+});
+
+test("a page with unsaved input asks before it closes", async () => {
+  const { webPages, answers, session, actions, target } = setUp();
+  await actions.newTab(target, "http://shop/");
+  const tab = session.agentTab();
+  const payload = { url: "http://shop/", frameId: "top", message: "", type: "beforeunload", hasBrowserHandler: false };
+  answers["Page.close"] = () =>
+    webPages.all()[0]!.tell({ name: "Page.javascriptDialogOpening", sessionId: undefined, payload } as never);
+  expect(await tab.asksBeforeClosing()).toBe(true);
+  tab.live!.dialogs.cancel();
+  answers["Page.close"] = () => webPages.all()[0]!.leave();
+  expect(await tab.asksBeforeClosing()).toBe(false);
+  expect(session.tabs.size).toBe(0);
+});
+
 test("a page that nobody uses rests, unless somebody sees it or has written there", async () => {
   const { answers, session, actions, target } = setUp();
   await actions.newTab(target, "http://shop/");

@@ -82,7 +82,12 @@ export function registerBrowserHandlers(
   );
   messages.handle(
     "agent:close-browser-tab",
-    asked(requests.page, (from, { sessionId, tabId }) => claimed(from, sessionId).closeTab(tabId)),
+    asked(requests.page, async (from, { sessionId, tabId }) => {
+      const session = claimed(from, sessionId);
+      if (await session.tabs.get(tabId)?.asksBeforeClosing()) return false;
+      session.closeTab(tabId);
+      return true;
+    }),
   );
   messages.handle(
     "agent:close-browser",

@@ -35,7 +35,7 @@ export function createPanel(ports: PanelPorts) {
       const checked = await ports.checkAddress(address);
       const { host } = new URL(checked);
       try {
-        await tab.leave((page) => tab.load(page, checked));
+        await tab.leaveFor(checked);
         session.trace(tab, "navigate", `已打开 ${host}`);
       } catch (error) {
         session.trace(tab, "navigate", `无法打开 ${host}`, "failed");
@@ -46,7 +46,7 @@ export function createPanel(ports: PanelPorts) {
 
     async move({ session, tab }: Place, direction: keyof typeof steps): Promise<void> {
       session.isUsedByPerson = true;
-      await tab.leave((page) => tab.go(page, steps[direction]));
+      await tab.leaveFor(steps[direction]);
       session.trace(tab, "navigate", namesOfSteps[direction], "dispatched");
     },
 

@@ -25,7 +25,8 @@ export const browserMessages = {
     "createAgentBrowserTab",
   ),
   "agent:select-browser-tab": request<[input: BrowserTabRef], BrowserPageProjection>().as("selectAgentBrowserTab"),
-  "agent:close-browser-tab": request<[input: BrowserTabRef]>().as("closeAgentBrowserTab"),
+  /** False when the page has unsaved input and asks the person first. */
+  "agent:close-browser-tab": request<[input: BrowserTabRef], boolean>().as("closeAgentBrowserTab"),
   "agent:get-browser-state": request<[sessionId: string], BrowserPageProjection | null>().as("getAgentBrowserState"),
   "agent:navigate-browser": request<[input: BrowserTabRef & { url: string }], BrowserPageProjection>().as(
     "navigateAgentBrowser",

@@ -7,7 +7,6 @@ export interface PageVisitor {
   scroll(input: ScrollInput): ScrollResult;
   extract(input: ExtractInput): { items: unknown[]; truncated: boolean; total: number };
   holds(condition: PageCondition): boolean;
-  isSelector(text: string): boolean;
   /** Somebody has written something there that is not sent yet. */
   holdsEdits(): boolean;
   domAction(input: DomActionInput): DomActionResult;

@@ -10,7 +10,7 @@ import {
   type PageCondition,
   type ScrollInput,
 } from "@riziro/shared/page-visitor";
-import { valueOf } from "../page/frames";
+import { PageScriptError, valueOf } from "../page/frames";
 import { assertGoesOn, BrowserTimeoutError, OperationAbortedError, pause, until } from "../page/limits";
 import type { LivePage } from "../page/live-page";
 import type { PagePorts } from "../page/page-ports";
@@ -269,14 +269,13 @@ export function createBrowserActions(ports: ActionPorts) {
       if (!(limitMs >= 250 && limitMs <= 30_000)) throw new Error("等待超时必须在 250 到 30000 毫秒之间。");
       return work(target, async (doing) => {
         const { tab, session, signal } = doing;
-        if (condition.kind === "selector" && !(await inPage(doing)("isSelector", condition.value).catch(() => true))) {
-          return { ...placeOf(tab), matched: false, note: "这个 selector 无效，没有等待。" };
-        }
-        for (const begun = Date.now(); Date.now() - begun <= limitMs; await pause(100, signal)) {
+        let fault = "";
+        for (const begun = Date.now(); !fault && Date.now() - begun <= limitMs; await pause(100, signal)) {
           assertGoesOn(signal);
-          // Between two documents there is nobody to ask.
           const holds = await inPage(doing)("holds", condition).catch((error: unknown) => {
             if (error instanceof OperationAbortedError || error instanceof BrowserTimeoutError) throw error;
+            // Between two documents there is nobody to ask.
+            if (error instanceof PageScriptError) fault = error.message;
             return false;
           });
           if (!holds) continue;
@@ -285,7 +284,7 @@ export function createBrowserActions(ports: ActionPorts) {
           return { ...placeOf(tab), matched: true };
         }
         session.trace(tab, "wait", `没有等到${wordsFor(condition)}`, "failed");
-        return { ...placeOf(tab), matched: false };
+        return { ...placeOf(tab), matched: false, ...(fault && { note: fault }) };
       });
     },
 

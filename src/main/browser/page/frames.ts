@@ -127,10 +127,13 @@ export function createVisits(readScript: () => Promise<string>) {
 export const scriptText = (value: unknown): string =>
   JSON.stringify(value).replaceAll("\u2028", "\\u2028").replaceAll("\u2029", "\\u2029");
 
+/** What a script inside a page has thrown. */
+export class PageScriptError extends Error {}
+
 export function valueOf({ result, exceptionDetails }: Protocol.Runtime.EvaluateResponse): unknown {
   if (!exceptionDetails) return result.value;
   const { exception, text } = exceptionDetails;
   // Nobody here knows the lines of a stack.
   const [reason = text] = (exception?.description ?? String(exception?.value ?? text)).split(/\n\s+at /);
-  throw new Error(reason.replace(/^Error: /, "").slice(0, 2000));
+  throw new PageScriptError(reason.replace(/^Error: /, "").slice(0, 2000));
 }

@@ -1,15 +1,17 @@
 /** A page of the web while it lives, and what the tab and the agent's actions need to know of it. */
 import type { DevToolsSession, WebPage } from "@riziro/desktop";
 import type { BrowserDialog } from "@riziro/shared/messages";
+import type { Protocol } from "devtools-protocol";
 import { followDialogs, type PageDialogs } from "./dialogs";
 import { framesOf, createVisits, type PageFrame } from "./frames";
-import { BrowserTimeoutError, OperationAbortedError, within } from "./limits";
+import { BrowserTimeoutError, OperationAbortedError, pause, within } from "./limits";
 
 export const COMMAND_LIMIT_MS = 15_000;
 const AGENT_LOAD_LIMIT_MS = 18_000;
 /** Some sites are slow, and a person can stop them. */
 const PERSON_LOAD_LIMIT_MS = 120_000;
 const ANSWERS_MS = 3000;
+const HISTORY_LIMIT_MS = 2000;
 /** So long a step may wait for the person to answer the page. */
 const ANSWER_LIMIT_MS = 60_000;
 const RECOVERY_LIMIT_MS = 8000;
@@ -59,6 +61,8 @@ export interface LivePage {
   recovered(): Promise<void>;
   /** A page that hangs, or asks the person without end, cannot go anywhere. */
   answers(): Promise<boolean>;
+  /** Where it was and is. The browser knows that even of a page that hangs. */
+  history(): Promise<Protocol.Page.GetNavigationHistoryResponse>;
   /** Resolves when the page has begun to show the address; the rest of it may still be loading. */
   load(address: string, signal?: AbortSignal): Promise<void>;
 }
@@ -190,6 +194,16 @@ export async function createLivePage(
         () => true,
         () => false,
       ),
+    async history() {
+      for (const begun = Date.now(); ; await pause(20)) {
+        try {
+          return await devtools.send("Page.getNavigationHistory");
+        } catch (error) {
+          // A page tells of its new document a moment before the browser has taken that over.
+          if (web.isClosed || Date.now() - begun > HISTORY_LIMIT_MS) throw error;
+        }
+      }
+    },
     async load(address, signal) {
       dialogs.cancel();
       await recovery;

@@ -1,19 +1,22 @@
 /** Where a tab goes, and what people read of that above its page: address, title, and the way back. */
 import type { BrowserTabState } from "@riziro/shared/messages";
-import type { LivePage } from "../page/live-page";
+import type { Protocol } from "devtools-protocol";
 import { withoutHiddenMarks } from "../hidden-marks";
+import type { LivePage } from "../page/live-page";
 import type { PagePorts } from "../page/page-ports";
+
+/** Back, the same page once more, or forward. */
+export type Step = -1 | 0 | 1;
 
 export interface Navigation {
   /** Undefined while it has been nowhere. */
   readonly address: string | undefined;
   /** Its page goes there without us. */
   expect(address: string): void;
-  /** Its page is a new one that shows nothing yet. */
-  restart(): void;
   load(page: LivePage, address: string, signal?: AbortSignal): Promise<void>;
-  /** Back, forward, or the same page once more. */
-  go(page: LivePage, step: -1 | 0 | 1, signal?: AbortSignal): Promise<void>;
+  go(page: LivePage, step: Step, signal?: AbortSignal): Promise<void>;
+  /** Where that would lead. */
+  addressAfter(page: LivePage, step: Step): Promise<string>;
   /** There is another document, or only a failure. */
   moved(failure: string | undefined): void;
   /** Takes address, title and history over from the page. */
@@ -39,7 +42,6 @@ export function createNavigation({ state, change, ...ports }: NavigationPorts): 
       return state().url || requested;
     },
     expect: (address) => void (requested = address),
-    restart: () => void (missing = navigation.address),
     async load(page, address, signal) {
       requested = address;
       missing = undefined;
@@ -57,26 +59,22 @@ export function createNavigation({ state, change, ...ports }: NavigationPorts): 
       if (step === 0 && missing) return navigation.load(page, missing, signal);
       const { send } = page.commands({ signal });
       if (step === 0) await send("Page.reload");
-      else {
-        const { currentIndex, entries } = await send("Page.getNavigationHistory");
-        const entry = entries[currentIndex + step];
-        if (!entry || entry.url === "about:blank") {
-          throw new Error(`当前标签没有可${step < 0 ? "后退" : "前进"}的导航记录。`);
-        }
-        await send("Page.navigateToHistoryEntry", { entryId: entry.id });
-      }
+      else await send("Page.navigateToHistoryEntry", { entryId: (await entryAfter(page, step)).id });
       change({ loading: true });
     },
+    addressAfter: async (page, step) => (step === 0 && missing) || (await entryAfter(page, step)).url,
     moved(failure) {
       missing = undefined;
       change({ loadError: failure ? explained(failure) : null });
     },
     async refresh(page) {
-      const history = await page.web.devtools.send("Page.getNavigationHistory").catch(() => undefined);
+      const history = await page.history().catch(() => undefined);
       if (!history || page.web.isClosed) return;
       const { currentIndex, entries } = history;
       const { url = "", title: given = "" } = entries[currentIndex] ?? {};
       const title = withoutHiddenMarks(given).slice(0, LONGEST_TITLE);
+      // It comes a moment after the page.
+      const untitled = (state().loading && URL.parse(url)?.host) || "未命名页面";
       if ((!url || url === "about:blank") && !requested) return;
       const isFailure = state().loadError !== null || isErrorPage(url);
       const fileName = ports.localFileAt(url);
@@ -85,7 +83,7 @@ export function createNavigation({ state, change, ...ports }: NavigationPorts): 
       }
       change({
         ...(url && !isErrorPage(url) && { url }),
-        title: isFailure ? "页面加载失败" : title || fileName || "未命名页面",
+        title: isFailure ? "页面加载失败" : title || fileName || untitled,
         canGoBack: currentIndex > 0 && entries[currentIndex - 1]?.url !== "about:blank",
         canGoForward: currentIndex < entries.length - 1,
       });
@@ -93,4 +91,11 @@ export function createNavigation({ state, change, ...ports }: NavigationPorts): 
     },
   };
   return navigation;
+}
+
+async function entryAfter(page: LivePage, step: Step): Promise<Protocol.Page.NavigationEntry> {
+  const { currentIndex, entries } = await page.history();
+  const entry = entries[currentIndex + step];
+  if (entry && entry.url !== "about:blank") return entry;
+  throw new Error(`当前标签没有可${step < 0 ? "后退" : "前进"}的导航记录。`);
 }

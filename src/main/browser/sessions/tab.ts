@@ -11,7 +11,7 @@ import { PAGE_IS_CLOSED, WAITS_FOR_PERSON, type LivePage } from "../page/live-pa
 import type { PagePorts } from "../page/page-ports";
 import { connect, type Connection } from "./connection";
 import { randomName } from "./ledger";
-import { createNavigation, type Navigation } from "./navigation";
+import { createNavigation, type Navigation, type Step } from "./navigation";
 import { createSteps } from "./steps";
 
 export interface BrowserTab extends Pick<Navigation, "load" | "go"> {
@@ -26,8 +26,8 @@ export interface BrowserTab extends Pick<Navigation, "load" | "go"> {
   readonly isOperated: boolean;
   /** Somebody has last looked at it or done something there. */
   readonly usedAt: number;
-  /** The person takes the page elsewhere, whatever goes on there. */
-  leave(step: (page: LivePage) => Promise<void>): Promise<void>;
+  /** The person goes to an address or a step in the history, whatever the page does now. */
+  leaveFor(goal: string | Step): Promise<void>;
   /** The person does something with the page, and whatever an agent does there ends. */
   run<Result>(step: (page: LivePage) => Promise<Result>): Promise<Result>;
   /** The agent does, after whatever else is done there. */
@@ -46,6 +46,8 @@ export interface BrowserTab extends Pick<Navigation, "load" | "go"> {
   readonly live: LivePage | undefined;
   /** For the one window that shows it. Undefined while there is no live page. */
   ticketFor(window: DesktopWindow): string | undefined;
+  /** Whether a page with unsaved input asks the person before it goes. Then it closes itself, or stays. */
+  asksBeforeClosing(): Promise<boolean>;
   /** Gives its live page back, which comes again when somebody needs it. */
   rest(): void;
   close(): void;
@@ -85,6 +87,7 @@ export const emptyPage: Omit<BrowserTabState, "tabId" | "openedByAgent" | "audib
 /** A browser may have to start first. */
 const CONNECT_LIMIT_MS = 60_000;
 const LOAD_PATIENCE_MS = 4000;
+const CLOSE_PATIENCE_MS = 1000;
 
 export function createTab(
   { openedByAgent, opened }: TabOptions,
@@ -117,7 +120,7 @@ export function createTab(
     if (connection?.live) await navigation.refresh(connection.live);
   }
 
-  function connected(given: OpenedWebPage | undefined, isRestart: boolean): Connection {
+  function connected(given: OpenedWebPage | undefined): Connection {
     if (given) navigation.expect(given.address);
     return connect(
       { ...pages, opened: given },
@@ -128,8 +131,7 @@ export function createTab(
           listener.pageChanged();
           if (state.zoomFactor !== 1) await page.web.setZoom(state.zoomFactor);
           const { address } = navigation;
-          if (isRestart) navigation.restart();
-          else if (given) {
+          if (given) {
             // It may have loaded before anybody listened.
             const { result } = await page.web.devtools.send("Runtime.evaluate", { expression: "document.readyState" });
             change({ loading: result.value !== "complete" });
@@ -168,12 +170,11 @@ export function createTab(
     );
   }
 
-  /** A page that has hung must not begin again where it did. */
-  async function livePage(isRestart = false): Promise<LivePage> {
+  async function livePage(): Promise<LivePage> {
     if (isClosed) throw new Error(PAGE_IS_CLOSED);
     if (!connection) {
       change({ loadError: null });
-      connection = connected(opened, isRestart);
+      connection = connected(opened);
       opened = undefined;
     }
     try {
@@ -227,13 +228,18 @@ export function createTab(
         }
       }, stop),
     stop,
-    leave(step) {
+    leaveFor(goal) {
       stop();
       return steps.byPerson(async () => {
         const page = await livePage();
-        if (await page.answers()) return step(page);
+        const isStep = typeof goal === "number";
+        if (await page.answers()) return isStep ? navigation.go(page, goal) : navigation.load(page, goal);
+        // The next document would have to wait for it.
+        const address = isStep ? await navigation.addressAfter(page, goal) : goal;
         connection?.end();
-        return step(await livePage(true));
+        change({ url: address });
+        await livePage();
+        if (state.loadError) throw new Error(state.loadError);
       });
     },
     load: navigation.load,
@@ -243,11 +249,18 @@ export function createTab(
       await refresh();
     },
     refresh,
-    livePage: () => livePage(),
+    livePage,
     get live() {
       return connection?.live;
     },
     ticketFor: (window) => connection?.ticketFor(window),
+    async asksBeforeClosing() {
+      const page = connection?.live;
+      if (!page || page.dialogs.pending) return false;
+      page.web.devtools.tell("Page.close");
+      await until(() => page.web.isClosed || page.dialogs.pending !== null, CLOSE_PATIENCE_MS);
+      return page.dialogs.pending !== null;
+    },
     rest: () => connection?.end(),
     close() {
       isClosed = true;
