@@ -1,10 +1,10 @@
 import { isImageAttachment } from "@riziro/shared/conversations";
 import { Download, FileText, FileX } from "lucide-react";
-import { use } from "react";
+import { use, useState } from "react";
 import { IconButton } from "../ui/icon-button";
 import { Tooltip } from "../ui/tooltip";
 import { FileOpener } from "./files/file-opener";
-import { cornerPlate, Picture } from "./picture";
+import { cornerPlate, Picture, type PictureProps } from "./picture";
 import { savePicture } from "./picture-actions";
 import { PictureSessionContext, usePictureAddress, type ShownAttachment } from "./picture-address";
 
@@ -88,20 +88,19 @@ function AttachedPicture({ attachment, isAlone }: { attachment: ShownAttachment;
   );
 }
 
-interface SavablePictureProps {
+interface SavablePictureProps extends Pick<PictureProps, "address" | "className" | "onBroken"> {
   attachment: ShownAttachment;
-  address: string;
-  className: string;
+  saveLabel?: string;
 }
 
-function SavablePicture({ attachment, address, className }: SavablePictureProps) {
+function SavablePicture({ attachment, saveLabel = "保存图片", ...picture }: SavablePictureProps) {
   const sessionId = use(PictureSessionContext);
-  const save = () => void savePicture(attachment, address, sessionId);
+  const save = () => void savePicture(attachment, picture.address, sessionId);
   return (
     <div className="group/picture relative">
-      <Picture address={address} name={attachment.filename} className={className} onSave={save} />
+      <Picture {...picture} name={attachment.filename} onSave={save} />
       <span className={cornerPlate}>
-        <IconButton size="small" label="保存图片" icon={<Download />} onClick={save} />
+        <IconButton size="small" label={saveLabel} icon={<Download />} onClick={save} />
       </span>
     </div>
   );
@@ -125,8 +124,9 @@ interface AgentPictureProps {
 }
 
 function AgentPicture({ picture, caption, isAlone }: AgentPictureProps) {
-  const address = usePictureAddress(picture);
-  if (address === null) {
+  const address = usePictureAddress(picture, "[AgentImageOutput] 读取图片失败:");
+  const [isBroken, setIsBroken] = useState(false);
+  if (address === null || isBroken) {
     return (
       <span className={`${chip} border-dashed text-muted-foreground`}>
         <FileX aria-hidden />
@@ -141,6 +141,8 @@ function AgentPicture({ picture, caption, isAlone }: AgentPictureProps) {
       <SavablePicture
         attachment={picture}
         address={address}
+        saveLabel={`保存图片：${picture.filename}`}
+        onBroken={() => setIsBroken(true)}
         className={`min-h-10 min-w-10 object-scale-down ${isAlone ? "max-h-105" : "max-h-55"}`}
       />
       {caption && <figcaption className="one-line mt-1 text-caption text-muted-foreground">{caption}</figcaption>}

@@ -26,7 +26,10 @@ function keep(key: string, address: string): void {
 }
 
 /** Undefined while the picture is read, null when it cannot be. */
-export function usePictureAddress({ localPath, mediaType }: ShownAttachment): string | null | undefined {
+export function usePictureAddress(
+  { localPath, mediaType }: ShownAttachment,
+  failure = "[MessageAttachmentImage] 读取附件失败:",
+): string | null | undefined {
   const sessionId = use(PictureSessionContext);
   const key = `${sessionId ?? ""}:${localPath}`;
   const [read, setRead] = useState<{ key: string; address: string | null } | undefined>(() => {
@@ -45,14 +48,14 @@ export function usePictureAddress({ localPath, mediaType }: ShownAttachment): st
         if (isCurrent) setRead({ key, address });
       },
       (error: unknown) => {
-        console.error("[MessageAttachmentImage] 读取附件失败:", error);
+        console.error(failure, error);
         if (isCurrent) setRead({ key, address: null });
       },
     );
     return () => {
       isCurrent = false;
     };
-  }, [isRead, key, localPath, mediaType, sessionId]);
+  }, [isRead, key, localPath, mediaType, sessionId, failure]);
 
   return isRead ? read.address : undefined;
 }

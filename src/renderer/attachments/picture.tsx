@@ -3,16 +3,18 @@ import { ContextMenu, MenuItem } from "../ui/menu";
 import { ImagePreviewDialog, ImagePreviewTrigger } from "./image-preview-dialog";
 import { copyPicture } from "./picture-actions";
 
-interface PictureProps {
+export interface PictureProps {
   address: string;
   name: string;
   /** Its size. */
   className: string;
   onSave?: () => void;
+  /** No browser can draw it. */
+  onBroken?: () => void;
 }
 
 /** A click shows it large; its menu copies and saves. */
-export function Picture({ address, name, className, onSave }: PictureProps) {
+export function Picture({ address, name, className, onSave, onBroken }: PictureProps) {
   const copy = () => void copyPicture(address);
   return (
     <ImagePreviewDialog address={address} name={name} onCopy={copy} onSave={onSave}>
@@ -23,7 +25,13 @@ export function Picture({ address, name, className, onSave }: PictureProps) {
             className="block max-w-full cursor-zoom-in overflow-hidden rounded-md border border-border bg-muted transition-colors hover:border-outline"
           >
             {/* Most pictures that are transparent were drawn for paper. */}
-            <img src={address} alt={name} draggable={false} className={`light-sample bg-field ${className}`} />
+            <img
+              src={address}
+              alt={name}
+              draggable={false}
+              className={`light-sample bg-field ${className}`}
+              onError={onBroken}
+            />
           </ImagePreviewTrigger>
         }
       >

@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { join, parse, relative, sep } from "node:path";
 import { defineAgentTool, jsonOutcome, textOutcome, type AgentTool } from "@riziro/agent-core/contract";
-import { atomicWriteFile, diskReason, ensureFolder, resolveInside } from "@riziro/session-store/files";
+import { atomicWriteFile, diskReason, ensureFolder, errorCode, resolveInside } from "@riziro/session-store/files";
 import { pictureTypeOf } from "@riziro/shared/conversations";
 import type { ImageGenerationRecord } from "@riziro/shared/messages";
 import * as z from "zod";
@@ -42,7 +42,7 @@ const input = z.object({
   referenceImagePaths: z
     .array(z.string().min(1).max(4096))
     .min(1)
-    .max(MOST_REFERENCES)
+    .max(MOST_REFERENCES, `参考图最多只能提供 ${MOST_REFERENCES} 张。`)
     .optional()
     .describe("Local pictures to edit or to go by. They are sent to the picture service."),
   useLastGeneratedImage: z.boolean().optional().describe("Edit the picture that this session has made last."),
@@ -50,6 +50,18 @@ const input = z.object({
 
 const DESCRIPTION =
   "Generate one image with AI, or edit up to four local reference images. Every call costs the user money: make one image, and another only when the user asks. Riziro shows the finished image in the reply, so do not repeat it as Markdown or open it.";
+
+/** An agent can write there, and so could put a link in its place. */
+function folderIn(storageDir: string): string {
+  try {
+    return resolveInside(storageDir, PICTURES_FOLDER);
+  } catch (error) {
+    const isGone = errorCode(error) === "ENOENT";
+    throw new Error(isGone ? "当前会话存储目录不存在或不可访问" : "图片输出目录不在当前会话工作目录内", {
+      cause: error,
+    });
+  }
+}
 
 export function createAgentPictures(ports: AgentPicturesPorts) {
   const { storageDirOf, changed } = ports;
@@ -63,7 +75,7 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
     if (!detected) throw new Error("不支持的图片格式；仅支持 PNG、JPEG、GIF 和 WebP");
     if (detected !== mediaType) throw new Error("图片媒体类型与文件内容不一致");
     const storageDir = storageDirOf(sessionId);
-    const folder = resolveInside(storageDir, PICTURES_FOLDER);
+    const folder = folderIn(storageDir);
     ensureFolder(folder);
     const extension = extensionOf(mediaType);
     const file = `${randomUUID()}${extension}`;
@@ -171,7 +183,8 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
     const key = `${turn.sessionId}/${generationId}`;
     const all = await records.list(turn.sessionId);
     const failed = all.find(({ id }) => id === generationId);
-    if (failed?.status !== "failed") throw new Error("没有找到可以重试的图片");
+    if (!failed) throw new Error("图片生成记录不存在或不属于当前会话");
+    if (failed.status !== "failed") throw new Error("这张图片没有失败，不需要重试");
     if (retries.has(key) || all.some(({ retryOf }) => retryOf === generationId)) {
       throw new Error("这张图片已经重试过了");
     }

@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import type { SDKResultMessage } from "@riziro/shared/agent-messages";
 import type { RunCompletion } from "@riziro/shared/messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
+import { agentRuntimeLabel } from "@riziro/shared/sessions";
 import type { SessionPatch } from "../../sessions";
 import { joinCompanions } from "../companions";
 import { logUnhandledError } from "../diagnostics";
@@ -115,6 +116,11 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
     endOfTask: processes.endOfTask,
   });
 
+  const environment = {
+    runtime: agentRuntimeLabel(runtime),
+    platform: `${process.platform} ${process.arch}`,
+    model: order.request.modelId,
+  };
   const heading = { sessionId, title: session.title, workspaceId, modelId, initiator };
 
   function changeRecord(patch: () => SessionPatch): void {
@@ -155,7 +161,9 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
       following: company.following,
       tellRetry(status) {
         company.hearRetry(status);
-        stream.emitEvent(sessionId, { type: "retry", ...status });
+        const told =
+          "attemptData" in status ? { ...status, attemptData: { ...status.attemptData, environment } } : status;
+        stream.emitEvent(sessionId, { type: "retry", ...told });
       },
       onQuery(queryDrained) {
         drained = queryDrained;

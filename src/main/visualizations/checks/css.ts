@@ -24,7 +24,9 @@ export function checkVisualizationCss(css: string): void {
   const tokens = tokenize({ css }, { onParseError }).filter(([type]) => type !== TokenType.Comment);
   for (const [index, token] of tokens.entries()) {
     const name = nameOf(token);
-    if (token[0] === TokenType.AtKeyword && name === "import") refuse(OUTSIDE_SYNTAX);
+    if (token[0] === TokenType.AtKeyword && name === "import") {
+      refuse(/^@import$/i.test(token[1]) ? OUTSIDE_SYNTAX : "可视化不允许外部 CSS");
+    }
     if (token[0] === TokenType.Function && FETCHING.has(name)) refuse(OUTSIDE_SYNTAX);
     if (name === "-moz-binding" && following(tokens, index)?.[0] === TokenType.Colon) refuse(OUTSIDE_SYNTAX);
     const address =

@@ -138,6 +138,7 @@ export interface RetryAttempt {
   reason: string;
   errorMessage: string;
   delaySeconds: number;
+  environment?: { runtime: string; platform: string; model: string; workspace?: string };
 }
 
 /** How asking a provider once more stands; the fields of the event "retry". */

@@ -56,6 +56,13 @@ export function RetryStatus({
 }
 
 function RetryAttemptEntry({ attempt, isLatest }: { attempt: RetryAttempt; isLatest: boolean }) {
+  const { runtime, platform, model, workspace } = attempt.environment ?? {};
+  const surroundings = [
+    runtime && `运行时: ${runtime}`,
+    platform && `平台: ${platform}`,
+    model && `模型: ${model}`,
+    workspace && `工作区: ${workspace}`,
+  ];
   const time = new Date(attempt.timestamp).toLocaleTimeString("zh-CN", { timeStyle: "medium" });
   return (
     <div className="wrap-anywhere">
@@ -66,6 +73,11 @@ function RetryAttemptEntry({ attempt, isLatest }: { attempt: RetryAttempt; isLat
       {attempt.errorMessage !== attempt.reason && (
         <p className="line-clamp-6 pl-5 font-mono text-muted-foreground">{attempt.errorMessage}</p>
       )}
+      {surroundings.filter(Boolean).map((line) => (
+        <p key={line} className="pl-5 text-muted-foreground">
+          {line}
+        </p>
+      ))}
     </div>
   );
 }
