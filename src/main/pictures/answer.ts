@@ -19,7 +19,7 @@ const knownReasons: readonly [RegExp, string][] = [
   [/billing|quota|credit|balance|余额|欠费/i, "图片服务的余额或额度不足"],
 ];
 const meanings: Readonly<Record<number, string>> = {
-  401: "API Key 不正确或已失效，请在设置的“工具”里检查",
+  401: "API Key 不正确或已失效，请在设置的“Chat 工具”里检查",
   402: "图片服务的余额或额度不足",
   403: "这个账号没有生成图片的权限",
   404: "找不到图片接口，请检查服务地址和模型名称",

@@ -59,7 +59,7 @@ test.each([
   [OUTSIDE, `a { content: "/*"; background: url(http://a/b); x: "*/" }`],
   [OUTSIDE, String.raw`a { background: \75 rl("http://a") }`],
   [SYNTAX, `@import "a.css";`],
-  [SYNTAX, String.raw`@\69mport "a.css";`],
+  ["可视化不允许外部 CSS", String.raw`@\69mport "a.css";`],
   [SYNTAX, `a { background: image-set("a.png" 1x) }`],
   [SYNTAX, "a { -moz-binding : url(#a) }"],
   ["可视化 CSS 无效", "a { color: red"],

@@ -5,7 +5,7 @@ import { grammarOf, languageDisplayName } from "../../timeline/code/languages";
 import { groupLines, useColours } from "../../timeline/code/use-colours";
 import { useCopied } from "../../timeline/code/use-copied";
 import { DiagramBlock } from "../../timeline/diagrams/diagram-block";
-import { useHasComeNear } from "../../timeline/scroller/use-has-come-near";
+import { useHasComeNear } from "../../timeline/scroller/use-is-near";
 import { Button } from "../../ui/button";
 import { IsEditingContext } from "../is-editing";
 import { languageOf } from "./language-of";

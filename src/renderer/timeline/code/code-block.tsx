@@ -1,6 +1,6 @@
 import { memo, useMemo, useRef } from "react";
 import { UnformattedText } from "../markdown/unformatted-text";
-import { useHasComeNear } from "../scroller/use-has-come-near";
+import { useHasComeNear } from "../scroller/use-is-near";
 import { CodeFrame } from "./code-frame";
 import type { ColouredGroup } from "./highlighter";
 import { grammarOf, languageDisplayName } from "./languages";

@@ -1,5 +1,5 @@
 import { memo, useMemo, useRef } from "react";
-import { useHasComeNear } from "../scroller/use-has-come-near";
+import { useHasComeNear } from "../scroller/use-is-near";
 import type { ColouredGroup, Run } from "./highlighter";
 import { grammarOfFile } from "./languages";
 import { groupLines, linesInGroup, longestLine, useColours } from "./use-colours";

@@ -6,7 +6,7 @@ import { StatusNotice } from "../../ui/status-notice";
 import { CodeFrame } from "../code/code-frame";
 import { useIsDark } from "../code/page-theme";
 import { UnformattedText } from "../markdown/unformatted-text";
-import { useHasComeNear } from "../scroller/use-has-come-near";
+import { useHasComeNear } from "../scroller/use-is-near";
 import { mayTakeLong } from "./diagram-limits";
 
 type Drawing = { svg: string } | { failure: string };

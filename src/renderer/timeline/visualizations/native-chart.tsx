@@ -3,6 +3,7 @@ import { createChart } from "@riziro/shared/chart-library";
 import { useEffect, useEffectEvent, useMemo, useRef, useSyncExternalStore, type RefObject } from "react";
 import { followDensity } from "../../lib/follow-density";
 import { Disclosure } from "../../ui/disclosure";
+import { useIsNear } from "../scroller/use-is-near";
 import { usePageLook } from "./page-look";
 import type { VisualizationViewProps } from "./visualization-frame";
 
@@ -28,6 +29,8 @@ export default function NativeVisualizationChart({
   const chart = useRef<ReturnType<typeof createChart>>(null);
   const drawn = useRef("");
   const { theme, fontFamily } = usePageLook();
+  // Each keeps its picture in the memory, and a session can have a hundred.
+  const isNear = useIsNear(area);
   const density = useSyncExternalStore(followDensity, () => devicePixelRatio);
   const chartTheme = useMemo(() => chartThemeOf(theme, fontFamily), [theme, fontFamily]);
 
@@ -42,6 +45,7 @@ export default function NativeVisualizationChart({
   });
 
   useEffect(() => {
+    if (!isNear) return;
     const element = area.current!;
     const created = createChart(element, null, { renderer: "canvas", devicePixelRatio: density });
     chart.current = created;
@@ -57,15 +61,16 @@ export default function NativeVisualizationChart({
       chart.current = null;
       drawn.current = "";
     };
-  }, [density]);
+  }, [density, isNear]);
 
   useEffect(() => {
+    if (!chart.current) return;
     const option = chartSpecToChartOption(spec, chartTheme, state);
     const text = JSON.stringify([option, chartTheme.palette, chartTheme.barRadius]);
     if (text === drawn.current) return;
     drawn.current = text;
-    chart.current!.setOption(option, { notMerge: true, silent: true });
-  }, [spec, chartTheme, state, density]);
+    chart.current.setOption(option, { notMerge: true, silent: true });
+  }, [spec, chartTheme, state, density, isNear]);
   useToldHeight(section, onHeight);
 
   return (

@@ -14,7 +14,7 @@ import { Button } from "../../ui/button";
 import { IconButton } from "../../ui/icon-button";
 import { StatusNotice } from "../../ui/status-notice";
 import { useOptionalConversationScroll } from "../scroller/conversation";
-import { useHasComeNear } from "../scroller/use-has-come-near";
+import { useHasComeNear } from "../scroller/use-is-near";
 import { keep, keyOf, visualizationHeightsAtom, visualizationViewStatesAtom } from "./kept-views";
 import { useLiveFrame } from "./live-frames";
 import { VisualizationFrame, type VisualizationViewProps } from "./visualization-frame";
