@@ -44,6 +44,8 @@ export interface WebRoad {
 const MOST_FAILURES = 200;
 const MOST_NAMED = 50;
 const NAMED_MS = 60_000;
+/** Some systems tell their proxy only through a program, and a page opens a hundred connections. */
+const PROXY_KEPT_MS = 3000;
 /** So long a page waits for an answer that it can do without. */
 const NAME_PATIENCE_MS = 1000;
 
@@ -57,6 +59,15 @@ export function createWebRoad(ports: WebRoadPorts): WebRoad {
   /** Where somebody wanted to go, and when. */
   const named = new Map<string, number>();
   let guardProxy: Promise<GuardProxy> | undefined;
+  let personsProxy: { address: Promise<string | undefined>; until: number } | undefined;
+
+  function currentProxy(): Promise<string | undefined> {
+    const now = performance.now();
+    if (!personsProxy || personsProxy.until < now) {
+      personsProxy = { address: proxyAddress(), until: now + PROXY_KEPT_MS };
+    }
+    return personsProxy.address;
+  }
 
   function failed(place: string, reason: string): void {
     failures.delete(place);
@@ -70,7 +81,7 @@ export function createWebRoad(ports: WebRoadPorts): WebRoad {
       if (isOwnPort(port)) throw new Error("受管浏览器不能访问 Riziro 自己的服务。");
       return { addresses: await addressesOf(host) };
     }
-    const proxy = await proxyAddress();
+    const proxy = await currentProxy();
     // Behind a proxy this machine need not know the name.
     const found = addressesOf(host).catch(() => (proxy ? undefined : []));
     const addresses = await (proxy ? Promise.race([found, pause(NAME_PATIENCE_MS, undefined, { ref: false })]) : found);

@@ -95,8 +95,12 @@ test("a public page does not reach this machine, whatever its names lead to", as
 test.each(["http", "socks5"])("what is public goes through the person's %s proxy", async (scheme) => {
   const proxy = await startLoopbackProxy({ login: "我:a b", tunnelsTo: `127.0.0.1:${port}` });
   ends.push(proxy.close);
+  let questions = 0;
   const { load, road } = await browse("http://localhost:1/", {
-    proxyAddress: async () => `${scheme}://${encodeURIComponent("我")}:a%20b@${proxy.address}`,
+    async proxyAddress() {
+      questions += 1;
+      return `${scheme}://${encodeURIComponent("我")}:a%20b@${proxy.address}`;
+    },
     async findAddresses(host) {
       if (host === "only-there.example") throw new Error("ENOTFOUND");
       return [{ address: host === "hidden.example" ? "192.168.0.1" : host, family: 4 }];
@@ -109,6 +113,7 @@ test.each(["http", "socks5"])("what is public goes through the person's %s proxy
   expect(await load(`http://127.0.0.1:${port}/here`)).toContain("/here");
   expect(proxy.targets).toHaveLength(1);
   expect(await road.checkPageAddress("only-there.example")).toBe("https://only-there.example/");
+  expect(questions).toBe(1);
 });
 
 test("without an answer about the proxy nothing is sent", async () => {
