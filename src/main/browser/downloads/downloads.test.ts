@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { mkdtemp, readdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, utimes, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -153,6 +153,9 @@ test("a link is saved whole or not at all, with the logins of its own site alone
     await saveLink(link);
     return statuses(told).at(-1);
   };
+  const leftBehind = join(folder, ".riziro-download-abc");
+  await mkdir(leftBehind);
+  await utimes(leftBehind, 1, 1);
   expect(await save(`${site}/file`)).toBe("saved");
   expect(await readFile(path, "utf8")).toBe("login a=b");
   expect(await save(`${site.replace("127.0.0.1", "localhost")}/file`)).toBe("saved");

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { createWriteStream } from "node:fs";
-import { copyFile, mkdtemp, realpath, rename, rm } from "node:fs/promises";
+import { copyFile, mkdtemp, readdir, realpath, rename, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
@@ -14,10 +14,25 @@ export class TooLargeError extends Error {
   }
 }
 
+const PREFIX = ".riziro-download-";
+/** No file is under way for so long. */
+const LEFT_BEHIND_MS = 3 * 60 * 60_000;
+
+/** What a host that was killed had begun to write there. */
+async function removeLeftovers(folder: string): Promise<void> {
+  for (const name of await readdir(folder)) {
+    if (!name.startsWith(PREFIX)) continue;
+    const path = join(folder, name);
+    const { mtimeMs } = await stat(path);
+    if (Date.now() - mtimeMs > LEFT_BEHIND_MS) await rm(path, { recursive: true });
+  }
+}
+
 /** Nothing is seen at the place before the file is whole, and what was cut off leaves nothing behind. */
 async function replaceWith(path: string, write: (temporary: string) => Promise<void>): Promise<void> {
   const folder = await realpath(dirname(path));
-  const temporary = await mkdtemp(join(folder, ".riziro-download-"));
+  await removeLeftovers(folder).catch(() => {}); // somebody else removes them too, or keeps them
+  const temporary = await mkdtemp(join(folder, PREFIX));
   try {
     const file = join(temporary, randomUUID());
     await write(file);
