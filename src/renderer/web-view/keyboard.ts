@@ -1,6 +1,6 @@
 import type { Send } from "./connection";
 import { isPasteKey } from "./clipboard";
-import { toViewKey } from "./view-key";
+import { textOf, toViewKey } from "./view-key";
 
 interface KeyboardPorts {
   signal: AbortSignal;
@@ -10,18 +10,36 @@ interface KeyboardPorts {
 /** Whatever these write comes as text. The last two are what programs press that write for a person. */
 const withoutMeaning = new Set(["Process", "Dead", "Unidentified", "\0"]);
 
+const modifierKeys = new Set(["Shift", "Control", "Meta", "CapsLock"]);
+
 /** Keys go to the page as they are. What an input method makes of them arrives as text in the unseen field. */
 export function followKeyboard(view: HTMLElement, field: HTMLTextAreaElement, { signal, send }: KeyboardPorts): void {
   const isOurs = ({ target }: Event) => target === view || target === field;
   /** An input method has taken the key, or a dead one waits for the next. */
   const isTaken = ({ isComposing, key }: KeyboardEvent) => isComposing || withoutMeaning.has(key);
 
+  let writing: KeyboardEvent | undefined;
+
   view.addEventListener(
     "keydown",
     (event) => {
       if (!isOurs(event) || isTaken(event) || isPasteKey(event)) return;
+      const text = textOf(event);
+      writing = event.target === field && text >= " " && !event.altKey ? event : undefined;
+      if (writing) return;
+      // After a key that is held back the browser also swallows the next sign that an input method writes.
+      if (!modifierKeys.has(event.key)) event.preventDefault();
+      send(toViewKey("pressed", event, text));
+    },
+    { signal },
+  );
+  field.addEventListener(
+    "beforeinput",
+    (event) => {
+      if (!writing || event.isComposing || event.inputType !== "insertText") return;
       event.preventDefault();
-      send(toViewKey("pressed", event));
+      send(toViewKey("pressed", writing, event.data ?? ""));
+      writing = undefined;
     },
     { signal },
   );

@@ -1,4 +1,4 @@
-import type { ViewPointer } from "@riziro/shared/web-view";
+import type { ViewPointer, ViewWheel } from "@riziro/shared/web-view";
 import type { Send } from "./connection";
 import { modifiersOf } from "./view-key";
 
@@ -14,6 +14,36 @@ const lineHeight = 40;
 /** A notch of the wheel is a step; fingers on a pad need a longer way. */
 const zoomNotch = 50;
 
+/** A mouse turns in notches, and fingers on a pad hardly ever. */
+const isNotch = ({ wheelDeltaX, wheelDeltaY }: WheelEvent & { wheelDeltaX?: number; wheelDeltaY?: number }) =>
+  (wheelDeltaX || wheelDeltaY) !== 0 && (wheelDeltaX ?? 1) % 120 === 0 && (wheelDeltaY ?? 1) % 120 === 0;
+
+type Place = Pick<ViewWheel, "x" | "y" | "modifiers">;
+
+/** Pages scroll by what they are told at once. So a notch is told in parts, as a browser glides over it. */
+function createScrolling(send: Send, signal: AbortSignal) {
+  const isStill = matchMedia("(prefers-reduced-motion: reduce)");
+  let place: Place = { x: 0, y: 0, modifiers: 0 };
+  let left = { x: 0, y: 0 };
+  let frame = 0;
+
+  const partOf = (way: number) => Math.sign(way) * Math.ceil(Math.abs(way) / 3);
+  function glide(): void {
+    const [deltaX, deltaY] = [partOf(left.x), partOf(left.y)];
+    left = { x: left.x - deltaX, y: left.y - deltaY };
+    send({ kind: "wheel", ...place, deltaX, deltaY });
+    frame = left.x || left.y ? requestAnimationFrame(glide) : 0;
+  }
+  signal.addEventListener("abort", () => cancelAnimationFrame(frame));
+
+  return (at: Place, deltaX: number, deltaY: number, isNotch: boolean) => {
+    if (!isNotch || isStill.matches) return send({ kind: "wheel", ...at, deltaX, deltaY });
+    place = at;
+    left = { x: left.x + Math.round(deltaX), y: left.y + Math.round(deltaY) };
+    if (!frame) glide();
+  };
+}
+
 export function followPointer(canvas: HTMLCanvasElement, { signal, focus, send, zoom }: PointerPorts): void {
   const placeOf = (event: MouseEvent) => ({ x: event.offsetX, y: event.offsetY, modifiers: modifiersOf(event) });
 
@@ -23,6 +53,7 @@ export function followPointer(canvas: HTMLCanvasElement, { signal, focus, send, 
     send({ kind: "pointer", event, ...placeOf(happened), button, buttons, clicks });
   };
 
+  const scroll = createScrolling(send, signal);
   let way = 0;
   let turnedAt = 0;
   function turn(delta: number, at: number): void {
@@ -54,7 +85,7 @@ export function followPointer(canvas: HTMLCanvasElement, { signal, focus, send, 
       event.preventDefault();
       const unit = [1, lineHeight, canvas.clientHeight][event.deltaMode]!;
       if (event.ctrlKey) return turn(event.deltaY * unit, event.timeStamp);
-      send({ kind: "wheel", ...placeOf(event), deltaX: event.deltaX * unit, deltaY: event.deltaY * unit });
+      scroll(placeOf(event), event.deltaX * unit, event.deltaY * unit, isNotch(event));
     },
     { signal, passive: false },
   );

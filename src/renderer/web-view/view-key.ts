@@ -8,7 +8,14 @@ export const modifiersOf = ({ altKey, ctrlKey, metaKey, shiftKey }: Pressed): nu
   (metaKey ? modifierBits.meta : 0) |
   (shiftKey ? modifierBits.shift : 0);
 
-export function toViewKey(event: ViewKey["event"], happened: KeyboardEvent): ViewKey {
+export function toViewKey(event: ViewKey["event"], happened: KeyboardEvent, text = ""): ViewKey {
   const { key, code, keyCode, location, repeat } = happened;
-  return { kind: "key", event, key, code, keyCode, location, isRepeat: repeat, modifiers: modifiersOf(happened) };
+  return { kind: "key", event, key, code, keyCode, location, isRepeat: repeat, modifiers: modifiersOf(happened), text };
+}
+
+/** What a key writes by itself. */
+export function textOf(pressed: KeyboardEvent): string {
+  if (pressed.key === "Enter") return "\r";
+  const isCommand = (pressed.ctrlKey || pressed.metaKey) && !pressed.getModifierState("AltGraph");
+  return isCommand || [...pressed.key].length > 1 ? "" : pressed.key;
 }

@@ -30,6 +30,8 @@ export interface ViewKey {
   readonly location: number;
   readonly isRepeat: boolean;
   readonly modifiers: number;
+  /** What it writes, which an input method may have changed: "，" for the key ",". */
+  readonly text: string;
 }
 
 export interface ViewWheel {

@@ -70,8 +70,7 @@ const script = `{
     else await navigator.clipboard.writeText("");
     setTimeout(() => (isOurs = false), 200);
   };
-  let told;
-  navigator.clipboard.addEventListener("clipboardchange", async () => {
+  const look = async () => {
     if (isOurs) return;
     const content = {};
     for (const item of await navigator.clipboard.read()) {
@@ -85,6 +84,8 @@ const script = `{
         content.picture = reader.result.split(",")[1];
       }
     }
-    ${binding}(JSON.stringify(content));
-  });
+    if (Object.keys(content).length) ${binding}(JSON.stringify(content));
+  };
+  navigator.clipboard.addEventListener("clipboardchange", look);
+  look(); // what was copied while this page was opening
 }`;

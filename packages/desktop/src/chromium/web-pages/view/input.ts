@@ -1,10 +1,4 @@
-import {
-  modifierBits,
-  type ViewCommand,
-  type ViewKey,
-  type ViewPointer,
-  type ViewWheel,
-} from "@riziro/shared/web-view";
+import type { ViewCommand, ViewKey, ViewPointer, ViewWheel } from "@riziro/shared/web-view";
 import { macCommands } from "./mac-commands";
 
 const buttonNames = ["left", "middle", "right", "back", "forward"] as const;
@@ -35,9 +29,7 @@ export const wheelEvent = ({ x, y, deltaX, deltaY, modifiers }: ViewWheel, zoom:
 
 const isMac = process.platform === "darwin";
 
-export function keyEvent({ event, key, code, keyCode, location, isRepeat, modifiers }: ViewKey) {
-  const isCommand = Boolean(modifiers & (modifierBits.control | modifierBits.meta));
-  const text = key === "Enter" ? "\r" : [...key].length === 1 && !isCommand ? key : undefined;
+export function keyEvent({ event, key, code, keyCode, location, isRepeat, modifiers, text }: ViewKey) {
   return {
     type: event === "released" ? ("keyUp" as const) : text ? ("keyDown" as const) : ("rawKeyDown" as const),
     key,
@@ -46,7 +38,7 @@ export function keyEvent({ event, key, code, keyCode, location, isRepeat, modifi
     modifiers,
     windowsVirtualKeyCode: keyCode,
     autoRepeat: isRepeat,
-    ...(text && event === "pressed" && { text, unmodifiedText: text }),
+    ...(text && { text, unmodifiedText: text }),
     ...(event === "pressed" && isMac && { commands: macCommands(code, modifiers) }),
   };
 }
