@@ -45,6 +45,8 @@ const confiningFlags = ({ isDirect }: BrowserSettings) => [
 
 const webFlags = (userAgent: string) => [
   `--user-agent=${userAgent}`,
+  // A person works in it. Sites that lock robots out would take them for one, because the browser is led by a pipe.
+  "--disable-blink-features=AutomationControlled",
   // Calls between browsers would go around the proxy.
   "--force-webrtc-ip-handling-policy=disable_non_proxied_udp",
   // What the browser itself would ask its maker in spite of the flags below. It goes nowhere.

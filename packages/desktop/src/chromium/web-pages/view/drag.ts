@@ -1,8 +1,11 @@
+import { resolve } from "node:path";
 import type { DevToolsEvent, DevToolsSession } from "../../../devtools";
 import type { Protocol } from "devtools-protocol";
 
 type DragData = Protocol.Input.DragData;
 type DragEventType = Protocol.Input.DispatchDragEventRequest["type"];
+
+const unknownFile = resolve("/file");
 
 interface Point {
   x: number;
@@ -33,9 +36,9 @@ export function createDrag(devtools: DevToolsSession) {
       if (dragged?.isEntered) tell("drop", dragged.data, point);
       dragged = undefined;
     },
-    /** Files that come from outside. */
+    /** Files that come from outside. The window learns which only when they are dropped, but pages look for some before. */
     bring(type: DragEventType, files: readonly string[], point: Point): void {
-      tell(type, { items: [], files: [...files], dragOperationsMask: 1 }, point);
+      tell(type, { items: [], files: type === "drop" ? [...files] : [unknownFile], dragOperationsMask: 1 }, point);
     },
   };
 }
