@@ -29,6 +29,7 @@ export function browserFlags(settings: BrowserSettings): string[] {
       : []),
     ...(settings.isConfined ? confiningFlags(settings) : []),
     ...(settings.webUserAgent ? webFlags(settings.webUserAgent) : []),
+    ...(settings.webUserAgent && isLinux && (settings.density ?? 1) < 2 ? swiftPictures : []),
     ...(settings.density ? [`--force-device-scale-factor=${settings.density}`] : []),
     ...quietFlags,
     ...pageFlags,
@@ -53,6 +54,14 @@ const webFlags = (userAgent: string) => [
   "--component-updater=disable-background-downloads,url-source=http://127.0.0.1:1",
   "--gaia-url=http://127.0.0.1:1",
 ];
+
+const isLinux = process.platform === "linux";
+
+/**
+ * Without a screen the browser there puts its pictures together on one thread, which takes longer than a frame lasts. This
+ * does it on all of them; only very large pictures are slower.
+ */
+const swiftPictures = ["--use-angle=swiftshader", "--disable-gpu-rasterization"];
 
 /** The browser neither asks the user anything of its own nor calls its maker. */
 const quietFlags = [
