@@ -1,5 +1,6 @@
 import { atom } from "jotai";
 import { remembered } from "../../lib/remembered";
+import { browserSessionStatesAtom } from "../browser/browser-states";
 import type { Store } from "../core-target/core-target-atoms";
 import { activeMainViewAtom } from "../main-view/main-view";
 import { narrowestPane } from "./pane-widths";
@@ -30,10 +31,16 @@ export const rightSurfaceTabsAtom = atom((get) => {
     : [];
 });
 
+/** The one that the person has used last. Whoever has used none sees where the agent works. */
 export const selectedRightTabAtom = atom((get) => {
   const tabs = get(rightSurfaceTabsAtom);
   const used = get(tabMruAtom).find((key) => tabs.some((tab) => mruKeyOf(tab) === key));
-  return tabs.find((tab) => mruKeyOf(tab) === used) ?? tabs.at(-1);
+  const agentPage = get(browserSessionStatesAtom).get(tabs[0]?.sessionId ?? "")?.agentTabId;
+  return (
+    tabs.find((tab) => mruKeyOf(tab) === used) ??
+    tabs.find((tab) => tab.type === "browser" && tab.browserTabId === agentPage) ??
+    tabs.at(-1)
+  );
 });
 
 /** Whoever wants to read the conversation alone puts the work aside; its tabs stay. */

@@ -30,6 +30,7 @@ import { zoomedIn, zoomedOut } from "./zoom-steps";
 
 interface AddressBarProps {
   state: BrowserPageState;
+  isLoading: boolean;
   commands: BrowserCommands;
   inputRef: RefObject<HTMLInputElement | null>;
   /** What is being opened, or could not be. */
@@ -51,7 +52,17 @@ interface AddressBarProps {
 }
 
 /** Where the page is, and what can be done with it. */
-export function AddressBar({ state, commands, inputRef, opened, known, reload, zoom, ...on }: AddressBarProps) {
+export function AddressBar({
+  state,
+  isLoading,
+  commands,
+  inputRef,
+  opened,
+  known,
+  reload,
+  zoom,
+  ...on
+}: AddressBarProps) {
   /** Null while nobody types: then the address is that of the page. */
   const [typed, setTyped] = useState<string | null>(null);
   const address = opened ?? state.localFile?.name ?? state.url;
@@ -79,7 +90,7 @@ export function AddressBar({ state, commands, inputRef, opened, known, reload, z
     >
       <IconButton label="后退" icon={<ArrowLeft />} disabled={!on.onBack} onClick={on.onBack} />
       <IconButton label="前进" icon={<ArrowRight />} disabled={!on.onForward} onClick={on.onForward} />
-      {state.loading ? (
+      {isLoading ? (
         <IconButton label="停止加载" icon={<X />} onClick={() => void commands.stop()} />
       ) : (
         <IconButton label="刷新" icon={<RotateCw />} disabled={!hasPage && !opened} onClick={reload} />
@@ -99,7 +110,8 @@ export function AddressBar({ state, commands, inputRef, opened, known, reload, z
           onKeyDown={(event) => {
             if (event.key !== "Escape" || event.nativeEvent.isComposing) return;
             event.stopPropagation();
-            setTyped(null);
+            if (typed === null) on.onLeave();
+            else setTyped(null);
           }}
           onBlur={() => setTyped(null)}
           trailing={
@@ -158,7 +170,7 @@ export function AddressBar({ state, commands, inputRef, opened, known, reload, z
           在系统浏览器中打开
         </MenuItem>
       </Menu>
-      {state.loading && <BusyLine />}
+      {isLoading && <BusyLine />}
     </form>
   );
 }

@@ -97,7 +97,8 @@ export function BrowserNewTabPage({
                 </Button>
               )}
             </div>
-            <ul>
+            {/* In line with the heading: what is hovered reaches beyond it. */}
+            <ul className="-mx-2">
               {recentHistory.map(({ title, url }) => (
                 <li key={url}>
                   <button

@@ -45,10 +45,12 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
   const { open, address: opened, failure: refusal, forget, searchFor } = useOpenAddress(page, state.url);
   const failure = refusal ?? state.loadError;
   /** The page has not even tried to go there. */
-  const isRefused = refusal !== undefined && !state.loadError;
+  const isRefused = refusal !== undefined && refusal !== state.loadError;
   const { localFile } = state;
-  const isEmpty = state.url === "" && !state.loading && opened === undefined;
-  const hasView = ticket !== undefined && !isEmpty && !failure;
+  const hasView = ticket !== undefined && state.url !== "" && !failure;
+  const isLoading = state.loading || (opened !== undefined && !failure);
+  /** It stays until there is a page to show in its place. */
+  const isStartPage = state.url === "" && !failure && (opened !== undefined || !isLoading);
   /** Many mice have a button for each direction. */
   function takeSideButton(event: MouseEvent): void {
     if (event.button < 3) return;
@@ -61,7 +63,7 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
   const goBack = () => (isRefused ? forget() : void commands.back());
   const back = state.canGoBack || isRefused ? goBack : undefined;
   const forward = state.canGoForward ? () => void commands.forward() : undefined;
-  const reload = () => void (failure && opened ? open(opened) : commands.reload());
+  const reload = () => void (isRefused && opened ? open(opened) : commands.reload());
   const zoom = (factor: number) => void commands.zoom(factor);
   function endFind(): void {
     setIsFinding(false);
@@ -69,11 +71,12 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
     enterPage();
   }
   const enterPage = () => focusTabView(browserTabIdFor(sessionId, tabId));
-  /** Whoever has opened it from the start page goes on in it. */
+  /** Whoever has opened it from the start page, or has answered it, goes on in it. */
   const takeKeys = useEffectEvent(() => isActive && document.activeElement === document.body && enterPage());
+  const isFree = hasView && !state.dialog;
   useEffect(() => {
-    if (hasView) takeKeys();
-  }, [hasView]);
+    if (isFree) takeKeys();
+  }, [isFree]);
 
   const shortcuts = { isActive: isActive && isAllowed };
   usePageKeys(shortcuts.isActive, { back, forward, reload });
@@ -84,7 +87,7 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
   useShortcut("browser-stop", () => (isFinding ? endFind() : void commands.stop()), {
     isActive: shortcuts.isActive && (isFinding || state.loading),
   });
-  useShortcut("file-find", () => (isFinding ? findField.current?.select() : setIsFinding(!isEmpty)), {
+  useShortcut("file-find", () => (isFinding ? findField.current?.select() : setIsFinding(hasView)), {
     ...shortcuts,
     exclusive: true,
   });
@@ -100,6 +103,7 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
     <div data-riziro-navigation-region="work" data-own-keys="c v x a z y" className="flex h-full flex-col">
       <AddressBar
         state={state}
+        isLoading={isLoading}
         commands={commands}
         reload={reload}
         zoom={zoom}
@@ -142,7 +146,7 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
             onSearch={(text) => newPage.run(searchFor(text))}
           />
         )}
-        {isEmpty && !failure && (
+        {isStartPage && (
           <BrowserNewTabPage
             autoFocus={isActive && !isEditable(document.activeElement)}
             state={startPage}
