@@ -1,8 +1,8 @@
 import { defineAgentTool, jsonOutcome, type AgentTool } from "@riziro/agent-core/contract";
 import type { VisualizationRecord } from "@riziro/shared/messages";
-import { INSPECT_VISUALIZATION_DESCRIPTION, PRESENT_VISUALIZATION_DESCRIPTION } from "@riziro/shared/visualizations";
 import * as z from "zod";
 import type { VisualizationStore } from "./store";
+import { INSPECT_VISUALIZATION_DESCRIPTION, PRESENT_VISUALIZATION_DESCRIPTION } from "./tool-descriptions";
 
 const server = "visualization";
 const text = z.string().optional();

@@ -3,7 +3,7 @@ import { basename, extname, resolve } from "node:path";
 import { runProcess } from "@riziro/desktop/processes";
 import { fileStamp } from "@riziro/session-store/files";
 import { createKeyedQueue, createSingleFlight } from "@riziro/session-store/work";
-import type { DeckAudit, DeckVisualPlan } from "@riziro/shared/visualizations";
+import type { DeckAudit, DeckVisualPlan } from "@riziro/shared/decks";
 import { documentKindOf } from "./document-types";
 
 /** Asks for the text of a file; with `audit` for the report on its slides, and with `preview` for a picture of it, as JSON. */

@@ -2,7 +2,7 @@
 import { resolve } from "node:path";
 import { defineAgentTool, jsonOutcome, type AgentTool } from "@riziro/agent-core/contract";
 import type { DocumentReader } from "@riziro/core/documents";
-import { buildDeckVisualPlan } from "@riziro/shared/visualizations";
+import { buildDeckVisualPlan } from "@riziro/shared/decks";
 import * as z from "zod";
 import type { ToolServerTurn } from ".";
 

@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import type { AgentPresetPolicy } from "@riziro/shared/presets";
 import { normalizeAgentRuntime, type AgentRuntime } from "@riziro/shared/sessions";
-import { decidePptCapability } from "@riziro/shared/visualizations";
+import { decidePptCapability } from "@riziro/shared/decks";
 import type { SessionFolders, StoredAgentSession } from "../../sessions";
 import type { RunChannel, RunsPorts } from "../ports";
 import { writtenMessageOf, type RunRequest } from "../request/run-request";

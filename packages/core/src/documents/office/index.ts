@@ -1,4 +1,4 @@
-import { auditPptxPackage, type DeckAudit, type DeckVisualPlan } from "@riziro/shared/visualizations";
+import { auditPptxPackage, type DeckAudit, type DeckVisualPlan } from "@riziro/shared/decks";
 import { ArchiveTooLargeError, openArchive, type Archive } from "./archive";
 import { flowingText } from "./flowing-text";
 import { WORKBOOK, workbookText } from "./workbook-text";

@@ -1,5 +1,5 @@
 /** Looks at a finished PPTX: does it show what was planned, or only text in boxes? */
-import type { DeckVisualPlan, HeroVisual } from "./deck-visual-plan";
+import type { DeckVisualPlan, HeroVisual } from "./visual-plan";
 
 export interface PptxPackage {
   filePath: string;

@@ -1,0 +1,3 @@
+export * from "./audit";
+export * from "./capability";
+export * from "./visual-plan";
