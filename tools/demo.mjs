@@ -66,7 +66,7 @@ provide("agent-workspaces/default/presets/demo.json", {
 });
 provide("agent-workspaces/default/presets/_config.json", { defaultPresetId: "demo" });
 console.log(`演示数据保存在 ${home}，删除这个文件夹就能从头开始。`);
-console.log("想看 Agent 工作：点窗口左上角的 Agent，发送“演示”“后台”“规划”或“购物”。");
+console.log("想看 Agent 工作：点窗口左上角的 Agent，发送“演示”“后台”“规划”“购物”或“图表”。");
 
 const { RIZIRO_CONFIG_DIR: _, ...environment } = removeNpmFrom({ ...process.env, HOME: home, USERPROFILE: home });
 const host = spawn(process.execPath, ["dist/main/index.js", ...process.argv.slice(2)], {

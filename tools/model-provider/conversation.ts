@@ -1,6 +1,7 @@
 /** What the provider says when nobody has written a script for it: enough to see every side of a conversation. */
 import { AGENT_INTRODUCTION, nextWorkSteps } from "./agent-work";
 import { nextBackgroundSteps } from "./background-work";
+import { nextDrawingSteps } from "./drawing-work";
 import { nextGoalSteps } from "./goal-work";
 import { nextPlanningSteps } from "./plan-work";
 import type { Question } from "./question";
@@ -94,7 +95,14 @@ export function answerQuestion(question: Question, thinks: boolean): Script {
   const isAgent = toolNames.some((name) => /(^|__)bash$/i.test(name));
   // An agent's message begins with its circumstances and its history; the person's own words come last.
   const text = isAgent ? question.text.trim().split("\n").at(-1)! : question.text;
-  const stories = [nextGoalSteps, nextSharedSteps, nextBackgroundSteps, nextPlanningSteps, nextShoppingSteps];
+  const stories = [
+    nextGoalSteps,
+    nextSharedSteps,
+    nextBackgroundSteps,
+    nextPlanningSteps,
+    nextShoppingSteps,
+    nextDrawingSteps,
+  ];
   const story = isAgent && stories.map((next) => next(question, text)).find(Boolean);
   if (story) return { piecesPerSecond: 60, steps: story };
   if (isAgent && /演示/.test(text)) return { piecesPerSecond: 60, steps: nextWorkSteps(question) };
