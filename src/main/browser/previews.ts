@@ -23,7 +23,7 @@ const hasOwnPage = (path: string) => isWebPage(path) || /\.pdf$/i.test(path);
 
 /** The page around a file reads that only after it has loaded itself. */
 async function drawn(page: LivePage, signal: AbortSignal): Promise<void> {
-  const inPage = page.visits.page(page.mainFrame, page.commands({ signal }));
+  const inPage = page.visit(page.mainFrame, signal);
   for (const begun = Date.now(); Date.now() - begun < DRAW_LIMIT_MS; await pause(50, signal)) {
     if (await inPage("holds", { kind: "selector", value: "body[data-drawn]" })) return;
   }

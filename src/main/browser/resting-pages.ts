@@ -20,11 +20,8 @@ const isUnused = ({ live, state, isOperated, usedAt }: BrowserTab) =>
 async function restUnlessEdited(tab: BrowserTab): Promise<void> {
   const page = tab.live!;
   const holdsEdits = (await page.frames()).map((frame) =>
-    page.visits
-      .page(
-        frame,
-        page.commands({ session: frame.devtools }),
-      )("holdsEdits")
+    page
+      .visit(frame)("holdsEdits")
       .catch(() => false),
   );
   if (!(await Promise.all(holdsEdits)).includes(true) && isUnused(tab)) tab.rest();

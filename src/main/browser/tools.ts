@@ -6,7 +6,7 @@ import type { BrowserActions, Target } from "./actions";
 const server = "browser";
 const text = (most: number) => z.string().max(most);
 const tabId = text(200).optional().describe("A tab from BrowserListTabs. Your working tab when absent.");
-const selector = text(1000).describe("CSS selector; open shadow roots are searched too.");
+const selector = text(1000).describe("CSS selector; frames and open shadow roots are searched too.");
 const ref = text(500).min(1).describe('From the latest BrowserObserve, for example "r3-12".');
 
 /** A page can say more than any model can hear, and what was said stays in the conversation. */

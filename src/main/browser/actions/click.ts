@@ -40,14 +40,13 @@ export async function clickElement(
   const assertCurrent = references.guard(signal);
   const kind = kindOfTarget(target);
   const requestsBefore = page.requests.started;
-  const inFrame = page.commands({ signal, session: frame.devtools });
   const before = await lookAt(page, frame, signal);
   highlight(page, target);
   assertCurrent();
 
   let dispatched: boolean;
   try {
-    dispatched = await page.visits.element(frame, inFrame)(backendNodeId, "clickOn");
+    dispatched = await page.visitElement(frame, signal)(backendNodeId, "clickOn");
   } catch (error) {
     // The click itself may have led to another document.
     const hasLeft = /context|navigat|destroyed/i.test(String(error)) || isLoading();

@@ -22,10 +22,10 @@ const waits = [16, 16, 32, 64];
 
 export async function lookAt(page: LivePage, frame: PageFrame, signal: AbortSignal): Promise<Snapshot> {
   const look = (one: PageFrame): Promise<Look> =>
-    page.visits
-      .page(
+    page
+      .visit(
         one,
-        page.commands({ signal, session: one.devtools }),
+        signal,
       )("fingerprint")
       .catch(() => undefined);
   const main = look(page.mainFrame);

@@ -15,7 +15,7 @@ export async function fillElement(
 ): Promise<void> {
   const { frame, backendNodeId } = target;
   const assertCurrent = references.guard(signal);
-  const inElement = page.visits.element(frame, page.commands({ signal, session: frame.devtools }));
+  const inElement = page.visitElement(frame, signal);
   highlight(page, target);
 
   const [kind, hasFocus] = await Promise.all([

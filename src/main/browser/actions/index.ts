@@ -23,6 +23,7 @@ import { parseBrowserPress } from "./keys";
 import { chosen, readElements } from "./observe";
 import { presentElement } from "./present-element";
 import { takeScreenshot } from "./screenshot";
+import { extractFromAll, frameWhere, visitWith } from "./whole-page";
 
 export interface ActionPorts extends Pick<PagePorts, "checkAddress"> {
   /** The browser in which the agent works. */
@@ -78,7 +79,6 @@ export function createBrowserActions(ports: ActionPorts) {
       ...(dialog && { dialog: { type: dialog.type, message: dialog.message }, note: "网页正在等待用户回应。" }),
     };
   }
-  const inPage = ({ page, signal }: Work) => page.visits.page(page.mainFrame, page.commands({ signal }));
 
   async function navigate(target: Target, address: string) {
     const session = ports.session();
@@ -233,7 +233,7 @@ export function createBrowserActions(ports: ActionPorts) {
       return work(target, async (doing) => {
         const { tab, session } = doing;
         const by = Number.isFinite(amount) ? clamp(Math.abs(amount!), 1, 20_000) : undefined;
-        const scrolled = await inPage(doing)("scroll", { direction, selector, amount: by });
+        const scrolled = await (await visitWith(selector, doing))("scroll", { direction, selector, amount: by });
         if (!scrolled.ok) {
           session.trace(tab, "scroll", scrolled.error, "failed");
           throw new Error(scrolled.error);
@@ -251,7 +251,7 @@ export function createBrowserActions(ports: ActionPorts) {
       return work(target, async (doing) => {
         const { tab, session } = doing;
         const most = Number.isFinite(limit) ? clamp(Math.floor(limit!), 1, 100) : 50;
-        const { items, truncated, total } = await inPage(doing)("extract", { mode, selector, limit: most });
+        const { items, truncated, total } = await extractFromAll({ mode, selector, limit: most }, doing);
         session.trace(tab, "extract", `提取${contents[mode]} ${items.length} 项${truncated ? "（已截断）" : ""}`);
         return {
           ...placeOf(tab),
@@ -272,13 +272,12 @@ export function createBrowserActions(ports: ActionPorts) {
         let fault = "";
         for (const begun = Date.now(); !fault && Date.now() - begun <= limitMs; await pause(100, signal)) {
           assertGoesOn(signal);
-          const holds = await inPage(doing)("holds", condition).catch((error: unknown) => {
+          const place = await frameWhere(condition, doing).catch((error: unknown) => {
             if (error instanceof OperationAbortedError || error instanceof BrowserTimeoutError) throw error;
             // Between two documents there is nobody to ask.
             if (error instanceof PageScriptError) fault = error.message;
-            return false;
           });
-          if (!holds) continue;
+          if (!place) continue;
           await tab.refresh();
           session.trace(tab, "wait", `等到了${wordsFor(condition)}`);
           return { ...placeOf(tab), matched: true };
@@ -296,7 +295,7 @@ export function createBrowserActions(ports: ActionPorts) {
         if (selector.length > MOST_SELECTOR) throw new Error("CSS selector 不能超过 1000 个字符。");
         if (action === "fill" && text === undefined) throw new Error("fill 操作需要 text。");
         if ((text?.length ?? 0) > 10_000) throw new Error("输入文本不能超过 10000 个字符。");
-        const result = await inPage(doing)("domAction", input);
+        const result = await (await visitWith(selector, doing))("domAction", input);
         session.trace(tab, "dom", `${domActions[action]}元素 ${selector.slice(0, 100)}`, "dispatched");
         return { tabId: tab.tabId, url: tab.state.url, result };
       }),
@@ -317,6 +316,7 @@ export function createBrowserActions(ports: ActionPorts) {
     screenshot: (target: Target) =>
       work(target, async ({ page, tab, session, signal }) => {
         endHighlight(page);
+        if (tab.state.loadError) throw new Error(`页面加载失败，没有可截取的内容：${tab.state.loadError}`);
         try {
           const picture = await takeScreenshot(page, signal);
           session.trace(tab, "screenshot", "截取当前页面");

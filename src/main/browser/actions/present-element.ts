@@ -11,8 +11,8 @@ import type { ElementRef } from "./references";
  */
 export async function presentElement(seen: ElementRef, page: LivePage, signal: AbortSignal): Promise<ElementRef> {
   const { frame, backendNodeId, role, name, label } = seen;
-  const isThere = page.visits
-    .element(frame, page.commands({ signal, session: frame.devtools }))(backendNodeId, "isThere")
+  const isThere = page
+    .visitElement(frame, signal)(backendNodeId, "isThere")
     .catch((error: unknown) => {
       if (error instanceof OperationAbortedError) throw error;
       return false;

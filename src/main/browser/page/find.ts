@@ -19,8 +19,6 @@ interface Search {
 
 const searches = new WeakMap<LivePage, Search>();
 
-const visit = (page: LivePage, frame: PageFrame) => page.visits.page(frame, page.commands({ session: frame.devtools }));
-
 export async function findInPage(
   page: LivePage,
   { query, matchCase, next, forward }: FindRequest,
@@ -36,14 +34,18 @@ export async function findInPage(
     const index = at - before;
     before += matches;
     // The others forget where they stood.
-    await visit(page, frame)("showMatch", index >= 0 && index < matches ? index : -1).catch(() => {});
+    await page
+      .visit(frame)("showMatch", index >= 0 && index < matches ? index : -1)
+      .catch(() => {});
   }
   return { query, matchCase, matches, activeMatchOrdinal: matches > 0 ? at + 1 : 0, searching: false };
 }
 
 async function search(page: LivePage, query: string, matchCase: boolean): Promise<Search["found"]> {
   const inFrame = async (frame: PageFrame) => {
-    const matches = await visit(page, frame)("find", { query, matchCase }).catch(() => 0);
+    const matches = await page
+      .visit(frame)("find", { query, matchCase })
+      .catch(() => 0);
     return { frame, matches };
   };
   const found = await Promise.all((await page.frames()).map(inFrame));
@@ -53,5 +55,11 @@ async function search(page: LivePage, query: string, matchCase: boolean): Promis
 export async function endFind(page: LivePage): Promise<void> {
   const search = searches.get(page);
   searches.delete(page);
-  await Promise.all((search?.found ?? []).map(({ frame }) => visit(page, frame)("endFind").catch(() => {})));
+  await Promise.all(
+    (search?.found ?? []).map(({ frame }) =>
+      page
+        .visit(frame)("endFind")
+        .catch(() => {}),
+    ),
+  );
 }

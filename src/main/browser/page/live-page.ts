@@ -3,7 +3,7 @@ import type { DevToolsSession, WebPage } from "@riziro/desktop";
 import type { BrowserDialog } from "@riziro/shared/messages";
 import type { Protocol } from "devtools-protocol";
 import { followDialogs, type PageDialogs } from "./dialogs";
-import { framesOf, createVisits, type PageFrame } from "./frames";
+import { framesOf, createVisits, type PageFrame, type VisitElement, type VisitPage } from "./frames";
 import { BrowserTimeoutError, OperationAbortedError, pause, within } from "./limits";
 
 export const COMMAND_LIMIT_MS = 15_000;
@@ -51,12 +51,14 @@ export interface LivePage {
   readonly web: WebPage;
   readonly mainFrame: PageFrame;
   readonly dialogs: PageDialogs;
-  readonly visits: ReturnType<typeof createVisits>;
   readonly requests: { readonly started: number; readonly pending: number };
   /** How many other pages and files it has begun to give. */
   readonly given: number;
   commands(options?: CommandOptions): PageCommands;
   frames(signal?: AbortSignal): Promise<PageFrame[]>;
+  /** Work with our script in a frame. */
+  visit(frame: PageFrame, signal?: AbortSignal): VisitPage;
+  visitElement(frame: PageFrame, signal?: AbortSignal): VisitElement;
   /** Resolves when it is known whether a page that did not answer still lives. */
   recovered(): Promise<void>;
   /** A page that hangs, or asks the person without end, cannot go anywhere. */
@@ -174,7 +176,6 @@ export async function createLivePage(
     web,
     mainFrame,
     dialogs,
-    visits,
     requests: {
       get started() {
         return startedRequests;
@@ -188,6 +189,8 @@ export async function createLivePage(
     },
     commands,
     frames: (signal) => framesOf(web, frameSessions.values(), (session) => commands({ signal, session })),
+    visit: (frame, signal) => visits.page(frame, commands({ signal, session: frame.devtools })),
+    visitElement: (frame, signal) => visits.element(frame, commands({ signal, session: frame.devtools })),
     recovered: async () => recovery,
     answers: () =>
       within(devtools.send("Runtime.evaluate", { expression: "0" }), { step: "answer", ms: ANSWERS_MS }).then(
