@@ -27,6 +27,10 @@ export function openChoice(view: HTMLElement, choice: ViewChoice, { send, onClos
     opacity: "0",
     pointerEvents: "none",
     fontSize: `${choice.fontSize}px`,
+    // It looks as the page does, and not as this window.
+    colorScheme: choice.isDark ? "dark" : "light",
+    color: "CanvasText",
+    backgroundColor: "Canvas",
   });
   control.value = choice.value;
   view.append(control);

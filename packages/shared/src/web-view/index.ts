@@ -121,7 +121,12 @@ export interface ViewMenu {
 }
 
 /** A field wants the person to choose something. */
-export type ViewChoice = { readonly area: ViewArea; readonly fontSize: number; readonly value: string } & (
+export type ViewChoice = {
+  readonly area: ViewArea;
+  readonly fontSize: number;
+  readonly isDark: boolean;
+  readonly value: string;
+} & (
   | { readonly type: "list"; readonly options: readonly ViewOption[] }
   | {
       readonly type: "date" | "time" | "datetime-local" | "month" | "week" | "color";

@@ -15,6 +15,7 @@ export function readChoice(
   const look = {
     area: places.areaOf(words, zoom),
     fontSize: Math.min(Math.max(readNumber(said["fontSize"]) * zoom, 8), 40),
+    isDark: said["isDark"] === true,
   };
   const value = readText(said["value"], 1_000);
   if (said["type"] === "list" && Array.isArray(said["options"])) {
@@ -38,12 +39,18 @@ export function readChoice(
 /** A browser out of sight shows no menus, calendars and palettes. So the page only tells that it wants one. */
 export const choicesScript = `
   let open;
+  const isDark = (element) => {
+    const { colorScheme } = getComputedStyle(element);
+    const known = colorScheme === "normal" ? (document.querySelector("meta[name=color-scheme]")?.content ?? "") : colorScheme;
+    return /dark/.test(known) && (!/light/.test(known) || matchMedia("(prefers-color-scheme: dark)").matches);
+  };
   const show = (element, choice) => {
     open = element;
     element.focus({ preventScroll: true });
     tell("choice", {
       ...areaOf(element.getBoundingClientRect()),
       fontSize: parseFloat(getComputedStyle(element).fontSize),
+      isDark: isDark(element),
       ...choice,
     });
   };
