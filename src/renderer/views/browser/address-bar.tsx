@@ -15,6 +15,7 @@ import {
   ZoomOut,
 } from "lucide-react";
 import { useMemo, useState, type RefObject } from "react";
+import { useAction } from "../../lib/use-action";
 import { shortcutOf } from "../../state/keys";
 import { BusyLine } from "../../ui/busy-line";
 import { Button } from "../../ui/button";
@@ -74,6 +75,13 @@ export function AddressBar({
   const resetZoom = shortcutOf("browser-zoom-reset");
   const canBookmark = isWebPage && opened === undefined && !state.loadError;
 
+  const translation = useAction("没能翻译", commands.translate);
+
+  /** The menu has given the keys to its button. */
+  const inPage = (act: () => void) => () => {
+    on.onLeave();
+    act();
+  };
   function open(wanted: string): void {
     on.onOpen(wanted);
     on.onLeave();
@@ -142,10 +150,10 @@ export function AddressBar({
         <MenuItem icon={<Search />} keys={shortcutOf("file-find").keys} disabled={!hasPage} onSelect={on.onFind}>
           在网页中查找
         </MenuItem>
-        <MenuItem icon={<Languages />} disabled={!isWebPage} onSelect={() => void commands.translate()}>
+        <MenuItem icon={<Languages />} disabled={!isWebPage} onSelect={inPage(translation.run)}>
           {state.translated ? "显示原文" : "翻译成中文（由在线服务翻译）"}
         </MenuItem>
-        <MenuItem icon={<ClipboardPaste />} disabled={!hasPage} onSelect={() => void commands.paste()}>
+        <MenuItem icon={<ClipboardPaste />} disabled={!hasPage} onSelect={inPage(() => void commands.paste())}>
           粘贴剪贴板文字
         </MenuItem>
         <MenuDivider />
@@ -153,7 +161,7 @@ export function AddressBar({
           icon={<ZoomIn />}
           disabled={!hasPage}
           keys={shortcutOf("browser-zoom-in").keys}
-          onSelect={() => zoom(zoomedIn(state.zoomFactor))}
+          onSelect={inPage(() => zoom(zoomedIn(state.zoomFactor)))}
         >
           放大
         </MenuItem>
@@ -161,16 +169,16 @@ export function AddressBar({
           icon={<ZoomOut />}
           disabled={!hasPage}
           keys={shortcutOf("browser-zoom-out").keys}
-          onSelect={() => zoom(zoomedOut(state.zoomFactor))}
+          onSelect={inPage(() => zoom(zoomedOut(state.zoomFactor)))}
         >
           缩小
         </MenuItem>
         <MenuDivider />
-        <MenuItem icon={<ExternalLink />} disabled={!isWebPage} onSelect={() => void commands.openInSystem()}>
+        <MenuItem icon={<ExternalLink />} disabled={!isWebPage} onSelect={inPage(() => void commands.openInSystem())}>
           在系统浏览器中打开
         </MenuItem>
       </Menu>
-      {isLoading && <BusyLine />}
+      {(isLoading || translation.isBusy) && <BusyLine />}
     </form>
   );
 }

@@ -5,7 +5,7 @@ import { failureText } from "../../lib/failure-text";
 
 export type BrowserCommands = ReturnType<typeof browserCommands>;
 
-/** What the person can do with a page. Each one says itself what has not worked. */
+/** What the person can do with a page. Each one says itself what has not worked, unless it says otherwise. */
 export function browserCommands(page: BrowserTabRef) {
   const { sessionId, tabId } = page;
 
@@ -26,7 +26,8 @@ export function browserCommands(page: BrowserTabRef) {
     forward: () => tell("没能前进", desktopAPI.goForwardAgentBrowser(sessionId, tabId)),
     reload: () => tell("没能刷新", desktopAPI.reloadAgentBrowser(sessionId, tabId)),
     stop: () => tell("没能停止加载", desktopAPI.stopBrowserPage(page)),
-    translate: () => tell("没能翻译", checked(desktopAPI.translateAgentBrowser(page))),
+    /** Takes long, so whoever starts it shows that, and what has not worked. */
+    translate: () => checked(desktopAPI.translateAgentBrowser(page)),
     paste: () => tell("没能粘贴", checked(desktopAPI.pasteAgentBrowserClipboard(page))),
     zoom: (zoomFactor: number) => tell("没能缩放", desktopAPI.setAgentBrowserZoom({ ...page, zoomFactor })),
     openInSystem: () => tell("没能在系统浏览器中打开", desktopAPI.openBrowserInSystemBrowser(page)),

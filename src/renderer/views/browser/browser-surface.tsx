@@ -3,7 +3,7 @@ import { useStore } from "jotai";
 import { useEffect, useEffectEvent, useRef, useState, type MouseEvent } from "react";
 import { useAction } from "../../lib/use-action";
 import { browserTabIdFor, openSessionBrowserTab } from "../../state";
-import { focusHome, focusTabView, isEditable, useShortcut } from "../../state/keys";
+import { focusTabView, isEditable, useShortcut } from "../../state/keys";
 import { useAppSetting } from "../../state/settings/app-settings";
 import { quoteFile } from "../../timeline";
 import { AddressBar } from "./address-bar";
@@ -91,12 +91,10 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
     ...shortcuts,
     exclusive: true,
   });
-  // Twice, it leads on to where people write to the agent.
-  useShortcut(
-    "focus-input",
-    () => (document.activeElement === address.current ? focusHome() : address.current?.focus()),
-    { ...shortcuts, exclusive: true },
-  );
+  useShortcut("focus-input", () => [address.current?.focus(), address.current?.select()], {
+    ...shortcuts,
+    exclusive: true,
+  });
 
   if (!isAllowed) return <RiskNotice />;
   return (
