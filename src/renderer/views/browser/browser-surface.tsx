@@ -96,7 +96,9 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
     exclusive: true,
   });
 
-  if (!isAllowed) return <RiskNotice />;
+  /** Whoever writes to the agent goes on writing. */
+  const takesFocus = isActive && !isEditable(document.activeElement);
+  if (!isAllowed) return <RiskNotice autoFocus={takesFocus} />;
   return (
     <div data-riziro-navigation-region="work" data-own-keys="c v x a z y" className="flex h-full flex-col">
       <AddressBar
@@ -146,7 +148,7 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
         )}
         {isStartPage && (
           <BrowserNewTabPage
-            autoFocus={isActive && !isEditable(document.activeElement)}
+            autoFocus={takesFocus}
             state={startPage}
             onNavigate={open}
             onRemoveBookmark={startPage.remove}

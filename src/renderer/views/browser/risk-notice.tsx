@@ -1,20 +1,28 @@
 import { useSetAtom } from "jotai";
 import { ShieldAlert } from "lucide-react";
+import { useEffect, useRef } from "react";
 import { useAction } from "../../lib/use-action";
 import { updateAppSettingsAtom } from "../../state/settings/app-settings";
 import { Button } from "../../ui/button";
 
 /** Before the first page: who else acts here, and with whose name. The host opens nothing until it is acknowledged. */
-export function RiskNotice() {
+export function RiskNotice({ autoFocus }: { autoFocus: boolean }) {
+  const notice = useRef<HTMLElement>(null);
+  // Not its button: whoever already types an address has agreed to nothing.
+  useEffect(() => {
+    if (autoFocus) notice.current!.focus();
+  }, [autoFocus]);
   const update = useSetAtom(updateAppSettingsAtom);
   const acknowledge = useAction("没能记下你的选择", async () => {
     await update({ browserRiskAcknowledged: true });
   });
   return (
     <section
+      ref={notice}
+      tabIndex={-1}
       data-riziro-navigation-region="work"
       aria-labelledby="browser-risk"
-      className="grid h-full place-items-center overflow-y-auto p-6"
+      className="grid h-full place-items-center overflow-y-auto p-6 outline-none"
     >
       <div className="flex max-w-105 flex-col gap-3 text-control">
         <ShieldAlert aria-hidden className="size-6 text-muted-foreground" />
