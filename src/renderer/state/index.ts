@@ -15,6 +15,7 @@ export {
   openSessionBrowserTab,
   showSessionBrowser,
 } from "./browser/open-browser";
+export { showPage } from "./browser/show-page";
 export { coreTargetStateAtom, markCore, type Store } from "./core-target/core-target-atoms";
 export { activeMainViewAtom, capabilityDomainAtom, capabilityRevisionAtom, type MainView } from "./main-view/main-view";
 export { leaveEditsAtom } from "./main-view/unsaved-edits";

@@ -2,10 +2,9 @@ import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import type { Store } from "../core-target/core-target-atoms";
-import { activateTab } from "../sessions/activate-tab";
-import { tabsAtom } from "../tabs/tab-atoms";
 import type { TabRecord } from "../tabs/tab-record";
 import { closedPagesAtom } from "./browser-states";
+import { showPage } from "./show-page";
 
 /** Closes a page with its tab. When the page wants to stay, or the host cannot close it, the tab comes back. */
 export async function closeBrowserPage(store: Store, tab: TabRecord, tabId: string): Promise<void> {
@@ -17,6 +16,5 @@ export async function closeBrowserPage(store: Store, tab: TabRecord, tabId: stri
     toast.error(`未能关闭网页：${title}`, { description: failureText(error) });
   }
   store.set(closedPagesAtom, (closed) => new Set([...closed].filter((each) => each !== tabId)));
-  const returned = store.get(tabsAtom).find((each) => each.id === id);
-  if (returned) activateTab(store, returned);
+  showPage(store, id);
 }

@@ -1,14 +1,12 @@
-import { flushSync } from "react-dom";
 import { desktopAPI } from "../../lib/desktop-api";
 import { markCore, type Store } from "../core-target/core-target-atoms";
-import { focusTabView } from "../keys";
 import { activeMainViewAtom } from "../main-view/main-view";
-import { activateTab } from "../sessions/activate-tab";
 import { activeTabIdAtom, tabMruAtom, tabsAtom } from "../tabs/tab-atoms";
-import { browserTabIdFor, mruKeyOf, type TabRecord } from "../tabs/tab-record";
+import { browserTabIdFor, mruKeyOf } from "../tabs/tab-record";
 import { foregroundTabIdAtom, shownTabIdsAtom } from "../tabs/work-surfaces";
 import { browserSessionStatesAtom, type BrowserSessionState } from "./browser-states";
 import { applyBrowserSessionState } from "./browser-tabs";
+import { showPage } from "./show-page";
 
 /** Leads to the page that the person saw last. When one is seen already, or there is none, a new one opens. */
 export async function showSessionBrowser(store: Store, sessionId: string): Promise<void> {
@@ -16,7 +14,7 @@ export async function showSessionBrowser(store: Store, sessionId: string): Promi
   const isSeen = pages.some(({ id }) => store.get(shownTabIdsAtom).includes(id));
   const used = store.get(tabMruAtom).find((key) => pages.some((tab) => mruKeyOf(tab) === key));
   const latest = pages.find((tab) => mruKeyOf(tab) === used) ?? pages.at(-1);
-  if (latest && !isSeen) show(store, latest);
+  if (latest && !isSeen) showPage(store, latest.id);
   else await openSessionBrowserTab(store, sessionId);
 }
 
@@ -43,9 +41,7 @@ async function showOpened(store: Store, opening: Promise<BrowserSessionState>): 
   const isStillHere = markPlace(store);
   const state = await opening;
   applyBrowserSessionState(store, state);
-  const id = browserTabIdFor(state.sessionId, state.activeTabId ?? "");
-  const opened = store.get(tabsAtom).find((tab) => tab.id === id);
-  if (opened && isStillHere()) show(store, opened);
+  if (isStillHere()) showPage(store, browserTabIdFor(state.sessionId, state.activeTabId ?? ""));
 }
 
 /** For the session to which the tab in front belongs. */
@@ -55,11 +51,6 @@ export async function openBrowserTabInFront(store: Store): Promise<void> {
   if (sessionId && tabs.some((tab) => tab.type === "agent" && tab.sessionId === sessionId)) {
     await openSessionBrowserTab(store, sessionId);
   }
-}
-
-function show(store: Store, tab: TabRecord): void {
-  flushSync(() => activateTab(store, tab));
-  focusTabView(tab.id);
 }
 
 /** Whoever has gone elsewhere in the meantime is not called back. */

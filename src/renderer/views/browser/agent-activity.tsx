@@ -1,7 +1,7 @@
 import type { BrowserTraceEntry } from "@riziro/shared/messages";
 import { useAtomValue, useStore } from "jotai";
 import { Bot } from "lucide-react";
-import { activateTab, browserTabIdFor, tabsAtom } from "../../state";
+import { browserTabIdFor, showPage } from "../../state";
 import { agentStateOf } from "../../state/agents";
 import { Button } from "../../ui/button";
 import { Popover } from "../../ui/popover";
@@ -21,11 +21,6 @@ export function AgentActivity({ sessionId, tabId, state: { agentTab, trace } }: 
   const isHere = agentTab?.tabId === tabId;
   if (!agentTab || !latest || !(isHere || isRunning)) return null;
 
-  function goThere(): void {
-    const id = browserTabIdFor(sessionId, agentTab!.tabId);
-    const tab = store.get(tabsAtom).find((each) => each.id === id);
-    if (tab) activateTab(store, tab);
-  }
   return (
     <footer className="flex h-8 shrink-0 items-center gap-1.5 border-t border-border pr-1 pl-2.5 text-caption text-muted-foreground">
       <Bot aria-hidden className={`size-4 shrink-0 ${isRunning ? "text-primary" : ""}`} />
@@ -35,7 +30,7 @@ export function AgentActivity({ sessionId, tabId, state: { agentTab, trace } }: 
         <StepText step={latest} />
       </span>
       {!isHere && (
-        <Button kind="quiet" size="small" onClick={goThere}>
+        <Button kind="quiet" size="small" onClick={() => showPage(store, browserTabIdFor(sessionId, agentTab.tabId))}>
           前往
         </Button>
       )}

@@ -1,5 +1,5 @@
 import type { BrowserDialog } from "@riziro/shared/messages";
-import { useEffect, useRef, useState, type KeyboardEvent } from "react";
+import { useLayoutEffect, useRef, useState, type KeyboardEvent } from "react";
 import { Button } from "../../ui/button";
 import { TextField } from "../../ui/text-field";
 
@@ -23,7 +23,8 @@ export function BrowserScriptDialog({ dialog, onRespond }: BrowserScriptDialogPr
   const isPrompt = type === "prompt";
   const root = useRef<HTMLDivElement>(null);
   const shownAt = useRef(Infinity);
-  useEffect(() => {
+  // At once, since the page below cannot keep the focus any longer.
+  useLayoutEffect(() => {
     shownAt.current = performance.now();
     // Whoever writes elsewhere goes on writing.
     const isInPage = root.current!.parentElement!.contains(document.activeElement);
@@ -85,6 +86,8 @@ export function BrowserScriptDialog({ dialog, onRespond }: BrowserScriptDialogPr
           <Button
             kind="primary"
             data-answer
+            // Whoever comes to the page comes here.
+            tabIndex={0}
             disabled={responding ?? false}
             // Without a pointer it was a key.
             onClick={({ detail }) => (detail > 0 || !isSurprised()) && void respond(true)}

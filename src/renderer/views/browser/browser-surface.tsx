@@ -136,6 +136,7 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
           <ShownPage
             ticket={ticket}
             isShown={isShown}
+            isWaiting={state.dialog != null}
             commands={commands}
             onBack={back}
             onForward={forward}

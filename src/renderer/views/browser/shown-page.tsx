@@ -9,6 +9,8 @@ import { PageMenu, type PageDeeds } from "./page-menu";
 interface ShownPageProps extends PageDeeds {
   ticket: string;
   isShown: boolean;
+  /** It asks something, and nothing else can be done with it. */
+  isWaiting: boolean;
   onZoom(step: 1 | -1): void;
 }
 
@@ -18,7 +20,7 @@ interface MenuRequest {
 }
 
 /** The page, its menu, and in its corner where the link under the pointer leads. */
-export function ShownPage({ ticket, isShown, onZoom, ...deeds }: ShownPageProps) {
+export function ShownPage({ ticket, isShown, isWaiting, onZoom, ...deeds }: ShownPageProps) {
   const [link, setLink] = useState("");
   const [request, setRequest] = useState<MenuRequest | null>(null);
   const place = useRef<HTMLSpanElement>(null);
@@ -30,7 +32,7 @@ export function ShownPage({ ticket, isShown, onZoom, ...deeds }: ShownPageProps)
     place.current!.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, cancelable: true, ...at }));
   }
   return (
-    <div className="contents" onPointerLeave={() => setLink("")}>
+    <div inert={isWaiting} className="contents" onPointerLeave={() => setLink("")}>
       <WebView
         ticket={ticket}
         isShown={isShown}

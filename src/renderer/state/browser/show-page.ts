@@ -1,0 +1,13 @@
+import { flushSync } from "react-dom";
+import type { Store } from "../core-target/core-target-atoms";
+import { focusTabView } from "../keys";
+import { activateTab } from "../sessions/activate-tab";
+import { tabsAtom } from "../tabs/tab-atoms";
+
+/** Brings the tab of a page into view, with the keyboard in it. */
+export function showPage(store: Store, id: string): void {
+  const tab = store.get(tabsAtom).find((each) => each.id === id);
+  if (!tab) return;
+  flushSync(() => activateTab(store, tab));
+  focusTabView(id);
+}
