@@ -40,7 +40,7 @@ export const VisualizationCard = memo(function VisualizationCard({
   const store = useStore();
   const isNear = useHasComeNear(card);
   const [changed, setChanged] = useState<ViewState>();
-  const [measured, setMeasured] = useState(() => store.get(visualizationHeightsAtom).get(key));
+  const [measured, setMeasured] = useState(() => store.get(visualizationHeightsAtom)[key]);
   const height = measured ?? heightAtFirst(record);
   const scroll = useOptionalConversationScroll();
   const [failure, setFailure] = useState<string>();
@@ -56,7 +56,7 @@ export const VisualizationCard = memo(function VisualizationCard({
       inWords("恢复可视化状态失败", desktopAPI.readVisualizationViewState(wanted)),
     ]);
     // What was changed last may not have reached the disk yet.
-    return { content, state: store.get(visualizationViewStatesAtom).get(keyOf(wanted)) ?? saved };
+    return { content, state: store.get(visualizationViewStatesAtom)[keyOf(wanted)] ?? saved };
   }, [isNear, store, sessionId, id, revision]);
   const { value: loaded, failure: loadFailure, reload } = useHostData("可视化", load);
   const problem = failure ?? loadFailure;
