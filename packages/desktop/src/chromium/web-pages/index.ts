@@ -35,6 +35,9 @@ interface Running {
   downloads: BrowserDownloads;
 }
 
+/** A browser that cannot open a page by then hangs, and takes all its pages along. */
+const OPEN_LIMIT_MS = 20_000;
+
 export function createWebPages({ folder, idleMs, start, admitView, chooseFiles, look }: WebPagesOptions) {
   const profiles = new Map<string, BackgroundBrowser>();
   const running = new WeakMap<Browser, Running>();
@@ -84,12 +87,23 @@ export function createWebPages({ folder, idleMs, start, admitView, chooseFiles, 
         return page;
       }
 
+      let isStuck = false;
+      const timer = setTimeout(() => {
+        isStuck = true;
+        console.warn("[网页] 浏览器不再回应，已重新启动");
+        void browser.end();
+      }, OPEN_LIMIT_MS);
       try {
         const page = adopt(await ports.browserPages.open());
         await page.begin();
         page.start();
         return page;
+      } catch (error) {
+        if (!isStuck) throw error;
+        await browser.ended;
+        return pages.open(options);
       } finally {
+        clearTimeout(timer);
         release();
       }
     },

@@ -6,10 +6,10 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import type { ViewAction, ViewNews } from "@riziro/shared/web-view";
 import type { WebSocket } from "ws";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import type { DevToolsSession } from "../../devtools";
 import { findBrowser } from "../find-browser.mjs";
-import { startBrowser } from "../browser-process";
+import { startBrowser, type Browser } from "../browser-process";
 import { removeFolder } from "../../../../../tools/testing/remove-folder";
 import { createWebPages } from "./index";
 
@@ -69,6 +69,36 @@ function openView() {
   connectView(socket as never);
   return { pictures, news, send: (action: ViewAction) => take(Buffer.from(JSON.stringify(action))) };
 }
+
+test("a browser that hangs is replaced when somebody wants a page", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const started: Browser[] = [];
+  const { pages } = createWebPages({
+    folder,
+    idleMs: 200,
+    async start() {
+      const [gone, ended] = [Promise.withResolvers<never>(), Promise.withResolvers<boolean>()];
+      gone.promise.catch(() => {});
+      const end = async () => (gone.reject(new Error(`browser ${started.length} is gone`)), ended.resolve(true));
+      const send = (name: string) => (name === "Target.createTarget" ? gone.promise : Promise.resolve({}));
+      const pipe = { send, tell: send, onEvent: () => () => {} };
+      const browser = { pipe, end, ended: ended.promise } as never as Browser;
+      if (started.push(browser) === 2) void end();
+      return { browser, density: 1 };
+    },
+    chooseFiles: async () => [],
+    look: { isDark: () => true, onChanged: () => () => {} },
+    admitView: () => ({ ticket: "", end: () => {} }),
+  });
+  const page = pages.open({ profile: "b", proxyAddress: "" });
+  const failure = expect(page).rejects.toThrow("browser 2 is gone");
+  await vi.waitFor(() => expect(vi.getTimerCount()).toBe(1));
+  vi.advanceTimersByTime(20_000);
+  await failure;
+  expect(started).toHaveLength(2);
+});
 
 test("a window sees the page and works in it", async () => {
   const proxyAddress = `127.0.0.1:${(web.address() as AddressInfo).port}`;
