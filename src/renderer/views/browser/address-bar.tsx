@@ -1,33 +1,17 @@
 import type { BrowserBookmark, BrowserStartPage } from "@riziro/shared/messages";
-import {
-  ArrowLeft,
-  ArrowRight,
-  ClipboardPaste,
-  EllipsisVertical,
-  ExternalLink,
-  Languages,
-  Plus,
-  RotateCw,
-  Search,
-  Star,
-  X,
-  ZoomIn,
-  ZoomOut,
-} from "lucide-react";
-import { useMemo, useState, type RefObject } from "react";
-import { useAction } from "../../lib/use-action";
+import { ArrowLeft, ArrowRight, RotateCw, Star, X } from "lucide-react";
+import { useMemo, useState, type ReactNode, type RefObject } from "react";
 import { shortcutOf } from "../../state/keys";
 import { BusyLine } from "../../ui/busy-line";
 import { Button } from "../../ui/button";
 import { Combobox } from "../../ui/combobox";
 import { IconButton } from "../../ui/icon-button";
-import { Menu, MenuDivider, MenuItem } from "../../ui/menu";
 import type { Option } from "../../ui/option";
 import { Tooltip } from "../../ui/tooltip";
 import { readableAddress } from "./address-text";
 import type { BrowserCommands } from "./browser-commands";
-import type { BrowserPageState } from "./browser-page-state";
-import { zoomedIn, zoomedOut } from "./zoom-steps";
+import { isWebPage, type BrowserPageState } from "./browser-page-state";
+import type { PageMoves } from "./page-moves";
 
 interface AddressBarProps {
   state: BrowserPageState;
@@ -38,21 +22,17 @@ interface AddressBarProps {
   opened: string | undefined;
   /** What the person has opened before. */
   known: Pick<BrowserStartPage, "bookmarks" | "recentHistory">;
-  /** Missing when there is nothing to go to. */
-  onBack: (() => void) | undefined;
-  onForward: (() => void) | undefined;
+  moves: PageMoves;
   onOpen(typed: string): void;
   /** The keys are meant for the page again. */
   onLeave(): void;
   /** With the bookmark that the page has already. */
   onBookmark(known: BrowserBookmark | undefined): void;
-  onFind(): void;
-  onNewPage(): void;
-  reload(): void;
-  zoom(factor: number): void;
+  /** What else can be done here. */
+  children: ReactNode;
 }
 
-/** Where the page is, and what can be done with it. */
+/** Where the page is, and where it can go. */
 export function AddressBar({
   state,
   isLoading,
@@ -60,8 +40,8 @@ export function AddressBar({
   inputRef,
   opened,
   known,
-  reload,
-  zoom,
+  moves: { back, forward, reload },
+  children,
   ...on
 }: AddressBarProps) {
   /** Null while nobody types: then the address is that of the page. */
@@ -70,18 +50,10 @@ export function AddressBar({
   const { bookmarks, recentHistory } = known;
   const suggestions = useMemo(() => suggestionsOf({ bookmarks, recentHistory }), [bookmarks, recentHistory]);
   const bookmark = bookmarks.find(({ url }) => url === state.url);
-  const isWebPage = /^https?:/.test(state.url) && !state.localFile;
   const hasPage = state.url !== "";
   const resetZoom = shortcutOf("browser-zoom-reset");
-  const canBookmark = isWebPage && opened === undefined && !state.loadError;
+  const canBookmark = isWebPage(state) && opened === undefined && !state.loadError;
 
-  const translation = useAction("没能翻译", commands.translate);
-
-  /** The menu has given the keys to its button. */
-  const inPage = (act: () => void) => () => {
-    on.onLeave();
-    act();
-  };
   function open(wanted: string): void {
     on.onOpen(wanted);
     on.onLeave();
@@ -96,8 +68,8 @@ export function AddressBar({
         on.onLeave();
       }}
     >
-      <IconButton label="后退" icon={<ArrowLeft />} disabled={!on.onBack} onClick={on.onBack} />
-      <IconButton label="前进" icon={<ArrowRight />} disabled={!on.onForward} onClick={on.onForward} />
+      <IconButton label="后退" icon={<ArrowLeft />} disabled={!back} onClick={back} />
+      <IconButton label="前进" icon={<ArrowRight />} disabled={!forward} onClick={forward} />
       {isLoading ? (
         <IconButton label="停止加载" icon={<X />} onClick={() => void commands.stop()} />
       ) : (
@@ -126,7 +98,7 @@ export function AddressBar({
             <>
               {state.zoomFactor !== 1 && (
                 <Tooltip text={[resetZoom.name, resetZoom.text].join(" ")}>
-                  <Button kind="quiet" size="small" onClick={() => zoom(1)}>
+                  <Button kind="quiet" size="small" onClick={() => void commands.zoom(1)}>
                     {Math.round(state.zoomFactor * 100)}%
                   </Button>
                 </Tooltip>
@@ -143,42 +115,8 @@ export function AddressBar({
           }
         />
       </div>
-      <Menu align="end" trigger={<IconButton label="更多" icon={<EllipsisVertical />} />}>
-        <MenuItem icon={<Plus />} keys={shortcutOf("browser-new-page").keys} onSelect={on.onNewPage}>
-          新建页面
-        </MenuItem>
-        <MenuItem icon={<Search />} keys={shortcutOf("file-find").keys} disabled={!hasPage} onSelect={on.onFind}>
-          在网页中查找
-        </MenuItem>
-        <MenuItem icon={<Languages />} disabled={!isWebPage} onSelect={inPage(translation.run)}>
-          {state.translated ? "显示原文" : "翻译成中文（由在线服务翻译）"}
-        </MenuItem>
-        <MenuItem icon={<ClipboardPaste />} disabled={!hasPage} onSelect={inPage(() => void commands.paste())}>
-          粘贴剪贴板文字
-        </MenuItem>
-        <MenuDivider />
-        <MenuItem
-          icon={<ZoomIn />}
-          disabled={!hasPage}
-          keys={shortcutOf("browser-zoom-in").keys}
-          onSelect={inPage(() => zoom(zoomedIn(state.zoomFactor)))}
-        >
-          放大
-        </MenuItem>
-        <MenuItem
-          icon={<ZoomOut />}
-          disabled={!hasPage}
-          keys={shortcutOf("browser-zoom-out").keys}
-          onSelect={inPage(() => zoom(zoomedOut(state.zoomFactor)))}
-        >
-          缩小
-        </MenuItem>
-        <MenuDivider />
-        <MenuItem icon={<ExternalLink />} disabled={!isWebPage} onSelect={inPage(() => void commands.openInSystem())}>
-          在系统浏览器中打开
-        </MenuItem>
-      </Menu>
-      {(isLoading || translation.isBusy) && <BusyLine />}
+      {children}
+      {isLoading && <BusyLine />}
     </form>
   );
 }

@@ -1,6 +1,6 @@
 import type { BrowserStartPage } from "@riziro/shared/messages";
 import { Bookmark, Clock, Globe, Search, Trash2, X } from "lucide-react";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { Button } from "../../ui/button";
 import { IconButton } from "../../ui/icon-button";
 import { TextField } from "../../ui/text-field";
@@ -25,6 +25,7 @@ export function BrowserNewTabPage({
   onClearHistory,
 }: BrowserNewTabPageProps) {
   const [typed, setTyped] = useState("");
+  const field = useRef<HTMLInputElement>(null);
   const isEmpty = bookmarks.length === 0 && recentHistory.length === 0;
   return (
     <div className="@container h-full overflow-y-auto">
@@ -36,10 +37,14 @@ export function BrowserNewTabPage({
         <form
           onSubmit={(event) => {
             event.preventDefault();
+            if (!typed.trim()) return;
+            // From now on keys are for the page: Escape stops it.
+            field.current!.blur();
             onNavigate(typed);
           }}
         >
           <TextField
+            ref={field}
             aria-label="搜索或输入网址"
             autoFocus={autoFocus}
             placeholder="输入网址，或搜索关键词"

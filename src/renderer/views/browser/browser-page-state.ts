@@ -10,6 +10,8 @@ export interface BrowserPageState extends BrowserTabState {
   trace: readonly BrowserTraceEntry[];
 }
 
+export const isWebPage = ({ url, localFile }: BrowserPageState) => /^https?:/.test(url) && !localFile;
+
 /** Null when the host knows no such page. */
 export function browserPageState(
   projection: BrowserSessionState | undefined,

@@ -1,6 +1,6 @@
 import type { BrowserTabRef } from "@riziro/shared/messages";
 import { useStore } from "jotai";
-import { useEffect, useEffectEvent, useRef, useState, type MouseEvent } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { useAction } from "../../lib/use-action";
 import { browserTabIdFor, openSessionBrowserTab } from "../../state";
 import { focusTabView, isEditable, useShortcut } from "../../state/keys";
@@ -10,17 +10,18 @@ import { AddressBar } from "./address-bar";
 import { AgentActivity } from "./agent-activity";
 import { browserCommands } from "./browser-commands";
 import { BrowserFindBar } from "./browser-find-bar";
+import { BrowserMenu } from "./browser-menu";
 import { BrowserNewTabPage } from "./browser-new-tab-page";
 import type { BrowserPageState } from "./browser-page-state";
 import { BrowserScriptDialog } from "./browser-script-dialog";
 import { DownloadLines } from "./download-lines";
 import { LoadFailure } from "./load-failure";
+import { sideButtons, usePageKeys, type PageMoves } from "./page-moves";
 import { RiskNotice } from "./risk-notice";
 import { ShownPage } from "./shown-page";
 import { useOpenAddress } from "./use-open-address";
-import { usePageKeys } from "./use-page-keys";
 import { useStartPage } from "./use-start-page";
-import { zoomedIn, zoomedOut } from "./zoom-steps";
+import { nextZoom } from "./zoom-steps";
 
 interface BrowserSurfaceProps {
   page: BrowserTabRef;
@@ -51,26 +52,22 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
   const isLoading = state.loading || (opened !== undefined && !failure);
   /** It stays until there is a page to show in its place. */
   const isStartPage = state.url === "" && !failure && (opened !== undefined || !isLoading);
-  /** Many mice have a button for each direction. */
-  function takeSideButton(event: MouseEvent): void {
-    if (event.button < 3) return;
-    event.preventDefault();
-    event.stopPropagation();
-    if (event.type === "mouseup") (event.button === 3 ? back : forward)?.();
-  }
   const newPage = useAction("没能打开新页面", (url?: string) => openSessionBrowserTab(store, sessionId, { url }));
 
   const goBack = () => (isRefused ? forget() : void commands.back());
-  const back = state.canGoBack || isRefused ? goBack : undefined;
-  const forward = state.canGoForward ? () => void commands.forward() : undefined;
-  const reload = () => void (isRefused && opened ? open(opened) : commands.reload());
-  const zoom = (factor: number) => void commands.zoom(factor);
+  const moves: PageMoves = {
+    back: state.canGoBack || isRefused ? goBack : undefined,
+    forward: state.canGoForward ? () => void commands.forward() : undefined,
+    reload: () => void (isRefused && opened ? open(opened) : commands.reload()),
+  };
+  const zoom = (direction: 1 | -1) => void commands.zoom(nextZoom(state.zoomFactor, direction));
   function endFind(): void {
     setIsFinding(false);
     void commands.endFind();
     enterPage();
   }
   const enterPage = () => focusTabView(browserTabIdFor(sessionId, tabId));
+  const leaveBar = () => (hasView ? enterPage() : address.current?.blur());
   /** Whoever has opened it from the start page, or has answered it, goes on in it. */
   const takeKeys = useEffectEvent(() => isActive && document.activeElement === document.body && enterPage());
   const isFree = hasView && !state.dialog;
@@ -79,13 +76,13 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
   }, [isFree]);
 
   const shortcuts = { isActive: isActive && isAllowed };
-  usePageKeys(shortcuts.isActive, { back, forward, reload });
-  useShortcut("browser-reload", reload, shortcuts);
-  useShortcut("browser-zoom-in", () => zoom(zoomedIn(state.zoomFactor)), shortcuts);
-  useShortcut("browser-zoom-out", () => zoom(zoomedOut(state.zoomFactor)), shortcuts);
-  useShortcut("browser-zoom-reset", () => zoom(1), shortcuts);
+  usePageKeys(shortcuts.isActive, moves);
+  useShortcut("browser-reload", moves.reload, shortcuts);
+  useShortcut("browser-zoom-in", () => zoom(1), shortcuts);
+  useShortcut("browser-zoom-out", () => zoom(-1), shortcuts);
+  useShortcut("browser-zoom-reset", () => void commands.zoom(1), shortcuts);
   useShortcut("browser-stop", () => (isFinding ? endFind() : void commands.stop()), {
-    isActive: shortcuts.isActive && (isFinding || state.loading),
+    isActive: shortcuts.isActive && (isFinding || isLoading),
   });
   useShortcut("file-find", () => (isFinding ? findField.current?.select() : setIsFinding(hasView)), {
     ...shortcuts,
@@ -105,19 +102,23 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
         state={state}
         isLoading={isLoading}
         commands={commands}
-        reload={reload}
-        zoom={zoom}
-        onBack={back}
-        onForward={forward}
+        moves={moves}
         inputRef={address}
         opened={opened}
         known={startPage}
         onOpen={open}
-        onLeave={() => (hasView ? enterPage() : address.current?.blur())}
+        onLeave={leaveBar}
         onBookmark={(known) => (known ? startPage.remove(known.id) : startPage.add(state.title, state.url))}
-        onFind={() => setIsFinding(true)}
-        onNewPage={() => newPage.run()}
-      />
+      >
+        <BrowserMenu
+          state={state}
+          commands={commands}
+          onNewPage={() => newPage.run()}
+          onFind={() => setIsFinding(true)}
+          onZoom={zoom}
+          onLeave={leaveBar}
+        />
+      </AddressBar>
       {isFinding && (
         <BrowserFindBar
           state={state.find ?? null}
@@ -126,22 +127,15 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
           onClose={endFind}
         />
       )}
-      <div
-        data-page-entrance
-        className="relative min-h-0 flex-1"
-        onMouseDownCapture={takeSideButton}
-        onMouseUpCapture={takeSideButton}
-      >
+      <div data-page-entrance className="relative min-h-0 flex-1" {...sideButtons(moves)}>
         {hasView && (
           <ShownPage
             ticket={ticket}
             isShown={isShown}
             isWaiting={state.dialog != null}
             commands={commands}
-            onBack={back}
-            onForward={forward}
-            onReload={reload}
-            onZoom={(step) => zoom((step > 0 ? zoomedIn : zoomedOut)(state.zoomFactor))}
+            moves={moves}
+            onZoom={zoom}
             onOpen={newPage.run}
             onQuote={localFile ? (text) => quoteFile(store, sessionId, localFile.name, text) : undefined}
             onSearch={(text) => newPage.run(searchFor(text))}
@@ -160,7 +154,7 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
           <LoadFailure
             reason={failure}
             isBusy={state.loading}
-            onRetry={reload}
+            onRetry={moves.reload}
             onOpenOutside={isRefused ? undefined : () => void commands.openInSystem()}
           />
         )}

@@ -17,14 +17,12 @@ import {
 } from "lucide-react";
 import { MenuDivider, MenuItem } from "../../ui/menu";
 import type { BrowserCommands } from "./browser-commands";
+import type { PageMoves } from "./page-moves";
 
 /** What the menu can do with the page around what was clicked. */
 export interface PageDeeds {
   commands: BrowserCommands;
-  /** Missing where there is nothing to go to. */
-  onBack: (() => void) | undefined;
-  onForward: (() => void) | undefined;
-  onReload(): void;
+  moves: PageMoves;
   /** In a page of its own. */
   onOpen(address: string): void;
   onSearch(text: string): void;
@@ -40,7 +38,7 @@ interface PageMenuProps extends PageDeeds {
 const longestShown = 12;
 
 /** The entries of the menu over a page. */
-export function PageMenu({ clicked, commands, run, ...on }: PageMenuProps) {
+export function PageMenu({ clicked, commands, moves, run, ...on }: PageMenuProps) {
   const { link, picture, selection, isEditable } = clicked;
   const isSomething = link || picture || selection || isEditable;
   const groups = [
@@ -111,13 +109,13 @@ export function PageMenu({ clicked, commands, run, ...on }: PageMenuProps) {
     ),
     !isSomething && (
       <>
-        <MenuItem icon={<ArrowLeft />} disabled={!on.onBack} onSelect={() => on.onBack?.()}>
+        <MenuItem icon={<ArrowLeft />} disabled={!moves.back} onSelect={() => moves.back?.()}>
           后退
         </MenuItem>
-        <MenuItem icon={<ArrowRight />} disabled={!on.onForward} onSelect={() => on.onForward?.()}>
+        <MenuItem icon={<ArrowRight />} disabled={!moves.forward} onSelect={() => moves.forward?.()}>
           前进
         </MenuItem>
-        <MenuItem icon={<RotateCw />} onSelect={on.onReload}>
+        <MenuItem icon={<RotateCw />} onSelect={moves.reload}>
           刷新
         </MenuItem>
         <MenuDivider />

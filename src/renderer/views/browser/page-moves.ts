@@ -1,7 +1,8 @@
-import { useEffect, useEffectEvent } from "react";
+import { useEffect, useEffectEvent, type MouseEvent } from "react";
 import { isInOverlay } from "../../state/keys";
 
-interface PageMoves {
+/** Where a page can go. A direction is missing when there is nothing. */
+export interface PageMoves {
   back: (() => void) | undefined;
   forward: (() => void) | undefined;
   reload(): void;
@@ -34,4 +35,15 @@ function moveOf({ key, target, altKey, metaKey, ctrlKey, shiftKey }: KeyboardEve
   if (!isInPage || altKey === metaKey || metaKey !== isMac) return undefined;
   if (key === (isMac ? "[" : "ArrowLeft")) return "back";
   return key === (isMac ? "]" : "ArrowRight") ? "forward" : undefined;
+}
+
+/** Many mice have a button for each direction. */
+export function sideButtons({ back, forward }: PageMoves) {
+  function take(event: MouseEvent): void {
+    if (event.button < 3) return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (event.type === "mouseup") (event.button === 3 ? back : forward)?.();
+  }
+  return { onMouseDownCapture: take, onMouseUpCapture: take };
 }
