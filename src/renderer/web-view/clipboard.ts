@@ -8,13 +8,22 @@ export function isPasteKey({ key, ctrlKey, metaKey, shiftKey, altKey }: Keyboard
   return ctrlKey || metaKey ? key.toLowerCase() === "v" : shiftKey && key === "Insert";
 }
 
+const isCopyKey = ({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent) =>
+  ctrlKey || metaKey ? ["c", "x", "insert"].includes(key.toLowerCase()) : shiftKey && key === "Delete";
+
+/** So long what was copied in the page may be on its way to the system's clipboard. */
+const underwayMs = 2_000;
+
 const kinds = { text: "text/plain", html: "text/html" } as const;
 const pictureKind = "image/png";
 
 export function followClipboard(view: HTMLElement, { signal, send }: { signal: AbortSignal; send: Send }): void {
   let pressed: KeyboardEvent | undefined;
+  let copiedAt = -Infinity;
 
   async function paste(key: KeyboardEvent, data: DataTransfer): Promise<void> {
+    // The page has it, and the system may still hold what was there before.
+    if (key.timeStamp - copiedAt < underwayMs) return send(toViewKey("pressed", key));
     const [text, html] = [data.getData(kinds.text), data.getData(kinds.html)];
     const picture = [...data.files].find(({ type }) => type === pictureKind);
     const content = { ...(text && { text }), ...(html && { html }) };
@@ -22,7 +31,14 @@ export function followClipboard(view: HTMLElement, { signal, send }: { signal: A
     send(toViewKey("pressed", key));
   }
 
-  view.addEventListener("keydown", (event) => (pressed = isPasteKey(event) ? event : undefined), { signal });
+  view.addEventListener(
+    "keydown",
+    (event) => {
+      pressed = isPasteKey(event) ? event : undefined;
+      if (isCopyKey(event)) copiedAt = event.timeStamp;
+    },
+    { signal },
+  );
   view.addEventListener(
     "paste",
     (event) => {
