@@ -11,10 +11,9 @@ import { answerFileChooser, type AskedFiles } from "./files";
 import { readNumber } from "./foreign-value";
 import { createFramePlaces } from "./frame-places";
 import { commandEvent, keyEvent, pointerEvent, wheelEvent } from "./input";
-import { readMenu } from "./menu";
 import { answerWords, followPageWords, readPageWords, type PageWords } from "./page-words";
 import { streamPictures } from "./pictures";
-import { readPointing } from "./pointing";
+import { readMenu, readPointing } from "./pointing";
 
 export interface PageViewPorts {
   parts: PageParts;

@@ -2,11 +2,8 @@ import type { DevToolsEvent, DevToolsSession } from "../../../devtools";
 import type { WebPagePart } from "../../../web-pages";
 import { caretScript } from "./caret";
 import { choicesScript } from "./choices";
-import { focusScript } from "./focus";
-import { menuScript } from "./menu";
-import { mutedScript } from "./muted";
+import { documentScript } from "./document";
 import { pointingScript } from "./pointing";
-import { titleScript } from "./title";
 
 /**
  * What the page tells of itself, by scripts in a world of their own in each of its frames. It still is the word of a
@@ -15,7 +12,7 @@ import { titleScript } from "./title";
 const world = "riziro-view";
 const binding = "tellView";
 
-const scripts = [pointingScript, caretScript, choicesScript, menuScript, mutedScript, focusScript, titleScript];
+const scripts = [pointingScript, caretScript, choicesScript, documentScript];
 
 const source = `{
   const tell = (kind, value, left = 20) => {

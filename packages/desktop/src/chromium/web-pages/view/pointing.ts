@@ -1,5 +1,6 @@
-import type { ViewPointing } from "@riziro/shared/web-view";
+import type { ViewMenu, ViewPointing } from "@riziro/shared/web-view";
 import { readText } from "./foreign-value";
+import type { createFramePlaces } from "./frame-places";
 import type { PageWords } from "./page-words";
 
 export const readPointing = ({ said: { cursor, link, hint } }: PageWords): ViewPointing => ({
@@ -7,6 +8,19 @@ export const readPointing = ({ said: { cursor, link, hint } }: PageWords): ViewP
   link: readText(link, 2_000),
   hint: readText(hint, 1_000),
 });
+
+export function readMenu(words: PageWords, places: ReturnType<typeof createFramePlaces>, zoom: number): ViewMenu {
+  const { link, picture, selection, isEditable } = words.said;
+  const { x, y } = places.areaOf(words, zoom);
+  return {
+    x,
+    y,
+    link: readText(link, 2_000),
+    picture: readText(picture, 2_000),
+    selection: readText(selection, 10_000),
+    isEditable: isEditable === true,
+  };
+}
 
 const cursorNames = new Set(
   (
@@ -16,8 +30,13 @@ const cursorNames = new Set(
   ).split(" "),
 );
 
-/** Tells what is under the pointer: its cursor, its link and its title. */
+/** Tells what is under the pointer, and what a menu was asked for when the page has none of its own. */
 export const pointingScript = `
+  const elementsOf = (event) => event.composedPath().filter((target) => target instanceof Element);
+  const linkIn = (path) => {
+    const link = path.find((element) => element.matches("a[href], area[href]"));
+    return link ? String(link.href.baseVal ?? link.href) : "";
+  };
   const cursorOf = (element, event) => {
     const { cursor, userSelect } = getComputedStyle(element);
     if (cursor !== "auto") return cursor.split(",").at(-1).trim();
@@ -36,15 +55,14 @@ export const pointingScript = `
   const look = (event) => {
     if (isAwaited) return;
     isAwaited = true;
-    const path = event.composedPath().filter((target) => target instanceof Element);
+    const path = elementsOf(event);
     requestAnimationFrame(() => {
       isAwaited = false;
       if (!path.length) return;
-      const link = path.find((element) => element.matches("a[href], area[href]"));
       const titled = path.find((element) => element.getAttribute("title") !== null);
       const pointing = {
         cursor: cursorOf(path[0], event),
-        link: link ? String(link.href.baseVal ?? link.href) : "",
+        link: linkIn(path),
         hint: titled?.getAttribute("title") ?? "",
       };
       const words = JSON.stringify(pointing);
@@ -57,4 +75,21 @@ export const pointingScript = `
   }
   // Another frame may tell next, and this one has to tell anew afterwards.
   addEventListener("mouseout", (event) => event.relatedTarget === null && (told = ""), { capture: true, passive: true });
+
+  addEventListener("contextmenu", (event) => {
+    if (event.defaultPrevented || !event.isTrusted) return;
+    event.preventDefault();
+    const path = elementsOf(event);
+    const field = path.find((element) => element.matches("input, textarea"));
+    const picture = path[0]?.matches("img") ? path[0].currentSrc : "";
+    const selected = field?.type === "password" ? "" : field?.value?.slice(field.selectionStart, field.selectionEnd);
+    tell("menu", {
+      x: event.clientX,
+      y: event.clientY,
+      picture,
+      link: linkIn(path),
+      selection: selected || String(getSelection()),
+      isEditable: field ? !field.disabled && !field.readOnly : path[0]?.isContentEditable === true,
+    });
+  });
 `;
