@@ -74,6 +74,8 @@ export async function guardPage(page: WebPage, ports: PageGuardPorts): Promise<v
     if (name === "Runtime.bindingCalled" && payload.name === PRESSED) pressedAt = performance.now();
     // These are not held, but the proxy asks what became of them.
     if (name === "Network.webSocketCreated") mayLoad(payload.url);
+    // A service worker may answer for the page, and asks its site itself.
+    if (name === "Page.frameStartedNavigating" && payload.frameId === page.mainFrameId) mayLoad(payload.url, true);
     if (name !== "Fetch.requestPaused") return;
     const { requestId, request, resourceType, frameId, redirectedRequestId } = payload;
     const devtools = sessionId === undefined ? page.devtools : page.sessionOf(sessionId);
@@ -81,6 +83,8 @@ export async function guardPage(page: WebPage, ports: PageGuardPorts): Promise<v
     if (!mayLoad(request.url, isTop)) {
       return devtools.tell("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
     }
+    // From a local page on, every step is held here.
+    if (isTop) devtools.tell("Network.setBypassServiceWorker", { bypass: isPreview(request.url) });
     if (!isTop || redirectedRequestId || mayLeave(request.url)) {
       return devtools.tell("Fetch.continueRequest", { requestId });
     }

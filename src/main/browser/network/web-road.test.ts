@@ -116,6 +116,21 @@ test.each(["http", "socks5"])("what is public goes through the person's %s proxy
   expect(questions).toBe(1);
 });
 
+test("service workers answer for sites of this machine, but never for a page that leaves a local file", async () => {
+  const { load, leave, desktop } = await browse("https://a.example/", {
+    previews: { proxyAddress: "127.0.0.1:1", serves: (name) => name.endsWith(".preview") },
+  });
+  const page = desktop.webPages.all()[0]!;
+  const address = `http://127.0.0.1:${port}/`;
+  page.tell({ name: "Page.frameStartedNavigating", payload: { frameId: "top", url: address } } as never);
+  // As the worker does, which belongs to no page yet.
+  expect(await load(address, false)).toBe(`127.0.0.1:${port}/`);
+  leave("http://a.preview/");
+  leave(address);
+  const bypasses = page.commands.filter(({ name }) => name === "Network.setBypassServiceWorker");
+  expect(bypasses.map(({ parameters }) => parameters)).toEqual([{ bypass: true }, { bypass: false }]);
+});
+
 test("without an answer about the proxy nothing is sent", async () => {
   const { load, road } = await browse("https://a.example/", {
     proxyAddress: () => Promise.reject(new Error("无法得知系统的代理")),
