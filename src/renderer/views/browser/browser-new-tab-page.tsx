@@ -4,6 +4,7 @@ import { useRef, useState } from "react";
 import { Button } from "../../ui/button";
 import { IconButton } from "../../ui/icon-button";
 import { TextField } from "../../ui/text-field";
+import { Tooltip } from "../../ui/tooltip";
 import { readableAddress } from "./address-text";
 
 interface BrowserNewTabPageProps {
@@ -61,20 +62,21 @@ export function BrowserNewTabPage({
             <ul className="grid grid-cols-3 gap-2 @md:grid-cols-4 @xl:grid-cols-5">
               {bookmarks.map(({ id, title, url, favicon }) => (
                 <li key={id} className="group relative">
-                  <button
-                    type="button"
-                    aria-label={`打开书签 ${title}`}
-                    title={url}
-                    onClick={() => url && onNavigate(url)}
-                    className="flex size-full flex-col items-center gap-2 rounded-md p-3 transition-colors hover:bg-hover active:bg-pressed"
-                  >
-                    {favicon ? (
-                      <img src={favicon} alt="" className="size-6" />
-                    ) : (
-                      <Globe aria-hidden className="size-6 text-muted-foreground" />
-                    )}
-                    <span className="line-clamp-2 text-center text-caption wrap-anywhere">{title}</span>
-                  </button>
+                  <Tooltip side="bottom" text={readableAddress(url)}>
+                    <button
+                      type="button"
+                      aria-label={`打开书签 ${title}`}
+                      onClick={() => url && onNavigate(url)}
+                      className="flex size-full flex-col items-center gap-2 rounded-md p-3 transition-colors hover:bg-hover active:bg-pressed"
+                    >
+                      {favicon ? (
+                        <img src={favicon} alt="" className="size-6" />
+                      ) : (
+                        <Globe aria-hidden className="size-6 text-muted-foreground" />
+                      )}
+                      <span className="line-clamp-2 text-center text-caption wrap-anywhere">{title}</span>
+                    </button>
+                  </Tooltip>
                   {onRemoveBookmark && (
                     <span className="absolute top-0.5 right-0.5 opacity-0 group-hover:opacity-100 focus-within:opacity-100">
                       <IconButton
