@@ -39,6 +39,7 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
   const isAllowed = useAppSetting("browserRiskAcknowledged") === true;
   const { sessionId, tabId } = page;
   const commands = browserCommands(page);
+  const surface = useRef<HTMLDivElement>(null);
   const address = useRef<HTMLInputElement>(null);
   const findField = useRef<HTMLInputElement>(null);
   const [isFinding, setIsFinding] = useState(false);
@@ -68,8 +69,10 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
   }
   const enterPage = () => focusTabView(browserTabIdFor(sessionId, tabId));
   const leaveBar = () => (hasView ? enterPage() : address.current?.blur());
-  /** Whoever has opened it from the start page, or has answered it, goes on in it. */
-  const takeKeys = useEffectEvent(() => isActive && document.activeElement === document.body && enterPage());
+  /** Whoever has opened it, or has answered it, goes on in it: until now only something around it had the focus. */
+  const takeKeys = useEffectEvent(() => {
+    if (isActive && document.activeElement?.contains(surface.current)) enterPage();
+  });
   const isFree = hasView && !state.dialog;
   useEffect(() => {
     if (isFree) takeKeys();
@@ -97,7 +100,12 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
   const takesFocus = isActive && !isEditable(document.activeElement);
   if (!isAllowed) return <RiskNotice autoFocus={takesFocus} />;
   return (
-    <div data-riziro-navigation-region="work" data-own-keys="c v x a z y" className="flex h-full flex-col">
+    <div
+      ref={surface}
+      data-riziro-navigation-region="work"
+      data-own-keys="c v x a z y"
+      className="flex h-full flex-col outline-none"
+    >
       <AddressBar
         state={state}
         isLoading={isLoading}
