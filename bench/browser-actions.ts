@@ -94,6 +94,7 @@ function startAgentBrowser(openPage: PagePorts["openPage"]) {
     changed: nothing,
     pageChanged: nothing,
     pageBegun: nothing,
+    selected: () => {},
     isLookedAt: () => false,
   });
   const actions = createBrowserActions({ ...pages, session: () => session, assertRiskAcknowledged: nothing });

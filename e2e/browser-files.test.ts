@@ -42,6 +42,24 @@ test("agent and person open files in the browser; a page that cannot be reached 
   const address = page.getByLabel("网址", { exact: true }).filter({ visible: true });
   await expect.poll(() => address.inputValue()).toBe("报告.html");
 
+  // What is selected in a file waits in the composer for a question about it.
+  await messagesOf(page, "assistant").getByText("笔记.md").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "在内置浏览器中打开" }).click();
+  await expect.poll(() => address.inputValue()).toBe("笔记.md");
+  const view = page.locator("[data-page-entrance] canvas").filter({ visible: true });
+  const quotes = page.getByRole("group", { name: "笔记.md，悬停" });
+  await expect
+    .poll(async () => {
+      await view.click({ clickCount: 2, position: { x: 45, y: 75 } });
+      return quotes.waitFor({ timeout: 3000 }).then(
+        () => "笔记",
+        () => "nothing yet",
+      );
+    })
+    .toBe("笔记");
+  await view.click({ position: { x: 200, y: 300 } });
+  await expect.poll(() => quotes.count()).toBe(0);
+
   const { port } = site.address() as AddressInfo;
   const open = async (url: string) => {
     await address.fill(url);

@@ -1,7 +1,6 @@
 /** How an agent answers with a chart and a page of its own making, and changes the chart when asked. */
 import { readFileSync } from "node:fs";
 import path from "node:path";
-import { projectFolder } from "../setup/project.mjs";
 import type { Question } from "./question";
 import type { ScriptStep } from "./script";
 
@@ -30,7 +29,10 @@ const chart = (chartType: "line" | "bar", update = {}) =>
 
 const PAGE = ".context/日报.html";
 const page = () =>
-  readFileSync(path.join(projectFolder, "default-skills/present-visualization/templates/structure.html"), "utf8");
+  readFileSync(
+    path.join(import.meta.dirname, "../../default-skills/present-visualization/templates/structure.html"),
+    "utf8",
+  );
 
 /** A reply for each result that the tools have given so far. */
 const steps: (() => ScriptStep[])[] = [

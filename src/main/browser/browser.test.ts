@@ -28,6 +28,7 @@ function setUp() {
     changed: () => {},
     pageChanged: () => {},
     pageBegun: () => {},
+    selected: () => {},
     isLookedAt: () => false,
   });
   const actions = createBrowserActions({ ...pages, session: () => session, assertRiskAcknowledged: () => {} });

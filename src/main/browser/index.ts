@@ -59,6 +59,7 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
       changed: () => news.stateChanged(sessionId),
       pageChanged: news.pagesChanged,
       pageBegun: (tab, page) => void ports.downloads.follow(downloadingTab(session, tab, page, owner)),
+      selected: (tab, text) => previews.quote(session, tab, text, owner()),
       isLookedAt: () => owner()?.isFocused === true,
     });
     sessions.set(sessionId, session);

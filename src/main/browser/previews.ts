@@ -1,5 +1,7 @@
 /** Local files in the tabs of a session's browser. */
 import { basename } from "node:path";
+import { isDeepStrictEqual } from "node:util";
+import type { DesktopWindow } from "@riziro/desktop";
 import type { BrowserFileRequest, BrowserPreviewTheme } from "@riziro/shared/messages";
 import { OperationAbortedError, pause } from "./page/limits";
 import type { LivePage } from "./page/live-page";
@@ -10,39 +12,44 @@ export interface BrowserPreviewPorts {
   /** The real path of a file that the session may read. Throws a sentence for agent and person otherwise. */
   locateFile(request: Omit<BrowserFileRequest, "tabId">): Promise<string>;
   /** Where the browser finds a file, with a page around it in these colours when it is no web page. */
-  addressOfFile(path: string, mode: "light" | "dark"): Promise<string>;
+  addressOfFile(path: string, theme: BrowserPreviewTheme): Promise<string>;
   isDarkThemeActive(): Promise<boolean>;
 }
 
 export type BrowserPreviews = ReturnType<typeof createBrowserPreviews>;
 
 const DRAW_LIMIT_MS = 4000;
+/** The viewer holds something, and nothing in it still loads. */
+const DRAWN = "#viewer main:has(*):not(:has([aria-busy=true], [aria-label=正在加载]))";
 
 const isWebPage = (path: string) => /\.html?$/i.test(path);
-const hasOwnPage = (path: string) => isWebPage(path) || /\.pdf$/i.test(path);
 
 /** The page around a file reads that only after it has loaded itself. */
 async function drawn(page: LivePage, signal: AbortSignal): Promise<void> {
   const inPage = page.visit(page.mainFrame, signal);
   for (const begun = Date.now(); Date.now() - begun < DRAW_LIMIT_MS; await pause(50, signal)) {
-    if (await inPage("holds", { kind: "selector", value: "body[data-drawn]" })) return;
+    if (await inPage("holds", { kind: "selector", value: DRAWN })) return;
   }
 }
 
 export function createBrowserPreviews(ports: BrowserPreviewPorts) {
   /** What each tab shows, and in which colours. */
-  const shown = new WeakMap<BrowserTab, { path: string; mode: "light" | "dark" }>();
-  let theme: BrowserPreviewTheme | undefined;
-  const currentMode = async () => theme?.mode ?? ((await ports.isDarkThemeActive()) ? "dark" : "light");
+  const shown = new WeakMap<BrowserTab, { path: string; theme: BrowserPreviewTheme }>();
+  /** A file with a page of ours around it. */
+  const framedIn = (tab: BrowserTab) => {
+    const file = shown.get(tab);
+    return file && tab.state.localFile?.name === basename(file.path) && !isWebPage(file.path) ? file : undefined;
+  };
+  let current: BrowserPreviewTheme | undefined;
 
   async function load(tab: BrowserTab, path: string, agentSignal?: AbortSignal): Promise<void> {
-    const mode = await currentMode();
-    const address = await ports.addressOfFile(path, mode);
+    const theme = current ?? { mode: (await ports.isDarkThemeActive()) ? "dark" : "light" };
+    const address = await ports.addressOfFile(path, theme);
     const show = async (page: LivePage, signal?: AbortSignal) => {
       await tab.load(page, address, signal);
-      shown.set(tab, { path, mode });
+      shown.set(tab, { path, theme });
       await tab.loaded(signal);
-      if (signal && !hasOwnPage(path)) await drawn(page, signal);
+      if (signal && !isWebPage(path)) await drawn(page, signal);
     };
     await (agentSignal ? tab.runForAgent(show, agentSignal) : tab.run(show));
   }
@@ -67,20 +74,28 @@ export function createBrowserPreviews(ports: BrowserPreviewPorts) {
       return tab;
     },
 
+    /** What the person selects in a file stands in the composer until something else is selected. */
+    quote(session: SessionBrowser, tab: BrowserTab, text: string | undefined, window: DesktopWindow | undefined): void {
+      const file = framedIn(tab);
+      if (!file) return session.trace(tab, "navigate", "已忽略非本地预览的划词回投", "failed");
+      if (text === undefined) return session.trace(tab, "navigate", "已忽略畸形的划词回投", "failed");
+      // An agent's click may select a word.
+      if (!window || tab.isOperated) return;
+      const fileName = basename(file.path);
+      const selection = { sessionId: session.sessionId, text, filePath: file.path, fileName };
+      window.send("agent:browser-local-file-selection", selection);
+      const summary = text ? `已引用 ${fileName} 中选中的 ${text.length} 字` : `已清空 ${fileName} 的划词引用`;
+      session.trace(tab, "navigate", summary);
+    },
+
     /** How many tabs were loaded anew in the colours that the window has now. */
     async refresh(sessions: Iterable<SessionBrowser>, next: BrowserPreviewTheme): Promise<number> {
-      theme = next;
+      current = next;
       let count = 0;
       for (const session of sessions) {
         for (const tab of session.tabs.values()) {
-          const file = shown.get(tab);
-          if (
-            !file ||
-            tab.state.localFile?.name !== basename(file.path) ||
-            isWebPage(file.path) ||
-            file.mode === next.mode
-          )
-            continue;
+          const file = framedIn(tab);
+          if (!file || isDeepStrictEqual(file.theme, next)) continue;
           try {
             await load(tab, file.path);
             count += 1;

@@ -23,6 +23,7 @@ const grants = createFileGrants({
     return "<p>读出来的";
   },
   library: join(folder, "site/docs"),
+  assets: join(folder, "assets"),
   safetyCheck: async () => (real) => !isWithin(join(folder, "site/.ssh"), real),
 });
 

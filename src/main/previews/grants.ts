@@ -35,6 +35,8 @@ export interface FileGrantPorts {
   readAsPage(path: string): Promise<string>;
   /** What draws PDFs, and its tables and fonts. Viewers find it in "library/" beside every file. */
   library: string;
+  /** What the pages of ours are made of. They find it in "assets/". */
+  assets: string;
 }
 
 export type FileGrants = ReturnType<typeof createFileGrants>;
@@ -48,7 +50,7 @@ const refusal = (status: number, body: string): SchemeResponse => ({
   body,
 });
 
-export function createFileGrants({ schemes, safetyCheck, readAsPage, library }: FileGrantPorts) {
+export function createFileGrants({ schemes, safetyCheck, readAsPage, library, assets }: FileGrantPorts) {
   const grants = new Map<string, Grant>();
   /** The same place keeps its address, so what is open twice is one thing for the page. */
   const known = new Map<string, string>();
@@ -75,9 +77,11 @@ export function createFileGrants({ schemes, safetyCheck, readAsPage, library }: 
     { root, isDirectory, viewer }: Omit<Grant, "loaded" | "edition">,
     path: string,
   ): Promise<string | SchemeResponse> {
-    if (!isDirectory && path.startsWith("library/")) {
-      const real = await realPathOf(join(library, path.slice("library/".length)));
-      return isWithin(await realPathOf(library), real) ? real : refusal(403, "Forbidden");
+    const [shelf, ...names] = path.split("/");
+    const folder = isDirectory || names.length === 0 ? undefined : { library, assets: viewer && assets }[shelf!];
+    if (folder) {
+      const real = await realPathOf(join(folder, ...names));
+      return isWithin(await realPathOf(folder), real) ? real : refusal(403, "Forbidden");
     }
     if (viewer && path === "document") return targetOf({ root, isDirectory }, "");
     if (!isDirectory && path !== "") return refusal(404, "Not Found");

@@ -1,7 +1,9 @@
 import { createRequire } from "node:module";
-import { dirname } from "node:path";
+import { dirname, join } from "node:path";
+import { readFile } from "node:fs/promises";
 import type { DocumentReader } from "@riziro/core/documents";
 import type { DesktopRuntime, PageMessages } from "@riziro/desktop";
+import type { BrowserPreviewTheme } from "@riziro/shared/messages";
 import type { Files } from "../files";
 import { fileAddressOf, fileNameAt } from "./documents/file-page";
 import { readMarkdownAsPage } from "./documents/markdown-page";
@@ -14,6 +16,8 @@ export interface PreviewsPorts extends PreviewWindowsPorts {
   desktop: Pick<DesktopRuntime, "schemes">;
   files: Pick<Files, "locate" | "safetyCheck">;
   documents: Pick<DocumentReader, "preview">;
+  /** Where the built pages lie. */
+  pagesDirectory: string;
 }
 
 const isMarkdown = (path: string) => /\.(md|markdown)$/i.test(path);
@@ -27,10 +31,12 @@ export function createPreviews(ports: PreviewsPorts) {
     safetyCheck: files.safetyCheck,
     readAsPage: async (path) => (isMarkdown(path) ? readMarkdownAsPage(path) : (await documents.preview(path)).html),
     library: dirname(createRequire(import.meta.url).resolve("pdfjs-dist/package.json")),
+    assets: join(ports.pagesDirectory, "assets"),
   });
   return {
     grants,
-    addressOf: (path: string, theme: "light" | "dark") => fileAddressOf(grants, path, theme),
+    addressOf: async (path: string, theme: BrowserPreviewTheme) =>
+      fileAddressOf(grants, path, theme, () => readFile(join(ports.pagesDirectory, "viewer.html"), "utf8")),
     /** What the local file is called that a page shows; undefined for every other address. */
     fileNameAt(address: string): string | undefined {
       const url = URL.parse(address);

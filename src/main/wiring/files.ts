@@ -1,4 +1,5 @@
 import { homedir } from "node:os";
+import { join } from "node:path";
 import { createFiles } from "../files";
 import { createGitChanges } from "../git";
 import { createPreviews } from "../previews";
@@ -19,7 +20,7 @@ interface AreasBelow {
 }
 
 /** The person's files and repositories as sessions and pages reach them. */
-export function wireFiles({ layout, desktop, scopedMessages }: Base, areas: AreasBelow) {
+export function wireFiles({ layout, desktop, scopedMessages, builtDirectory }: Base, areas: AreasBelow) {
   const { shell, services, sessions, environment } = areas;
   const files = createFiles({
     layout,
@@ -37,6 +38,7 @@ export function wireFiles({ layout, desktop, scopedMessages }: Base, areas: Area
     desktop,
     files,
     documents: services.documents,
+    pagesDirectory: join(builtDirectory, "renderer"),
     openWindow: shell.openWindow,
     workAreaAround: shell.workAreaAround,
   });

@@ -4,6 +4,7 @@ import type {
   BrowserDialogAnswer,
   BrowserDownloadStatus,
   BrowserFileRequest,
+  BrowserFileSelection,
   BrowserFindRequest,
   BrowserGuestRequest,
   BrowserGuestVisibility,
@@ -70,5 +71,8 @@ export const browserMessages = {
   "agent:set-browser-guest-visibility": notice<[pages: BrowserGuestVisibility[]]>().as("setBrowserGuestVisibility"),
   "agent:browser-state-changed": push<[state: BrowserPageProjection]>().as("onAgentBrowserStateChanged"),
   "agent:browser-download-status": push<[download: BrowserDownloadStatus]>().as("onAgentBrowserDownloadStatus"),
+  "agent:browser-local-file-selection": push<[selection: BrowserFileSelection]>().as(
+    "onAgentBrowserLocalFileSelection",
+  ),
   "agent:browser-guests-changed": push<[guests: BrowserGuestRequest[]]>().as("onBrowserGuestsChanged"),
 };

@@ -3,9 +3,11 @@ const BEGINNING = "about:blank#riziro-selection=";
 
 export const selectionReportAddress = (text: string): string => BEGINNING + encodeURIComponent(text);
 
-/** The selected text, empty when the selection has gone. Undefined for every other address. */
+export const isSelectionReport = (address: string) => address.startsWith(BEGINNING);
+
+/** The selected text, empty when the selection has gone. Undefined for whatever is no such report. */
 export function selectionOfReport(address: string): string | undefined {
-  if (!address.startsWith(BEGINNING)) return undefined;
+  if (!isSelectionReport(address)) return undefined;
   try {
     return decodeURIComponent(address.slice(BEGINNING.length));
   } catch {

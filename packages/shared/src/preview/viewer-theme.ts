@@ -1,5 +1,5 @@
 /** Colours that the file viewer takes over from the window that opened it. */
-const tokenNames: ReadonlySet<string> = new Set([
+export const viewerThemeTokens = [
   "background",
   "foreground",
   "card",
@@ -10,7 +10,7 @@ const tokenNames: ReadonlySet<string> = new Set([
   "primary",
   "primary-foreground",
   "ring",
-]);
+];
 
 /** "225 11% 7%", also with a share of transparency, or "#1a2b3c". */
 const colour = /^(\d{1,3}(\.\d+)?( \d{1,3}(\.\d+)?%){2}( \/ [\d.]{1,5}%?)?|#[\da-f]{3,8})$/i;
@@ -20,7 +20,7 @@ export function acceptViewerThemeTokens(tokens: unknown): Record<string, string>
   if (typeof tokens !== "object" || tokens === null) return {};
   return Object.fromEntries(
     Object.entries(tokens).filter(
-      ([name, value]) => tokenNames.has(name) && typeof value === "string" && colour.test(value),
+      ([name, value]) => viewerThemeTokens.includes(name) && typeof value === "string" && colour.test(value),
     ),
   );
 }

@@ -53,6 +53,13 @@ export function quoteSourceLabel(quote: Omit<Quote, "text">): string {
   }
 }
 
+/** A passage as the composer takes it. Its first line keeps its indentation. */
+export const quoteFrom = (source: Omit<Quote, "text">, text: string): Quote => ({
+  ...source,
+  text: text.trimEnd().replace(/^\s*\n/, ""),
+  label: quoteSourceLabel(source),
+});
+
 /** Its first words, by which two passages of one source are told apart. */
 export function quoteShortLabel({ text = "" }: { text?: string }): string {
   const signs = [

@@ -1,5 +1,6 @@
 import type { OpenedWebPage, WebPage } from "@riziro/desktop";
 import type { BrowserPageProjection, BrowserTraceEntry } from "@riziro/shared/messages";
+import { isSelectionReport, selectionOfReport } from "@riziro/shared/preview";
 import type { PagePorts } from "../page/page-ports";
 import { createLedger, type TraceAction } from "./ledger";
 import { createTab, emptyPage, type BrowserTab, type TabListener, type TabOptions } from "./tab";
@@ -13,6 +14,8 @@ export interface SessionOptions {
 export interface SessionListener extends Pick<TabListener, "changed" | "pageChanged"> {
   /** A page of the tab is there that has loaded nothing yet. */
   pageBegun(tab: BrowserTab, page: WebPage): void;
+  /** The page around a file tells what is selected in it. Undefined when nobody can read that. */
+  selected(tab: BrowserTab, text: string | undefined): void;
   /** The person works in the window that shows the session. */
   isLookedAt(): boolean;
 }
@@ -63,6 +66,10 @@ export function createSessionBrowser(
 
   /** A link that wants a page of its own. It comes to the front only when the person has clicked it. */
   async function openBeside(opener: BrowserTab, opened: OpenedWebPage): Promise<void> {
+    if (isSelectionReport(opened.address)) {
+      opened.page.close();
+      return listener.selected(opener, selectionOfReport(opened.address));
+    }
     const isInFront = () =>
       !opener.isOperated &&
       opener.tabId === shown[0] &&

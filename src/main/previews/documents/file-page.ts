@@ -1,18 +1,23 @@
 import { basename, dirname, extname } from "node:path";
+import type { BrowserPreviewTheme } from "@riziro/shared/messages";
 import type { FileGrants } from "../grants";
-import page from "./file-page.html?raw";
-import { preparePdfPage } from "./pdf-page";
 
-/** Where a browser shows a local file: a web page as it is, any other file in a page of ours. */
-export async function fileAddressOf(grants: FileGrants, path: string, theme: "light" | "dark"): Promise<string> {
-  const kind = extname(path).toLowerCase();
-  if (kind === ".html" || kind === ".htm") return grants.grantFileWithFolder(path, dirname(path));
-  if (kind === ".pdf") {
-    const viewer = await preparePdfPage(grants, path);
-    if (viewer) return `${viewer}?${new URLSearchParams({ name: basename(path) })}`;
-  }
-  const query = new URLSearchParams({ name: basename(path), theme });
-  return `${await grants.grantPage({ page, document: path })}?${query}`;
+/** Where a browser shows a local file: a web page as it is, any other file in our viewer. */
+export async function fileAddressOf(
+  grants: FileGrants,
+  path: string,
+  { mode, tokens }: BrowserPreviewTheme,
+  readViewer: () => Promise<string>,
+): Promise<string> {
+  if (/\.html?$/i.test(extname(path))) return grants.grantFileWithFolder(path, dirname(path));
+  const viewer = await grants.grantPage({ page: await readViewer(), document: path });
+  const query = new URLSearchParams({
+    src: new URL("document", viewer).href,
+    name: basename(path),
+    theme: mode,
+    ...(tokens && { tokens: JSON.stringify(tokens) }),
+  });
+  return `${viewer}?${query}`;
 }
 
 /** What the file is called that such an address shows. */

@@ -10,7 +10,7 @@ import type { ComposerTool } from "./toolbar/shown-tools";
 import { WritingField, type WritingHandle } from "./writing-field";
 import { asMessage } from "./writing-rules";
 
-export type ComposerHandle = Pick<WritingHandle, "focus" | "insertChips" | "insertText">;
+export type ComposerHandle = Pick<WritingHandle, "focus" | "insertChips" | "exchangeQuote" | "insertText">;
 
 interface ComposerProps {
   ref: Ref<ComposerHandle>;
@@ -58,6 +58,7 @@ export function Composer({ ref, draft, tools, children, hasAttachments = false, 
     () => ({
       focus,
       insertChips: (chips) => field.current?.insertChips(chips),
+      exchangeQuote: (before, after) => field.current?.exchangeQuote(before, after),
       insertText: (text) => field.current?.insertText(text),
     }),
     [],

@@ -8,7 +8,7 @@ import type { EditorSetting, MountedEditor, mountEditor } from "./editor/mount-e
 import { useFieldHeights } from "./field-heights";
 import { fieldMarks, handOver, isEnter, meaningOfEnter, type FieldState, type WritingRules } from "./writing-rules";
 
-export type WritingHandle = Pick<MountedEditor, "focus" | "flush" | "insertChips" | "insertText">;
+export type WritingHandle = Pick<MountedEditor, "focus" | "flush" | "insertChips" | "exchangeQuote" | "insertText">;
 
 interface WritingFieldProps extends FieldState {
   ref: Ref<WritingHandle>;
@@ -50,6 +50,11 @@ export function WritingField({ ref, draft, isRich, rules, placeholder, isDisable
       insertChips(chips) {
         if (editor.current) editor.current.insertChips(chips);
         else store.set(draft, `${store.get(draft)}${chips.map(chipText).join(" ")} `);
+      },
+      exchangeQuote(before, after) {
+        if (editor.current) return editor.current.exchangeQuote(before, after);
+        const rest = before ? store.get(draft).replace(`${chipText({ quote: before })} `, "") : store.get(draft);
+        store.set(draft, after ? `${rest}${chipText({ quote: after })} ` : rest);
       },
     }),
     [store, draft],

@@ -1,8 +1,10 @@
 import type { BrowserGuestRequest } from "@riziro/shared/messages";
+import { viewerThemeTokens } from "@riziro/shared/preview";
 import { useStore } from "jotai";
 import { useEffect } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { themeLookAtom } from "../theme/theme-state";
+import { quoteSelection } from "../agents/composer-chips";
 import { tabsAtom } from "../tabs/tab-atoms";
 import { browserGuestsAtom, browserSessionStatesAtom, guestKeyOf } from "./browser-states";
 import { applyBrowserSessionState, followPages } from "./browser-tabs";
@@ -22,12 +24,14 @@ export function BrowserListeners() {
       desktopAPI.onBrowserGuestsChanged(takeGuests),
       desktopAPI.onAgentBrowserStateChanged((state) => applyBrowserSessionState(store, state)),
       desktopAPI.onAgentBrowserDownloadStatus((download) => tellOfDownload(store, download)),
+      desktopAPI.onAgentBrowserLocalFileSelection((selection) => quoteSelection(store, selection)),
       tellOfWaitingPages(store),
       // A conversation has been opened, or the host could not close a page.
       store.sub(tabsAtom, () => followPages(store)),
       store.sub(browserSessionStatesAtom, () => followPages(store)),
       store.sub(themeLookAtom, () => tellTheme(store.get(themeLookAtom).tone)),
     ];
+    tellTheme(store.get(themeLookAtom).tone);
     desktopAPI.connectBrowserGuestHost().then(
       (guests) => isTold || takeGuests(guests),
       (error: unknown) => console.error("[浏览器] 没能连接:", error),
@@ -39,7 +43,14 @@ export function BrowserListeners() {
 
 /** Local files in the browser are shown in the window's colours. */
 function tellTheme(mode: "light" | "dark"): void {
-  desktopAPI.refreshBrowserPreviewTheme({ mode }).catch((error: unknown) => {
-    console.error("[浏览器] 没能更换文件预览的颜色:", error);
+  // The next frame has them.
+  requestAnimationFrame(() => {
+    const style = getComputedStyle(document.documentElement);
+    const tokens = Object.fromEntries(
+      viewerThemeTokens.map((name) => [name, style.getPropertyValue(`--${name}`).trim()]),
+    );
+    desktopAPI.refreshBrowserPreviewTheme({ mode, tokens }).catch((error: unknown) => {
+      console.error("[浏览器] 没能更换文件预览的颜色:", error);
+    });
   });
 }

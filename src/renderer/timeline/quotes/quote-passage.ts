@@ -1,4 +1,4 @@
-import { quoteSourceLabel, type Quote } from "@riziro/shared/quotes";
+import { quoteFrom, type Quote } from "@riziro/shared/quotes";
 import { previewAround, type Store } from "../../state";
 import { addToComposer } from "../../state/agents";
 
@@ -30,8 +30,5 @@ export const quoteFile = (store: Store, sessionId: string, path: string, text: s
   addQuote(store, sessionId, { sourceType: "file", path }, text);
 
 function addQuote(store: Store, sessionId: string, source: Omit<Quote, "text">, text: string): void {
-  if (!text.trim()) return;
-  // The first line keeps its indentation.
-  const quote = { ...source, text: text.trimEnd().replace(/^\s*\n/, "") };
-  addToComposer(store, sessionId, { quote: { ...quote, label: quoteSourceLabel(quote) } });
+  if (text.trim()) addToComposer(store, sessionId, { quote: quoteFrom(source, text) });
 }

@@ -98,6 +98,8 @@ export function createWebPage(id: string, target: PageTarget, ports: WebPagePort
     if (!isWanted) download.discard();
   }
 
+  const start = () => devtools.tell("Runtime.runIfWaitingForDebugger");
+
   function close(byItself = false): void {
     if (isClosed) return;
     isClosed = true;
@@ -105,6 +107,8 @@ export function createWebPage(id: string, target: PageTarget, ports: WebPagePort
     endOpened();
     endLook();
     endView();
+    // The page that has opened this one stands still for as long as this one waits, and after its end for ever.
+    start();
     pipe.tell("Target.closeTarget", { targetId: target.targetId });
     closed.call(byItself);
   }
@@ -140,7 +144,7 @@ export function createWebPage(id: string, target: PageTarget, ports: WebPagePort
       ]);
       if (isClosed) throw new WindowClosedError();
     },
-    start: () => devtools.tell("Runtime.runIfWaitingForDebugger"),
+    start,
     createViewTicket() {
       endView();
       const admitted = ports.admitView(view.show);

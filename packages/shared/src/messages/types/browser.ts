@@ -4,6 +4,14 @@ export interface BrowserTabRef {
   tabId: string;
 }
 
+/** What the person has selected in a file; empty when nothing is any more. */
+export interface BrowserFileSelection {
+  sessionId: string;
+  text: string;
+  filePath: string;
+  fileName: string;
+}
+
 /** What the browser of a session shows: its pages, and the one in front once more. */
 export interface BrowserPageProjection extends BrowserPageState {
   sessionId: string;

@@ -19,8 +19,11 @@ export function useChips(session: AgentSessionRecord, composer: RefObject<Compos
     const own = store.get(pendingChipsAtom).filter(({ sessionId }) => sessionId === session.id);
     if (own.length === 0) return;
     store.set(pendingChipsAtom, (all) => all.filter((each) => !own.includes(each)));
-    composer.current?.insertChips(own.map(({ chip }) => chip));
-    composer.current?.focus();
+    for (const each of own) {
+      if ("chip" in each) composer.current?.insertChips([each.chip]);
+      else composer.current?.exchangeQuote(each.before, each.selected);
+    }
+    if (own.some((each) => "chip" in each)) composer.current?.focus();
   }, [store, pending, session.id, composer]);
 
   const rules: ChipRules = {

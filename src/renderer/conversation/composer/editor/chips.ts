@@ -8,7 +8,7 @@ import {
   type Quote,
 } from "@riziro/shared/quotes";
 import { Extension, Node, type Extensions } from "@tiptap/core";
-import type { DOMOutputSpec } from "@tiptap/pm/model";
+import type { DOMOutputSpec, Node as ContentNode } from "@tiptap/pm/model";
 import { Plugin, TextSelection } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
 import type { ChipRules } from "../chip-rules";
@@ -130,18 +130,35 @@ function pointing(): Plugin {
   });
 }
 
+function placeOfQuote(doc: ContentNode, quote: Quote): number | undefined {
+  let found: number | undefined;
+  doc.descendants((node, place) => {
+    const chip = chipOf(node);
+    if (chip && "quote" in chip && isSamePassage(quote, chip.quote)) found ??= place;
+  });
+  return found;
+}
+
 /** At the caret. A passage that is quoted already is not quoted again. */
 export function insertChips(view: EditorView, chips: readonly Chip[]): void {
   const { tr, schema } = view.state;
   for (const chip of chips) {
-    let isThere = false;
-    tr.doc.descendants((node) => {
-      const other = chipOf(node);
-      isThere ||= "quote" in chip && other !== undefined && "quote" in other && isSamePassage(chip.quote, other.quote);
-    });
-    if (isThere) continue;
+    if ("quote" in chip && placeOfQuote(tr.doc, chip.quote) !== undefined) continue;
     if (tr.selection.$from.parent.type.spec.code) tr.insertText(`${chipText(chip)} `);
     else tr.replaceSelectionWith(chipNode(chip, schema), false).insertText(" ");
   }
   view.dispatch(tr.setMeta(NOT_TYPED, true).scrollIntoView());
+}
+
+/** Takes one passage out, with the blank that came with it, and puts another in at the caret. Selected words stay. */
+export function exchangeQuote(view: EditorView, before: Quote | undefined, after: Quote | undefined): void {
+  const { tr } = view.state;
+  const place = before && placeOfQuote(tr.doc, before);
+  if (place !== undefined) {
+    const hasBlank = tr.doc.resolve(place + 1).nodeAfter?.text?.startsWith(" ");
+    tr.delete(place, place + (hasBlank ? 2 : 1));
+  }
+  if (after) tr.setSelection(TextSelection.between(tr.selection.$to, tr.selection.$to));
+  view.dispatch(tr.setMeta(NOT_TYPED, true));
+  if (after) insertChips(view, [{ quote: after }]);
 }

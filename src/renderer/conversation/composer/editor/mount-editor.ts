@@ -1,4 +1,4 @@
-import type { Chip } from "@riziro/shared/quotes";
+import type { Chip, Quote } from "@riziro/shared/quotes";
 import { Editor } from "@tiptap/core";
 import { Selection, TextSelection } from "@tiptap/pm/state";
 import { typeFirstLetter } from "../../../lib/type-first-letter";
@@ -8,7 +8,7 @@ import { fillInChips, readWithChips } from "../markdown/chips";
 import { readMarkdown, readPlainText } from "../markdown/read-markdown";
 import { writeMarkdown } from "../markdown/write-markdown";
 import { fieldMarks, type FieldState, type WritingRules } from "../writing-rules";
-import { chipExtensions, insertChips } from "./chips";
+import { chipExtensions, exchangeQuote, insertChips } from "./chips";
 import { copy, insertText, paste, sliceOf, withLineFeeds } from "./clipboard";
 import "./editor.css";
 import { plainText, richText } from "./extensions";
@@ -34,6 +34,7 @@ export interface MountedEditor {
   flush(): void;
   insertText(text: string): void;
   insertChips(chips: readonly Chip[]): void;
+  exchangeQuote(before: Quote | undefined, after: Quote | undefined): void;
   show(state: FieldState): void;
   destroy(): void;
 }
@@ -142,6 +143,10 @@ export function mountEditor(element: HTMLElement, setting: EditorSetting): Mount
     },
     insertChips(chips) {
       insertChips(editor.view, chips);
+      flush();
+    },
+    exchangeQuote(before, after) {
+      exchangeQuote(editor.view, before, after);
       flush();
     },
     show(state) {

@@ -29,15 +29,15 @@ export function ViewerPage({ source, name }: { source: string; name: string }) {
   if (!View) return <Failure detail={`预览失败：${reason ?? "未知错误"}`} />;
   return (
     <FailureGuard>
-      <div className="flex h-dvh flex-col bg-background text-foreground">
+      <div className="flex h-dvh flex-col bg-card text-foreground">
         <header ref={setToolbar} className="flex h-10 shrink-0 items-center justify-end gap-1 px-3 empty:hidden" />
-        <div className="min-h-0 flex-1">
+        <main className="min-h-0 flex-1 select-text">
           <PreviewToolsPlace value={toolbar}>
             <Suspense>
               <View filePath={name} access={access} revision={source} size={0} isReadOnly />
             </Suspense>
           </PreviewToolsPlace>
-        </div>
+        </main>
       </div>
     </FailureGuard>
   );
