@@ -18,6 +18,8 @@ interface HandlerPorts {
   homeUrl(): string;
   saveLink(session: SessionBrowser, tab: BrowserTab, link: string): Promise<void>;
   openFile(session: SessionBrowser, request: BrowserFileRequest): Promise<void>;
+  /** The file that the tab shows, with its default application. */
+  openOutside(session: SessionBrowser, tab: BrowserTab): Promise<void>;
   refreshPreviews(theme: BrowserPreviewTheme): Promise<number>;
 }
 
@@ -31,7 +33,19 @@ const asked =
 /** What windows ask of the browsers. Each may ask only for the sessions that it shows. */
 export function registerBrowserHandlers(
   messages: PageMessages,
-  { owners, news, panel, find, sessionOf, close, homeUrl, saveLink, openFile, refreshPreviews }: HandlerPorts,
+  {
+    owners,
+    news,
+    panel,
+    find,
+    sessionOf,
+    close,
+    homeUrl,
+    saveLink,
+    openFile,
+    openOutside,
+    refreshPreviews,
+  }: HandlerPorts,
 ): void {
   function claimed({ window }: From, sessionId: string): SessionBrowser {
     owners.claim(window, sessionId);
@@ -149,7 +163,12 @@ export function registerBrowserHandlers(
   );
   messages.handle("agent:translate-browser", about(requests.page, panel.translate));
   messages.handle("agent:paste-browser-clipboard", about(requests.page, panel.paste));
-  messages.handle("agent:open-browser-in-system", about(requests.page, panel.openInSystem));
+  messages.handle(
+    "agent:open-browser-in-system",
+    about(requests.page, ({ session, tab }) =>
+      tab.state.localFile ? openOutside(session, tab) : panel.openInSystem({ session, tab }),
+    ),
+  );
   messages.handle(
     "agent:save-browser-link",
     about(requests.pageAndAddress, ({ session, tab }, { url }) => {

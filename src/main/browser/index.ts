@@ -91,6 +91,7 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
           await ports.downloads.saveLink(downloadingTab(session, tab, web, owner), link);
         },
         openFile: async (session, request) => void (await previews.open(session, request)),
+        openOutside: previews.openOutside,
         refreshPreviews: (theme) => previews.refresh(sessions.values(), theme),
       }),
     toolsFor({ sessionId, initiator }) {

@@ -14,6 +14,8 @@ export interface BrowserPreviewPorts {
   /** Where the browser finds a file, with a page around it in these colours when it is no web page. */
   addressOfFile(path: string, theme: BrowserPreviewTheme): Promise<string>;
   isDarkThemeActive(): Promise<boolean>;
+  /** With the application that the system has for it. */
+  openFile(path: string): Promise<unknown>;
 }
 
 export type BrowserPreviews = ReturnType<typeof createBrowserPreviews>;
@@ -35,10 +37,14 @@ async function drawn(page: LivePage, signal: AbortSignal): Promise<void> {
 export function createBrowserPreviews(ports: BrowserPreviewPorts) {
   /** What each tab shows, and in which colours. */
   const shown = new WeakMap<BrowserTab, { path: string; theme: BrowserPreviewTheme }>();
+  const fileIn = (tab: BrowserTab) => {
+    const file = shown.get(tab);
+    return file && tab.state.localFile?.name === basename(file.path) ? file : undefined;
+  };
   /** A file with a page of ours around it. */
   const framedIn = (tab: BrowserTab) => {
-    const file = shown.get(tab);
-    return file && tab.state.localFile?.name === basename(file.path) && !isWebPage(file.path) ? file : undefined;
+    const file = fileIn(tab);
+    return file && !isWebPage(file.path) ? file : undefined;
   };
   let current: BrowserPreviewTheme | undefined;
 
@@ -72,6 +78,19 @@ export function createBrowserPreviews(ports: BrowserPreviewPorts) {
         throw error;
       }
       return tab;
+    },
+
+    async openOutside(session: SessionBrowser, tab: BrowserTab): Promise<void> {
+      const file = fileIn(tab);
+      if (!file) return session.trace(tab, "navigate", "已忽略非本地预览的打开请求", "failed");
+      try {
+        await ports.openFile(file.path);
+      } catch (error) {
+        const reason = error instanceof Error ? error.message : String(error);
+        session.trace(tab, "navigate", `用默认应用打开失败：${reason}`, "failed");
+        throw error;
+      }
+      session.trace(tab, "navigate", `已用默认应用打开 ${basename(file.path)}`);
     },
 
     /** What the person selects in a file stands in the composer until something else is selected. */

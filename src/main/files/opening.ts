@@ -1,7 +1,7 @@
 /** Hands files to the system: to their default application, or to the file manager. */
 import { open, stat } from "node:fs/promises";
 import { extname } from "node:path";
-import type { PageMessages } from "@riziro/desktop";
+import type { PageMessages, SystemServices } from "@riziro/desktop";
 import type { SystemApplication } from "@riziro/shared/messages";
 import type { FilesPorts } from "./ports";
 import type { PathFinder } from "./path-finder";
@@ -26,6 +26,16 @@ async function isProgram(path: string): Promise<boolean> {
   return PROGRAM_BEGINNING.test(buffer.toString("hex"));
 }
 
+/** With its default application. What would run is only shown in its folder. */
+export async function openOrReveal(
+  system: Pick<SystemServices, "openPath" | "showInFolder">,
+  path: string,
+): Promise<"opened" | "revealed"> {
+  const isRun = await isProgram(path);
+  await (isRun ? system.showInFolder(path) : system.openPath(path));
+  return isRun ? "revealed" : "opened";
+}
+
 export function registerOpening(messages: PageMessages, { desktop }: FilesPorts, reach: Reach, find: PathFinder): void {
   const applications = new Map<string, Promise<SystemApplication | null>>();
 
@@ -37,12 +47,8 @@ export function registerOpening(messages: PageMessages, { desktop }: FilesPorts,
     return real;
   }
 
-  async function openFile(path: unknown, access?: unknown): Promise<"opened" | "revealed"> {
-    const real = await existing(path, access);
-    const isRun = await isProgram(real);
-    await (isRun ? desktop.system.showInFolder(real) : desktop.system.openPath(real));
-    return isRun ? "revealed" : "opened";
-  }
+  const openFile = async (path: unknown, access?: unknown) =>
+    openOrReveal(desktop.system, await existing(path, access));
   const show = async (path: unknown, access?: unknown) => desktop.system.showInFolder(await existing(path, access));
 
   messages.handle("agent:open-file", async (_, path) => void (await openFile(path)));

@@ -8,6 +8,7 @@ import { createWebRoad } from "../browser/network";
 import { createCertificates } from "../browser/network/certificates";
 import { createStartPage } from "../browser/start-page";
 import { createPageTranslation } from "../browser/translation";
+import { openOrReveal } from "../files/opening";
 import { isOwnPort } from "../own-ports";
 import type { TurnCompanion } from "../runs";
 import type { Base } from "./base";
@@ -90,6 +91,7 @@ export function wireBrowser(
     },
     addressOfFile: files.previews.addressOf,
     localFileAt: files.previews.fileNameAt,
+    openFile: (path) => openOrReveal(desktop.system, path),
     isDarkThemeActive: shell.skins.isDarkThemeActive,
     clipboard: desktop.clipboard,
     system: desktop.system,

@@ -61,10 +61,10 @@ export function BrowserMenu({ state, commands, onLeave, ...on }: BrowserMenuProp
         <MenuDivider />
         <MenuItem
           icon={<ExternalLink />}
-          disabled={!isWebPage(state)}
+          disabled={!state.localFile && !isWebPage(state)}
           onSelect={inPage(() => void commands.openInSystem())}
         >
-          在系统浏览器中打开
+          {state.localFile ? "用默认应用打开" : "在系统浏览器中打开"}
         </MenuItem>
       </Menu>
       {translation.isBusy && <BusyLine />}

@@ -49,6 +49,8 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
   /** The page has not even tried to go there. */
   const isRefused = refusal !== undefined && refusal !== state.loadError;
   const { localFile } = state;
+  // What is selected in any other file waits in the composer already.
+  const isOwnWebPage = /\.html?$/i.test(localFile?.name ?? "");
   const hasView = ticket !== undefined && state.url !== "" && !failure;
   const isLoading = state.loading || (opened !== undefined && !failure);
   /** It stays until there is a page to show in its place. */
@@ -145,7 +147,7 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
             moves={moves}
             onZoom={zoom}
             onOpen={newPage.run}
-            onQuote={localFile ? (text) => quoteFile(store, sessionId, localFile.name, text) : undefined}
+            onQuote={isOwnWebPage ? (text) => quoteFile(store, sessionId, localFile!.name, text) : undefined}
             onSearch={(text) => newPage.run(searchFor(text))}
           />
         )}

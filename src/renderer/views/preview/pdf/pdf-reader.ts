@@ -128,12 +128,13 @@ export function createPdfReader(container: HTMLDivElement, events: PdfReaderEven
     /** The host offers the library's tables and fonts beside each file. A newer document takes the older one's place. */
     async open(address: string): Promise<void> {
       const previous = task;
+      const library = new URL("library/", address).href;
       const opening = getDocument({
         url: address,
-        cMapUrl: `${address}library/cmaps/`,
-        standardFontDataUrl: `${address}library/standard_fonts/`,
-        wasmUrl: `${address}library/wasm/`,
-        iccUrl: `${address}library/iccs/`,
+        cMapUrl: `${library}cmaps/`,
+        standardFontDataUrl: `${library}standard_fonts/`,
+        wasmUrl: `${library}wasm/`,
+        iccUrl: `${library}iccs/`,
       });
       task = opening;
       opening.onPassword = (answer: (password: string) => void, reason: number) =>
