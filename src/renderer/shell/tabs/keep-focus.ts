@@ -4,6 +4,7 @@ import {
   closeTabsOf,
   foregroundTabIdAtom,
   showOnMainSurface,
+  tabsAtom,
   type Store,
   type TabRecord,
 } from "../../state";
@@ -29,13 +30,18 @@ export const closeTabsHere = (store: Store, tabIds: readonly string[]) => keepFo
 export function closeTabInFocus(store: Store): void {
   if (document.activeElement?.closest("[data-work-surface=right] aside")) return keepFocus(() => closeFilePanel(store));
   const tabId = store.get(foregroundTabIdAtom);
-  if (tabId) closeTabsHere(store, [tabId]);
+  if (!tabId) return;
+  const wasInView = document.activeElement?.closest("[data-tab-view]") != null;
+  closeTabsHere(store, [tabId]);
+  const next = store.get(tabsAtom).find(({ id }) => id === store.get(foregroundTabIdAtom));
+  // A terminal would keep the key, and nothing more could be closed with it.
+  if (wasInView && next?.type === "browser") focusTabView(next.id);
 }
 
-/** Shows a tab that somebody has chosen. A terminal is chosen to type in it. */
+/** Shows a tab that somebody has chosen: a terminal to type in it, and a page of the web to scroll and to write. */
 export function chooseTab(store: Store, tab: TabRecord): void {
   flushSync(() => activateTab(store, tab));
-  if (tab.type === "terminal") focusTabView(tab.id);
+  if (tab.type === "terminal" || tab.type === "browser") focusTabView(tab.id);
 }
 
 /** Gives work the main surface, and the focus that it had. */
