@@ -27,8 +27,8 @@ export function domAction({ action, selector, text = "" }: DomActionInput): DomA
   };
 }
 
-/** False for what cannot be clicked. */
 export function clickOn(element: Element): boolean {
+  if (element.matches(":disabled")) return false;
   if (element instanceof HTMLElement) element.click();
   else element.dispatchEvent(new MouseEvent("click", { bubbles: true, cancelable: true, composed: true }));
   return true;

@@ -28,6 +28,8 @@ export function downloadingTab(
       owner()?.send("agent:browser-download-status", { sessionId, tabId: tab.tabId, ...status });
       if (status.status !== "started" && isOnlyForFile(tab)) session.closeTab(tab.tabId);
     },
-    declined: (name) => void (tab.offeredFile = name),
+    declined(name) {
+      tab.leftToPerson = `网页提供了文件“${name}”，没有保存。请让用户在浏览器里自己点击下载。`;
+    },
   };
 }

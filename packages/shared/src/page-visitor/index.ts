@@ -21,7 +21,7 @@ export interface PageVisitor {
 export interface ElementVisitor {
   /** The page still has it. */
   isThere(): boolean;
-  /** False for what cannot be clicked. */
+  /** False for what cannot be clicked now. */
   clickOn(): boolean;
   fieldKind(): FieldKind;
   /** Brings the field into view. False when it does not take the keyboard. */

@@ -1,4 +1,3 @@
-import type { BrowserTraceEntry } from "@riziro/shared/messages";
 import { BrowserTimeoutError, OperationAbortedError } from "../page/limits";
 import type { LivePage } from "../page/live-page";
 import { lookAt, settle } from "./effects";
@@ -17,14 +16,6 @@ export function kindOfTarget({ role, name }: Pick<ElementRef, "role" | "name">):
   return /^(button|link|tab|menuitem|treeitem|combobox)$/.test(role) ? "safe-retry" : "other";
 }
 
-type Outcome = BrowserTraceEntry["status"];
-
-/** A click that was sent and changed nothing to be seen may still have done something. */
-export function outcomeOf({ dispatched, hasChanged }: { dispatched: boolean; hasChanged: boolean }): Outcome {
-  if (hasChanged) return "verified";
-  return dispatched ? "unknown" : "failed";
-}
-
 export interface ClickPorts {
   page: LivePage;
   references: References;
@@ -35,37 +26,34 @@ export interface ClickPorts {
 export async function clickElement(
   target: ElementRef,
   { page, references, isLoading, signal }: ClickPorts,
-): Promise<Outcome> {
+): Promise<"verified" | "unknown" | "failed"> {
   const { frame, backendNodeId } = target;
   const assertCurrent = references.guard(signal);
-  const kind = kindOfTarget(target);
   const requestsBefore = page.requests.started;
   const before = await lookAt(page, frame, signal);
   highlight(page, target);
   assertCurrent();
 
-  let dispatched: boolean;
   try {
-    dispatched = await page.visitElement(frame, signal)(backendNodeId, "clickOn");
+    if (!(await page.visitElement(frame, signal)(backendNodeId, "clickOn"))) return "failed";
   } catch (error) {
     // The click itself may have led to another document.
     const hasLeft = /context|navigat|destroyed/i.test(String(error)) || isLoading();
     const isOver = error instanceof OperationAbortedError || error instanceof BrowserTimeoutError;
-    if (isOver || (kind === "non-retryable" && !hasLeft)) throw error;
-    dispatched = hasLeft;
+    if (isOver || !hasLeft) throw error;
   }
   let hasChanged = await settle(page, frame, before, isLoading, signal);
 
   // Some controls listen to the pointer and not to a click.
-  if (!hasChanged && kind === "safe-retry" && page.requests.started === requestsBefore) {
+  if (!hasChanged && kindOfTarget(target) === "safe-retry" && page.requests.started === requestsBefore) {
     assertCurrent();
     const place = { ...(await centerOf(target, page, assertCurrent, signal)), button: "left", clickCount: 1 } as const;
     const { send } = page.commands({ signal });
     await send("Input.dispatchMouseEvent", { type: "mouseMoved", x: place.x, y: place.y });
     await send("Input.dispatchMouseEvent", { type: "mousePressed", ...place });
-    dispatched = true;
     await send("Input.dispatchMouseEvent", { type: "mouseReleased", ...place });
     hasChanged = await settle(page, frame, before, isLoading, signal);
   }
-  return outcomeOf({ dispatched, hasChanged });
+  // A click that changed nothing to be seen may still have done something.
+  return hasChanged ? "verified" : "unknown";
 }

@@ -68,9 +68,8 @@ export function createBrowserActions(ports: ActionPorts) {
   });
   function resultOf(tab: BrowserTab, status?: BrowserTraceEntry["status"], note?: string) {
     const { loading, dialog } = tab.state;
-    const file = tab.offeredFile;
-    tab.offeredFile = undefined;
-    const news = file ? `网页提供了文件“${file}”，没有保存。请让用户在浏览器里自己点击下载。` : note;
+    const news = tab.leftToPerson ?? note;
+    tab.leftToPerson = undefined;
     return {
       ...placeOf(tab),
       loading,
@@ -167,9 +166,9 @@ export function createBrowserActions(ports: ActionPorts) {
           const newTabs = () => [...session.tabs.keys()].filter((id) => !tabsBefore.has(id));
           const effect = await clickElement(element, { page, references, isLoading, signal });
           if (page.given > given)
-            await until(() => newTabs().length > 0 || Boolean(tab.offeredFile), GIVING_MS, signal);
+            await until(() => newTabs().length > 0 || Boolean(tab.leftToPerson), GIVING_MS, signal);
           const openedTabs = newTabs();
-          const outcome = openedTabs.length > 0 || tab.offeredFile ? "verified" : effect;
+          const outcome = openedTabs.length > 0 || tab.leftToPerson ? "verified" : effect;
           if (outcome === "unknown") references.markUncertain(ref);
           await tab.refresh();
           if (outcome === "verified") session.trace(tab, "click", `点击${label}，页面已变化`);
@@ -367,9 +366,10 @@ const restOf = (count: number, total: number) =>
     ? `共有 ${total} 项，这里是前 ${count} 项。其余请用更窄的 selector 读取。`
     : "较长的文字没有读完，请用更窄的 selector（例如 p）读取。";
 
-const clickNotes: Partial<Record<BrowserTraceEntry["status"], string>> = {
+const clickNotes = {
+  verified: undefined,
   unknown: "点击已发送，但没有看到页面变化。请用 BrowserObserve 确认，不要直接重复点击。",
-  failed: "点击没有发送，请重新观察页面。",
+  failed: "这个元素现在不能点击，没有点击。请先完成它需要的步骤，再重新观察页面。",
 };
 
 const tabEntry = ({ state: { find: _find, dialog: _dialog, ...entry } }: BrowserTab) => entry;

@@ -1,7 +1,7 @@
 import type { Protocol } from "devtools-protocol";
 import { expect, test } from "vitest";
 import type { PageFrame } from "../page/frames";
-import { kindOfTarget, outcomeOf } from "./click";
+import { kindOfTarget } from "./click";
 import { parseBrowserPress } from "./keys";
 import { chosen, elementsIn } from "./observe";
 import { createReferences } from "./references";
@@ -15,12 +15,6 @@ test.each([
   ["checkbox", "记住我", "other"],
   ["switch", "深色", "other"],
 ])("%s %s is %s", (role, name, kind) => expect(kindOfTarget({ role, name })).toBe(kind));
-
-test("only a change that was seen makes a click verified", () => {
-  expect(outcomeOf({ dispatched: true, hasChanged: true })).toBe("verified");
-  expect(outcomeOf({ dispatched: true, hasChanged: false })).toBe("unknown");
-  expect(outcomeOf({ dispatched: false, hasChanged: false })).toBe("failed");
-});
 
 test.each([
   ["Enter", { kind: "key", key: "Enter", keyCode: 13, modifiers: 0 }],

@@ -74,6 +74,8 @@ export interface PageListener {
   moved(isNewDocument: boolean, failure?: string): void;
   loading(isLoading: boolean): void;
   dialog(dialog: BrowserDialog | null): void;
+  /** It wants the person to choose one of their files. */
+  asksForFile(): void;
   /** Nobody knows any more what the page shows. */
   unsure(): void;
 }
@@ -113,6 +115,8 @@ export async function createLivePage(
       case "Page.windowOpen":
         given += 1;
         return;
+      case "Page.fileChooserOpened":
+        return listener.asksForFile();
       case "Network.requestWillBeSent":
         startedRequests += 1;
         return void pendingRequests.add(`${sessionId}:${payload.requestId}`);

@@ -18,8 +18,8 @@ export interface BrowserTab extends Pick<Navigation, "load" | "go"> {
   readonly tabId: string;
   readonly state: Readonly<BrowserTabState>;
   change(patch: Partial<BrowserTabState>): void;
-  /** What the page has offered to the agent. Only the person can save it, so the agent has to hear of it. */
-  offeredFile: string | undefined;
+  /** What the agent could not do because only the person can. It hears that once. */
+  leftToPerson: string | undefined;
   /** What the agent has seen of it. */
   readonly references: References;
   /** While an agent works in it. */
@@ -105,6 +105,7 @@ export function createTab(
   let connection: Connection | undefined;
   let isClosed = false;
   let usedAt = Date.now();
+  let leftToPerson: string | undefined;
   const references = createReferences();
   const steps = createSteps();
   const navigation = createNavigation({ ...pages, state: () => state, change });
@@ -156,6 +157,9 @@ export function createTab(
         titled: () => void refresh(),
         heard: (audible) => change({ audible }),
         dialog: (dialog) => change({ dialog }),
+        asksForFile() {
+          if (steps.isAgentAtWork) leftToPerson = "网页要求选择文件，没有选择。请让用户在浏览器里自己点击并选择。";
+        },
         unsure: references.invalidate,
         ended(byItself) {
           connection = undefined;
@@ -206,7 +210,12 @@ export function createTab(
 
   return {
     tabId,
-    offeredFile: undefined,
+    get leftToPerson() {
+      return leftToPerson;
+    },
+    set leftToPerson(words) {
+      leftToPerson = words;
+    },
     get state() {
       return state;
     },
