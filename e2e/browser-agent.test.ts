@@ -45,8 +45,8 @@ test("an agent hears honestly what came of its clicks, and meets no login of ano
       return blocks.filter(({ type }) => type === "tool_result").map((block) => JSON.stringify(block.content));
     });
   const use = (name: string, input: object) => reply({ call: name, with: input });
-  const signIn = `fetch("/api/session", { method: "POST", body: ${JSON.stringify(JSON.stringify(shopAccount))} }).then((answer) => answer.status)`;
-  const mark = `document.body.innerHTML = "<button>没有作用</button><button onclick='this.textContent += 1'>数一数</button>"`;
+  const signIn = `const answer = await fetch("/api/session", { method: "POST", body: ${JSON.stringify(JSON.stringify(shopAccount))} }); return answer.status`;
+  const mark = `document.body.innerHTML = "<button>没有作用</button><button onclick='this.textContent += 1'>数一数</button><form action='/search'><input name='tea' aria-label='搜索'></form>"`;
   provider.play(
     use("BrowserNewTab", { url: shop.url }),
     use("BrowserExecuteJavaScript", { script: signIn }),
@@ -58,16 +58,19 @@ test("an agent hears honestly what came of its clicks, and meets no login of ano
     use("BrowserObserve", {}),
     use("BrowserClick", { ref: "r1-2" }),
     use("BrowserScreenshot", {}),
+    use("BrowserFill", { ref: "r2-3", text: "puer" }),
+    use("BrowserPress", { key: "Enter" }),
     reply({ say: "看完了" }),
   );
   await askAgent(page, "看看这个页面");
-  const [, signedIn, , , idle, repeated, counted, , old, picture] = results();
+  const [, signedIn, , , idle, repeated, counted, , old, picture, , searched] = results();
   expect(signedIn).toContain("200");
   expect(idle).toMatch(/status.*unknown/);
   expect(repeated).toContain("上一次点击已发送但结果未知");
   expect(counted).toMatch(/status.*verified/);
   expect(old).toContain("已失效");
   expect(picture).toContain("已截取当前页面");
+  expect(searched).toContain("/search?tea=puer");
 
   const greeted = [
     use("BrowserNewTab", { url: shop.url }),

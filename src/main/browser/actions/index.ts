@@ -10,13 +10,15 @@ import {
   type PageCondition,
   type ScrollInput,
 } from "@riziro/shared/page-visitor";
-import { PageScriptError, valueOf } from "../page/frames";
+import { PageScriptError } from "../page/frames";
 import { assertGoesOn, BrowserTimeoutError, OperationAbortedError, pause, until } from "../page/limits";
 import type { LivePage } from "../page/live-page";
 import type { PagePorts } from "../page/page-ports";
 import type { SessionBrowser } from "../sessions/session-browser";
 import type { BrowserTab } from "../sessions/tab";
 import { clickElement } from "./click";
+import { lookAt, settle } from "./effects";
+import { evaluateScript } from "./evaluate-script";
 import { fillElement, lengthOf } from "./fill";
 import { endHighlight } from "./highlight";
 import { parseBrowserPress } from "./keys";
@@ -215,11 +217,13 @@ export function createBrowserActions(ports: ActionPorts) {
           session.trace(tab, "press", `输入 ${lengthOf(press.text)} 个字符（已脱敏）`, "dispatched");
         } else {
           const { key, code, keyCode, modifiers } = press;
+          const before = await lookAt(page, page.mainFrame, signal);
           const text = key === "Enter" && modifiers === 0 ? { text: "\r" } : {};
           const shared = { key, code, modifiers, windowsVirtualKeyCode: keyCode };
           await send("Input.dispatchKeyEvent", { type: "text" in text ? "keyDown" : "rawKeyDown", ...shared, ...text });
           await send("Input.dispatchKeyEvent", { type: "keyUp", ...shared });
           session.trace(tab, "press", `按下 ${press.name}`, "dispatched");
+          await settle(page, page.mainFrame, before, () => tab.state.loading, signal);
         }
         await tab.loaded(signal);
         return resultOf(tab, "dispatched");
@@ -303,10 +307,7 @@ export function createBrowserActions(ports: ActionPorts) {
       if (!script.trim()) throw new Error("页面脚本不能为空。");
       if (script.length > 20_000) throw new Error("页面脚本不能超过 20000 个字符。");
       return work(target, async ({ page, tab, session, signal }) => {
-        const options = { awaitPromise: true, returnByValue: true, userGesture: true };
-        const answer = await page.commands({ signal }).send("Runtime.evaluate", { expression: script, ...options });
-        const { type, description, value } = answer.result;
-        const result: unknown = valueOf(answer) === undefined ? { type, description } : value;
+        const result = await evaluateScript(script, page.commands({ signal }));
         session.trace(tab, "script", "在页面里执行脚本", "dispatched");
         return { tabId: tab.tabId, url: tab.state.url, result };
       });
