@@ -33,7 +33,7 @@ export function isLocalOrPrivateHost(host: string): boolean {
 }
 
 const hostOf = (address: string | undefined) => (address === undefined ? undefined : URL.parse(address)?.hostname);
-const isLocalAddress = (address: string) => isLocalOrPrivateHost(hostOf(address) ?? "");
+export const isLocalAddress = (address: string) => isLocalOrPrivateHost(hostOf(address) ?? "");
 
 /** What somebody typed as the address of a page, in full. */
 function withScheme(typed: string): string {

@@ -1,6 +1,8 @@
 /** What a page may load depends on the page: none of the public web reaches this machine or its network. */
 import type { DevToolsSession, WebPage } from "@riziro/desktop";
-import { checkPartOfPage } from "./page-addresses";
+import type { Protocol } from "devtools-protocol";
+import { until } from "../page/limits";
+import { checkPartOfPage, isLocalAddress } from "./page-addresses";
 
 /** Only requests that look like local ones are held and judged. All others cost nothing. */
 const localHosts = [
@@ -15,6 +17,8 @@ const patterns = [
 
 const PRESSED = "riziroPressed";
 const PRESSED_MS = 3000;
+const NEWS_MS = 1000;
+const MOST_MAKERS = 1000;
 
 /** In a world of our own, where the page cannot press for the person. */
 const watchPresses = (devtools: DevToolsSession) => [
@@ -42,11 +46,24 @@ export async function guardPage(page: WebPage, ports: PageGuardPorts): Promise<v
   const { allowed, refused, isPreview, isNamed } = ports;
   let topAddress: string | undefined;
   const visited = new Set<string>();
+  /** A document may come, and we have not heard of it yet. */
+  let isMoving = false;
+  /** Of requests to this machine and its network: under which top address they were made. */
+  const makers = new Map<string, string | undefined>();
   let pressedAt = -Infinity;
 
-  function mayLoad(address: string, isTop = false): boolean {
+  /** The requests of a new document can overtake the news of it. What the document itself tells comes in order. */
+  async function topAddressOf(networkId = ""): Promise<string | undefined> {
+    if (isMoving) await until(() => !isMoving || makers.has(networkId), NEWS_MS);
+    const address = makers.has(networkId) ? makers.get(networkId) : topAddress;
+    makers.delete(networkId);
+    return address;
+  }
+
+  /** As a part of the page under that address; without one as the page itself. */
+  function mayLoad(address: string, part?: { of: string | undefined }): boolean {
     try {
-      if (!isTop) checkPartOfPage(address, topAddress);
+      if (part) checkPartOfPage(address, part.of);
       allowed(address);
       return true;
     } catch (error) {
@@ -65,7 +82,12 @@ export async function guardPage(page: WebPage, ports: PageGuardPorts): Promise<v
     performance.now() - pressedAt < PRESSED_MS;
 
   page.onEvent(({ name, payload, sessionId }) => {
+    if (name === "Network.requestWillBeSent" && payload.type !== "Document" && isLocalAddress(payload.request.url)) {
+      makers.set(payload.requestId, topAddress);
+      if (makers.size > MOST_MAKERS) makers.delete(makers.keys().next().value!);
+    }
     if (name === "Page.frameNavigated" && !payload.frame.parentId) {
+      isMoving = false;
       topAddress = payload.frame.url;
       visited.add(topAddress);
       // A document in another process knows nothing of the binding.
@@ -73,25 +95,29 @@ export async function guardPage(page: WebPage, ports: PageGuardPorts): Promise<v
     }
     if (name === "Runtime.bindingCalled" && payload.name === PRESSED) pressedAt = performance.now();
     // These are not held, but the proxy asks what became of them.
-    if (name === "Network.webSocketCreated") mayLoad(payload.url);
+    if (name === "Network.webSocketCreated") mayLoad(payload.url, { of: topAddress });
     // A service worker may answer for the page, and asks its site itself.
-    if (name === "Page.frameStartedNavigating" && payload.frameId === page.mainFrameId) mayLoad(payload.url, true);
-    if (name !== "Fetch.requestPaused") return;
-    const { requestId, request, resourceType, frameId, redirectedRequestId } = payload;
+    if (name === "Page.frameStartedNavigating" && payload.frameId === page.mainFrameId) mayLoad(payload.url);
+    if (name === "Fetch.requestPaused") void judge(payload, sessionId);
+  });
+
+  async function judge(paused: Protocol.Fetch.RequestPausedEvent, sessionId: string | undefined): Promise<void> {
+    const { requestId, request, resourceType, frameId, redirectedRequestId, networkId } = paused;
     const devtools = sessionId === undefined ? page.devtools : page.sessionOf(sessionId);
     const isTop = resourceType === "Document" && frameId === page.mainFrameId;
-    if (!mayLoad(request.url, isTop)) {
+    if (!mayLoad(request.url, isTop ? undefined : { of: await topAddressOf(networkId) })) {
       return devtools.tell("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
     }
     // From a local page on, every step is held here.
     if (isTop) devtools.tell("Network.setBypassServiceWorker", { bypass: isPreview(request.url) });
     if (!isTop || redirectedRequestId || mayLeave(request.url)) {
+      if (isTop) isMoving = true;
       return devtools.tell("Fetch.continueRequest", { requestId });
     }
     console.warn("[受管浏览器] 本地文件页面试图自行打开外部地址，已阻止");
     // The page stays as it is.
     devtools.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
-  });
+  }
 
   // All of it is said at once: a page that another one has opened answers only when it goes on.
   await page.prepareParts(async ({ kind, devtools }) => {

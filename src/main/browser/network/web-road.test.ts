@@ -3,7 +3,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
 import { ProxyAgent, request } from "undici";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { startLoopbackProxy } from "../../../../tools/loopback-proxy";
 import { createWebRoad, type WebRoadPorts } from ".";
 
@@ -54,6 +54,7 @@ async function browse(topAddress: string, ports: Partial<WebRoadPorts> = {}) {
       if (isHeld) {
         const payload = { requestId: "1", request: { url }, resourceType: "Image", frameId: "top" };
         page.tell({ name: "Fetch.requestPaused", payload } as never);
+        await new Promise(setImmediate);
         if (page.commands.at(-1)?.name === "Fetch.failRequest") throw new Error("blocked");
       }
       return (await request(url, { dispatcher })).body.text();
@@ -129,6 +130,31 @@ test("service workers answer for sites of this machine, but never for a page tha
   leave(address);
   const bypasses = page.commands.filter(({ name }) => name === "Network.setBypassServiceWorker");
   expect(bypasses.map(({ parameters }) => parameters)).toEqual([{ bypass: true }, { bypass: false }]);
+});
+
+test.each([
+  ["https://a.example/", "http://localhost:1/", "Fetch.continueRequest"],
+  ["http://localhost:1/", "https://a.example/", "Fetch.failRequest"],
+])("between %s and %s each request is judged by the page that makes it", async (before, after, verdict) => {
+  const { leave, desktop } = await browse(before);
+  const page = desktop.webPages.all()[0]!;
+  const tell = (name: string, payload: object) => page.tell({ name, payload } as never);
+  const ask = (requestId: string) =>
+    tell("Fetch.requestPaused", {
+      requestId,
+      networkId: requestId,
+      request: { url: "http://127.0.0.1/" },
+      resourceType: "Script",
+    });
+  const verdictOn = (id: string) =>
+    page.commands.find(({ parameters }) => (parameters as { requestId?: string }).requestId === id)?.name;
+  leave(after);
+  ask("new");
+  tell("Network.requestWillBeSent", { requestId: "old", type: "Ping", request: { url: "http://127.0.0.1/" } });
+  tell("Page.frameNavigated", { frame: { url: after } });
+  ask("old");
+  await vi.waitFor(() => expect(verdictOn("new")).toBe(verdict));
+  expect(verdictOn("old")).not.toBe(verdict);
 });
 
 test("without an answer about the proxy nothing is sent", async () => {
