@@ -52,6 +52,7 @@ export type BrowserActions = ReturnType<typeof createBrowserActions>;
 const DEFAULT_ELEMENTS = 120;
 /** Until a new page has its tab, or it is clear that nobody takes the file. */
 const GIVING_MS = 2000;
+const DRAWING_MS = 2000;
 const MOST_SELECTOR = 1000;
 
 export function createBrowserActions(ports: ActionPorts) {
@@ -122,7 +123,12 @@ export function createBrowserActions(ports: ActionPorts) {
     observe: (target: Target, count = DEFAULT_ELEMENTS) =>
       work(target, async ({ page, tab, session, signal }) => {
         try {
-          const all = await readElements(page, signal);
+          let all = await readElements(page, signal);
+          // Applications draw themselves a moment after their page has loaded.
+          for (const begun = Date.now(); tab.state.url && all.length === 0 && Date.now() - begun < DRAWING_MS;) {
+            await pause(100, signal);
+            all = await readElements(page, signal);
+          }
           const elements = chosen(all, count);
           assertGoesOn(signal);
           page.web.devtools.tell("Runtime.releaseObjectGroup", { objectGroup: "riziro" });
