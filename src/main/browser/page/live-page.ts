@@ -202,7 +202,7 @@ export async function createLivePage(
         () => false,
       ),
     async history() {
-      for (const begun = Date.now(); ; await pause(20)) {
+      for (const begun = Date.now(); ; await pause(4)) {
         try {
           return await devtools.send("Page.getNavigationHistory");
         } catch (error) {
