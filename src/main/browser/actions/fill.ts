@@ -12,7 +12,7 @@ export async function fillElement(
   target: ElementRef,
   text: string,
   { page, references, signal }: Omit<ClickPorts, "isLoading">,
-): Promise<void> {
+): Promise<boolean> {
   const { frame, backendNodeId } = target;
   const assertCurrent = references.guard(signal);
   const inElement = page.visitElement(frame, signal);
@@ -35,13 +35,14 @@ export async function fillElement(
       send("Input.insertText", { text }),
     ]);
     assertCurrent();
-    if (await inElement(backendNodeId, "holds", text)) return;
+    if (await inElement(backendNodeId, "holds", text)) return false;
   }
 
   const written = await inElement(backendNodeId, "write", text);
   assertCurrent();
   if (!written.ok) throw new Error(written.error);
-  if (kind === "choice" || (await inElement(backendNodeId, "holds", text))) return;
+  if (kind === "choice") return false;
+  if (await inElement(backendNodeId, "holds", text)) return true;
   throw new Error(
     `输入未完全生效：目标字段没有接受这 ${lengthOf(text)} 个字符（已脱敏）。已尝试回写，请重新观察页面后重试。`,
   );

@@ -4,7 +4,6 @@
  */
 import type { BrowserTraceEntry } from "@riziro/shared/messages";
 import {
-  wordsFor,
   type DomActionInput,
   type ExtractInput,
   type PageCondition,
@@ -22,7 +21,7 @@ import { evaluateScript } from "./evaluate-script";
 import { fillElement, lengthOf } from "./fill";
 import { endHighlight } from "./highlight";
 import { parseBrowserPress } from "./keys";
-import { chosen, readElements } from "./observe";
+import { chosen, DEEPEST, readElements } from "./observe";
 import { presentElement } from "./present-element";
 import { takeScreenshot } from "./screenshot";
 import { extractFromAll, frameWhere, visitWith } from "./whole-page";
@@ -134,7 +133,7 @@ export function createBrowserActions(ports: ActionPorts) {
           page.web.devtools.tell("Runtime.releaseObjectGroup", { objectGroup: "riziro" });
           const refs = tab.references.renew(elements);
           await tab.refresh();
-          session.trace(tab, "observe", `读取到 ${refs.length} 个元素`);
+          session.trace(tab, "observe", `读取到 ${refs.length}/${count} 个元素（可交互优先，AX 深度 ${DEEPEST}）`);
           const left = all.length - elements.length;
           return {
             ...placeOf(tab),
@@ -179,15 +178,15 @@ export function createBrowserActions(ports: ActionPorts) {
           const outcome = openedTabs.length > 0 || tab.leftToPerson ? "verified" : effect;
           if (outcome === "unknown") references.markUncertain(ref);
           await tab.refresh();
-          if (outcome === "verified") session.trace(tab, "click", `点击${label}，页面已变化`);
-          else if (outcome === "unknown") session.trace(tab, "click", `点击${label}结果未知，请重新观察`, outcome);
-          else session.trace(tab, "click", `点击${label}未发送`, outcome);
+          if (outcome === "verified") session.trace(tab, "click", `点击 ${label} 已确认页面发生变化`);
+          else if (outcome === "unknown") session.trace(tab, "click", `点击 ${label} 结果未知，请重新观察`, outcome);
+          else session.trace(tab, "click", `点击 ${label} 未发送`, outcome);
           const news = openedTabs.length > 0 && `新标签已打开：${openedTabs.join("、")}。用 BrowserSelectTab 改用它。`;
           return { clicked: element.name, ...resultOf(tab, outcome, news || clickNotes[outcome]) };
         } catch (error) {
           const isStopped = error instanceof OperationAbortedError;
           if (isStopped) references.markUncertain(ref);
-          session.trace(tab, "click", `点击${label}未完成，未自动重试`, isStopped ? "unknown" : "failed");
+          session.trace(tab, "click", `点击 ${label} 未完成，未自动重试`, isStopped ? "unknown" : "failed");
           throw error;
         }
       });
@@ -200,11 +199,11 @@ export function createBrowserActions(ports: ActionPorts) {
         if (!seen.editable) {
           throw new Error("目标元素不是可编辑字段，请重新观察后选择 input、textarea 或 contenteditable。");
         }
-        const summary = `在${seen.label}输入 ${lengthOf(text)} 个字符`;
+        const summary = `在 ${seen.label} 输入 ${lengthOf(text)} 个字符`;
         try {
           const element = await presentElement(seen, page, signal);
-          await fillElement(element, text, { page, references: tab.references, signal });
-          session.trace(tab, "fill", `${summary}（已脱敏）`);
+          const isWritten = await fillElement(element, text, { page, references: tab.references, signal });
+          session.trace(tab, "fill", `${summary}（已脱敏）${isWritten ? "，已通过回写生效" : ""}`);
           return { filled: element.name, ...resultOf(tab, "verified") };
         } catch (error) {
           const status = error instanceof OperationAbortedError ? "unknown" : "failed";
@@ -247,7 +246,8 @@ export function createBrowserActions(ports: ActionPorts) {
           session.trace(tab, "scroll", scrolled.error, "failed");
           throw new Error(scrolled.error);
         }
-        session.trace(tab, "scroll", `${directions[direction]}滚动页面`);
+        const place = selector && `（${selector.slice(0, 60)}）`;
+        session.trace(tab, "scroll", `滚动页面 ${direction}${place}`);
         const { ok: _, ...position } = scrolled;
         return { ...placeOf(tab), ...position };
       });
@@ -261,7 +261,7 @@ export function createBrowserActions(ports: ActionPorts) {
         const { tab, session } = doing;
         const most = Number.isFinite(limit) ? clamp(Math.floor(limit!), 1, 100) : 50;
         const { items, truncated, total } = await extractFromAll({ mode, selector, limit: most }, doing);
-        session.trace(tab, "extract", `提取${contents[mode]} ${items.length} 项${truncated ? "（已截断）" : ""}`);
+        session.trace(tab, "extract", `提取 ${mode} 内容 ${items.length} 项${truncated ? "（已截断）" : ""}`);
         return {
           ...placeOf(tab),
           selector,
@@ -288,10 +288,10 @@ export function createBrowserActions(ports: ActionPorts) {
           });
           if (!place) continue;
           await tab.refresh();
-          session.trace(tab, "wait", `等到了${wordsFor(condition)}`);
+          session.trace(tab, "wait", `已满足${condition.kind}等待条件`);
           return { ...placeOf(tab), matched: true };
         }
-        session.trace(tab, "wait", `没有等到${wordsFor(condition)}`, "failed");
+        session.trace(tab, "wait", `等待${condition.kind}条件超时`, "failed");
         return { ...placeOf(tab), matched: false, ...(fault && { note: fault }) };
       });
     },
@@ -305,7 +305,7 @@ export function createBrowserActions(ports: ActionPorts) {
         if (action === "fill" && text === undefined) throw new Error("fill 操作需要 text。");
         if ((text?.length ?? 0) > 10_000) throw new Error("输入文本不能超过 10000 个字符。");
         const result = await (await visitWith(selector, doing))("domAction", input);
-        session.trace(tab, "dom", `${domActions[action]}元素 ${selector.slice(0, 100)}`, "dispatched");
+        session.trace(tab, "dom", `DOM ${action}：${selector.slice(0, 100)}`, "dispatched");
         return { tabId: tab.tabId, url: tab.state.url, result };
       }),
 
@@ -314,7 +314,7 @@ export function createBrowserActions(ports: ActionPorts) {
       if (script.length > 20_000) throw new Error("页面脚本不能超过 20000 个字符。");
       return work(target, async ({ page, tab, session, signal }) => {
         const result = await evaluateScript(script, page.commands({ signal }));
-        session.trace(tab, "script", "在页面里执行脚本", "dispatched");
+        session.trace(tab, "script", `执行页面 JavaScript（${script.length} 字符）`, "dispatched");
         return { tabId: tab.tabId, url: tab.state.url, result };
       });
     },
@@ -343,7 +343,7 @@ export function createBrowserActions(ports: ActionPorts) {
       if (url?.trim()) await ports.checkAddress(url);
       const tab = session.addTab({ openedByAgent: true });
       session.giveToAgent(tab);
-      session.trace(tab, "tab", "新建标签页");
+      session.trace(tab, "tab", `Agent 新建后台工作标签 ${tab.tabId}`);
       return url?.trim() ? navigate({ tabId: tab.tabId, signal }, url) : resultOf(tab);
     },
     selectTab(tabId: string) {
@@ -363,9 +363,6 @@ export function createBrowserActions(ports: ActionPorts) {
   };
 }
 
-const directions = { up: "向上", down: "向下", left: "向左", right: "向右" };
-const contents = { text: "文字", links: "链接", table: "表格", attributes: "属性" };
-const domActions = { focus: "聚焦", fill: "填写", click: "点击", inspect: "查看" };
 const named = ({ state: { title } }: BrowserTab) => (title ? `“${title}”` : "");
 
 const restOf = (count: number, total: number) =>

@@ -27,7 +27,7 @@ const silent = new Set(["none", "generic", "InlineTextBox", "LineBreak", "ListMa
 
 const longestName = (role: string) => (controls.has(role) ? 160 : 400);
 
-const DEEPEST = 160;
+export const DEEPEST = 160;
 
 /** All of them, in the order of the page. */
 export async function readElements(page: LivePage, signal: AbortSignal): Promise<ObservedElement[]> {
