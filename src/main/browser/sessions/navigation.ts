@@ -17,6 +17,8 @@ export interface Navigation {
   go(page: LivePage, step: Step, signal?: AbortSignal): Promise<void>;
   /** Where that would lead. */
   addressAfter(page: LivePage, step: Step): Promise<string>;
+  /** The page has begun to load something, or ended. */
+  loading(isLoading: boolean): void;
   /** There is another document, or only a failure. */
   moved(failure: string | undefined): void;
   /** Takes address, title and history over from the page. */
@@ -29,12 +31,14 @@ interface NavigationPorts extends Pick<PagePorts, "whyRefused" | "localFileAt" |
 }
 
 const LONGEST_TITLE = 200;
+const SILENCE_MS = 500;
 const isErrorPage = (address: string) => address.startsWith("chrome-error://");
 
 export function createNavigation({ state, change, ...ports }: NavigationPorts): Navigation {
   let requested: string | undefined;
   /** What the page should show and does not. */
   let missing: string | undefined;
+  let newsOfLoading = 0;
   const explained = (failure: string) => (requested && ports.whyRefused(requested)) || failure;
 
   const navigation: Navigation = {
@@ -58,9 +62,19 @@ export function createNavigation({ state, change, ...ports }: NavigationPorts): 
     async go(page, step, signal) {
       if (step === 0 && missing) return navigation.load(page, missing, signal);
       const { send } = page.commands({ signal });
-      if (step === 0) await send("Page.reload");
-      else await send("Page.navigateToHistoryEntry", { entryId: (await entryAfter(page, step)).id });
+      const entry = step === 0 ? undefined : await entryAfter(page, step);
+      const heard = newsOfLoading;
       change({ loading: true });
+      try {
+        await (entry ? send("Page.navigateToHistoryEntry", { entryId: entry.id }) : send("Page.reload"));
+      } finally {
+        // A place in the same document, or a page that the browser has kept, is there without a word.
+        setTimeout(() => heard === newsOfLoading && change({ loading: false }), SILENCE_MS);
+      }
+    },
+    loading(loading) {
+      newsOfLoading += 1;
+      change({ loading });
     },
     addressAfter: async (page, step) => (step === 0 && missing) || (await entryAfter(page, step)).url,
     moved(failure) {

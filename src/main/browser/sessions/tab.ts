@@ -151,7 +151,7 @@ export function createTab(
           void refresh();
         },
         loading(loading) {
-          change({ loading });
+          navigation.loading(loading);
           if (!loading) void refresh();
         },
         titled: () => void refresh(),
