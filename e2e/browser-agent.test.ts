@@ -15,6 +15,12 @@ test.for(["pi", "claude"] as const)("an agent shops, and the person confirms (%s
     settings: { browserRiskAcknowledged: true },
   });
   await send(page, `购物 ${shop.url}`);
+  if (runtime === "pi") {
+    // The page also reaches a person who has closed the session.
+    await messagesOf(page, "user").getByText("购物").waitFor();
+    await page.keyboard.press("Control+w");
+    await page.getByRole("button", { name: "前往" }).click({ timeout: 60_000 });
+  }
 
   const question = page.getByRole("alertdialog").filter({ hasText: "确定订购普洱" });
   await question.waitFor({ timeout: 60_000 });
@@ -23,7 +29,7 @@ test.for(["pi", "claude"] as const)("an agent shops, and the person confirms (%s
 
   expect(shop.orders).toEqual([{ customer: shopAccount.name, tea: "普洱", recipient: "王小明" }]);
   const state = await page.evaluate((id) => window.desktopAPI.getAgentBrowserState(id), sessionId);
-  expect(state!.trace.map(({ summary }) => summary)).toContain("在输入框「密码」输入 7 个字符（已脱敏）");
+  expect(state!.trace.map(({ summary }) => summary)).toContain("在 textbox「密码」 输入 7 个字符（已脱敏）");
   expect(JSON.stringify(state)).not.toContain(shopAccount.password);
   expect(JSON.stringify(storedAgentMessages(riziro, sessionId))).not.toContain(shopAccount.password);
   expect(riziro.log()).not.toContain(shopAccount.password);

@@ -48,11 +48,15 @@ export function createWindowNews(sessions: ReadonlyMap<string, SessionBrowser>, 
       trace: [],
     };
 
+  /** A page waits for the person, and its agent with it. */
+  const isAsked = (sessionId: string) =>
+    [...(sessions.get(sessionId)?.tabs.values() ?? [])].some(({ state }) => state.dialog);
+
   function tellStates(): void {
     const ids = [...changed];
     changed.clear();
     for (const id of ids) {
-      const owner = owners.ownerOf(id);
+      const owner = owners.ownerOf(id) ?? (isAsked(id) ? owners.primaryWindow() : toldOwners.get(id));
       owner?.send("agent:browser-state-changed", stateOf(id));
       if (owner && sessions.has(id)) toldOwners.set(id, owner);
       else toldOwners.delete(id);

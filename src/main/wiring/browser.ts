@@ -102,6 +102,7 @@ export function wireBrowser(
     isAppWindow: (window) => appWindows.recordOf(window) !== undefined,
     isServedHere: (sessionId) => !isCoreSessionId(sessionId),
     windowsWith: (sessionId) => appWindows.showing({ type: "agent", sessionId }).map(({ window }) => window),
+    primaryWindow: () => appWindows.primary()?.window,
     mayClaim: (window, sessionId) => appWindows.recordOf(window)?.initialTab?.sessionId === sessionId,
   });
   browser.registerHandlers(desktop.messages);

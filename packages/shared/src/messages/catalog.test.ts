@@ -18,16 +18,16 @@ describe("the message catalog", () => {
       request: 657,
       notice: 7,
       sync: 2,
-      push: 73,
+      push: 74,
       "window-request": 3,
     });
   });
 
-  it("gives pages 681 operations and five groups, each once", () => {
+  it("gives pages 682 operations and five groups, each once", () => {
     const local = ["getPlatformInfo", "getPathForFile", "onWindowResize"];
     const names = [...operationsOf("app").map(({ name }) => name), ...local];
     expect(new Set(names).size).toBe(names.length);
-    expect(names.filter((name) => !name.includes("."))).toHaveLength(681);
+    expect(names.filter((name) => !name.includes("."))).toHaveLength(682);
     expect(countBy(names.filter((name) => name.includes(".")).map((name) => name.split(".")[0]!))).toEqual({
       auth: 14,
       composer: 19,
@@ -39,7 +39,7 @@ describe("the message catalog", () => {
       invoke: 490,
       scoped: 168,
       "scoped-at": 5,
-      push: 68,
+      push: 69,
       send: 3,
       sync: 2,
       move: 3,

@@ -29,33 +29,6 @@ export interface References {
   assertCertain(ref: string): void;
 }
 
-const roles: Readonly<Record<string, string>> = {
-  button: "按钮",
-  link: "链接",
-  textbox: "输入框",
-  searchbox: "搜索框",
-  spinbutton: "数字框",
-  slider: "滑块",
-  checkbox: "复选框",
-  radio: "单选项",
-  switch: "开关",
-  combobox: "下拉框",
-  listbox: "列表",
-  option: "选项",
-  menuitem: "菜单项",
-  menuitemcheckbox: "菜单项",
-  menuitemradio: "菜单项",
-  tab: "标签",
-  treeitem: "树节点",
-  Date: "日期框",
-  DateTime: "日期框",
-  InputTime: "时间框",
-  DisclosureTriangle: "展开按钮",
-  heading: "标题",
-  image: "图片",
-  StaticText: "文字",
-};
-
 export function createReferences(): References {
   let generation = 0;
   let refs = new Map<string, ElementRef>();
@@ -70,8 +43,7 @@ export function createReferences(): References {
       uncertain.clear();
       const named = elements.map((element, index): ElementRef => {
         const { role, name } = element;
-        const kind = roles[role] ?? "元素";
-        const label = name ? `${kind}「${name.slice(0, 80)}」` : kind;
+        const label = name ? `${role}「${name.slice(0, 80)}」` : role;
         return { ...element, ref: `r${generation}-${index + 1}`, label };
       });
       refs = new Map(named.map((element) => [element.ref, element]));

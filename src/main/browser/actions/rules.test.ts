@@ -80,7 +80,7 @@ test("a reference lives until the agent looks again, or the page shows something
   references.renew([seen]);
   expect(check).toThrow("已变化");
   expect(() => references.resolve("r1-1")).toThrow("已失效");
-  expect(references.resolve("r2-1").label).toBe("按钮「买」");
+  expect(references.resolve("r2-1").label).toBe("button「买」");
   references.invalidate();
   expect(() => references.resolve("r2-1")).toThrow("已失效");
 });

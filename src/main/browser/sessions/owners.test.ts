@@ -13,6 +13,7 @@ function setUp(shown: Record<string, DesktopWindow[]>) {
     isAppWindow: (window) => window !== popup,
     isServedHere: (sessionId) => !sessionId.startsWith("core:"),
     windowsWith: (sessionId) => shown[sessionId] ?? [],
+    primaryWindow: () => undefined,
     mayClaim: (window, sessionId) => window === other && sessionId === "opened-with",
   });
 }

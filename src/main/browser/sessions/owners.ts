@@ -7,6 +7,8 @@ export interface OwnersPorts {
   isServedHere(sessionId: string): boolean;
   /** The windows in which the session has its tab. */
   windowsWith(sessionId: string): readonly DesktopWindow[];
+  /** Hears of what nobody else would see. */
+  primaryWindow(): DesktopWindow | undefined;
   /** The window was opened for the session, or hears what its agent does. */
   mayClaim(window: DesktopWindow, sessionId: string): boolean;
 }
@@ -31,6 +33,7 @@ export function createOwners(ports: OwnersPorts) {
 
   return {
     ownerOf,
+    primaryWindow: ports.primaryWindow,
     assertAppWindow,
     /** Refuses a window that has nothing to do with the session. */
     claim(window: DesktopWindow, sessionId: string): void {

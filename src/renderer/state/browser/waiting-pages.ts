@@ -1,5 +1,8 @@
 import { toast } from "sonner";
 import type { Store } from "../core-target/core-target-atoms";
+import { agentSessionsAtom } from "../agents/session-list";
+import { openHere } from "../sessions/open-session";
+import { tabsAtom } from "../tabs/tab-atoms";
 import { browserTabIdFor } from "../tabs/tab-record";
 import { shownTabIdsAtom } from "../tabs/work-surfaces";
 import { browserSessionStatesAtom } from "./browser-states";
@@ -8,18 +11,25 @@ import { showPage } from "./show-page";
 /** An agent stands still while a page of it waits for an answer, so whoever does not see the page is told. */
 export function tellOfWaitingPages(store: Store): () => void {
   let told = new Set<string>();
+  function goTo(id: string, sessionId: string): void {
+    // An agent goes on while its session is closed here, and then no tab shows its pages.
+    const isOpen = store.get(tabsAtom).some((tab) => tab.id === id);
+    const title = store.get(agentSessionsAtom).find((session) => session.id === sessionId)?.title ?? "";
+    if (!isOpen) openHere(store, { type: "agent", sessionId, title });
+    showPage(store, id);
+  }
   function update(): void {
     const shown = store.get(shownTabIdsAtom);
     const waiting = [...store.get(browserSessionStatesAtom).values()].flatMap(({ sessionId, tabs }) =>
       tabs.flatMap(({ tabId, title, dialog }) => {
         const id = browserTabIdFor(sessionId, tabId);
-        return dialog && !shown.includes(id) ? [{ notice: `browser-dialog-${dialog.id}`, id, title }] : [];
+        return dialog && !shown.includes(id) ? [{ notice: `browser-dialog-${dialog.id}`, id, title, sessionId }] : [];
       }),
     );
     const current = new Set(waiting.map(({ notice }) => notice));
     for (const notice of told) if (!current.has(notice)) toast.dismiss(notice);
-    for (const { notice, id, title } of waiting.filter((each) => !told.has(each.notice))) {
-      const action = { label: "前往", onClick: () => showPage(store, id) };
+    for (const { notice, id, title, sessionId } of waiting.filter((each) => !told.has(each.notice))) {
+      const action = { label: "前往", onClick: () => goTo(id, sessionId) };
       toast.warning(`网页“${title}”在等你回应`, { id: notice, duration: Infinity, action });
     }
     told = current;
