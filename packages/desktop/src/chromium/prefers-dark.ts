@@ -24,7 +24,8 @@ const questions: Partial<Record<NodeJS.Platform, { command: string; args: string
 /** Asks the system before any page can: light when it does not say. Pages correct it as soon as they load. */
 export async function systemPrefersDark(): Promise<boolean> {
   const question = questions[process.platform];
-  if (!question) return false;
+  // Without a session bus the question would start one, which outlives us.
+  if (!question || (process.platform === "linux" && !process.env["DBUS_SESSION_BUS_ADDRESS"])) return false;
   try {
     const { stdout } = await runProcess(question.command, question.args, { timeoutMs: 1_000 });
     return question.dark.test(stdout);
