@@ -37,6 +37,14 @@ test("agent and person open files in the browser; a page that cannot be reached 
     expect(heard()).toContain(String.raw`\"role\":\"heading\",\"name\":\"${heading}\"`);
   }
 
+  for (const [filePath, refusal] of [
+    ["没有.md", "本地预览文件不存在或不是文件: 没有.md"],
+    ["/etc/hostname", "本地预览路径不在当前 Agent 已授权的项目或附加目录内。"],
+  ] as const) {
+    const open = page.evaluate((request) => window.desktopAPI.openFileInBrowser(request), { sessionId, filePath });
+    await expect(open).rejects.toThrow(refusal);
+  }
+
   await messagesOf(page, "assistant").first().getByText("报告.html").click({ button: "right" });
   await page.getByRole("menuitem", { name: "在内置浏览器中打开" }).click();
   const address = page.getByLabel("网址", { exact: true }).filter({ visible: true });

@@ -1,4 +1,4 @@
-import { readFile } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { isCoreSessionId } from "@riziro/shared/core-target";
@@ -9,6 +9,7 @@ import { createCertificates } from "../browser/network/certificates";
 import { createStartPage } from "../browser/start-page";
 import { createPageTranslation } from "../browser/translation";
 import { openOrReveal } from "../files/opening";
+import { expandHomeDirectory } from "../files/path-finder";
 import { isOwnPort } from "../own-ports";
 import type { TurnCompanion } from "../runs";
 import type { Base } from "./base";
@@ -84,8 +85,12 @@ export function wireBrowser(
       );
     },
     async locateFile({ sessionId, filePath, baseDir }) {
+      if (!filePath.trim()) throw new Error("本地预览路径不能为空。");
       const { cwd } = sessions.foldersOf(sessionId);
-      const real = await files.locate(resolve(baseDir ?? cwd, filePath), { sessionId, preflight: true });
+      const path = resolve(baseDir ?? cwd, expandHomeDirectory(filePath, homedir()));
+      const found = await stat(path).catch(() => undefined);
+      if (!found?.isFile()) throw new Error(`本地预览文件不存在或不是文件: ${filePath}`);
+      const real = await files.locate(path, { sessionId, preflight: true });
       if (!real) throw new Error("本地预览路径不在当前 Agent 已授权的项目或附加目录内。");
       return real;
     },
