@@ -6,7 +6,6 @@ import type { DesktopRuntime, PageMessages } from "@riziro/desktop";
 import type { BrowserPreviewTheme } from "@riziro/shared/messages";
 import type { Files } from "../files";
 import { fileAddressOf, fileNameAt } from "./documents/file-page";
-import { readMarkdownAsPage } from "./documents/markdown-page";
 import { registerOfficePreviewHandlers } from "./documents/office-handlers";
 import { createFileGrants } from "./grants";
 import { registerPreviewHandlers } from "./handlers";
@@ -20,8 +19,6 @@ export interface PreviewsPorts extends PreviewWindowsPorts {
   pagesDirectory: string;
 }
 
-const isMarkdown = (path: string) => /\.(md|markdown)$/i.test(path);
-
 /** Local files as pages can show them. */
 export function createPreviews(ports: PreviewsPorts) {
   const { desktop, files, documents } = ports;
@@ -29,7 +26,7 @@ export function createPreviews(ports: PreviewsPorts) {
   const grants = createFileGrants({
     schemes: desktop.schemes,
     safetyCheck: files.safetyCheck,
-    readAsPage: async (path) => (isMarkdown(path) ? readMarkdownAsPage(path) : (await documents.preview(path)).html),
+    readAsPage: async (path) => (await documents.preview(path)).html,
     library: dirname(createRequire(import.meta.url).resolve("pdfjs-dist/package.json")),
     assets: join(ports.pagesDirectory, "assets"),
   });
