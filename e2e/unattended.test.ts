@@ -1,8 +1,8 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { expect, onTestFinished } from "vitest";
+import { startNoticeService } from "../tools/testing/notice-service";
 import { bannerOf, reply } from "./frame/agent";
 import { messagesOf } from "./frame/chat";
-import { startNoticeService } from "./frame/notice-service";
 import { isUsable, reachWithPointer } from "./frame/riziro";
 import { test } from "./frame/test";
 import { until } from "./frame/until";

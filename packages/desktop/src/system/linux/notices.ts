@@ -41,16 +41,16 @@ export function createBusNotices() {
       const abilities = await bus.invoke<string[]>({ ...address, member: "GetCapabilities" }, answerLimit);
       const text = abilities.includes("body-markup") ? withoutMarkup(body) : body;
       const hints = [["suppress-sound", ["b", true]]];
-      const id = await bus.invoke<number>(
-        {
-          ...address,
-          member: "Notify",
-          signature: "susssasa{sv}i",
-          body: ["Riziro", 0, "", title, text, ["default", "打开"], hints, -1],
-        },
-        answerLimit,
-      );
-      return new Promise((resolve) => shown.set(id, resolve));
+      const order = {
+        ...address,
+        member: "Notify",
+        signature: "susssasa{sv}i",
+        body: ["Riziro", 0, "", title, text, ["default", "打开"], hints, -1],
+      };
+      return new Promise((resolve, reject) => {
+        // A click can arrive together with the notice's number, so nothing may come between them.
+        bus.invoke(order, answerLimit, (error, id) => (error ? reject(error) : shown.set(Number(id), resolve)));
+      });
     },
   };
 }

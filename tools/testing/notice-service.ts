@@ -6,8 +6,11 @@ import dbus from "dbus-native";
 const service = "org.freedesktop.Notifications";
 const objectPath = "/org/freedesktop/Notifications";
 
-/** A session bus with a notice service on it, as a Linux desktop has. `environment` leads a host there. */
-export async function startNoticeService() {
+/**
+ * A session bus with a notice service on it, as a Linux desktop has. `environment` leads a host there.
+ * With `clicksAtOnce` a person clicks on each notice before the host has heard its number.
+ */
+export async function startNoticeService({ clicksAtOnce = false } = {}) {
   const folder = mkdtempSync(path.join(tmpdir(), "riziro-bus-"));
   const broker = dbus.createBroker();
   const busAddress = await new Promise<string>((resolve, reject) =>
@@ -20,6 +23,7 @@ export async function startNoticeService() {
     Notify(program: string, _replaces: number, _icon: string, title: string, body: string) {
       const id = shown.length + 1;
       const click = () => bus.sendSignal(objectPath, service, "ActionInvoked", "us", [id, "default"]);
+      if (clicksAtOnce) process.nextTick(click);
       return shown.push({ program, title, body, click });
     },
   };
