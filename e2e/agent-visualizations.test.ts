@@ -13,7 +13,7 @@ import { createPicker } from "./frame/picker";
 import { test } from "./frame/test";
 
 const template = (name: string) =>
-  readFileSync(path.join(projectFolder, "default-skills/present-visualization/templates", name), "utf8");
+  readFileSync(path.join(projectFolder, "shipped/default-skills/present-visualization/templates", name), "utf8");
 
 const chart = {
   chartType: "bar",

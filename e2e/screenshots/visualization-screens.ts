@@ -5,7 +5,7 @@ import { askAgent, reply } from "../frame/agent";
 import type { Screen } from "./screen";
 
 const template = (name: string) =>
-  readFileSync(path.join(projectFolder, "default-skills/present-visualization/templates", name), "utf8");
+  readFileSync(path.join(projectFolder, "shipped/default-skills/present-visualization/templates", name), "utf8");
 
 const months = ["七月", "八月", "九月", "十月", "十一月", "十二月"];
 const regions = {

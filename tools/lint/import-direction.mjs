@@ -25,7 +25,7 @@ const mayImport = {
   composition: ["shared", "package", "feature"],
   utility: ["shared", "package"],
   bridge: ["shared"],
-  renderer: ["shared", "bridge", "skins"],
+  renderer: ["shared", "bridge", "shipped"],
 };
 
 /** Undefined when the import is fine, otherwise what is wrong and what to do instead. */

@@ -30,7 +30,7 @@ const chart = (chartType: "line" | "bar", update = {}) =>
 const PAGE = ".context/日报.html";
 const page = () =>
   readFileSync(
-    path.join(import.meta.dirname, "../../default-skills/present-visualization/templates/structure.html"),
+    path.join(import.meta.dirname, "../../shipped/default-skills/present-visualization/templates/structure.html"),
     "utf8",
   );
 

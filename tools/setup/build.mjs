@@ -4,7 +4,7 @@ import path from "node:path";
 import { projectFolder } from "./project.mjs";
 import { run } from "./run.mjs";
 
-const sources = ["src", "packages", "default-skills", "skins", "tools/build", "vite.config.ts", "package-lock.json"];
+const sources = ["src", "packages", "shipped", "tools/build", "vite.config.ts", "package-lock.json"];
 const stampFile = path.join(projectFolder, "dist/sources.txt");
 
 /** One value for the names, sizes and times of all sources: it changes with every edit, move and deletion. */

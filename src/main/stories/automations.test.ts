@@ -18,7 +18,7 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (r
     return (await automation()).runHistory;
   };
   const folderOf = (sessionId: string) => join(layout.agentWorkspacesDir, workspace.slug, "sessions", sessionId);
-  cpSync("default-skills/automation", join(layout.agentWorkspacesDir, workspace.slug, "skills/automation"), {
+  cpSync("shipped/default-skills/automation", join(layout.agentWorkspacesDir, workspace.slug, "skills/automation"), {
     recursive: true,
   });
   try {

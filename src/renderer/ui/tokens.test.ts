@@ -29,7 +29,7 @@ const light = valuesIn(blockOf(":root {"));
 const dark = new Map([...light, ...valuesIn(blockOf(":root.dark {"))]);
 
 const skins = Object.entries(
-  import.meta.glob<string>("../../../skins/*/*/skin.css", { query: "?raw", import: "default", eager: true }),
+  import.meta.glob<string>("../../../shipped/skins/*/*/skin.css", { query: "?raw", import: "default", eager: true }),
 ).map(([path, css]): [string, Map<string, string>] => [
   path.split("/").at(-2)!,
   new Map([...(path.includes("-dark/") ? dark : light), ...valuesIn(css)]),

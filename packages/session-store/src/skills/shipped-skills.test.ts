@@ -4,7 +4,7 @@ import { AGENT_PRESET_TOOL_NAMES } from "@riziro/shared/presets";
 import { expect, test } from "vitest";
 import { hashDirectoryContent, parseSkillMdFrontmatter, parseSkillVersion, readSkillManifest } from ".";
 
-const shipped = join(import.meta.dirname, "../../../../default-skills");
+const shipped = join(import.meta.dirname, "../../../../shipped/default-skills");
 const names = readdirSync(shipped, { withFileTypes: true }).flatMap((entry) => (entry.isDirectory() ? entry.name : []));
 
 test.each(names)("the default Skill %s is complete, and a changed one has a new version", async (name) => {

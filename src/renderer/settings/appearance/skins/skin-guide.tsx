@@ -1,8 +1,8 @@
 import { Copy, FolderOpen } from "lucide-react";
 import type { ReactNode } from "react";
 import { toast } from "sonner";
-import manifestTemplate from "../../../../../skins/template/my-skin/manifest.json?raw";
-import sheetTemplate from "../../../../../skins/template/my-skin/skin.css?raw";
+import manifestTemplate from "../../../../../shipped/skins/template/my-skin/manifest.json?raw";
+import sheetTemplate from "../../../../../shipped/skins/template/my-skin/skin.css?raw";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { Button } from "../../../ui/button";
 import { Dialog } from "../../../ui/dialog";
