@@ -3,18 +3,19 @@ import { unlessBroken } from "./ledger/run-entry";
 import type { RunLedger } from "./ledger/run-ledger";
 import type { RunsPorts } from "./ports";
 import { interruptionRecord } from "./turn/failure";
-import { INTERRUPTED_BY_EXIT } from "./turn/outcome";
+import { interruptedByExit } from "./turn/outcome";
 import { interruptionChanges } from "./turn/record-changes";
 
 /** The sessions whose turn a crash cut off say so. Before any turn of this process, which would be taken for one. */
 export function closeInterruptedRuns(ledger: RunLedger, sessions: RunsPorts["sessions"]): void {
   const interrupted = unlessBroken(ledger.reconcileInterrupted) ?? [];
-  for (const sessionId of new Set(interrupted.map(({ sessionRef }) => sessionRef))) {
+  for (const [sessionId, startedBy] of new Map(interrupted.map(({ run, startedBy }) => [run.sessionRef, startedBy]))) {
+    const label = interruptedByExit(startedBy);
     try {
       if (typeof sessionId !== "string" || !sessions.getSession(sessionId)) continue;
-      const record = { ...interruptionRecord(INTERRUPTED_BY_EXIT), uuid: randomUUID(), _createdAt: Date.now() };
+      const record = { ...interruptionRecord(label), uuid: randomUUID(), _createdAt: Date.now() };
       sessions.enqueueMessages(sessionId, [record]);
-      sessions.updateSession(sessionId, interruptionChanges("unknown", INTERRUPTED_BY_EXIT), { touchUpdatedAt: false });
+      sessions.updateSession(sessionId, interruptionChanges("unknown", label), { touchUpdatedAt: false });
     } catch (error) {
       console.error(`[Agent 服务] 标记中断的会话失败: sessionId=${String(sessionId)}`, error);
     }

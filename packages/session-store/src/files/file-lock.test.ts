@@ -1,5 +1,6 @@
+import { spawnSync } from "node:child_process";
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { hostname, tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { createSmallDisk } from "../../../../tools/torture/small-disk";
@@ -24,7 +25,10 @@ test("work runs one after another and leaves no lock, also when it fails", async
   };
   const [first, second] = await Promise.allSettled(["a", "b"].map((name) => whileFileLocked(lock, work(name))));
   expect(steps).toEqual(["a begins", "a ends", "b begins", "b ends"]);
-  expect([first, second]).toMatchObject([{ status: "rejected" }, { value: expect.stringMatching(/^\d+ \S+\n$/) }]);
+  expect([first, second]).toMatchObject([
+    { status: "rejected" },
+    { value: expect.stringContaining(`"pid":${process.pid},`) },
+  ]);
   expect(existsSync(lock)).toBe(false);
 });
 
@@ -37,6 +41,16 @@ test("another's lock is waited for, taken over when it is old, and never removed
   await whileFileLocked(lock, () => writeFileSync(lock, "another's"));
   expect(readFileSync(lock, "utf8")).toBe("another's");
   expect(readdirSync(folder)).toEqual([".lock"]);
+});
+
+test("the lock of a process that was killed is taken over at once, unless that ran on another machine", async () => {
+  const { pid } = spawnSync(process.execPath, ["--version"]);
+  const takeOver = (host: string) => {
+    writeFileSync(lock, JSON.stringify({ pid, host }));
+    return whileFileLocked(lock, () => "taken", { timeoutMs: 30, pollMs: 5 });
+  };
+  await expect(takeOver("elsewhere")).rejects.toThrow(FileLockTimeout);
+  expect(await takeOver(hostname())).toBe("taken");
 });
 
 test("a full disk leaves no lock behind", async ({ skip }) => {

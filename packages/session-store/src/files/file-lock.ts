@@ -1,16 +1,18 @@
 /** One writer at a time, also among processes: whoever creates the lock file may write. */
 import { randomUUID } from "node:crypto";
 import { link, open, readFile, rename, rm, stat, type FileHandle } from "node:fs/promises";
+import { hostname } from "node:os";
 import { setTimeout as pause } from "node:timers/promises";
+import { isProcessAlive } from "../process-life";
 import { createKeyedQueue } from "../work";
 import { errorCode } from "./error-code";
 
 export interface FileLockOptions {
-  /** What stands in the file, for whoever finds it. No other holder's may be the same. */
-  mark?: string;
+  /** What the lock is taken for, for whoever finds it. */
+  operation?: string;
   /** How long another process is waited for. */
   timeoutMs?: number;
-  /** An older lock was left behind by a process that has ended. */
+  /** An older lock was left behind, by whomever. */
   staleMs?: number;
   pollMs?: number;
 }
@@ -23,8 +25,10 @@ const ownWriters = createKeyedQueue();
 export function whileFileLocked<Result>(
   lockPath: string,
   work: () => Result | Promise<Result>,
-  { mark = `${process.pid} ${randomUUID()}\n`, timeoutMs = 3000, staleMs = 10_000, pollMs = 25 }: FileLockOptions = {},
+  { operation, timeoutMs = 3000, staleMs = 10_000, pollMs = 25 }: FileLockOptions = {},
 ): Promise<Result> {
+  const holder = { pid: process.pid, host: hostname(), createdAt: Date.now(), operation, token: randomUUID() };
+  const mark = JSON.stringify(holder);
   return ownWriters.run(lockPath, async () => {
     const deadline = Date.now() + timeoutMs;
     while (!(await take(lockPath, mark))) {
@@ -65,7 +69,7 @@ async function take(lockPath: string, text: string): Promise<boolean> {
 async function removeStale(lockPath: string, staleMs: number): Promise<boolean> {
   const isStale = async (path: string) => {
     const found = await stat(path).catch(() => undefined);
-    return found && Date.now() - found.mtimeMs > staleMs;
+    return found && (Date.now() - found.mtimeMs > staleMs || (await wasHolderKilled(path)));
   };
   if (!(await isStale(lockPath))) return false;
   const aside = `${lockPath}.${randomUUID()}.tmp`;
@@ -77,4 +81,14 @@ async function removeStale(lockPath: string, staleMs: number): Promise<boolean> 
   }
   await rm(aside, { force: true });
   return true;
+}
+
+/** Whose process nobody here can see, since the folder is shared with another machine, is given its time. */
+async function wasHolderKilled(lockPath: string): Promise<boolean> {
+  try {
+    const { pid, host } = JSON.parse(await readFile(lockPath, "utf8")) as Record<string, unknown>;
+    return host === hostname() && typeof pid === "number" && pid > 0 && !isProcessAlive(pid);
+  } catch {
+    return false; // gone, or just being written
+  }
 }

@@ -7,7 +7,7 @@ import { existsSync, mkdirSync, readFileSync, realpathSync, rmdirSync, rmSync, s
 import { join } from "node:path";
 import { ensureFolder, errorCode, renamePatiently } from "../files";
 import { pauseSync } from "../files/pause";
-import { isProcessAlive, lastBootTime, ownStartTime, startTimeOf } from "./process-life";
+import { isProcessAlive, lastBootTime, ownStartTime, startTimeOf } from "../process-life";
 
 const ATTEMPTS = 3;
 /** Who creates the lock writes its number at once. One that is still without it after this time was cut off. */

@@ -1,5 +1,4 @@
 /** A project's presets travel with its folder, where another instance of the program may be writing too. */
-import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { FileLockTimeout, whileFileLocked } from "@riziro/session-store/files";
@@ -14,14 +13,13 @@ export async function whileLocked<Result>(folder: string, operation: string, wor
     throw new PresetResolutionError("PRESET_WRITE_FAILED", `预设目录不存在，拒绝自动创建: ${folder}`);
   }
   const lockPath = join(folder, ".lock");
-  const mark = JSON.stringify({ pid: process.pid, createdAt: Date.now(), operation, token: randomUUID() });
   let isTaken = false;
   const begin = () => {
     isTaken = true;
     return work();
   };
   try {
-    return await whileFileLocked(lockPath, begin, { ...WAIT, mark });
+    return await whileFileLocked(lockPath, begin, { ...WAIT, operation });
   } catch (error) {
     if (isTaken) throw error;
     if (!(error instanceof FileLockTimeout)) {

@@ -64,7 +64,7 @@ test("runs that a process left open are closed once", () => {
   const { ledger, begin } = openLedger();
   for (const id of ["done", "open"]) ledger.start(begin(id, id).run.id);
   ledger.finish("done", { status: "completed" });
-  expect(ledger.reconcileInterrupted()).toMatchObject([{ id: "open", status: "failed" }]);
+  expect(ledger.reconcileInterrupted()).toMatchObject([{ run: { id: "open", status: "failed" } }]);
   expect(ledger.reconcileInterrupted()).toEqual([]);
 });
 

@@ -9,6 +9,7 @@ import {
   type RunRequestRef,
   type RunTrigger,
 } from "@riziro/session-store/run-ledger";
+import type { Actor } from "@riziro/shared/provenance";
 
 export type FinishedStatus = (typeof FINISHED_RUN_STATUSES)[number];
 export type NewRun = Pick<AgentRun, "id" | "executorRef" | "runtime" | "sessionRef" | "taskId"> & {
@@ -28,7 +29,7 @@ export interface RunLedger {
   together(steps: () => void): void;
   findByTrigger(triggerId: string): AgentRun | undefined;
   /** Ends the runs that an earlier process left behind. Nothing of them is done again. */
-  reconcileInterrupted(): AgentRun[];
+  reconcileInterrupted(): { run: AgentRun; startedBy: Actor | undefined }[];
 }
 
 export function createRunLedger(store: RunLedgerStore): RunLedger {
@@ -155,7 +156,10 @@ export function createRunLedger(store: RunLedgerStore): RunLedger {
           const reason = `运行中断：原状态 ${run.status}，未确认可接管的执行者；已结束旧 Run，未重放副作用`;
           end(ledger, run, { status: "failed", reason, at: Date.now() });
         }
-        return open;
+        return open.map((run) => ({
+          run,
+          startedBy: ledger.triggers.find(({ id }) => id === run.triggerId)?.actor,
+        }));
       }),
   };
 }

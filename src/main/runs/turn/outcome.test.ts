@@ -10,6 +10,11 @@ test.each<[RunOutcome, string | undefined, object]>([
   [failed, "max_tokens", { endReason: "max_tokens" }],
   [{ status: "stopped", stopReason: "user" }, "error_max_turns", { endReason: "stopped_by_user", stoppedByUser: true }],
   [
+    { status: "stopped", stopReason: "quit", startedBy: { type: "system", id: "goal" } },
+    undefined,
+    { endReasonLabel: "Riziro 已退出，Goal 被中断；点“恢复”即可继续" },
+  ],
+  [
     { status: "stopped", stopReason: "delegation_cancel" },
     "success",
     { endReason: "unknown", endReasonLabel: "协作子任务已取消", stopReason: "delegation_cancel", stoppedByUser: false },

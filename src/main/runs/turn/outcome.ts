@@ -1,11 +1,14 @@
 /** A run ends in one of three ways. These rules turn that into what is stored and shown. */
 import type { SDKResultMessage } from "@riziro/shared/agent-messages";
 import type { CompletionFields, EndReason } from "@riziro/shared/messages";
+import type { Actor } from "@riziro/shared/provenance";
 
 export type StopReason = "user" | "parent_cancel" | "delegation_cancel" | "quit";
 
 export type RunOutcome =
-  { status: "completed" } | { status: "failed"; error: string } | { status: "stopped"; stopReason: StopReason };
+  | { status: "completed" }
+  | { status: "failed"; error: string }
+  | { status: "stopped"; stopReason: StopReason; startedBy?: Actor };
 
 export const END_REASON_LABELS: Record<EndReason, string> = {
   stopped_by_user: "已手动停止",
@@ -17,8 +20,11 @@ export const END_REASON_LABELS: Record<EndReason, string> = {
   unknown: "意外结束",
 };
 
-/** For a turn that the program's end cut off, by a quit or by a crash. */
-export const INTERRUPTED_BY_EXIT = "Riziro 已退出，任务被中断；发送消息即可继续";
+/** For a turn that the program's end cut off, by a quit or by a crash. A message does not resume a goal that rests. */
+export const interruptedByExit = (startedBy: Actor | undefined): string =>
+  startedBy?.type === "system" && startedBy.id === "goal"
+    ? "Riziro 已退出，Goal 被中断；点“恢复”即可继续"
+    : "Riziro 已退出，任务被中断；发送消息即可继续";
 
 const REASONS_OF_SUBTYPES = new Map<string | undefined, EndReason>([
   ["success", "completed"],
@@ -31,11 +37,12 @@ const REASONS_OF_SUBTYPES = new Map<string | undefined, EndReason>([
 export function resolveEndReason(end: {
   resultSubtype?: string | undefined;
   stopReason?: StopReason;
+  startedBy?: Actor | undefined;
   hasError?: boolean;
 }): { reason: EndReason; label: string } {
-  const { resultSubtype, stopReason, hasError } = end;
+  const { resultSubtype, stopReason, startedBy, hasError } = end;
   if (stopReason && stopReason !== "user") {
-    return { reason: "unknown", label: stopReason === "quit" ? INTERRUPTED_BY_EXIT : "协作子任务已取消" };
+    return { reason: "unknown", label: stopReason === "quit" ? interruptedByExit(startedBy) : "协作子任务已取消" };
   }
   const reason = stopReason
     ? "stopped_by_user"
@@ -53,8 +60,8 @@ export function summarizeRunOutcome(outcome: RunOutcome, result?: SDKResultMessa
     case "completed":
       return { ...common, endReason: "completed", endReasonLabel: "" };
     case "stopped": {
-      const { stopReason } = outcome;
-      const { reason, label } = resolveEndReason({ stopReason });
+      const { stopReason, startedBy } = outcome;
+      const { reason, label } = resolveEndReason({ stopReason, startedBy });
       return {
         ...common,
         stoppedByUser: stopReason === "user",

@@ -263,7 +263,7 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
     async run() {
       const { error, result } = await work().catch(showFailure);
       const outcome: RunOutcome = stopReason
-        ? { status: "stopped", stopReason }
+        ? { status: "stopped", stopReason, startedBy: trigger.actor }
         : error === undefined
           ? { status: "completed" }
           : { status: "failed", error };
