@@ -33,6 +33,7 @@ function start({ runtime = "pi" as "pi" | "claude" } = {}) {
   add({ id: "parent", channelId: "c", modelId: "small" });
   const turns = new Map<string, Turn>();
   const wakes: string[] = [];
+  let whoWoke: Turn[1];
   const stops: string[] = [];
   const notices: SDKMessage[] = [];
   let replaced: (sessionId: string, messages: SDKMessage[]) => void;
@@ -52,8 +53,8 @@ function start({ runtime = "pi" as "pi" | "claude" } = {}) {
     runs: {
       isBusy: () => false,
       async deliver(...turn: Turn) {
-        const [{ sessionId, userMessage }] = turn;
-        if (sessionId === "parent") wakes.push(userMessage);
+        const [{ sessionId, userMessage }, asker] = turn;
+        if (sessionId === "parent") [whoWoke] = [asker, wakes.push(userMessage)];
         else turns.set(records.get(sessionId)!.title, turn);
       },
       ownerOf: (id: string) =>
@@ -89,6 +90,11 @@ function start({ runtime = "pi" as "pi" | "claude" } = {}) {
     takeBack: () => replaced("parent", []),
     give: (title: string, more: object = {}) =>
       call("delegate_agent", { task: `做${title}`, title, presetReference, ...more }),
+    /** The model of the woken parent did not answer. */
+    failWake() {
+      const messages = [{ type: "assistant" as const, message: { content: [] }, _errorCode: "service_unavailable" }];
+      whoWoke?.onComplete?.({ sessionId: "parent", messages, stoppedByUser: false, outcomeStatus: "failed" });
+    },
     end(title: string, completion: Partial<RunCompletion> = {}) {
       const [{ sessionId }, options] = turns.get(title)!;
       if (!completion.backgroundTasksPending) turns.delete(title);
@@ -175,6 +181,20 @@ test("an agent that hands out work each time it is woken comes to rest until som
   void delegations.companion.join(turn as never);
   await round();
   expect(wakes).toHaveLength(51);
+});
+
+test("a parent whose provider is away hears the same again later, and gives up in the end", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { give, end, failWake, wakes, notices } = start();
+  await give("甲");
+  end("甲");
+  for (let count = 0; count < 4; count++) {
+    failWake();
+    await vi.advanceTimersByTimeAsync(3_600_000);
+  }
+  expect(wakes).toEqual(Array(4).fill(wakes[0]));
+  expect(notices).toHaveLength(3);
 });
 
 test("a question wakes the parent once, and a wait returns for each question once", async () => {

@@ -1,6 +1,7 @@
 /** An idle parent goes on when all its children have ended, or when one of them waits for an answer. Once for each. */
 import { randomUUID } from "node:crypto";
-import type { TaskReturnReference } from "@riziro/shared/messages";
+import { hasFailedForNow, restBeforeAttempt } from "@riziro/agent-core/errors";
+import type { RunCompletion, TaskReturnReference } from "@riziro/shared/messages";
 import type { StoredAgentSession } from "../sessions";
 import { isOpen, isRunning, type Delegation, type DelegationBook } from "./book";
 import type { DelegationPorts } from "./ports";
@@ -29,6 +30,8 @@ const LOCKED_WAIT_MS = 1000;
 export function createWakeUps({ sessions, runs }: Pick<DelegationPorts, "sessions" | "runs">, book: DelegationBook) {
   /** By parent, how often it was woken since somebody else has spoken to it. */
   const inARow = new Map<string, number>();
+  /** By parent, how often its provider did not answer when it was woken, and when it hears the same again. */
+  const rests = new Map<string, { attempt: number; until: number }>();
   const titleOf = ({ childId }: Delegation) => sessions.getSession(childId)?.title ?? "";
 
   function newsFor(parentId: string): News | undefined {
@@ -96,6 +99,23 @@ export function createWakeUps({ sessions, runs }: Pick<DelegationPorts, "session
           ? "parent_active"
           : undefined;
 
+  function heard(
+    parentId: string,
+    news: News,
+    { backgroundTasksPending, outcomeStatus, messages }: RunCompletion,
+  ): void {
+    if (backgroundTasksPending) return;
+    const attempt = (rests.get(parentId)?.attempt ?? 0) + 1;
+    rests.delete(parentId);
+    const rest = outcomeStatus === "failed" && hasFailedForNow(messages) && restBeforeAttempt(attempt);
+    if (!rest) return;
+    news.mark(false);
+    rests.set(parentId, { attempt, until: Date.now() + rest });
+    setTimeout(wakeParent, rest, parentId).unref();
+    const message = `约 ${Math.round(rest / 60_000)} 分钟后自动再试，也可以发送消息继续`;
+    sessions.appendMessages(parentId, [interruptionNotice(message)]);
+  }
+
   /** Whatever cannot be said now is said when the parent's turn has ended. */
   function wakeParent(parentId: string): void {
     const parent = sessions.getSession(parentId);
@@ -105,6 +125,7 @@ export function createWakeUps({ sessions, runs }: Pick<DelegationPorts, "session
     if (reason) return console.info(`[协作] 父会话暂不续跑: ${JSON.stringify({ parentSessionId: parentId, reason })}`);
     // A rewind, a fork or a move has the session, and no turn's end will follow.
     if (runs.isBusy(parentId)) return void setTimeout(wakeParent, LOCKED_WAIT_MS, parentId).unref();
+    if (Date.now() < (rests.get(parentId)?.until ?? 0)) return;
     const count = (inARow.get(parentId) ?? 0) + 1;
     if (count > MOST_IN_A_ROW + 1) return;
     inARow.set(parentId, count);
@@ -123,12 +144,18 @@ export function createWakeUps({ sessions, runs }: Pick<DelegationPorts, "session
           taskOrigin: { actor: { type: "system" }, source: { type: "task", id: about.id } },
           taskAuthorization: { kind: "inherited", sourceRef: { type: "session", id: parentId } },
         },
-        { source: "delegation" },
+        { source: "delegation", onComplete: (completion) => heard(parentId, news, completion) },
       )
       .catch((error: unknown) => {
         news.mark(false);
         console.error(`[协作] 父会话未能续跑: parentSessionId=${parentId}; ${messageOf(error)}`);
       });
   }
-  return { wakeParent, spokenTo: (parentId: string) => void inARow.delete(parentId) };
+  return {
+    wakeParent,
+    spokenTo(parentId: string): void {
+      inARow.delete(parentId);
+      rests.delete(parentId);
+    },
+  };
 }

@@ -1,5 +1,6 @@
 /** When the next turn of a goal begins, and where each one leads. It knows no files, windows or runtimes. */
 import { randomUUID } from "node:crypto";
+import { restBeforeAttempt } from "@riziro/agent-core/errors";
 import {
   DEFAULT_GOAL_LIMITS,
   getGoalControls,
@@ -51,7 +52,6 @@ const OBSTACLE_WAIT_MS = 1000;
 const STOP_WAIT_MS = 5000;
 /** A timer stands still while the machine sleeps. */
 const LONGEST_WAIT_MS = 60_000;
-const RETRY_AFTER_MS = [60_000, 300_000, 900_000] as const;
 
 interface Pursuit {
   goal: AgentGoal;
@@ -193,12 +193,11 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
   function retryLater(pursuit: Pursuit, { hindrance, error, summary }: GoalTurnResult, cost: Partial<AgentGoal>): void {
     const detail = error || summary;
     const attempt = (pursuit.goal.retry?.attempt ?? 0) + 1;
-    const wait = RETRY_AFTER_MS[attempt - 1];
-    if (hindrance === "lasting" || !wait) {
+    const delay = restBeforeAttempt(attempt, random);
+    if (hindrance === "lasting" || !delay) {
       const reason = hindrance === "lasting" ? "run_error" : "retry_exhausted";
       return void change(pursuit, cost, { to: "paused", reason, detail });
     }
-    const delay = Math.round(wait * (0.8 + 0.4 * random()));
     change(pursuit, { ...cost, retry: { attempt, nextAt: Date.now() + delay, error: detail } });
     schedule(pursuit, delay);
   }

@@ -1,5 +1,6 @@
 /** One turn of a goal as a run of its session, and what the agent says of it. */
 import { defineAgentTool, fullToolName, jsonOutcome, type AgentTool } from "@riziro/agent-core/contract";
+import { hasFailedForNow } from "@riziro/agent-core/errors";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentGoal, GoalUsage } from "@riziro/shared/goals";
 import type { RunCompletion } from "@riziro/shared/messages";
@@ -16,8 +17,6 @@ const reportInput = z.object({
   evidence: z.array(z.string().min(1).max(1000)).max(20),
 });
 
-/** The turn may be asked again a while later, and go well. */
-const PASSING_FAILURES = ["rate_limited", "network_error", "service_error", "service_unavailable", "provider_error"];
 /** The run was long, or its reply was: there is more to do, and a next turn to do it in. */
 const CUT_SHORT = ["max_turns", "max_tokens"];
 
@@ -91,9 +90,8 @@ function resultOf(completion: RunCompletion | undefined, report: GoalTurnResult 
   if (outcomeStatus === "stopped") return { ...silent, outcome: "stopped", summary: "用户已停止 Goal" };
   if (outcomeStatus === "failed" && !CUT_SHORT.includes(endReason)) {
     const failure = failed(resultErrors[0] ?? "Goal 本轮执行失败");
-    const code = messages.findLast((message) => message._errorCode)?._errorCode;
-    if (code === "empty_output") return failure;
-    return { ...failure, hindrance: code && PASSING_FAILURES.includes(code) ? "passing" : "lasting" };
+    if (messages.findLast((message) => message._errorCode)?._errorCode === "empty_output") return failure;
+    return { ...failure, hindrance: hasFailedForNow(messages) ? "passing" : "lasting" };
   }
   if (report) return report;
   switch (activityIn(messages)) {

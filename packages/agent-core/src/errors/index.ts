@@ -9,6 +9,7 @@ import { mapSDKErrorToTypedError } from "./typed-error";
 export type { AgentErrorCode } from "./error-code";
 export { extractErrorDetails } from "./error-details";
 export * from "./failure-texts";
+export { hasFailedForNow, restBeforeAttempt } from "./later-attempt";
 export { isRetryableProviderError } from "./retry-rule";
 export { describeFailure } from "./typed-error";
 
