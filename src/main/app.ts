@@ -109,6 +109,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     toolServers,
     captures,
     delegation,
+    goals,
     visualizations,
     pictures,
     browser,

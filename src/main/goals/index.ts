@@ -13,7 +13,7 @@ import {
   type AgentGoal,
   type GoalContract,
 } from "@riziro/shared/goals";
-import type { GoalPatch, GoalProposal, RiziroEvent, RunInitiator } from "@riziro/shared/messages";
+import type { ApprovalEvent, GoalPatch, GoalProposal, RiziroEvent, RunInitiator } from "@riziro/shared/messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
 import type { AppSettings } from "@riziro/shared/settings";
 import type { Delegations } from "../delegation";
@@ -180,6 +180,10 @@ export function createGoals(ports: GoalsPorts) {
     /** What an earlier host was working on is shown as paused. */
     restore: () => void (ports.isOwnedByCore() || open()),
     pauseAll: runner.pauseAll,
+    hearRequest(sessionId: string, event: ApprovalEvent): void {
+      if ("request" in event) runner.noteRequest(sessionId, event.request.requestId, true);
+      else if ("requestId" in event) runner.noteRequest(sessionId, event.requestId, false);
+    },
     toolsFor(turn: {
       sessionId: string;
       initiator: RunInitiator;

@@ -1,4 +1,4 @@
-import type { AgentGoal } from "@riziro/shared/goals";
+import { goalElapsedMs, type AgentGoal } from "@riziro/shared/goals";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createGoalRunner, type GoalRunnerPorts, type GoalTurn } from "./runner";
 import type { GoalTurnResult } from "./verdict";
@@ -50,6 +50,22 @@ test("handing the work out does not spare the budget", async () => {
   runner.update("s", { limits: { maxTokens: 10 } });
   runner.addCost("s", { inputTokens: 9, outputTokens: 2, totalTokens: 11 });
   expect(() => runner.resume("s")).toThrow("Goal 预算不足：已用完 10 tokens 的上限");
+});
+
+test("the time in which it waits for the person does not count", async () => {
+  const { runner, goal } = start([]);
+  await vi.advanceTimersByTimeAsync(0);
+  for (const [wait, request, isOpen] of [
+    [1, "a", true],
+    [10, "b", true],
+    [10, "a", false],
+    [10, "b", false],
+  ] as const) {
+    await vi.advanceTimersByTimeAsync(minutes(wait));
+    runner.noteRequest("s", request, isOpen);
+  }
+  await vi.advanceTimersByTimeAsync(minutes(2));
+  expect(goalElapsedMs(goal(), Date.now())).toBe(minutes(3));
 });
 
 test("a claim without a proof is no progress, and three of those end it", async () => {

@@ -4,6 +4,7 @@ import { restBeforeAttempt } from "@riziro/agent-core/errors";
 import {
   DEFAULT_GOAL_LIMITS,
   getGoalControls,
+  goalElapsedMs,
   isValidGoalLimits,
   mergeGoalLimits,
   reachedGoalLimit,
@@ -56,7 +57,8 @@ const LONGEST_WAIT_MS = 60_000;
 interface Pursuit {
   goal: AgentGoal;
   timer?: NodeJS.Timeout;
-  turn?: { startedAt: number; isOverruled: boolean };
+  /** `requests`: those that wait for the person. */
+  turn?: { startedAt: number; isOverruled: boolean; requests: Set<string> };
   halting?: Promise<unknown>;
 }
 
@@ -124,7 +126,7 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
     const limit = reachedGoalLimit(pursuit.goal);
     if (limit) return void change(pursuit, {}, { to: "budget_limited", detail: limit });
 
-    const turn = (pursuit.turn = { startedAt: Date.now(), isOverruled: false });
+    const turn = (pursuit.turn = { startedAt: Date.now(), isOverruled: false, requests: new Set() });
     const goal = change(pursuit, {
       iteration: iteration + 1,
       activeRunId: randomUUID(),
@@ -143,7 +145,7 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
     }
     endTurn(pursuit, result, turn, {
       ...atRest,
-      elapsedMs: (pursuit.goal.elapsedMs ?? 0) + Math.max(0, Date.now() - turn.startedAt),
+      elapsedMs: goalElapsedMs(pursuit.goal, Date.now()),
       usage: sumOf(pursuit.goal.usage, result.usage),
     });
   }
@@ -335,6 +337,21 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
       if (!idleCheckin && !retry) return;
       change(pursuit, { retry: undefined, ...(idleCheckin && { idleCheckin: { count: 0 } }) });
       schedule(pursuit, 0);
+    },
+
+    /** While its turn waits for the person, its time stands still. */
+    noteRequest(sessionId: string, requestId: string, isOpen: boolean): void {
+      const pursuit = pursuits.get(sessionId);
+      const requests = pursuit?.turn?.requests;
+      if (!pursuit || !requests) return;
+      const wasWaiting = requests.size > 0;
+      if (isOpen) requests.add(requestId);
+      else requests.delete(requestId);
+      const isWaiting = requests.size > 0;
+      if (isWaiting === wasWaiting) return;
+      const now = Date.now();
+      const elapsedMs = goalElapsedMs(pursuit.goal, now);
+      change(pursuit, { elapsedMs, turnStartedAt: isWaiting ? undefined : now });
     },
 
     /** What its children have used, and the turns that they have woken it for. */

@@ -21,6 +21,7 @@ import type { DelegationArea } from "./delegation";
 import type { EnvironmentArea } from "./environment";
 import type { FilesArea } from "./files";
 import { wireForks } from "./forks";
+import type { GoalsArea } from "./goals";
 import type { PicturesArea } from "./pictures";
 import type { Services } from "./services";
 import type { SessionsArea } from "./sessions";
@@ -42,6 +43,7 @@ interface AreasBelow {
   companions: readonly TurnCompanion[];
   browser: BrowserArea;
   delegation: Pick<DelegationArea, "graphs" | "hearRequest" | "callOff" | "takeNews">;
+  goals: Pick<GoalsArea, "hearRequest">;
 }
 
 export type AgentsArea = ReturnType<typeof wireAgents>;
@@ -63,6 +65,7 @@ export function wireAgents(
     companions,
     browser,
     delegation,
+    goals,
   }: AreasBelow,
 ) {
   const { layout, desktop, settings, core, scopedMessages } = base;
@@ -80,6 +83,7 @@ export function wireAgents(
     emit(sessionId, event) {
       runs.emitEvent(sessionId, event);
       delegation.hearRequest(sessionId, event);
+      goals.hearRequest(sessionId, event);
       // Otherwise a page tells of it.
       if ("request" in event && shell.appWindows.all().length === 0) tellOfRequest(event.request);
     },
