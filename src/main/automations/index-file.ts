@@ -1,6 +1,6 @@
 /** `automations.json`: the automations of this desktop and their occurrences. */
 import { isDeepStrictEqual } from "node:util";
-import { createJsonDocument, joinBytes, textOfRecord } from "@riziro/session-store/files";
+import { createJsonDocument, separated, textOfRecord } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
 import { toDayOfMonthList, toDayOfWeekList, toTimeOfDayList } from "@riziro/shared/automations";
 import type { Automation, AutomationTrigger } from "@riziro/shared/messages";
@@ -62,16 +62,16 @@ function parse(stored: unknown): AutomationIndex {
 }
 
 /** A record that has not changed stays the same object. */
-const listOf = (records: readonly object[]) => joinBytes(records.map(textOfRecord), ",\n");
+const listOf = (records: readonly object[]) => separated(records.map(textOfRecord), ",\n");
 
-function encode({ automations, triggers, ...rest }: AutomationIndex): Buffer {
-  return Buffer.concat([
+function encode({ automations, triggers, ...rest }: AutomationIndex): Uint8Array[] {
+  return [
     Buffer.from(`${JSON.stringify(rest).slice(0, -1)},\n"automations":[\n`),
-    listOf(automations),
+    ...listOf(automations),
     Buffer.from('\n],\n"triggers":[\n'),
-    listOf(triggers),
+    ...listOf(triggers),
     Buffer.from("\n]}\n"),
-  ]);
+  ];
 }
 
 /** Read once; from then on what this process has written is what counts. */

@@ -1,6 +1,6 @@
 /** Writes that are on the disk when they return: after a crash or a power cut a file is the old one or the new one. */
 import { randomUUID } from "node:crypto";
-import { closeSync, fsyncSync, mkdirSync, openSync, rmSync, writeFileSync } from "node:fs";
+import { closeSync, fsyncSync, mkdirSync, openSync, rmSync, writeFileSync, writevSync } from "node:fs";
 import { mkdir, open, rm, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { errorCode } from "./error-code";
@@ -57,21 +57,25 @@ export function atomicWriteFileSync(
   if (isFlushed) flushFolderSync(dirname(path));
 }
 
+/** Many parts are written as they are: to join them would cost more than the writing. */
+export type WholeData = string | Uint8Array | readonly Uint8Array[];
+
 /** Creates the file with all of the data, or fails and leaves none. An existing file, or link, is never followed. */
-export function createFlushedFile(path: string, data: string | Uint8Array, mode = 0o600): void {
+export function createFlushedFile(path: string, data: WholeData, mode = 0o600): void {
   createWholeFile(path, data, { mode, isFlushed: true });
 }
 
 /** The same. Unflushed, it outlives this program, but not a power cut. */
 export function createWholeFile(
   path: string,
-  data: string | Uint8Array,
+  data: WholeData,
   { isFlushed, mode = 0o600 }: { isFlushed: boolean; mode?: number },
 ): void {
   const file = openSync(path, "wx", mode);
   try {
     try {
-      writeFileSync(file, data);
+      if (isList(data)) writeParts(file, data);
+      else writeFileSync(file, data);
       if (isFlushed) fsyncSync(file);
     } finally {
       closeSync(file);
@@ -79,6 +83,21 @@ export function createWholeFile(
   } catch (error) {
     rmSync(path, { force: true });
     throw error;
+  }
+}
+
+const isList = (data: WholeData): data is readonly Uint8Array[] => Array.isArray(data);
+
+/** No system takes more at once. */
+const MOST_PARTS = 1024;
+
+function writeParts(file: number, parts: readonly Uint8Array[]): void {
+  for (let start = 0; start < parts.length; start += MOST_PARTS) {
+    const some = parts.slice(start, start + MOST_PARTS);
+    const written = writevSync(file, some);
+    const all = some.reduce((length, part) => length + part.length, 0);
+    // A disk that is nearly full takes a part of it, and then says what is wrong.
+    if (written < all) writeFileSync(file, Buffer.concat(some).subarray(written));
   }
 }
 

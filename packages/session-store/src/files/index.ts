@@ -14,7 +14,7 @@ export {
 export { createLineLog, type LineLog, type LinePage } from "./line-log";
 export { assertPlainFile } from "./plain-file";
 export { folded, isOfProcess, isWithin, realPathOf } from "./real-path";
-export { joinBytes, textOfRecord } from "./record-texts";
+export { separated, textOfRecord } from "./record-texts";
 export { renamePatiently } from "./rename";
 export { isReplacementName, removeFolder, replaceFolder, settleReplacements } from "./replace-folder";
 export { PathOutsideError, resolveInside, resolveWithoutLinks } from "./resolve-inside";

@@ -32,7 +32,7 @@ export interface JsonDocumentOptions<Value> {
   /** For data that only programs read: without line breaks and blanks. */
   isCompact?: boolean;
   /** For a large document of which each change touches little. */
-  encode?(value: Value): string | Uint8Array;
+  encode?(value: Value): string | readonly Uint8Array[];
 }
 
 /**

@@ -1,9 +1,9 @@
 /** For documents that hold many records, of which each change touches few. */
 
-/** Joined as texts, all of them would be encoded again each time. */
-export function joinBytes(parts: readonly Uint8Array[], separator: string): Buffer {
+/** Joined into one text, all of them would be encoded and copied again each time. */
+export function separated(texts: readonly Uint8Array[], separator: string): Uint8Array[] {
   const between = Buffer.from(separator);
-  return Buffer.concat(parts.flatMap((part, place) => (place === 0 ? [part] : [between, part])));
+  return texts.flatMap((text, place) => (place === 0 ? [text] : [between, text]));
 }
 
 const texts = new WeakMap<object, Buffer>();

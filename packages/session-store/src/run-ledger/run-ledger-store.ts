@@ -1,4 +1,4 @@
-import { createJsonDocument, DocumentRefusal, fileStamp, joinBytes, textOfRecord } from "../files";
+import { createJsonDocument, DocumentRefusal, fileStamp, separated, textOfRecord } from "../files";
 import { emptyRunLedger, validateRunLedger, type RunLedgerFile } from "./ledger";
 import { trimRunLedger } from "./trim-ledger";
 
@@ -36,14 +36,14 @@ export function createRunLedgerStore(path: string): RunLedgerStore {
 }
 
 /** One compact line. */
-function encode({ triggers, runs, events, ...rest }: RunLedgerFile): Buffer {
-  return Buffer.concat([
+function encode({ triggers, runs, events, ...rest }: RunLedgerFile): Uint8Array[] {
+  return [
     Buffer.from(`${JSON.stringify(rest).slice(0, -1)},"triggers":[`),
-    joinBytes(triggers.map(textOfRecord), ","),
+    ...separated(triggers.map(textOfRecord), ","),
     Buffer.from(`],"runs":${JSON.stringify(runs)},"events":[`),
-    joinBytes(events.map(textOfRecord), ","),
+    ...separated(events.map(textOfRecord), ","),
     Buffer.from("]}\n"),
-  ]);
+  ];
 }
 
 /** Triggers and events never change once they are written. */

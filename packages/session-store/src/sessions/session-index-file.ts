@@ -1,6 +1,6 @@
 import { existsSync, readdirSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { createJsonDocument, errorCode, joinBytes, type JsonDocument } from "../files";
+import { createJsonDocument, errorCode, separated, type JsonDocument } from "../files";
 import { getPiStatePath, isPiStateDocument, type PiStateDocument } from "./pi-state";
 import {
   emptySessionIndex,
@@ -24,8 +24,8 @@ export function openSessionIndexFile(
         return text === undefined ? [] : `  ${JSON.stringify(name)}: ${text},\n`;
       });
       const start = `{\n${others.join("")}  "sessions": [`;
-      if (sessions.length === 0) return Buffer.from(`${start}]\n}`);
-      return Buffer.concat([Buffer.from(start), joinBytes(sessions.map(textOf), ","), Buffer.from("\n  ]\n}")]);
+      if (sessions.length === 0) return `${start}]\n}`;
+      return [Buffer.from(start), ...separated(sessions.map(textOf), ","), Buffer.from("\n  ]\n}")];
     },
     initial: emptySessionIndex,
     parse(stored) {
