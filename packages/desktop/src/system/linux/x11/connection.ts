@@ -21,13 +21,15 @@ let connecting: Promise<ScreenServer> | undefined;
 
 /** One connection for the life of the process; it does not keep it alive. */
 export function screenServer(): Promise<ScreenServer> {
-  return (connecting ??= connect().catch((error: unknown) => {
-    connecting = undefined;
+  const forget = () => (connecting = undefined);
+  return (connecting ??= connectToScreen(forget).catch((error: unknown) => {
+    forget();
     throw error;
   }));
 }
 
-async function connect(): Promise<ScreenServer> {
+/** For what needs a connection of its own; its client closes it. */
+export async function connectToScreen(onEnd = () => {}): Promise<ScreenServer> {
   const { default: x11 } = await import("x11");
   const display = await new Promise<Display>((resolve, reject) => {
     x11
@@ -39,7 +41,7 @@ async function connect(): Promise<ScreenServer> {
   let refusals = 0;
   // A window that has gone meanwhile is refused too, and nothing is wrong with that.
   client.on("error", () => refusals++);
-  client.on("end", () => (connecting = undefined));
+  client.on("end", onEnd);
   client.stream.unref?.();
 
   const ask: ScreenServer["ask"] = (question) =>

@@ -6,10 +6,20 @@ declare module "x11" {
     /** The modifiers that are held. */
     buttons: number;
   }
+  export interface WindowEvent {
+    name: "CreateNotify";
+    wid: number;
+  }
+  export interface PropertyEvent {
+    name: "PropertyNotify";
+    wid: number;
+    /** The property that has changed. */
+    atom: number;
+  }
   type Answer<Result> = (error: unknown, result: Result) => boolean | void;
   export interface Client {
     stream: { unref?(): void };
-    on(event: "event", listener: (event: KeyPressEvent | { name: string }) => void): this;
+    on(event: "event", listener: (event: KeyPressEvent | WindowEvent | PropertyEvent) => void): this;
     on(event: "error" | "end", listener: (error?: unknown) => void): this;
     sync(): Promise<void>;
     terminate(): void;
@@ -27,6 +37,7 @@ declare module "x11" {
       answer: Answer<{ data: Buffer }>,
     ): void;
     ChangeProperty(mode: 0, window: number, name: number, type: number, width: 8 | 32, data: Buffer | number[]): void;
+    ChangeWindowAttributes(window: number, attributes: { eventMask: number }): void;
     QueryTree(window: number, answer: Answer<{ children: number[] }>): void;
     QueryPointer(window: number, answer: Answer<{ rootX: number; rootY: number }>): void;
     MapWindow(window: number): void;

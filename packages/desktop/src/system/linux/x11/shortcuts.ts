@@ -1,4 +1,3 @@
-import type { KeyPressEvent } from "x11";
 import type { Release } from "../../../runtime";
 import { screenServer, type ScreenServer } from "./connection";
 
@@ -48,7 +47,7 @@ export async function grabShortcut(keys: string, run: () => void): Promise<Relea
   let isHeld = true;
   client.on("event", (event) => {
     if (!isHeld || event.name !== "KeyPress") return;
-    const { keycode, buttons } = event as KeyPressEvent;
+    const { keycode, buttons } = event;
     if (keycode === code && (buttons & countedBits) === modifiers) run();
   });
   return () => {

@@ -1,13 +1,13 @@
 /** What the browser cannot do with its windows: take the frame away, keep one above all others, hide it, name it early. */
-import { setTimeout as delay } from "node:timers/promises";
 import { statusIconPixels } from "../../../icon";
-import { screenServer, type ScreenServer } from "./connection";
+import { connectToScreen, screenServer, type ScreenServer } from "./connection";
 
 const className = "Riziro";
 /** Window managers put a window into frames of their own. */
 const frameWindows = 3;
-const lookMs = 40;
-const looks = 200;
+/** How long a browser may take until its first page has told its title. */
+const introductionMs = 10_000;
+const [substructureNotify, propertyChange] = [0x80000, 0x400000];
 
 export interface FloatingWindow {
   hide(): Promise<void>;
@@ -26,12 +26,14 @@ async function findBelow(server: ScreenServer, window: number, depth: number): P
   // Windows come and go while we look.
   const tree = await ask<{ children: number[] }>((answer) => client.QueryTree(window, answer)).catch(() => undefined);
   const found = (tree?.children ?? []).map(async (child) => {
-    const [, name] = (await textOf(server, child, "WM_CLASS")).split("\0");
-    if (name === className) return [child];
+    if (await isOurs(server, child)) return [child];
     return depth > 1 ? findBelow(server, child, depth - 1) : [];
   });
   return (await Promise.all(found)).flat();
 }
+
+const isOurs = async (server: ScreenServer, window: number) =>
+  (await textOf(server, window, "WM_CLASS")).split("\0")[1] === className;
 
 async function textOf({ client, ask, atom }: ScreenServer, window: number, property: string): Promise<string> {
   const name = await atom(property);
@@ -46,22 +48,30 @@ async function textOf({ client, ask, atom }: ScreenServer, window: number, prope
  * window and gives it ours: once for the empty page that it begins with, and once for the page itself.
  */
 export async function introduceWindow(title: string, isNew: (shown: string) => boolean): Promise<void> {
-  const server = await screenServer();
-  const { client, atom } = server;
+  // Its own way there: what it follows is told to nobody else, and no longer when it closes.
+  const server = await connectToScreen();
+  const { client, root, atom } = server;
   const [name, text, icon, cardinal] = await Promise.all(
     ["_NET_WM_NAME", "UTF8_STRING", "_NET_WM_ICON", "CARDINAL"].map(atom),
   );
   const pixels = Buffer.from(statusIconPixels());
   const picture = Array.from({ length: pixels.length / 4 }, (_, place) => pixels.readUInt32BE(place * 4));
+  const timer = setTimeout(() => client.terminate(), introductionMs).unref();
   let untitledPages = 2;
-  for (let look = 0; look < looks && untitledPages > 0; look++, await delay(lookMs, undefined, { ref: false })) {
-    for (const window of await browserWindows()) {
-      if (!isNew(await textOf(server, window, "_NET_WM_NAME"))) continue;
-      client.ChangeProperty(0, window, name!, text!, 8, Buffer.from(title));
-      client.ChangeProperty(0, window, icon!, cardinal!, 32, [32, 32, ...picture]);
-      untitledPages--;
-    }
+
+  async function introduce(window: number): Promise<void> {
+    if (!isNew(await textOf(server, window, "_NET_WM_NAME")) || !(await isOurs(server, window))) return;
+    client.ChangeProperty(0, window, name!, text!, 8, Buffer.from(title));
+    client.ChangeProperty(0, window, icon!, cardinal!, 32, [32, 32, ...picture]);
+    if (--untitledPages > 0) return;
+    clearTimeout(timer);
+    client.terminate();
   }
+  client.on("event", (event) => {
+    if (event.name === "CreateNotify") client.ChangeWindowAttributes(event.wid, { eventMask: propertyChange });
+    if (event.name === "PropertyNotify" && event.atom === name) void introduce(event.wid);
+  });
+  client.ChangeWindowAttributes(root, { eventMask: substructureNotify });
 }
 
 /** Takes the frame of a window away and keeps it above all others and out of their lists. */
