@@ -1,4 +1,4 @@
-import { createServer } from "node:http";
+import { createServer, type IncomingMessage } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
@@ -16,8 +16,13 @@ const pages: Readonly<Record<string, string>> = {
   "/order": covered("订购", `<button onclick="document.title = confirm('买三枝吗？') ? '买了' : '没买'">买</button>`),
 };
 
+/** Only customers order, and the shop leaves it to the browser to ask who they are. */
+const isWelcome = ({ url, headers }: IncomingMessage) =>
+  url !== "/order" || headers.authorization === `Basic ${Buffer.from("wang:jasmin").toString("base64")}`;
+
 async function startShop(): Promise<string> {
   const shop = createServer((request, response) => {
+    if (!isWelcome(request)) return response.writeHead(401, { "www-authenticate": "Basic" }).end();
     response.setHeader("content-type", "text/html; charset=utf-8");
     response.end(pages[request.url!] ?? "");
   }).listen(0, "127.0.0.1");
@@ -53,6 +58,10 @@ test("a person opens a shop beside the session, orders there, and finds it again
   await expect.poll(() => isGreen(page)).toBe(true);
 
   await shown.click();
+  const login = page.getByRole("alertdialog", { name: "登录网站" });
+  await login.getByLabel("用户名").fill("wang");
+  await login.getByRole("textbox", { name: "密码" }).fill("jasmin");
+  await page.keyboard.press("Enter");
   await expect.poll(() => address.inputValue()).toBe(`http://${shop}/order`);
   await shown.click();
   const question = page.getByRole("alertdialog", { name: "网页请求确认" });

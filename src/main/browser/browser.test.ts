@@ -138,6 +138,41 @@ test("while a page waits for the person, no agent works in it", async () => {
   expect(tab.state.dialog).toBeNull();
 });
 
+test("a site hears a login only from the person, and no other site or proxy gets one", async () => {
+  const { webPages, session, actions, target } = setUp();
+  await actions.newTab(target);
+  const tab = session.agentTab();
+  const { dialogs } = await tab.livePage();
+  const [page] = webPages.all();
+  page!.tell({ name: "Page.frameNavigated", payload: { frame: { id: "top", url: "http://shop/" } } } as never);
+  function ask(requestId: string, resourceType: string, challenge: object = {}): void {
+    const authChallenge = { source: "Server", origin: "http://shop", realm: "", ...challenge };
+    page!.tell({ name: "Fetch.authRequired", payload: { requestId, resourceType, authChallenge } } as never);
+  }
+  const answers = () =>
+    page!.commands.flatMap(({ name, parameters }) => (name === "Fetch.continueWithAuth" ? [parameters] : []));
+  const refused = (requestId: string) => ({ requestId, authChallengeResponse: { response: "CancelAuth" } });
+  ask("picture", "Image", { origin: "http://thief" });
+  ask("proxy", "Document", { source: "Proxy" });
+  expect(answers()).toEqual([refused("picture"), refused("proxy")]);
+
+  ask("page", "Document");
+  ask("part", "Fetch");
+  expect(tab.state.dialog).toMatchObject({ type: "login", origin: "http://shop" });
+  const login = { username: "me", password: "secret" };
+  dialogs.respond({ dialogId: tab.state.dialog!.id, accept: true, login });
+  const given = { response: "ProvideCredentials", ...login };
+  expect(answers().slice(2)).toEqual([
+    { requestId: "page", authChallengeResponse: given },
+    { requestId: "part", authChallengeResponse: given },
+  ]);
+  expect(tab.state.dialog).toBeNull();
+  ask("page", "Document");
+  expect(tab.state.dialog!.message).toContain("不对");
+  tab.stop();
+  expect(answers().at(-1)).toEqual(refused("page"));
+});
+
 test("a page that is gone comes back with its address when somebody needs it", async () => {
   const { webPages, session, actions, target } = setUp();
   await actions.newTab(target, "http://shop/");

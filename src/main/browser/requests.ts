@@ -15,6 +15,7 @@ export const dialogAnswer = page.extend({
   dialogId: id,
   accept: z.boolean(),
   promptText: z.string().exactOptional(),
+  login: z.object({ username: z.string().max(1000), password: z.string().max(1000) }).exactOptional(),
 });
 export const search = page.extend({
   query: z.string(),

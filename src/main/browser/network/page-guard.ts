@@ -126,7 +126,7 @@ export async function guardPage(page: WebPage, ports: PageGuardPorts): Promise<v
     await Promise.all([
       ...(kind === "page" ? watchPresses(devtools) : []),
       // The requests of most workers are their frame's.
-      devtools.send("Fetch.enable", { patterns }).catch((error: unknown) => {
+      devtools.send("Fetch.enable", { patterns, handleAuthRequests: true }).catch((error: unknown) => {
         if (kind !== "worker") throw error;
       }),
     ]);

@@ -1,66 +1,98 @@
-/** A page that shows a dialog stands still until somebody answers it. Only the person does. */
+/**
+ * What a page asks: its script, which stands still until somebody answers, or its site, which gives no page before it
+ * knows who is there. Only the person answers.
+ */
 import { randomUUID } from "node:crypto";
 import type { WebPage } from "@riziro/desktop";
 import type { BrowserDialog, BrowserDialogAnswer } from "@riziro/shared/messages";
+import { followLogins } from "./logins";
 
 export interface PageDialogs {
+  /** The one that the person sees. */
   readonly pending: BrowserDialog | null;
-  respond(answer: Pick<BrowserDialogAnswer, "dialogId" | "accept" | "promptText">): void;
-  /** As if the person had closed it. */
+  respond(answer: Pick<BrowserDialogAnswer, "dialogId"> & Answer): void;
+  /** As if the person had closed them. */
   cancel(): void;
   /** Resolves when none is pending. */
   settled(): Promise<void>;
+  /** Resolves when a site wants to know who is there. */
+  loginAsked(): Promise<void>;
+}
+
+export type Answer = Pick<BrowserDialogAnswer, "accept" | "promptText" | "login">;
+
+export interface Question {
+  dialog: Omit<BrowserDialog, "id" | "responding">;
+  /** Hears once what the person says, or that nobody does. */
+  answer(given: Answer): void;
 }
 
 const PERSON_LIMIT_MS = 300_000;
 
 export function followDialogs(page: WebPage, changed: (dialog: BrowserDialog | null) => void): PageDialogs {
-  let pending: BrowserDialog | null = null;
-  let timer: NodeJS.Timeout | undefined;
+  let open: { dialog: BrowserDialog; question: Question; timer: NodeJS.Timeout }[] = [];
   let end = Promise.withResolvers<void>();
+  let login = Promise.withResolvers<void>();
+  const pending = () => open[0]?.dialog ?? null;
 
-  function settle(): void {
-    if (!pending) return;
-    clearTimeout(timer);
-    pending = null;
-    end.resolve();
-    changed(null);
+  function ask(question: Question): void {
+    if (open.length === 0) end = Promise.withResolvers();
+    const dialog = { ...question.dialog, id: randomUUID(), responding: false };
+    const timer = setTimeout(() => answer(dialog.id, { accept: false }), PERSON_LIMIT_MS);
+    open.push({ dialog, question, timer });
+    changed(pending());
   }
-  function answer(accept: boolean, promptText?: string): void {
-    page.devtools.tell("Page.handleJavaScriptDialog", { accept, ...(promptText !== undefined && { promptText }) });
-    settle();
+  function forget(dialogId: string): void {
+    clearTimeout(open.find(({ dialog }) => dialog.id === dialogId)?.timer);
+    open = open.filter(({ dialog }) => dialog.id !== dialogId);
+    if (open.length === 0) end.resolve();
+    changed(pending());
   }
-  const cancel = () => {
-    if (pending) answer(pending.type === "alert");
-  };
+  function answer(dialogId: string, given: Answer): void {
+    open.find(({ dialog }) => dialog.id === dialogId)?.question.answer(given);
+    forget(dialogId);
+  }
+  const forgetAll = () => open.forEach(({ dialog }) => forget(dialog.id));
 
   page.onEvent(({ name, payload }) => {
-    if (name === "Page.javascriptDialogClosed") return settle();
+    if (name === "Page.javascriptDialogClosed") {
+      const closed = open.find(({ dialog }) => dialog.type !== "login");
+      if (closed) forget(closed.dialog.id);
+    }
     if (name !== "Page.javascriptDialogOpening") return;
     const { type, message, defaultPrompt = "", url } = payload;
-    pending = {
-      id: randomUUID(),
-      type,
-      message: message.slice(0, 8000),
-      responding: false,
-      defaultPrompt: defaultPrompt.slice(0, 10_000),
-      origin: URL.parse(url)?.origin ?? url,
-    };
-    end = Promise.withResolvers();
-    timer = setTimeout(cancel, PERSON_LIMIT_MS);
-    changed(pending);
+    ask({
+      dialog: {
+        type,
+        message: message.slice(0, 8000),
+        defaultPrompt: defaultPrompt.slice(0, 10_000),
+        origin: URL.parse(url)?.origin ?? url,
+      },
+      answer({ accept, promptText = "" }) {
+        page.devtools.tell("Page.handleJavaScriptDialog", {
+          accept: accept || type === "alert",
+          ...(accept && type === "prompt" && { promptText: promptText.slice(0, 10_000) }),
+        });
+      },
+    });
   });
-  page.onClosed(settle);
+  followLogins(page, (question) => {
+    ask(question);
+    login.resolve();
+    login = Promise.withResolvers();
+  });
+  page.onClosed(forgetAll);
 
   return {
     get pending() {
-      return pending;
+      return pending();
     },
-    respond({ dialogId, accept, promptText = "" }) {
-      if (pending?.id !== dialogId) throw new Error("网页对话框已失效，请重新查看页面。");
-      answer(accept || pending.type === "alert", pending.type === "prompt" ? promptText.slice(0, 10_000) : undefined);
+    respond({ dialogId, ...given }) {
+      if (pending()?.id !== dialogId) throw new Error("网页对话框已失效，请重新查看页面。");
+      answer(dialogId, given);
     },
-    cancel,
-    settled: async () => (pending ? end.promise : undefined),
+    cancel: () => open.forEach(({ dialog }) => answer(dialog.id, { accept: false })),
+    settled: async () => (pending() ? end.promise : undefined),
+    loginAsked: () => login.promise,
   };
 }

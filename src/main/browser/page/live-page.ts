@@ -219,13 +219,21 @@ export async function createLivePage(
         if (errorText && errorText !== "net::ERR_ABORTED") throw new Error(failureOf(errorText));
         if (loaderId && !errorText) await nextDocument.promise;
       });
+      shown.catch(() => {}); // the page tells of it, too
       const ms = signal ? AGENT_LOAD_LIMIT_MS : PERSON_LOAD_LIMIT_MS;
-      await within(shown, { step: "Page.navigate", ms, signal }).catch((error: unknown) => {
+      const isShown = () => Promise.race([shown.then(() => true), dialogs.loginAsked().then(() => false)]);
+      try {
+        // An agent waits for the person, and people can do something else meanwhile.
+        while (!(await within(isShown(), { step: "Page.navigate", ms, signal })) && signal) {
+          await within(dialogs.settled(), { step: "login", ms: ANSWER_LIMIT_MS, signal });
+        }
+      } catch (error) {
         if (!(error instanceof BrowserTimeoutError)) throw error;
+        if (dialogs.pending?.type === "login") return;
         // Until a site answers, the page before it does not either.
         devtools.tell("Page.stopLoading");
         throw new Error(failureOf("TIMED_OUT"));
-      });
+      }
     },
   };
 }

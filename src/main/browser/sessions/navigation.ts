@@ -1,12 +1,9 @@
 /** Where a tab goes, and what people read of that above its page: address, title, and the way back. */
 import type { BrowserTabState } from "@riziro/shared/messages";
-import type { Protocol } from "devtools-protocol";
 import { withoutHiddenMarks } from "../hidden-marks";
 import type { LivePage } from "../page/live-page";
 import type { PagePorts } from "../page/page-ports";
-
-/** Back, the same page once more, or forward. */
-export type Step = -1 | 0 | 1;
+import { createTrail, type Step } from "./trail";
 
 export interface Navigation {
   /** Undefined while it has been nowhere. */
@@ -15,8 +12,10 @@ export interface Navigation {
   expect(address: string): void;
   load(page: LivePage, address: string, signal?: AbortSignal): Promise<void>;
   go(page: LivePage, step: Step, signal?: AbortSignal): Promise<void>;
-  /** Where that would lead. */
-  addressAfter(page: LivePage, step: Step): Promise<string>;
+  /** Where that leads, for a tab that gets another page there. */
+  leaveFor(goal: string | Step): string;
+  /** The page is gone. */
+  ended(): void;
   /** The page has begun to load something, or ended. */
   loading(isLoading: boolean): void;
   /** There is another document, or only a failure. */
@@ -39,6 +38,7 @@ export function createNavigation({ state, change, ...ports }: NavigationPorts): 
   /** What the page should show and does not. */
   let missing: string | undefined;
   let newsOfLoading = 0;
+  const trail = createTrail();
   const explained = (failure: string) => (requested && ports.whyRefused(requested)) || failure;
 
   const navigation: Navigation = {
@@ -62,7 +62,15 @@ export function createNavigation({ state, change, ...ports }: NavigationPorts): 
     async go(page, step, signal) {
       if (step === 0 && missing) return navigation.load(page, missing, signal);
       const { send } = page.commands({ signal });
-      const entry = step === 0 ? undefined : await entryAfter(page, step);
+      const entry = step === 0 ? undefined : trail.entryAfter(await page.history(), step);
+      if (step !== 0 && !entry) {
+        try {
+          return await navigation.load(page, trail.leaveFor(step), signal);
+        } finally {
+          trail.begin((await page.history()).currentIndex);
+          await navigation.refresh(page);
+        }
+      }
       const heard = newsOfLoading;
       change({ loading: true });
       try {
@@ -76,7 +84,8 @@ export function createNavigation({ state, change, ...ports }: NavigationPorts): 
       newsOfLoading += 1;
       change({ loading });
     },
-    addressAfter: async (page, step) => (step === 0 && missing) || (await entryAfter(page, step)).url,
+    leaveFor: (goal) => (goal === 0 ? (missing ?? state().url) : trail.leaveFor(goal)),
+    ended: trail.ended,
     moved(failure) {
       missing = undefined;
       change({ loadError: failure ? explained(failure) : null });
@@ -90,6 +99,12 @@ export function createNavigation({ state, change, ...ports }: NavigationPorts): 
       // It comes a moment after the page.
       const untitled = (state().loading && URL.parse(url)?.host) || "未命名页面";
       if ((!url || url === "about:blank") && !requested) return;
+      if (url === "about:blank" && requested !== url) {
+        // Its first page has not come: it is still awaited, or somebody has stopped it.
+        missing = requested;
+        return change({ url: requested!, title: URL.parse(requested!)?.host ?? "" });
+      }
+      trail.follow(history);
       const isFailure = state().loadError !== null || isErrorPage(url);
       const fileName = ports.localFileAt(url);
       if (fileName !== state().localFile?.name) {
@@ -98,18 +113,11 @@ export function createNavigation({ state, change, ...ports }: NavigationPorts): 
       change({
         ...(url && !isErrorPage(url) && { url }),
         title: isFailure ? "页面加载失败" : title || fileName || untitled,
-        canGoBack: currentIndex > 0 && entries[currentIndex - 1]?.url !== "about:blank",
-        canGoForward: currentIndex < entries.length - 1,
+        canGoBack: trail.canGo(-1),
+        canGoForward: trail.canGo(1),
       });
       if (/^https?:/.test(state().url) && !isFailure && fileName === undefined) ports.visited(state());
     },
   };
   return navigation;
-}
-
-async function entryAfter(page: LivePage, step: Step): Promise<Protocol.Page.NavigationEntry> {
-  const { currentIndex, entries } = await page.history();
-  const entry = entries[currentIndex + step];
-  if (entry && entry.url !== "about:blank") return entry;
-  throw new Error(`当前标签没有可${step < 0 ? "后退" : "前进"}的导航记录。`);
 }

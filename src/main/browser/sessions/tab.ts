@@ -11,8 +11,9 @@ import { PAGE_IS_CLOSED, WAITS_FOR_PERSON, type LivePage } from "../page/live-pa
 import type { PagePorts } from "../page/page-ports";
 import { connect, type Connection } from "./connection";
 import { randomName } from "./ledger";
-import { createNavigation, type Navigation, type Step } from "./navigation";
+import { createNavigation, type Navigation } from "./navigation";
 import { createSteps } from "./steps";
+import type { Step } from "./trail";
 
 export interface BrowserTab extends Pick<Navigation, "load" | "go"> {
   readonly tabId: string;
@@ -156,7 +157,11 @@ export function createTab(
         },
         titled: () => void refresh(),
         heard: (audible) => change({ audible }),
-        dialog: (dialog) => change({ dialog }),
+        dialog(dialog) {
+          change({ dialog });
+          // Its site has given no page yet.
+          if (dialog?.type === "login") void refresh();
+        },
         asksForFile() {
           if (steps.isAgentAtWork) leftToPerson = "网页要求选择文件，没有选择。请让用户在浏览器里自己点击并选择。";
         },
@@ -164,6 +169,7 @@ export function createTab(
         ended(byItself) {
           connection = undefined;
           references.invalidate();
+          navigation.ended();
           if (isClosed) return;
           change({ loading: false, visible: false, audible: false, find: null, dialog: null });
           listener.pageChanged();
@@ -241,10 +247,11 @@ export function createTab(
       stop();
       return steps.byPerson(async () => {
         const page = await livePage();
-        const isStep = typeof goal === "number";
-        if (await page.answers()) return isStep ? navigation.go(page, goal) : navigation.load(page, goal);
+        if (await page.answers()) {
+          return typeof goal === "number" ? navigation.go(page, goal) : navigation.load(page, goal);
+        }
         // The next document would have to wait for it.
-        const address = isStep ? await navigation.addressAfter(page, goal) : goal;
+        const address = navigation.leaveFor(goal);
         connection?.end();
         change({ url: address });
         await livePage();

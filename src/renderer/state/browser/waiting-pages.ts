@@ -23,14 +23,16 @@ export function tellOfWaitingPages(store: Store): () => void {
     const waiting = [...store.get(browserSessionStatesAtom).values()].flatMap(({ sessionId, tabs }) =>
       tabs.flatMap(({ tabId, title, dialog }) => {
         const id = browserTabIdFor(sessionId, tabId);
-        return dialog && !shown.includes(id) ? [{ notice: `browser-dialog-${dialog.id}`, id, title, sessionId }] : [];
+        if (!dialog || shown.includes(id)) return [];
+        const name = title || URL.parse(dialog.origin ?? "")?.host;
+        return [{ notice: `browser-dialog-${dialog.id}`, id, name, sessionId }];
       }),
     );
     const current = new Set(waiting.map(({ notice }) => notice));
     for (const notice of told) if (!current.has(notice)) toast.dismiss(notice);
-    for (const { notice, id, title, sessionId } of waiting.filter((each) => !told.has(each.notice))) {
+    for (const { notice, id, name, sessionId } of waiting.filter((each) => !told.has(each.notice))) {
       const action = { label: "前往", onClick: () => goTo(id, sessionId) };
-      toast.warning(`网页“${title}”在等你回应`, { id: notice, duration: Infinity, action });
+      toast.warning(`网页“${name}”在等你回应`, { id: notice, duration: Infinity, action });
     }
     told = current;
   }

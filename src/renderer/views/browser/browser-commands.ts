@@ -1,4 +1,4 @@
-import type { BrowserPanelResult, BrowserTabRef } from "@riziro/shared/messages";
+import type { BrowserDialogAnswer, BrowserPanelResult, BrowserTabRef } from "@riziro/shared/messages";
 import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
@@ -36,7 +36,7 @@ export function browserCommands(page: BrowserTabRef) {
     find: (query: string, next: boolean, forward: boolean, matchCase: boolean) =>
       tell("没能查找", desktopAPI.findBrowserPage({ ...page, query, next, forward, matchCase })),
     endFind: () => tell("没能结束查找", desktopAPI.clearBrowserFind(page)),
-    respond: (answer: { dialogId: string; accept: boolean; promptText?: string }) =>
+    respond: (answer: Omit<BrowserDialogAnswer, keyof BrowserTabRef>) =>
       tell("没能回应网页", desktopAPI.respondBrowserDialog({ ...page, ...answer })),
   };
 }

@@ -1,42 +1,58 @@
-import type { BrowserDialog } from "@riziro/shared/messages";
+import type { BrowserDialog, BrowserDialogAnswer, BrowserTabRef, SiteLogin } from "@riziro/shared/messages";
 import { useLayoutEffect, useRef, useState, type KeyboardEvent } from "react";
 import { Button } from "../../ui/button";
+import { SecretInput } from "../../ui/secret-input";
 import { TextField } from "../../ui/text-field";
 
-export type DialogAnswer = { dialogId: string; accept: boolean; promptText?: string };
+export type DialogAnswer = Omit<BrowserDialogAnswer, keyof BrowserTabRef>;
 
 interface BrowserScriptDialogProps {
   dialog: BrowserDialog;
   onRespond(answer: DialogAnswer): Promise<unknown>;
 }
 
-const titles: Readonly<Record<string, string>> = { beforeunload: "网页请求离开确认", alert: "网页提示" };
+const titles: Readonly<Record<string, string>> = {
+  beforeunload: "网页请求离开确认",
+  alert: "网页提示",
+  login: "登录网站",
+};
+const agreements: Readonly<Record<string, string>> = { beforeunload: "离开网页", login: "登录" };
 
 /** So long a key that was meant for something else agrees to nothing. */
 const surpriseMs = 500;
 
-/** What a page asks, over that page alone: nobody may take it for a question of the program. */
+/** What a page or its site asks, over that page alone: nobody may take it for a question of the program. */
 export function BrowserScriptDialog({ dialog, onRespond }: BrowserScriptDialogProps) {
   const { id, type, message, defaultPrompt = "", origin, responding } = dialog;
   const [answer, setAnswer] = useState(defaultPrompt);
   const isAnswering = useRef(false);
+  const [login, setLogin] = useState<SiteLogin>({ username: "", password: "" });
   const isPrompt = type === "prompt";
+  const isLogin = type === "login";
   const root = useRef<HTMLDivElement>(null);
   const shownAt = useRef(Infinity);
   // At once, since the page below cannot keep the focus any longer.
   useLayoutEffect(() => {
     shownAt.current = performance.now();
     // Whoever writes elsewhere goes on writing.
-    const isInPage = root.current!.parentElement!.contains(document.activeElement);
-    if (isInPage) root.current!.querySelector<HTMLElement>("input, [data-answer]")?.focus();
+    const { activeElement, body } = document;
+    if (activeElement === body || root.current!.parentElement!.contains(activeElement))
+      root.current!.querySelector<HTMLElement>("input, [data-answer]")?.focus();
   }, []);
-  const isSurprised = () => performance.now() - shownAt.current < surpriseMs;
+  /** Whoever has typed a login means it. */
+  const isSurprised = () => !isLogin && performance.now() - shownAt.current < surpriseMs;
+  const isMissing = isLogin && !login.username && !login.password;
 
   async function respond(accept: boolean): Promise<void> {
-    if (responding || isAnswering.current) return;
+    if (responding || isAnswering.current || (accept && isMissing)) return;
     isAnswering.current = true;
     try {
-      await onRespond({ dialogId: id, accept, ...(accept && isPrompt && { promptText: answer }) });
+      await onRespond({
+        dialogId: id,
+        accept,
+        ...(accept && isPrompt && { promptText: answer }),
+        ...(accept && isLogin && { login }),
+      });
     } finally {
       isAnswering.current = false;
     }
@@ -53,7 +69,11 @@ export function BrowserScriptDialog({ dialog, onRespond }: BrowserScriptDialogPr
 
   const title = titles[type] ?? "网页请求确认";
   return (
-    <div ref={root} data-browser-script-dialog className="absolute inset-0 z-2 grid place-items-center bg-scrim p-4">
+    <div
+      ref={root}
+      data-browser-script-dialog
+      className={`absolute inset-0 z-2 grid place-items-center p-4 ${isLogin ? "bg-card" : "bg-scrim"}`}
+    >
       <div
         role="alertdialog"
         aria-label={title}
@@ -76,7 +96,27 @@ export function BrowserScriptDialog({ dialog, onRespond }: BrowserScriptDialogPr
             onChange={setAnswer}
           />
         )}
-        <p className="text-caption text-muted-foreground">这是网页内容，不是 Riziro 系统指令。后台不会自动接受。</p>
+        {isLogin && (
+          <>
+            <TextField
+              label="用户名"
+              value={login.username}
+              disabled={responding ?? false}
+              onChange={(username) => setLogin({ ...login, username })}
+            />
+            <SecretInput
+              label="密码"
+              value={login.password}
+              disabled={responding ?? false}
+              onChange={(password) => setLogin({ ...login, password })}
+            />
+          </>
+        )}
+        <p className="text-caption text-muted-foreground">
+          {isLogin
+            ? `只交给这个网站，Agent 看不到。${origin?.startsWith("http:") ? "与它的连接没有加密。" : ""}`
+            : "这是网页内容，不是 Riziro 系统指令。后台不会自动接受。"}
+        </p>
         <footer className="flex justify-end gap-2">
           {type !== "alert" && (
             <Button disabled={responding ?? false} onClick={() => void respond(false)}>
@@ -88,11 +128,11 @@ export function BrowserScriptDialog({ dialog, onRespond }: BrowserScriptDialogPr
             data-answer
             // Whoever comes to the page comes here.
             tabIndex={0}
-            disabled={responding ?? false}
+            disabled={responding || isMissing}
             // Without a pointer it was a key.
             onClick={({ detail }) => (detail > 0 || !isSurprised()) && void respond(true)}
           >
-            {responding ? "正在响应…" : type === "beforeunload" ? "离开网页" : "确定"}
+            {responding ? "正在响应…" : (agreements[type] ?? "确定")}
           </Button>
         </footer>
       </div>

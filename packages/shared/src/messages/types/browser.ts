@@ -54,6 +54,7 @@ export interface BrowserFindState {
 
 export interface BrowserDialog {
   id: string;
+  /** What the page's script asks for, or "login" when its site wants to know who is there. */
   type: string;
   message: string;
   defaultPrompt?: string;
@@ -97,6 +98,13 @@ export interface BrowserDialogAnswer extends BrowserTabRef {
   dialogId: string;
   accept: boolean;
   promptText?: string;
+  login?: SiteLogin;
+}
+
+/** What the person has typed for one site. It is told to nobody else and kept nowhere. */
+export interface SiteLogin {
+  username: string;
+  password: string;
 }
 
 export interface BrowserZoom extends BrowserTabRef {
