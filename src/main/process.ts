@@ -1,9 +1,11 @@
 /** How the host process itself behaves, whatever features it has. */
+import { access } from "node:fs";
 import { noteOwnServers } from "./own-ports";
 import { nameSourcesInStacks } from "./source-places";
 
 /** Before anything else runs. */
 export function prepareProcess(): void {
+  takeThreads();
   nameSourcesInStacks();
   noteOwnServers();
   // A terminal that was closed, or a full disk behind a redirection, must not end the program. To raise such an error
@@ -16,6 +18,18 @@ export function prepareProcess(): void {
 
   process.on("unhandledRejection", (reason) => console.error("[主进程] 未处理的异步错误:", reason));
   process.on("uncaughtException", (error) => console.error("[主进程] 未捕获的错误:", error));
+}
+
+/**
+ * The system looks up names in half of these threads. With the usual four, two names of a web page that nobody knows keep
+ * every other connection waiting. On Windows only who starts the process could say so.
+ */
+function takeThreads(): void {
+  if (process.env.UV_THREADPOOL_SIZE) return;
+  process.env.UV_THREADPOOL_SIZE = "16";
+  // They begin with the first work. The programs that we start choose for themselves.
+  access(process.execPath, () => {});
+  delete process.env.UV_THREADPOOL_SIZE;
 }
 
 /** Ctrl+C, a closed terminal and a shutdown of the system all ask for the ordered quit. */

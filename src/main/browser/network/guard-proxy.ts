@@ -11,9 +11,13 @@ export interface GuardProxyPorts {
   connect(road: Road, target: Target): Promise<Duplex>;
   /** Judges who is at the end of a tunnel. */
   checkSite(road: Road, target: Target): Promise<void>;
+  /** The person's proxy wants another login than the one that it got. */
+  loginRefused(road: Road, target: Target): void;
   /** Judges what the browser first says in a tunnel. Absent for places where every tunnel may go. */
   tunnelCheckFor(target: Target): ((first: Buffer) => Promise<void>) | undefined;
 }
+
+const PROXY_LOGIN_NEEDED = 407;
 
 export interface GuardProxy {
   readonly address: string;
@@ -21,7 +25,7 @@ export interface GuardProxy {
 }
 
 export async function startGuardProxy(ports: GuardProxyPorts): Promise<GuardProxy> {
-  const { roadTo, connect, checkSite, tunnelCheckFor } = ports;
+  const { roadTo, connect, checkSite, loginRefused, tunnelCheckFor } = ports;
   const sockets = new Set<Duplex>();
   /** Keeps connections open for the next request. */
   const agent = new Agent({ keepAlive: true });
@@ -56,7 +60,8 @@ export async function startGuardProxy(ports: GuardProxyPorts): Promise<GuardProx
     const url = URL.parse(asked.url ?? "");
     if (url?.protocol !== "http:") return void answer.writeHead(400, { connection: "close" }).end();
     const target = { host: bare(url.hostname), port: Number(url.port || 80) };
-    const { proxy } = await roadTo(target);
+    const road = await roadTo(target);
+    const { proxy } = road;
     const way =
       proxy && takesWholeAddresses(proxy)
         ? { ...placeOf(proxy), path: url.href, headers: authorizationFor(proxy) }
@@ -67,6 +72,11 @@ export async function startGuardProxy(ports: GuardProxyPorts): Promise<GuardProx
       headers: { ...passedOn(asked), host: url.host, ...("headers" in way && way.headers) },
     });
     onward.on("response", (given) => {
+      if (given.statusCode === PROXY_LOGIN_NEEDED) {
+        // The browser would take it for a demand of ours.
+        loginRefused(road, target);
+        return void onward.destroy(new Error("no login"));
+      }
       answer.writeHead(given.statusCode!, given.statusMessage, passedOn(given));
       pipeline(given, answer, () => {});
     });

@@ -7,7 +7,7 @@ import { createLocalAccess } from "./local-access";
 import { createNames, type FindAddresses } from "./names";
 import { checkPartOfPage, isLocalOrPrivateHost, readPageAddress } from "./page-addresses";
 import { guardPage } from "./page-guard";
-import { bare, connectAlong, type Road, type Target } from "./roads";
+import { bare, connectAlong, proxyRefusal, type Road, type Target } from "./roads";
 
 export { isLocalOrPrivateHost };
 
@@ -113,8 +113,11 @@ export function createWebRoad(ports: WebRoadPorts): WebRoad {
       noting(
         target,
         () => connectAlong(road, target),
-        (error) => explainFailure(error, `http://${placeName(target)}`, road.proxy?.href).message,
+        (error) => explained(error, road, target),
       ),
+    loginRefused(road: Road, target: Target) {
+      if (road.proxy) failed(placeName(target), explained(proxyRefusal(407), road, target));
+    },
     checkSite: (road: Road, target: Target) =>
       noting(target, async () => {
         if (await certificates.isRefused(target, () => connectAlong(road, target))) throw new Error(knownAsStolen);
@@ -178,6 +181,8 @@ export function createWebRoad(ports: WebRoadPorts): WebRoad {
 
 const knownAsStolen = "受管浏览器拒绝访问：网站证书的密钥已被列入黑名单。";
 const notFromPublic = "公网页面不得访问本机或私网子资源。";
+const explained = (error: unknown, { proxy }: Road, target: Target) =>
+  explainFailure(error, `http://${placeName(target)}`, proxy?.href).message;
 const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 const targetOf = ({ protocol, hostname, port }: URL): Target => ({

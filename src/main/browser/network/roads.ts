@@ -51,7 +51,7 @@ function openTunnel(proxy: URL, { host, port }: Target): Promise<Duplex> {
   const path = `${isIP(host) === 6 ? `[${host}]` : host}:${port}`;
   const ask = proxy.protocol === "https:" ? secureRequest : request;
   return new Promise((resolve, reject) => {
-    const refused = (status: number | undefined) => reject(new Error(`代理拒绝转发 (${status})`));
+    const refused = (status: number | undefined) => reject(proxyRefusal(status));
     ask({ ...placeOf(proxy), method: "CONNECT", path, headers: { host: path, ...authorizationFor(proxy) } })
       .once("connect", (answer, socket, head) => {
         if (answer.statusCode !== 200) {
@@ -69,6 +69,9 @@ function openTunnel(proxy: URL, { host, port }: Target): Promise<Duplex> {
       .end();
   });
 }
+
+/** As the HTTP client of the desktop names it. */
+export const proxyRefusal = (status = 0) => new Error(`Proxy refuses (${status})`);
 
 /** HTTP's proxies do; those of SOCKS only join connections. */
 export const takesWholeAddresses = (proxy: URL) => proxy.protocol !== "socks5:";

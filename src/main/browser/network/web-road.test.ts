@@ -117,6 +117,16 @@ test.each(["http", "socks5"])("what is public goes through the person's %s proxy
   expect(questions).toBe(1);
 });
 
+test("a proxy that wants another login is named as the reason", async () => {
+  const proxy = await startLoopbackProxy({ login: "me:right" });
+  ends.push(proxy.close);
+  const { load, road } = await browse("https://a.example/", {
+    proxyAddress: async () => `http://me:wrong@${proxy.address}`,
+  });
+  await expect(load("http://b.example/", false)).rejects.toThrow();
+  expect(road.whyRefused("http://b.example/")).toContain("代理要求登录");
+});
+
 test("service workers answer for sites of this machine, but never for a page that leaves a local file", async () => {
   const { load, leave, desktop } = await browse("https://a.example/", {
     previews: { proxyAddress: "127.0.0.1:1", serves: (name) => name.endsWith(".preview") },
