@@ -1,5 +1,12 @@
 /** The only way out for the pages of the web: a proxy on this machine that goes nowhere unchecked. */
-import { Agent, createServer, request, type IncomingMessage, type ServerResponse } from "node:http";
+import {
+  Agent,
+  createServer,
+  request,
+  type IncomingHttpHeaders,
+  type IncomingMessage,
+  type ServerResponse,
+} from "node:http";
 import type { AddressInfo } from "node:net";
 import { pipeline, type Duplex } from "node:stream";
 import { readFirstWords } from "./first-words";
@@ -8,6 +15,7 @@ import { authorizationFor, bare, placeOf, takesWholeAddresses, type Road, type T
 /** What these throw ends the request: no page may go there, or nobody is there. */
 export interface GuardProxyPorts {
   roadTo(target: Target): Promise<Road>;
+  checkRequest(target: Target, address: string, headers: IncomingHttpHeaders): void;
   connect(road: Road, target: Target): Promise<Duplex>;
   /** Judges who is at the end of a tunnel. */
   checkSite(road: Road, target: Target): Promise<void>;
@@ -25,7 +33,7 @@ export interface GuardProxy {
 }
 
 export async function startGuardProxy(ports: GuardProxyPorts): Promise<GuardProxy> {
-  const { roadTo, connect, checkSite, loginRefused, tunnelCheckFor } = ports;
+  const { roadTo, checkRequest, connect, checkSite, loginRefused, tunnelCheckFor } = ports;
   const sockets = new Set<Duplex>();
   /** Keeps connections open for the next request. */
   const agent = new Agent({ keepAlive: true });
@@ -60,6 +68,7 @@ export async function startGuardProxy(ports: GuardProxyPorts): Promise<GuardProx
     const url = URL.parse(asked.url ?? "");
     if (url?.protocol !== "http:") return void answer.writeHead(400, { connection: "close" }).end();
     const target = { host: bare(url.hostname), port: Number(url.port || 80) };
+    checkRequest(target, url.href, asked.headers);
     const road = await roadTo(target);
     const { proxy } = road;
     const way =

@@ -1,3 +1,4 @@
+import type { IncomingHttpHeaders } from "node:http";
 import { setTimeout as pause } from "node:timers/promises";
 import type { SchemeRoute, WebPage } from "@riziro/desktop";
 import { createHttpClient, explainFailure, type HttpClient } from "@riziro/desktop/network";
@@ -109,6 +110,11 @@ export function createWebRoad(ports: WebRoadPorts): WebRoad {
         if (isLocalOrPrivateHost(target.host) && !localAccess.isOpen(placeName(target))) throw new Error(notFromPublic);
         return roadTo(target);
       }),
+    checkRequest(target: Target, address: string, headers: IncomingHttpHeaders) {
+      if (!isLocalOrPrivateHost(target.host) || localAccess.mayAsk(placeName(target), address, headers)) return;
+      failed(placeName(target), notFromPublic);
+      throw new Error(notFromPublic);
+    },
     connect: (road: Road, target: Target) =>
       noting(
         target,
@@ -131,7 +137,11 @@ export function createWebRoad(ports: WebRoadPorts): WebRoad {
         : undefined,
   };
 
-  const allow = (address: string) => localAccess.allow(placeName(targetOf(new URL(address))));
+  function allow(address: string): void {
+    const url = new URL(address);
+    url.hash = "";
+    localAccess.allow(placeName(targetOf(url)), url.href);
+  }
 
   async function guardAddress(): Promise<string> {
     guardProxy ??= startGuardProxy(proxyPorts);

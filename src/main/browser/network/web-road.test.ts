@@ -50,14 +50,14 @@ async function browse(topAddress: string, ports: Partial<WebRoadPorts> = {}) {
       return page.commands.at(-1);
     },
     /** As a picture in the page does. Browsers ask only about addresses that look local. */
-    async load(url: string, isHeld = true): Promise<string> {
+    async load(url: string, isHeld = true, headers = {}): Promise<string> {
       if (isHeld) {
         const payload = { requestId: "1", request: { url }, resourceType: "Image", frameId: "top" };
         page.tell({ name: "Fetch.requestPaused", payload } as never);
         await new Promise(setImmediate);
         if (page.commands.at(-1)?.name === "Fetch.failRequest") throw new Error("blocked");
       }
-      return (await request(url, { dispatcher })).body.text();
+      return (await request(url, { dispatcher, headers })).body.text();
     },
   };
 }
@@ -115,6 +115,18 @@ test.each(["http", "socks5"])("what is public goes through the person's %s proxy
   expect(proxy.targets).toHaveLength(1);
   expect(await road.checkPageAddress("only-there.example")).toBe("https://only-there.example/");
   expect(questions).toBe(1);
+});
+
+test("a worker that no page answers for reaches this machine only from here", async () => {
+  const { load } = await browse("http://localhost:1/");
+  const place = `http://127.0.0.1:${port}`;
+  await load(`${place}/page`);
+  for (const headers of [{ referer: "http://a.example/" }, { "sec-fetch-site": "cross-site" }, {}]) {
+    await expect(load(`${place}/other`, false, headers)).rejects.toThrow();
+  }
+  for (const headers of [{ referer: `${place}/worker.js` }, { "sec-fetch-site": "same-origin" }]) {
+    expect(await load(`${place}/other`, false, headers)).toContain("/other");
+  }
 });
 
 test("a proxy that wants another login is named as the reason", async () => {
