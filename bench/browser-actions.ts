@@ -1,17 +1,8 @@
-import { mkdtempSync, readFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { tmpdir } from "node:os";
-import path from "node:path";
 import { chromium } from "playwright-core";
-import { startBrowser } from "@riziro/desktop/chromium";
-import { createWebPages } from "@riziro/desktop/chromium/web-pages";
-import { createBrowserActions } from "../src/main/browser/actions";
-import type { PagePorts } from "../src/main/browser/page/page-ports";
-import { createSessionBrowser } from "../src/main/browser/sessions/session-browser";
 import { startLoopbackProxy } from "../tools/loopback-proxy";
-import { projectFolder } from "../tools/setup/project.mjs";
-import { removeFolder } from "../tools/testing/remove-folder";
+import { startAgentBrowser, type AgentBrowser } from "../tools/testing/agent-browser";
 import { installedBrowser } from "./installed-browser";
 import type { Measurement } from "./measurement";
 
@@ -31,28 +22,16 @@ export const browserActions: Measurement = {
     await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
     const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
     const proxy = await startLoopbackProxy();
-    const folder = mkdtempSync(path.join(tmpdir(), "riziro-browser-"));
     const bareBrowser = await chromium.launch({
       executablePath: installedBrowser(),
       proxy: { server: `http://${proxy.address}`, bypass: "<-loopback>" },
       args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
     });
     const bare = await bareBrowser.newPage();
-    const webPages = createWebPages({
-      folder,
-      idleMs: 60_000,
-      admitView: () => ({ ticket: "", end: () => {} }),
-      chooseFiles: async () => [],
-      look: { isDark: () => false, onChanged: () => () => {} },
-      async start(profileDirectory, proxyAddress) {
-        const options = { profileDirectory, proxyAddress, isHeadless: true, density: 1 };
-        return { browser: await startBrowser(installedBrowser(), options), density: 1 };
-      },
-    });
-    const agent = startAgentBrowser((profile) => webPages.pages.open({ profile, proxyAddress: proxy.address }));
+    const agent = await startAgentBrowser();
     const times = { ours: [] as number[], bare: [] as number[] };
     try {
-      await agent.open();
+      await agent.actions.newTab(agent.target);
       for (let round = 0; round < rounds; round++) {
         const name = `第 ${round} 位`;
         let startedAt = performance.now();
@@ -64,51 +43,24 @@ export const browserActions: Measurement = {
         times.bare.push(performance.now() - startedAt);
 
         startedAt = performance.now();
-        await agent.greet(url, name);
+        await greet(agent, url, name);
         times.ours.push(performance.now() - startedAt);
       }
       return times;
     } finally {
-      agent.close();
-      await webPages.end();
+      await agent.close();
       await bareBrowser.close();
       proxy.close();
       server.close();
-      await removeFolder(folder);
     }
   },
 };
 
-function startAgentBrowser(openPage: PagePorts["openPage"]) {
-  const nothing = () => {};
-  const pages: PagePorts = {
-    openPage,
-    guardPage: async () => {},
-    checkAddress: async (address) => address,
-    whyRefused: () => undefined,
-    localFileAt: () => undefined,
-    visited: nothing,
-    readVisitor: async () => readFileSync(path.join(projectFolder, "dist/page-visitor.js"), "utf8"),
-  };
-  const session = createSessionBrowser({ sessionId: "bench", profile: "bench" }, pages, {
-    changed: nothing,
-    pageChanged: nothing,
-    pageBegun: nothing,
-    selected: () => {},
-    isLookedAt: () => false,
-  });
-  const actions = createBrowserActions({ ...pages, session: () => session, assertRiskAcknowledged: nothing });
-  const target = { signal: new AbortController().signal };
-  return {
-    open: () => actions.newTab(target),
-    close: session.close,
-    async greet(url: string, name: string): Promise<void> {
-      await actions.navigate(target, url);
-      const { elements } = await actions.observe(target);
-      const refOf = (role: string) => elements.find((element) => element.role === role)!.ref;
-      await actions.fill(target, refOf("textbox"), name);
-      const { status } = await actions.click(target, refOf("button"));
-      if (status !== "verified") throw new Error("The click has changed nothing.");
-    },
-  };
+async function greet({ actions, target }: AgentBrowser, url: string, name: string): Promise<void> {
+  await actions.navigate(target, url);
+  const { elements } = await actions.observe(target);
+  const refOf = (role: string) => elements.find((element) => element.role === role)!.ref;
+  await actions.fill(target, refOf("textbox"), name);
+  const { status } = await actions.click(target, refOf("button"));
+  if (status !== "verified") throw new Error("The click has changed nothing.");
 }

@@ -1,11 +1,24 @@
 import type { FieldKind, Written } from "@riziro/shared/page-visitor";
 import { elementsUnder } from "./elements";
 
-const isTextField = (element: Element): element is HTMLInputElement | HTMLTextAreaElement =>
-  element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement;
+const pressed = new Set(["checkbox", "radio", "button", "submit", "reset", "image", "file"]);
 
-const isEditable = (element: Element): element is HTMLElement =>
+export const isTextField = (element: Element): element is HTMLInputElement | HTMLTextAreaElement =>
+  element instanceof HTMLTextAreaElement || (element instanceof HTMLInputElement && !pressed.has(element.type));
+
+export const isEditable = (element: Element): element is HTMLElement =>
   element instanceof HTMLElement && element.isContentEditable;
+
+/** An editor that draws its text by itself and gets what is typed from the browser. */
+const drawnText = (element: Element): string | undefined =>
+  (element as { editContext?: { text: string } | null }).editContext?.text;
+
+/** It has a value that somebody writes or chooses. */
+export const isField = (element: Element): boolean =>
+  isTextField(element) ||
+  element instanceof HTMLSelectElement ||
+  isEditable(element) ||
+  drawnText(element) !== undefined;
 
 /** Of fields in which the browser lets people choose, how their value is written. */
 const chosenForms: Readonly<Record<string, string>> = {
@@ -14,6 +27,8 @@ const chosenForms: Readonly<Record<string, string>> = {
   week: "2026-W18",
   time: "08:30",
   "datetime-local": "2026-05-01T08:30",
+  color: "#ff8800",
+  range: "30",
 };
 
 export function fieldKind(element: Element): FieldKind {
@@ -21,7 +36,8 @@ export function fieldKind(element: Element): FieldKind {
   if (element instanceof HTMLSelectElement) return "choice";
   if (element instanceof HTMLInputElement && element.type in chosenForms) return element.readOnly ? "none" : "choice";
   if (isTextField(element)) return element.readOnly ? "none" : "text";
-  return isEditable(element) ? "text" : "none";
+  if (element.role === "slider") return element.ariaValueNow && element.ariaDisabled !== "true" ? "slider" : "none";
+  return isEditable(element) || drawnText(element) !== undefined ? "text" : "none";
 }
 
 export function focus(element: Element): boolean {
@@ -35,12 +51,15 @@ export const isFocused = (element: Element): boolean =>
 
 export function valueOf(element: Element): string {
   if (isTextField(element) || element instanceof HTMLSelectElement) return element.value;
-  return isEditable(element) ? element.innerText : "";
+  return isEditable(element) ? element.innerText : (drawnText(element) ?? "");
 }
 
 export function holdsText(element: Element, text: string): boolean {
-  const withoutGaps = (from: string) => from.replaceAll(/\s+/g, "");
-  return withoutGaps(valueOf(element)) === withoutGaps(text);
+  // Fields put numbers in groups.
+  const plain = (from: string) => from.replaceAll(/[\s,()/]|(?<=[\p{L}\p{N})\s])-/gu, "");
+  if (drawnText(element) === undefined) return plain(valueOf(element)) === plain(text);
+  // Such an editor draws the end of the text, where the cursor is, beside the field.
+  return plain(element.parentElement?.innerText ?? "").includes(plain(text.trimEnd().split("\n").at(-1)!));
 }
 
 /** The browser knows which fields somebody has changed; of what is still being written it says nothing yet. */

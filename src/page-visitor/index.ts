@@ -1,19 +1,28 @@
 import type { ElementVisitor, PageVisitor } from "@riziro/shared/page-visitor";
-import { clickOn, domAction } from "./dom-action";
+import { clickOn, domAction, placeOf } from "./dom-action";
 import { fieldKind, focus, holdsEdits, holdsText, write } from "./fields";
 import { endFind, find, showMatch } from "./find";
 import { fingerprint } from "./fingerprint";
+import { elementNumbered, observe } from "./observe";
 import { extract, holds, scroll } from "./reading";
 
-const page: PageVisitor = { domAction, endFind, extract, find, fingerprint, holds, holdsEdits, scroll, showMatch };
+const page: PageVisitor = {
+  ...{ domAction, endFind, extract, find, fingerprint, holds, holdsEdits, observe, scroll, showMatch },
+};
 
-const elementVisitorOf = (element: Element): ElementVisitor => ({
-  isThere: () => element.isConnected,
+const visitorOf = (element: Element): ElementVisitor => ({
   clickOn: () => clickOn(element),
+  place: () => placeOf(element),
   fieldKind: () => fieldKind(element),
   focus: () => focus(element),
   holds: (text) => holdsText(element, text),
+  sliderValue: () => Number(element.ariaValueNow ?? NaN),
   write: (text) => write(element, text),
 });
 
-Object.assign(globalThis, { riziro: { page, elementVisitorOf } });
+function element(id: number, isHarmless: boolean): ElementVisitor | undefined {
+  const found = elementNumbered(id, isHarmless);
+  return found && visitorOf(found);
+}
+
+Object.assign(globalThis, { riziro: { page, element, elementNumbered } });

@@ -3,6 +3,8 @@
  * world of its own, where no script of the page can see or change it.
  */
 export interface PageVisitor {
+  /** Its controls and sentences, at most so many. */
+  observe(count: number): Promise<Observed>;
   fingerprint(): Fingerprint;
   scroll(input: ScrollInput): ScrollResult;
   extract(input: ExtractInput): { items: unknown[]; truncated: boolean; total: number };
@@ -19,21 +21,60 @@ export interface PageVisitor {
 
 /** The same for one element, as the page knows it. */
 export interface ElementVisitor {
-  /** The page still has it. */
-  isThere(): boolean;
   /** False for what cannot be clicked now. */
   clickOn(): boolean;
+  /** Brings it into view and tells where the pointer meets it. Undefined when it has no place. */
+  place(): Place | undefined;
   fieldKind(): FieldKind;
   /** Brings the field into view. False when it does not take the keyboard. */
   focus(): boolean;
   /** Whether a field holds this text. It may write it in its own way: numbers in groups, for example. */
   holds(text: string): boolean;
+  sliderValue(): number;
   /** As if somebody had typed it, or chosen it from a list. */
   write(text: string): Written;
 }
 
-/** One to write in, one to choose from, or none that the person could change now. */
-export type FieldKind = "text" | "choice" | "none";
+/** One to write in, one to choose from, one to push along a line, or none that the person could change now. */
+export type FieldKind = "text" | "choice" | "slider" | "none";
+
+/** In CSS pixels, from the corner of the frame. */
+export interface Place {
+  x: number;
+  y: number;
+}
+
+/** A page is read no deeper. */
+export const DEEPEST = 400;
+
+export interface Observed {
+  elements: ObservedElement[];
+  /** How many there are. */
+  total: number;
+}
+
+export interface ObservedElement {
+  /** By which the element is known as long as its document lives. */
+  id: number;
+  /** "text" for what is only there to be read, "iframe" where the elements of a frame belong. */
+  role: string;
+  name: string;
+  /** It can be filled. */
+  editable: boolean;
+  /** What a person sees of it besides its name: "checked", "disabled" … */
+  state?: string;
+  /** Of a list to choose from. */
+  options?: string[];
+  /** The lower, the more it tells. */
+  rank: number;
+}
+
+/** When there is not room for all: first what people can use, and what they have before them. The order stays. */
+export function mostTelling<Element extends { rank: number }>(elements: readonly Element[], count: number): Element[] {
+  if (elements.length <= count) return [...elements];
+  const taken = new Set([...elements].sort((one, other) => one.rank - other.rank).slice(0, count));
+  return elements.filter((element) => taken.has(element));
+}
 
 /** Two are equal when a document looks as it did. */
 export interface Fingerprint {

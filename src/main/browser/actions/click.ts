@@ -3,7 +3,7 @@ import type { LivePage } from "../page/live-page";
 import { lookAt, settle } from "./effects";
 import { highlight } from "./highlight";
 import { centerOf } from "./places";
-import type { ElementRef, References } from "./references";
+import { isGone, type ElementRef, type References } from "./references";
 
 export type TargetKind = "safe-retry" | "non-retryable" | "other";
 
@@ -27,7 +27,7 @@ export async function clickElement(
   target: ElementRef,
   { page, references, isLoading, signal }: ClickPorts,
 ): Promise<"verified" | "unknown" | "failed"> {
-  const { frame, backendNodeId } = target;
+  const { frame } = target;
   const assertCurrent = references.guard(signal);
   const requestsBefore = page.requests.started;
   const before = await lookAt(page, frame, signal);
@@ -35,7 +35,9 @@ export async function clickElement(
   assertCurrent();
 
   try {
-    if (!(await page.visitElement(frame, signal)(backendNodeId, "clickOn"))) return "failed";
+    const isClicked = await page.visitElement(target, signal)("clickOn");
+    if (isClicked === undefined) throw isGone(target);
+    if (!isClicked) return "failed";
   } catch (error) {
     // The click itself may have led to another document.
     const hasLeft = /context|navigat|destroyed/i.test(String(error)) || isLoading();
@@ -47,7 +49,7 @@ export async function clickElement(
   // Some controls listen to the pointer and not to a click.
   if (!hasChanged && kindOfTarget(target) === "safe-retry" && page.requests.started === requestsBefore) {
     assertCurrent();
-    const place = { ...(await centerOf(target, page, assertCurrent, signal)), button: "left", clickCount: 1 } as const;
+    const place = { ...(await centerOf(target, page, signal)), button: "left", clickCount: 1 } as const;
     const { send } = page.commands({ signal });
     await send("Input.dispatchMouseEvent", { type: "mouseMoved", x: place.x, y: place.y });
     await send("Input.dispatchMouseEvent", { type: "mousePressed", ...place });

@@ -13,6 +13,8 @@ export interface Snapshot {
   readonly frame: Look;
   readonly dialog: boolean;
   readonly given: number;
+  /** Some requests of a page never end. */
+  readonly pending: number;
 }
 
 const LIMIT_MS = 1500;
@@ -31,10 +33,17 @@ export async function lookAt(page: LivePage, frame: PageFrame, signal: AbortSign
   const main = look(page.mainFrame);
   const isMain = frame.frameId === page.mainFrame.frameId;
   const [whole, part] = await Promise.all([main, isMain ? main : look(frame)]);
-  return { page: whole, frame: part, dialog: page.dialogs.pending !== null, given: page.given };
+  return {
+    page: whole,
+    frame: part,
+    dialog: page.dialogs.pending !== null,
+    given: page.given,
+    pending: page.requests.pending,
+  };
 }
 
-export const isSame = (one: Snapshot, other: Snapshot): boolean => JSON.stringify(one) === JSON.stringify(other);
+const isSame = (one: Snapshot, other: Snapshot): boolean =>
+  JSON.stringify({ ...one, pending: 0 }) === JSON.stringify({ ...other, pending: 0 });
 
 /** Waits until the page has come to rest. True when it shows something else than before. */
 export async function settle(
@@ -47,14 +56,16 @@ export async function settle(
   const begun = performance.now();
   let last = before;
   let quietSince = begun;
+  // What comes may go at once, as a notice does.
+  let hasChanged = false;
   for (let round = 0; ; round++) {
     const now = await lookAt(page, frame, signal);
     const time = performance.now();
     const isQuiet = isSame(last, now);
     if (!isQuiet) quietSince = time;
     last = now;
-    const hasChanged = now.dialog || (now.page !== undefined && !isSame(before, now));
-    const isAtWork = isLoading() || page.requests.pending > 0 || now.page === undefined;
+    hasChanged ||= now.dialog || (now.page !== undefined && !isSame(before, now));
+    const isAtWork = isLoading() || now.pending > before.pending || now.page === undefined;
     if (now.dialog || (!isAtWork && isQuiet && (hasChanged || time - quietSince >= QUIET_MS))) return hasChanged;
     if (time - begun >= LIMIT_MS) return hasChanged || isLoading();
     await pause(waits[round] ?? 100, signal);

@@ -1,10 +1,14 @@
 import { highlight } from "./highlight";
 import type { ClickPorts } from "./click";
-import type { ElementRef } from "./references";
+import { keyNamed, pressKey } from "./keys";
+import { pause } from "../page/limits";
+import { isGone, type ElementRef } from "./references";
 
 const SELECT_ALL = { key: "a", code: "KeyA", windowsVirtualKeyCode: 65 };
 const META = 4;
 const CONTROL = 2;
+const TAKING_OVER_MS = 200;
+const MOST_STEPS = 1000;
 
 export const lengthOf = (text: string): number => [...text].length;
 
@@ -13,16 +17,13 @@ export async function fillElement(
   text: string,
   { page, references, signal }: Omit<ClickPorts, "isLoading">,
 ): Promise<boolean> {
-  const { frame, backendNodeId } = target;
   const assertCurrent = references.guard(signal);
-  const inElement = page.visitElement(frame, signal);
+  const inElement = page.visitElement(target, signal);
   highlight(page, target);
 
-  const [kind, hasFocus] = await Promise.all([
-    inElement(backendNodeId, "fieldKind"),
-    inElement(backendNodeId, "focus"),
-  ]);
+  const [kind, hasFocus] = await Promise.all([inElement("fieldKind"), inElement("focus")]);
   assertCurrent();
+  if (!kind) throw isGone(target);
   if (kind === "none") throw new Error("目标字段已不可编辑，请重新观察页面后重试。");
   if (kind === "text") {
     if (!hasFocus) throw new Error("无法聚焦目标字段，请重新观察页面后重试。");
@@ -35,15 +36,45 @@ export async function fillElement(
       send("Input.insertText", { text }),
     ]);
     assertCurrent();
-    if (await inElement(backendNodeId, "holds", text)) return false;
+    // Some editors take it over a moment later.
+    for (const begun = Date.now(); Date.now() - begun <= TAKING_OVER_MS; await pause(25, signal)) {
+      if (await inElement("holds", text)) return false;
+    }
   }
 
-  const written = await inElement(backendNodeId, "write", text);
+  if (kind === "slider") return pushSlider(target, text, { page, signal });
+  const written = await inElement("write", text);
   assertCurrent();
+  if (!written) throw isGone(target);
   if (!written.ok) throw new Error(written.error);
   if (kind === "choice") return false;
-  if (await inElement(backendNodeId, "holds", text)) return true;
+  if (await inElement("holds", text)) return true;
   throw new Error(
     `输入未完全生效：目标字段没有接受这 ${lengthOf(text)} 个字符（已脱敏）。已尝试回写，请重新观察页面后重试。`,
   );
+}
+
+/** People push the sliders that pages draw by themselves with the pointer or with keys, and only keys are exact. */
+async function pushSlider(
+  target: ElementRef,
+  text: string,
+  { page, signal }: Pick<ClickPorts, "page" | "signal">,
+): Promise<boolean> {
+  const wanted = Number(text);
+  const commands = page.commands({ signal });
+  const read = async () => (await page.visitElement(target, signal)("sliderValue")) ?? NaN;
+  async function push(steps: number): Promise<number> {
+    const key = keyNamed(steps > 0 ? "ArrowRight" : "ArrowLeft");
+    await Promise.all(Array.from({ length: Math.abs(steps) }, () => pressKey(key, commands)));
+    await pause(50, signal);
+    return read();
+  }
+  const begun = await read();
+  if (begun === wanted) return false;
+  const direction = wanted > begun ? 1 : -1;
+  const next = await push(direction);
+  const steps = Math.round((wanted - next) / Math.abs(next - begun));
+  const reached = Math.abs(steps) <= MOST_STEPS && steps !== 0 ? await push(steps) : next;
+  if (reached === wanted) return false;
+  throw new Error(`滑块没有停在 ${text}，现在是 ${reached}。请写它能取到的数值。`);
 }

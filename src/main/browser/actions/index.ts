@@ -4,6 +4,7 @@
  */
 import type { BrowserTraceEntry } from "@riziro/shared/messages";
 import {
+  DEEPEST,
   type DomActionInput,
   type ExtractInput,
   type PageCondition,
@@ -20,9 +21,8 @@ import { lookAt, settle } from "./effects";
 import { evaluateScript } from "./evaluate-script";
 import { fillElement, lengthOf } from "./fill";
 import { endHighlight } from "./highlight";
-import { parseBrowserPress } from "./keys";
-import { chosen, DEEPEST, readElements } from "./observe";
-import { presentElement } from "./present-element";
+import { parseBrowserPress, pressKey } from "./keys";
+import { readElements } from "./observe";
 import { takeScreenshot } from "./screenshot";
 import { extractFromAll, frameWhere, visitWith } from "./whole-page";
 
@@ -122,19 +122,18 @@ export function createBrowserActions(ports: ActionPorts) {
     observe: (target: Target, count = DEFAULT_ELEMENTS) =>
       work(target, async ({ page, tab, session, signal }) => {
         try {
-          let all = await readElements(page, signal);
+          let { elements, total } = await readElements(page, count, signal);
           // Applications draw themselves a moment after their page has loaded.
-          for (const begun = Date.now(); tab.state.url && all.length === 0 && Date.now() - begun < DRAWING_MS;) {
+          for (const begun = Date.now(); tab.state.url && total === 0 && Date.now() - begun < DRAWING_MS;) {
             await pause(100, signal);
-            all = await readElements(page, signal);
+            ({ elements, total } = await readElements(page, count, signal));
           }
-          const elements = chosen(all, count);
           assertGoesOn(signal);
           page.web.devtools.tell("Runtime.releaseObjectGroup", { objectGroup: "riziro" });
           const refs = tab.references.renew(elements);
           await tab.refresh();
           session.trace(tab, "observe", `读取到 ${refs.length}/${count} 个元素（可交互优先，AX 深度 ${DEEPEST}）`);
-          const left = all.length - elements.length;
+          const left = total - elements.length;
           return {
             ...placeOf(tab),
             generation: tab.references.generation,
@@ -163,10 +162,9 @@ export function createBrowserActions(ports: ActionPorts) {
       ports.session().agentTab(target.tabId).references.assertCertain(ref);
       return work(target, async ({ page, tab, session, signal }) => {
         const { references } = tab;
-        const seen = references.resolve(ref);
-        const { label } = seen;
+        const element = references.resolve(ref);
+        const { label } = element;
         try {
-          const element = await presentElement(seen, page, signal);
           const isLoading = () => tab.state.loading;
           const { given } = page;
           const tabsBefore = new Set(session.tabs.keys());
@@ -195,13 +193,12 @@ export function createBrowserActions(ports: ActionPorts) {
     async fill(target: Target, ref: string, text: string) {
       if (text.length > 10_000) throw new Error("单次输入不能超过 10000 个字符。");
       return work(target, async ({ page, tab, session, signal }) => {
-        const seen = tab.references.resolve(ref);
-        if (!seen.editable) {
+        const element = tab.references.resolve(ref);
+        if (!element.editable) {
           throw new Error("目标元素不是可编辑字段，请重新观察后选择 input、textarea 或 contenteditable。");
         }
-        const summary = `在 ${seen.label} 输入 ${lengthOf(text)} 个字符`;
+        const summary = `在 ${element.label} 输入 ${lengthOf(text)} 个字符`;
         try {
-          const element = await presentElement(seen, page, signal);
           const isWritten = await fillElement(element, text, { page, references: tab.references, signal });
           session.trace(tab, "fill", `${summary}（已脱敏）${isWritten ? "，已通过回写生效" : ""}`);
           return { filled: element.name, ...resultOf(tab, "verified") };
@@ -221,12 +218,8 @@ export function createBrowserActions(ports: ActionPorts) {
           await send("Input.insertText", { text: press.text });
           session.trace(tab, "press", `输入 ${lengthOf(press.text)} 个字符（已脱敏）`, "dispatched");
         } else {
-          const { key, code, keyCode, modifiers } = press;
           const before = await lookAt(page, page.mainFrame, signal);
-          const text = key === "Enter" && modifiers === 0 ? { text: "\r" } : {};
-          const shared = { key, code, modifiers, windowsVirtualKeyCode: keyCode };
-          await send("Input.dispatchKeyEvent", { type: "text" in text ? "keyDown" : "rawKeyDown", ...shared, ...text });
-          await send("Input.dispatchKeyEvent", { type: "keyUp", ...shared });
+          await pressKey(press, { send });
           session.trace(tab, "press", `按下 ${press.name}`, "dispatched");
           await settle(page, page.mainFrame, before, () => tab.state.loading, signal);
         }

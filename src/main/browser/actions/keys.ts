@@ -1,5 +1,6 @@
 /** What an agent may press: a key that moves or confirms, alone or with others held, or a text. */
 import { modifierBits } from "@riziro/shared/web-view";
+import type { PageCommands } from "../page/live-page";
 
 const LONGEST_TEXT = 10_000;
 
@@ -27,9 +28,14 @@ const held: Readonly<Record<string, number>> = {
   Meta: modifierBits.meta,
 };
 
-export type BrowserPressInput =
-  | { kind: "key"; name: string; key: string; code: string; keyCode: number; modifiers: number }
-  | { kind: "text"; text: string };
+interface KeyPress {
+  key: string;
+  code: string;
+  keyCode: number;
+  modifiers: number;
+}
+
+export type BrowserPressInput = ({ kind: "key"; name: string } & KeyPress) | { kind: "text"; text: string };
 
 export function parseBrowserPress(input: string): BrowserPressInput {
   const names = input.split("+");
@@ -37,7 +43,7 @@ export function parseBrowserPress(input: string): BrowserPressInput {
   const modifiers = names.reduce((sum, name) => sum | (held[name] ?? NaN), 0);
   const isHeld = names.length > 0 && names.every((name) => name in held);
   if (key in keyCodes && (names.length === 0 || isHeld)) {
-    return { kind: "key", name: input, key, code: key, keyCode: keyCodes[key]!, modifiers };
+    return { kind: "key", name: input, ...keyNamed(key), modifiers };
   }
   if (isHeld && /^[a-z]$/i.test(key)) {
     const letter = key.toUpperCase();
@@ -56,4 +62,16 @@ export function parseBrowserPress(input: string): BrowserPressInput {
   // eslint-disable-next-line no-control-regex -- that is what we look for
   if (/[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/.test(input)) throw new Error("输入文本包含不支持的控制字符。");
   return { kind: "text", text: input };
+}
+
+export const keyNamed = (key: string): KeyPress => ({ key, code: key, keyCode: keyCodes[key]!, modifiers: 0 });
+
+export async function pressKey({ key, code, keyCode, modifiers }: KeyPress, { send }: PageCommands): Promise<void> {
+  const text = key === "Enter" && modifiers === 0 ? { text: "\r" } : {};
+  const shared = { key, code, modifiers, windowsVirtualKeyCode: keyCode };
+  // The page gets them in this order.
+  await Promise.all([
+    send("Input.dispatchKeyEvent", { type: "text" in text ? "keyDown" : "rawKeyDown", ...shared, ...text }),
+    send("Input.dispatchKeyEvent", { type: "keyUp", ...shared }),
+  ]);
 }

@@ -1,16 +1,15 @@
 /** The elements that an agent has seen, under the names by which it speaks of them. They live until it looks again. */
-import type { PageFrame } from "../page/frames";
+import type { SoughtElement } from "../page/frames";
 import { assertGoesOn } from "../page/limits";
+import { kindOfTarget } from "./click";
 
-export interface SeenElement {
-  readonly frame: PageFrame;
-  readonly backendNodeId: number;
+export interface SeenElement extends Omit<SoughtElement, "isHarmless"> {
   readonly role: string;
   readonly name: string;
   readonly editable: boolean;
 }
 
-export interface ElementRef extends SeenElement {
+export interface ElementRef extends SeenElement, SoughtElement {
   readonly ref: string;
   /** As traces and messages call it. */
   readonly label: string;
@@ -44,7 +43,8 @@ export function createReferences(): References {
       const named = elements.map((element, index): ElementRef => {
         const { role, name } = element;
         const label = name ? `${role}「${name.slice(0, 80)}」` : role;
-        return { ...element, ref: `r${generation}-${index + 1}`, label };
+        const isHarmless = element.editable || kindOfTarget(element) !== "non-retryable";
+        return { ...element, ref: `r${generation}-${index + 1}`, label, isHarmless };
       });
       refs = new Map(named.map((element) => [element.ref, element]));
       return named;
@@ -70,3 +70,6 @@ export function createReferences(): References {
     },
   };
 }
+
+export const isGone = ({ label }: ElementRef): Error =>
+  new Error(`页面已重新绘制，找不到原来的${label}。请重新调用 BrowserObserve。`);

@@ -1,9 +1,8 @@
-import type { Protocol } from "devtools-protocol";
+import { mostTelling } from "@riziro/shared/page-visitor";
 import { expect, test } from "vitest";
 import type { PageFrame } from "../page/frames";
 import { kindOfTarget } from "./click";
 import { parseBrowserPress } from "./keys";
-import { chosen, elementsIn } from "./observe";
 import { createReferences } from "./references";
 
 test.each([
@@ -31,47 +30,16 @@ test.each([
   ["长".repeat(10_001), "不能超过 10000 个字符"],
 ])("refuses to press %j", (input, reason) => expect(() => parseBrowserPress(input)).toThrow(reason));
 
-type Node = Protocol.Accessibility.AXNode;
 const frame = { frameId: "main" } as PageFrame;
-/** A tree as the browser tells it: a list in which nodes name their children. */
-function tree(role: string, name: string, children: Node[][] = [], more: Partial<Node> = {}): Node[] {
-  const nodeId = String(++lastId);
-  const text = (value: string) => ({ type: "string" as const, value });
-  const childIds = children.map(([child]) => child!.nodeId);
-  const node = { nodeId, ignored: false, role: text(role), name: text(name), childIds, backendDOMNodeId: lastId };
-  return [{ ...node, ...more }, ...children.flat()];
-}
-let lastId = 0;
-const editable = { properties: [{ name: "editable", value: { type: "token", value: "plaintext" } }] } as Partial<Node>;
-
-test("a page is read as its controls and sentences, without what was typed", () => {
-  const nodes = tree("RootWebArea", "山间茶铺", [
-    tree("heading", "欢迎", [tree("StaticText", "欢迎")]),
-    tree("LabelText", "", [
-      tree("StaticText", "密码"),
-      tree("textbox", "密码", [tree("StaticText", "春茶-2026")], editable),
-    ]),
-    tree("listitem", "", [tree("StaticText", "龙井"), tree("StaticText", "（杭州）"), tree("button", "选 龙井")]),
-    tree("button", ""),
-    tree("generic", ""),
-  ]);
-  expect(elementsIn(frame, nodes).map(({ role, name }) => `${role} ${name}`)).toEqual([
-    "heading 欢迎",
-    "textbox 密码",
-    "StaticText 龙井（杭州）",
-    "button 选 龙井",
-    "button ",
-  ]);
-});
 
 test("controls come before texts when there is not room for all, and keep their order", () => {
-  const elements = ["StaticText", "button", "heading", "link"].map((role) => ({ role, editable: false }));
-  expect(chosen(elements, 3).map(({ role }) => role)).toEqual(["StaticText", "button", "link"]);
+  const elements = [2, 0, 3, 1, 0].map((rank, place) => ({ rank, place }));
+  expect(mostTelling(elements, 3).map(({ place }) => place)).toEqual([1, 3, 4]);
 });
 
 test("a reference lives until the agent looks again, or the page shows something else", () => {
   const references = createReferences();
-  const seen = { frame, backendNodeId: 1, role: "button", name: "买", editable: false };
+  const seen = { frame, id: 1, role: "button", name: "买", editable: false };
   const { signal } = new AbortController();
   references.renew([seen]);
   references.markUncertain("r1-1");

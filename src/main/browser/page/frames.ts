@@ -45,13 +45,21 @@ interface Listed {
 export type VisitPage = <Name extends keyof PageVisitor>(
   name: Name,
   ...input: Parameters<PageVisitor[Name]>
-) => Promise<ReturnType<PageVisitor[Name]>>;
+) => Promise<Awaited<ReturnType<PageVisitor[Name]>>>;
 
+export interface SoughtElement {
+  readonly frame: PageFrame;
+  /** By which its document knows it. */
+  readonly id: number;
+  /** When the page has drawn itself anew, whatever looks like it may take its place. */
+  readonly isHarmless: boolean;
+}
+
+/** Answers undefined when the element is gone. */
 export type VisitElement = <Name extends keyof ElementVisitor>(
-  backendNodeId: number,
   name: Name,
   ...input: Parameters<ElementVisitor[Name]>
-) => Promise<ReturnType<ElementVisitor[Name]>>;
+) => Promise<ReturnType<ElementVisitor[Name]> | undefined>;
 
 /** Takes our script along into the frames that somebody works in. */
 export function createVisits(readScript: () => Promise<string>) {
@@ -83,43 +91,31 @@ export function createVisits(readScript: () => Promise<string>) {
     }
   }
 
+  const ask = (frame: PageFrame, { send }: PageCommands, expression: string) =>
+    inWorld(frame, { send }, async (contextId) =>
+      valueOf(await send("Runtime.evaluate", { expression, contextId, ...options })),
+    );
+
+  const options = { returnByValue: true, awaitPromise: true, userGesture: true };
+
   return {
     /** Its document is another one now. */
     forget: (frameId: string) => void worlds.delete(frameId),
     page:
       (frame: PageFrame, commands: PageCommands): VisitPage =>
       (name, ...input) =>
-        inWorld(frame, commands, async (contextId) => {
-          const expression = `riziro.page.${name}(...${scriptText(input)})`;
-          const options = { contextId, returnByValue: true, userGesture: true };
-          return valueOf(await commands.send("Runtime.evaluate", { expression, ...options })) as never;
-        }),
-    element(frame: PageFrame, commands: PageCommands): VisitElement {
-      /** As the world of the script knows them. */
-      const objects = new Map<string, Promise<string>>();
-      async function objectOf(backendNodeId: number, executionContextId: number): Promise<string> {
-        const { object } = await commands.send("DOM.resolveNode", {
-          backendNodeId,
-          executionContextId,
-          objectGroup: "riziro",
-        });
-        return object.objectId!;
-      }
-      return (backendNodeId, name, ...input) =>
-        inWorld(frame, commands, async (world) => {
-          const key = `${world}:${backendNodeId}`;
-          const object = objects.get(key) ?? objectOf(backendNodeId, world);
-          objects.set(key, object);
-          const answer = await commands.send("Runtime.callFunctionOn", {
-            objectId: await object,
-            returnByValue: true,
-            userGesture: true,
-            functionDeclaration: `function (...input) { return riziro.elementVisitorOf(this).${name}(...input) }`,
-            arguments: input.map((value) => ({ value: value as unknown })),
-          });
-          return valueOf(answer) as never;
-        });
-    },
+        ask(frame, commands, `riziro.page.${name}(...${scriptText(input)})`) as never,
+    element:
+      ({ frame, id, isHarmless }: SoughtElement, commands: PageCommands): VisitElement =>
+      (name, ...input) =>
+        ask(frame, commands, `riziro.element(${id}, ${isHarmless})?.${name}(...${scriptText(input)})`) as never,
+    /** By this name the browser itself knows an element. */
+    objectId: ({ frame, id, isHarmless }: SoughtElement, commands: PageCommands) =>
+      inWorld(frame, commands, async (contextId) => {
+        const expression = `riziro.elementNumbered(${id}, ${isHarmless})`;
+        const { result } = await commands.send("Runtime.evaluate", { expression, contextId, objectGroup: "riziro" });
+        return result.objectId;
+      }),
   };
 }
 

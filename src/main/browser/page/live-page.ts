@@ -3,7 +3,14 @@ import type { DevToolsSession, WebPage } from "@riziro/desktop";
 import type { BrowserDialog } from "@riziro/shared/messages";
 import type { Protocol } from "devtools-protocol";
 import { followDialogs, type PageDialogs } from "./dialogs";
-import { framesOf, createVisits, type PageFrame, type VisitElement, type VisitPage } from "./frames";
+import {
+  framesOf,
+  createVisits,
+  type PageFrame,
+  type SoughtElement,
+  type VisitElement,
+  type VisitPage,
+} from "./frames";
 import { BrowserTimeoutError, OperationAbortedError, pause, within } from "./limits";
 
 export const COMMAND_LIMIT_MS = 15_000;
@@ -58,7 +65,9 @@ export interface LivePage {
   frames(signal?: AbortSignal): Promise<PageFrame[]>;
   /** Work with our script in a frame. */
   visit(frame: PageFrame, signal?: AbortSignal): VisitPage;
-  visitElement(frame: PageFrame, signal?: AbortSignal): VisitElement;
+  visitElement(element: SoughtElement, signal?: AbortSignal): VisitElement;
+  /** By this name the browser itself knows an element; undefined when it is gone. */
+  objectId(element: SoughtElement, signal?: AbortSignal): Promise<string | undefined>;
   /** Resolves when it is known whether a page that did not answer still lives. */
   recovered(): Promise<void>;
   /** A page that hangs, or asks the person without end, cannot go anywhere. */
@@ -194,7 +203,8 @@ export async function createLivePage(
     commands,
     frames: (signal) => framesOf(web, frameSessions.values(), (session) => commands({ signal, session })),
     visit: (frame, signal) => visits.page(frame, commands({ signal, session: frame.devtools })),
-    visitElement: (frame, signal) => visits.element(frame, commands({ signal, session: frame.devtools })),
+    visitElement: (element, signal) => visits.element(element, commands({ signal, session: element.frame.devtools })),
+    objectId: (element, signal) => visits.objectId(element, commands({ signal, session: element.frame.devtools })),
     recovered: async () => recovery,
     answers: () =>
       within(devtools.send("Runtime.evaluate", { expression: "0" }), { step: "answer", ms: ANSWERS_MS }).then(

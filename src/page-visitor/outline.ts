@@ -1,0 +1,180 @@
+/** A page as somebody reads it aloud: its controls and sentences, as they follow each other. */
+import { DEEPEST } from "@riziro/shared/page-visitor";
+import { isField } from "./fields";
+import { givenName, hintOf, isControl, roleOf } from "./roles";
+
+export interface Line {
+  element: Element;
+  /** "text" for what is only there to be read. */
+  role: string;
+  name: string;
+}
+
+interface OpenLine extends Line {
+  words: string[];
+  /** What its pictures show. */
+  pictures: string[];
+}
+
+const BREAK = "\n";
+const CELL = "\t";
+/** In a larger part of a page the pointer often is a hand everywhere; that makes no button of it. */
+const LONGEST_BUTTON = 160;
+const LONGEST_ROW = 400;
+const structures = new Set(["dialog", "alertdialog", "group", "radiogroup", "menu", "listbox"]);
+
+export function outlineOf(root: Element): Line[] {
+  const lines: OpenLine[] = [];
+  const labels = new Map<Element, OpenLine>();
+  /** What is being said belongs to this control, heading or label. */
+  let named: OpenLine | undefined;
+  let sentence: OpenLine | undefined;
+  let depth = 0;
+
+  function begin(element: Element, role: string, name = ""): OpenLine {
+    const line = { element, role, name, words: [], pictures: [] };
+    lines.push(line);
+    return line;
+  }
+
+  function say(text: string, speaker: Element): void {
+    if (!named && !sentence && text.trim()) sentence = begin(speaker, "text");
+    (named ?? sentence)?.words.push(text.replaceAll(/\s+/g, " "));
+  }
+
+  function pause(gap: string): void {
+    if (gap === BREAK && !named) sentence = undefined;
+    else (named ?? sentence)?.words.push(gap === CELL && !named ? CELL : gap && " ");
+  }
+
+  /** All that is said until `read` ends belongs to that line. */
+  function nameBy(line: OpenLine, read: () => void): void {
+    const before = named;
+    sentence = undefined;
+    named = line;
+    read();
+    named = before;
+    sentence = undefined;
+  }
+
+  function readInside(element: Element, style: CSSStyleDeclaration, isRow: boolean): void {
+    if (depth >= DEEPEST) return;
+    depth += 1;
+    const assigned = element instanceof HTMLSlotElement ? element.assignedNodes() : [];
+    const nodes = assigned.length > 0 ? assigned : (element.shadowRoot ?? element).childNodes;
+    for (const node of nodes) {
+      if (node instanceof Element) read(node, style, isRow);
+      else if (node instanceof Text && style.visibility === "visible") say(node.data, element);
+    }
+    depth -= 1;
+  }
+
+  function read(element: Element, around: CSSStyleDeclaration, isRow: boolean): void {
+    const style = getComputedStyle(element);
+    if (style.display === "none" || (style.display !== "contents" && !element.checkVisibility())) return;
+    if (element.ariaHidden === "true" || (element instanceof HTMLElement && element.inert) || isFolded(element, style))
+      return;
+    const role = roleOf(element);
+    const gap = gapAround(element, role, style, around, isRow);
+    pause(gap);
+    if (style.visibility !== "visible") readInside(element, style, isRow);
+    else if (role === "iframe") readFrame(element);
+    else if (role === "image") readImage(element);
+    else if (isField(element)) nameBy(begin(element, role, givenName(element)), () => {});
+    else if (element instanceof HTMLLabelElement && element.control) readLabel(element, element.control, style);
+    else if (isControl(role) || role === "heading") readNamed(element, role, style);
+    else if (style.cursor === "pointer" && around.cursor !== "pointer" && isShort(element, LONGEST_BUTTON))
+      readNamed(element, "button", style);
+    else {
+      if (structures.has(role) && givenName(element)) begin(element, role, givenName(element));
+      readInside(element, style, isRow || (role === "row" && isShort(element, LONGEST_ROW)));
+    }
+    pause(gap);
+  }
+
+  /** Many frames only count visitors. */
+  function readFrame(element: Element): void {
+    if (element.clientWidth > 1 && element.clientHeight > 1) begin(element, "iframe");
+    sentence = undefined;
+  }
+
+  function readImage(element: Element): void {
+    const name = givenName(element);
+    if (named) named.pictures.push(name);
+    // Small ones stand for words, or only decorate.
+    else if (element.clientWidth < 40) sentence?.words.push(name);
+    else if (name) nameBy(begin(element, "image", name), () => {});
+  }
+
+  /** Of a field that pages hide to draw their own, the label is what people click. */
+  function readLabel(element: HTMLLabelElement, control: HTMLElement, style: CSSStyleDeclaration): void {
+    if (!control.checkVisibility()) return readNamed(element, roleOf(control), style);
+    const label = { element, role: "label", name: "", words: [], pictures: [] };
+    labels.set(element, label);
+    nameBy(label, () => readInside(element, style, false));
+  }
+
+  function readNamed(element: Element, role: string, style: CSSStyleDeclaration): void {
+    const line = begin(element, role, role === "heading" ? "" : givenName(element));
+    nameBy(line, () => readInside(element, style, false));
+    const place = lines.indexOf(line);
+    const inner = lines.slice(place + 1);
+    // What only lies around another control, or around nothing, needs no line.
+    const isBare = !line.name && !textOf(line) && !clean(line.pictures.join(""));
+    if (isBare && (inner.length > 0 || !isControl(roleOf(element)))) lines.splice(place, 1);
+    // Around a field it is the hint or the value that the field shows.
+    else if (!isControl(roleOf(element)) && inner.some((each) => isField(each.element) || isChecked(each))) line.role = "text";
+  }
+
+  function nameOf(line: OpenLine): string {
+    const { element, name } = line;
+    const written = clean(name) || textOf(line);
+    if (written || line.role === "text") return written;
+    const own =
+      element instanceof HTMLElement && "labels" in element ? [...(element.labels as NodeListOf<Element>)] : [];
+    const label = own.map((each) => textOf(labels.get(each)) || each.textContent).join(" ");
+    return clean(label).replace(/[:：]$/, "") || clean(hintOf(element)) || clean(line.pictures.join(" "));
+  }
+
+  read(root, getComputedStyle(root), false);
+  const told = lines.map((line): Line => ({ element: line.element, role: line.role, name: nameOf(line) }));
+  const isName = (name: string, beside: Line | undefined) => beside?.name === name && beside.role !== "text";
+  return told.filter(({ role, name }, index) => {
+    if (role !== "text") return true;
+    // The label beside a field only repeats what the field is called.
+    return name !== "" && !isName(name, told[index - 1]) && !isName(name, told[index + 1]);
+  });
+}
+
+/** What parts an element from the words before and after it. */
+function gapAround(
+  element: Element,
+  role: string,
+  { display }: CSSStyleDeclaration,
+  around: CSSStyleDeclaration,
+  isRow: boolean,
+): string {
+  if (isRow && /^(cell|gridcell|columnheader|rowheader)$/.test(role)) return CELL;
+  if (display === "inline" || display === "contents") return element.localName === "br" ? " " : "";
+  const isWord = /flex/.test(around.display) && /^(span|b|i|em|strong|small)$/.test(element.localName);
+  return isRow || isWord || display.startsWith("inline") ? " " : BREAK;
+}
+
+/** A closed part of the page, a copy that is only for screen readers, or something that nobody sees or can use. */
+const isFolded = ({ childElementCount }: Element, style: CSSStyleDeclaration) =>
+  (childElementCount > 0 && style.overflowX !== "visible" && (style.height === "0px" || style.width === "0px")) ||
+  (style.opacity === "0" && style.pointerEvents === "none");
+
+const isChecked = ({ role }: Line) => /^(checkbox|radio|switch)$/.test(role);
+const isShort = ({ textContent }: Element, most: number) => textContent.length <= most;
+
+const textOf = (line: OpenLine | undefined): string => clean(line?.words.join("") ?? "");
+
+/** Without what only decorates a name. */
+export const clean = (text: string): string =>
+  text
+    .replaceAll(/[\u200b\ufeff]/g, "")
+    .replaceAll(/ *\t[\t ]*/g, " | ")
+    .replaceAll(/\s+/g, " ")
+    .replace(/^[\s|*]+/, "")
+    .replace(/[\s|*]+$/, "");
