@@ -123,7 +123,8 @@ export function outlineOf(root: Element): Line[] {
     const isBare = !line.name && !textOf(line) && !clean(line.pictures.join(""));
     if (isBare && (inner.length > 0 || !isControl(roleOf(element)))) lines.splice(place, 1);
     // Around a field it is the hint or the value that the field shows.
-    else if (!isControl(roleOf(element)) && inner.some((each) => isField(each.element) || isChecked(each))) line.role = "text";
+    else if (!isControl(roleOf(element)) && inner.some((each) => isField(each.element) || isChecked(each)))
+      line.role = "text";
   }
 
   function nameOf(line: OpenLine): string {
