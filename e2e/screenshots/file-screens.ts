@@ -66,7 +66,7 @@ export const fileScreens: Screen[] = [
     async show(page, riziro) {
       const panel = await openPanel(page, riziro, "改动");
       await panel.getByRole("button", { name: "report.js" }).click();
-      await panel.locator("[data-line=added]").waitFor();
+      await page.getByText("sum += row.amount").waitFor();
     },
   },
 ];
