@@ -1,5 +1,6 @@
 /** A visualization as a file that anybody can open, without us and without a network. */
 import {
+  asMarkup,
   chartHeight,
   chartSpecToChartOption,
   chartThemeOf,
@@ -62,10 +63,10 @@ export async function buildVisualizationHtmlDocument(
   const state = validateViewState(viewState);
   const { chart, title, summary } = record;
   const content = chart
-    ? `<h2>${escaped(title)}</h2><p>${escaped(summary)}</p>${await drawChart(chart, theme, state)}${tableOf(chart)}`
+    ? `<h2>${asMarkup(title)}</h2><p>${asMarkup(summary)}</p>${await drawChart(chart, theme, state)}${tableOf(chart)}`
     : renderVisualizationFormulas(html);
   const own = [
-    `html{background:var(--background)}body{max-width:${WIDTH + 64}px;margin:0 auto!important;padding:32px}`,
+    `:where(html){background:var(--background)}:where(body){max-width:${WIDTH + 64}px;margin:0 auto;padding:32px}`,
     "table{width:100%;margin-top:24px;border-collapse:collapse}",
     "th,td{padding:6px 8px;border-bottom:1px solid var(--border);text-align:start}th{color:var(--muted-foreground)}",
   ].join("");
@@ -94,7 +95,7 @@ async function drawChart(spec: ChartSpec, theme: VisualizationTheme, state: View
 function tableOf({ data }: ChartSpec): string {
   const names = Object.keys(data[0]!);
   const cells = (tag: string, values: readonly unknown[]) =>
-    `<tr>${values.map((value) => `<${tag}>${escaped(String(value))}</${tag}>`).join("")}</tr>`;
+    `<tr>${values.map((value) => `<${tag}>${asMarkup(String(value))}</${tag}>`).join("")}</tr>`;
   const rows = data.map((row) =>
     cells(
       "td",
@@ -103,6 +104,3 @@ function tableOf({ data }: ChartSpec): string {
   );
   return `<table><thead>${cells("th", names)}</thead><tbody>${rows.join("")}</tbody></table>`;
 }
-
-const signs: Readonly<Record<string, string>> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;" };
-const escaped = (text: string) => text.replace(/[&<>"]/g, (sign) => signs[sign]!);

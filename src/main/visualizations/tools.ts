@@ -9,13 +9,20 @@ const text = z.string().optional();
 
 const chart = z.strictObject({
   chartType: z.enum(["bar", "line", "pie", "scatter"]),
-  xKey: text,
+  xKey: text.describe("Bar, line, scatter: the field of `data` along the x axis."),
   xAxisLabel: text,
-  nameKey: text,
-  valueKey: text,
+  nameKey: text.describe("Pie: the field that names the pieces."),
+  valueKey: text.describe("Pie: the field with their sizes."),
   layout: z.enum(["horizontal", "vertical"]).optional(),
   series: z
-    .array(z.strictObject({ dataKey: z.string(), label: text, valuePrefix: text, valueSuffix: text }))
+    .array(
+      z.strictObject({
+        dataKey: z.string().describe("The field of `data` that it draws."),
+        label: text,
+        valuePrefix: text,
+        valueSuffix: text,
+      }),
+    )
     .min(1)
     .max(8),
   data: z

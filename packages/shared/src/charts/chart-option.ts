@@ -2,7 +2,7 @@
 import type { EChartsOption, SeriesOption } from "echarts";
 import { categoryOf, hasLyingBars, type ChartSeries, type ChartSpec, type ViewState } from "./chart-spec";
 import { CHART_PALETTE, type ChartTheme } from "./chart-theme";
-import { inDigits, inLines, tickForm } from "./chart-words";
+import { asMarkup, inDigits, inLines, shortened, tickForm } from "./chart-words";
 
 /** With more, each is only a speck in the way of the line. */
 const MOST_SYMBOLS = 40;
@@ -12,7 +12,35 @@ const SWITCHED_OFF = "rgba(128, 128, 128, 0.6)";
 /** Where the names of standing bars share one line, about as many characters as it has room for. */
 const lineLength = 42;
 const FEW_ROWS = 14;
+const longestLegendName = 12;
 
+/** Tells them apart without their colours. What stands alone, or first, needs no pattern. */
+const PATTERNS = [
+  { color: "transparent" },
+  { dashArrayX: [1, 0], dashArrayY: [1.5, 5], rotation: -Math.PI / 4 },
+  {
+    symbol: "circle",
+    dashArrayX: [
+      [7, 7],
+      [0, 7, 7, 0],
+    ],
+    dashArrayY: [7, 0],
+    symbolSize: 0.5,
+  },
+  { dashArrayX: [1, 0], dashArrayY: [1.5, 5], rotation: Math.PI / 4 },
+  { dashArrayX: [1, 0], dashArrayY: [1.5, 5] },
+  {
+    symbol: "triangle",
+    dashArrayX: [
+      [9, 9],
+      [0, 9, 9, 0],
+    ],
+    dashArrayY: [9, 0],
+    symbolSize: 0.55,
+  },
+].map((pattern) => ({ color: "rgba(255, 255, 255, 0.4)", ...pattern }));
+
+const asShare = (part: number) => `${Number((part * 100).toPrecision(part < 0.1 ? 2 : 3))}%`;
 const nameOf = ({ label, dataKey }: ChartSeries) => label ?? dataKey;
 
 const legendNamesOf = ({ chartType, nameKey = "", series, data }: ChartSpec): string[] =>
@@ -28,7 +56,8 @@ export function chartSpecToChartOption(spec: ChartSpec, theme: ChartTheme, viewS
     color: [...palette],
     backgroundColor: "transparent",
     textStyle: { color: foreground, fontSize: textSize, ...font },
-    aria: { enabled: true, decal: { show: true } },
+    // The page tells what a chart is about, and has its data as a table.
+    aria: { enabled: true, label: { enabled: false }, decal: { show: true, decals: PATTERNS } },
     tooltip: {
       trigger: spec.chartType === "line" ? "axis" : "item",
       renderMode: "html",
@@ -37,10 +66,13 @@ export function chartSpecToChartOption(spec: ChartSpec, theme: ChartTheme, viewS
       backgroundColor: background,
       borderColor: border,
       textStyle: { color: foreground, fontSize: textSize, ...font },
+      axisPointer: { lineStyle: { color: muted } },
     },
     legend: {
       type: "scroll",
       bottom: 0,
+      formatter: legendFormOf(spec),
+      tooltip: { show: true },
       textStyle: { color: muted },
       inactiveColor: SWITCHED_OFF,
       pageIconColor: muted,
@@ -54,36 +86,77 @@ export function chartSpecToChartOption(spec: ChartSpec, theme: ChartTheme, viewS
   };
 }
 
+function legendFormOf({ chartType, nameKey = "", valueKey = "", data }: ChartSpec) {
+  const short = (name: string) => shortened(name, longestLegendName);
+  if (chartType !== "pie") return short;
+  const valueOf = (row: ChartSpec["data"][number]) => Number(row[valueKey]);
+  const whole = data.reduce((sum, row) => sum + valueOf(row), 0);
+  const parts = new Map(data.map((row) => [String(row[nameKey]), valueOf(row) / whole]));
+  return (name: string) => `${short(name)} ${asShare(parts.get(name) ?? 0)}`;
+}
+
 const formatter =
   ({ valuePrefix = "", valueSuffix = "" }: ChartSeries) =>
   (value: unknown) =>
     `${valuePrefix}${inDigits(value)}${valueSuffix}`;
 
-function pieOf({ series, data, nameKey = "", valueKey = "" }: ChartSpec, { foreground }: ChartTheme): SeriesOption {
+function pieOf(
+  { series, data, nameKey = "", valueKey = "" }: ChartSpec,
+  { foreground, background }: ChartTheme,
+): SeriesOption {
   return {
     type: "pie",
     radius: ["0%", "62%"],
     center: ["50%", "45%"],
     avoidLabelOverlap: true,
+    itemStyle: { borderColor: background, borderWidth: 1 },
     label: { show: false },
-    emphasis: { label: { show: true, color: foreground } },
+    emphasis: {
+      label: { show: true, color: foreground, formatter: ({ percent = 0 }) => asShare(percent / 100) },
+    },
     tooltip: { valueFormatter: formatter(series[0]!) },
     data: data.map((row) => ({ name: String(row[nameKey]), value: Number(row[valueKey]) })),
   };
 }
 
-function seriesOf(series: ChartSeries, spec: ChartSpec, { barRadius = 2 }: ChartTheme): SeriesOption {
+function seriesOf(series: ChartSeries, spec: ChartSpec, { barRadius = 2, background }: ChartTheme): SeriesOption {
   const { chartType, data, xKey = "" } = spec;
   const { dataKey } = series;
   const common = { name: nameOf(series), tooltip: { valueFormatter: formatter(series) } };
-  const symbols = { symbolSize: 9, showSymbol: data.length <= MOST_SYMBOLS };
+  const symbols = {
+    symbol: "circle",
+    symbolSize: 9,
+    showSymbol: data.length <= MOST_SYMBOLS,
+    itemStyle: { borderColor: background, borderWidth: 1.5 },
+  };
   const values = data.map((row) => row[dataKey]!);
   if (chartType === "scatter") {
-    return { ...common, type: "scatter", symbolSize: 9, data: data.map((row) => [row[xKey]!, row[dataKey]!]) };
+    const tooltip = { ...common.tooltip, formatter: pointFormOf(series, spec) };
+    const points = data.map((row) => [row[xKey]!, row[dataKey]!]);
+    return { ...common, tooltip, type: "scatter", symbolSize: 9, data: points };
   }
   return chartType === "line"
     ? { ...common, ...symbols, type: "line", connectNulls: false, data: values }
     : { ...common, type: "bar", barMaxWidth: 40, itemStyle: { borderRadius: barRadius }, data: values };
+}
+
+/** A point has two values, and often a name in another field. */
+function pointFormOf(series: ChartSeries, { data, xKey = "", xAxisLabel = xKey }: ChartSpec) {
+  return ({ dataIndex }: { dataIndex: number }) => {
+    const row = data[dataIndex]!;
+    const names = Object.values(row).filter((value) => typeof value === "string");
+    const values = [
+      `${xAxisLabel}：${inDigits(row[xKey])}`,
+      `${nameOf(series)}：${formatter(series)(row[series.dataKey])}`,
+    ];
+    return [names.join(" · "), ...values].filter(Boolean).map(asMarkup).join("<br>");
+  };
+}
+
+/** Where a line or points would fill less than half of the height above zero, they get all of it. */
+function isFarFromZero(values: readonly number[]): boolean {
+  const [low, high] = [Math.min(...values), Math.max(...values)];
+  return low < high && (low > high / 2 || high < low / 2);
 }
 
 function axesOf(spec: ChartSpec, { border, muted }: ChartTheme): Pick<EChartsOption, "grid" | "xAxis" | "yAxis"> {
@@ -97,15 +170,16 @@ function axesOf(spec: ChartSpec, { border, muted }: ChartTheme): Pick<EChartsOpt
     nameTextStyle: { color: muted },
     splitLine: { lineStyle: { color: border } },
   };
-  const valueAxis = (numbers: number[], units: (string | undefined)[]) => ({
+  const valueAxis = (numbers: number[], units: string[]) => ({
     ...style,
     type: "value" as const,
     axisLabel: { ...labels, ...tickForm(numbers, units) },
-    ...(chartType === "bar" && !numbers.some((each) => each < 0) && { min: 0 }),
+    // The length of a bar says how much it is.
+    ...(chartType === "bar" ? !numbers.some((each) => each < 0) && { min: 0 } : { scale: isFarFromZero(numbers) }),
   });
   const values = valueAxis(
     series.flatMap(({ dataKey }) => data.map((row) => Number(row[dataKey]))),
-    series.flatMap(({ valuePrefix, valueSuffix }) => [valuePrefix, valueSuffix]),
+    series.map(({ valuePrefix = "", valueSuffix = "" }) => valuePrefix + valueSuffix),
   );
   const room = isLying ? { perLine: 12, lines: 2 } : { perLine: Math.floor(lineLength / data.length), lines: 4 };
   const categories = {
@@ -114,15 +188,15 @@ function axesOf(spec: ChartSpec, { border, muted }: ChartTheme): Pick<EChartsOpt
     axisLabel: {
       ...labels,
       formatter: (name: string) => inLines(name, room),
-      // By itself the axis would leave out every other one long before they touch.
-      ...(data.length <= FEW_ROWS && { interval: 0 }),
+      // By itself the axis would leave out every other one long before they touch, and cut off the last of many.
+      ...(data.length <= FEW_ROWS ? { interval: 0 } : { showMaxLabel: true }),
     },
     data: data.map((row) => categoryOf(spec, row)),
   };
   const measured = () => ({
     ...valueAxis(
       data.map((row) => Number(row[xKey])),
-      [xAxisLabel, xKey],
+      [xAxisLabel ?? xKey],
     ),
     name: xAxisLabel ?? "",
     nameLocation: "middle" as const,

@@ -53,10 +53,11 @@ test("the legend leaves out what the person has hidden", () => {
 });
 
 test("numbers and names are written as people read them", () => {
-  expect([2026, 62345678.5, "甲"].map(inDigits)).toEqual(["2026", "62,345,678.5", "甲"]);
+  const written = ["2026", "62,345,678.5", "0.3", "0.00000012", "甲"];
+  expect([2026, 62345678.5, 0.1 + 0.2, 1.2e-7, "甲"].map(inDigits)).toEqual(written);
   const ticks = tickForm([180_000_000], [" 元"]) || undefined;
   expect([0, 30_000_000, -180_000_000].map((value) => ticks?.formatter(value))).toEqual(["0", "3000 万", "-1.8 亿"]);
-  expect([tickForm([180_000_000], [" 万元"]), tickForm([12_000], [])]).toEqual([false, false]);
+  expect([tickForm([180_000_000], [" 万元"]), tickForm([12_000], [""])]).toEqual([false, false]);
   const room = { perLine: 4, lines: 2 };
   expect(["品牌与内容", "供应链协同与物流事业部", "2026-01-01"].map((name) => inLines(name, room))).toEqual([
     "品牌与\n内容",

@@ -1,11 +1,15 @@
-/** What every visualization stands on, in its frame and in an exported file. It comes last, so it only says what must be. */
+/**
+ * What every visualization stands on, in its frame and in an exported file. It comes last, and its `:where` gives way to
+ * all that the page says itself: only its height is not its own.
+ */
 export const LAYOUT_RULES = [
-  "*,::before,::after{box-sizing:border-box}",
-  "html,body{height:auto!important;min-height:0!important;margin:0!important;background:transparent}",
-  "html{overflow:hidden;color:var(--foreground);font-family:var(--riziro-font,system-ui,sans-serif);font-size:14px;line-height:1.6}",
+  ":where(*),:where(*)::before,:where(*)::after{box-sizing:border-box}",
+  "html,body{height:auto!important;min-height:0!important;margin-block:0!important}",
+  "html{overflow:hidden!important}",
+  ":where(html){background:transparent;color:var(--foreground);font-family:var(--riziro-font,system-ui,sans-serif);font-size:14px;line-height:1.6}",
   // Inside of the frame, so that it does not cut off what marks the focus.
-  "body{display:flow-root;padding:12px 14px;overflow-wrap:anywhere}",
-  "img,svg,canvas{max-width:100%}",
+  ":where(body){display:flow-root;margin:0;padding:12px 14px;overflow-wrap:anywhere}",
+  ":where(img,svg,canvas){max-width:100%}",
 ].join("");
 
 /** A page of an agent brings all it needs: its scripts and styles stand in it, and its pictures too. */

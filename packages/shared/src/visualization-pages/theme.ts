@@ -49,3 +49,12 @@ export const themeDeclarations = (theme: VisualizationTheme): string =>
   Object.entries(theme)
     .map(([name, value]) => `${name}:${value}`)
     .join(";");
+
+const ownColours = /\b(?:background|color)[\w-]*\s*:/;
+const anyName = themeNames.filter((name) => name.startsWith("--")).join("|");
+const takesOurs = new RegExp(`var\\(\\s*(?:${anyName})\\b`);
+const namesItsOwn = new RegExp(`(?:${anyName})\\s*:`);
+
+/** It counts on dark words on a white page, so among our colours some of it could not be read. */
+export const bringsOwnColours = (html: string): boolean =>
+  ownColours.test(html) && (!takesOurs.test(html) || namesItsOwn.test(html));

@@ -22,12 +22,14 @@ export function runFrameBridge(
   const tell = (type: string, fields: object = {}) => parent.postMessage({ ...identity, type, ...fields }, "*");
   const copy = (value: ViewState) => JSON.parse(JSON.stringify(value)) as ViewState;
   const fail = (reason: unknown) =>
-    tell("error", { message: String(reason instanceof Error ? reason.message : reason).slice(0, 2000) });
+    tell("error", { message: `脚本出错：${reason instanceof Error ? reason.message : String(reason)}`.slice(0, 2000) });
 
+  const look = new CSSStyleSheet();
+  document.adoptedStyleSheets.push(look);
   function wear({ theme, fontFamily }: PageLook) {
-    const { style } = document.documentElement;
-    for (const [name, value] of Object.entries(theme)) style.setProperty(name, value);
-    style.setProperty("--riziro-font", fontFamily);
+    const values = Object.entries({ ...theme, "--riziro-font": fontFamily || "initial" });
+    // What the page says of itself comes first.
+    look.replaceSync(`:where(html){${values.map(([name, value]) => `${name}:${value}`).join(";")}}`);
   }
   wear(firstLook);
 

@@ -5,6 +5,7 @@ import {
   PAGE_POLICY,
   renderVisualizationFormulas,
 } from "@riziro/shared/visualization-pages";
+import { giveFrameAbilities } from "./frame-abilities";
 import { runFrameBridge } from "./frame-bridge";
 import type { VisualizationFrameIdentity } from "./frame-messages";
 import type { PageLook } from "./page-look";
@@ -22,7 +23,7 @@ export function buildVisualizationDocument(
   return [
     '<!doctype html><html><head><meta charset="UTF-8">',
     `<meta http-equiv="Content-Security-Policy" content="${PAGE_POLICY}">`,
-    `<script>(${runFrameBridge.toString()})(${given.join(", ")})</script></head><body>`,
+    `<script>(${giveFrameAbilities.toString()})();(${runFrameBridge.toString()})(${given.join(", ")})</script></head><body>`,
     renderVisualizationFormulas(html),
     `<style id="riziro-inline-layout">${LAYOUT_RULES}</style></body></html>`,
   ].join("");

@@ -1,5 +1,6 @@
 import type { ViewState } from "@riziro/shared/charts";
 import type { ShownVisualization, VisualizationObject } from "@riziro/shared/messages";
+import { bringsOwnColours, defaultTheme } from "@riziro/shared/visualization-pages";
 import { useEffect, useEffectEvent, useMemo, useRef } from "react";
 import { failureText } from "../../lib/failure-text";
 import { isValidFrameMessage, type VisualizationFrameIdentity } from "./frame-messages";
@@ -46,10 +47,14 @@ function Frame({
   onInteraction,
   onError,
 }: VisualizationViewProps & { identity: VisualizationFrameIdentity }) {
-  const { record, frameUrl } = content;
+  const { record, html, frameUrl } = content;
   const frame = useRef<HTMLIFrameElement>(null);
   useKeptFocus(frame);
-  const look = usePageLook();
+  const pageLook = usePageLook();
+  const look = useMemo(
+    () => (bringsOwnColours(html) ? { ...pageLook, theme: defaultTheme } : pageLook),
+    [html, pageLook],
+  );
   const isReady = useRef(false);
   /** As JSON: what the frame has now. */
   const known = useRef("");

@@ -1,4 +1,4 @@
-import { renderVisualizationFormulas } from "@riziro/shared/visualization-pages";
+import { bringsOwnColours, renderVisualizationFormulas } from "@riziro/shared/visualization-pages";
 import { expect, test } from "vitest";
 import { isValidFrameMessage } from "./frame-messages";
 import { chooseActiveVisualizations, type VisualizationCandidate } from "./live-frames";
@@ -60,3 +60,10 @@ test("formulas are drawn in text, and neither in scripts nor in code", () => {
   expect(drawn).toContain(script);
   expect(drawn).toContain(String.raw`title="\(no\)"`);
 });
+
+test.each([
+  [false, "<b>plain</b>"],
+  [false, "<style>p{color:var(--foreground, #171717)}</style>"],
+  [true, "<style>.card{background:#fff}</style>"],
+  [true, "<style>:root{--background:#0f172a}p{color:var(--background)}</style>"],
+])("brings colours of its own: %s %s", (expected, html) => expect(bringsOwnColours(html)).toBe(expected));
