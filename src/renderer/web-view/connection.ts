@@ -18,7 +18,15 @@ export function connectView(
 
   const place = () => {
     const { clientWidth: width, clientHeight: height } = canvas;
-    send({ kind: "place", width, height, density: devicePixelRatio, isShown: isShown && width > 0 && height > 0 });
+    send({
+      kind: "place",
+      width,
+      height,
+      density: devicePixelRatio,
+      screenWidth: screen.width,
+      screenHeight: screen.height,
+      isShown: isShown && width > 0 && height > 0,
+    });
   };
   const sizes = new ResizeObserver(place);
   const stopFollowing = followDensity(place);

@@ -29,7 +29,7 @@ export function browserFlags(settings: BrowserSettings): string[] {
       : []),
     ...(settings.isConfined ? confiningFlags(settings) : []),
     ...(settings.webUserAgent ? webFlags(settings.webUserAgent) : []),
-    ...(settings.webUserAgent && isLinux && (settings.density ?? 1) < 2 ? swiftPictures : []),
+    ...(settings.webUserAgent && isLinux ? swiftPictures : []),
     ...(settings.density ? [`--force-device-scale-factor=${settings.density}`] : []),
     ...quietFlags,
     ...pageFlags,
@@ -59,7 +59,7 @@ const isLinux = process.platform === "linux";
 
 /**
  * Without a screen the browser there puts its pictures together on one thread, which takes longer than a frame lasts. This
- * does it on all of them; only very large pictures are slower.
+ * does it on all of them.
  */
 const swiftPictures = ["--use-angle=swiftshader", "--disable-gpu-rasterization"];
 

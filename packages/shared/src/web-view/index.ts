@@ -50,6 +50,8 @@ export interface ViewPlace {
   readonly height: number;
   /** Pixels of the screen for each of these. */
   readonly density: number;
+  readonly screenWidth: number;
+  readonly screenHeight: number;
   readonly isShown: boolean;
 }
 

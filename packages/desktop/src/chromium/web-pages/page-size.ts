@@ -5,6 +5,9 @@ export interface PagePlace {
   height: number;
   /** Pixels of the screen for each of the page's. */
   density: number;
+  /** Of the whole screen. Sites ask for it, and take a small one for a telephone. */
+  screenWidth: number;
+  screenHeight: number;
 }
 
 interface Press {
@@ -28,18 +31,26 @@ export interface PageSize {
  * as the screen's density and the person's zoom ask for, and believes in the density that comes of it.
  */
 export function createPageSize(devtools: DevToolsSession, browserDensity: number): PageSize {
-  let current: PagePlace = { width: 1280, height: 800, density: browserDensity };
+  let current: PagePlace = {
+    width: 1280,
+    height: 800,
+    density: browserDensity,
+    screenWidth: 1920,
+    screenHeight: 1080,
+  };
   let zoom = 1;
   let pressed: Press = { x: 0, y: 0, modifiers: 0 };
   const scale = () => (current.density * zoom) / browserDensity;
 
   async function apply(): Promise<void> {
-    const { width, height, density } = current;
+    const { width, height, density, screenWidth, screenHeight } = current;
     const drawn = density / browserDensity;
     await Promise.all([
       devtools.send("Emulation.setDeviceMetricsOverride", {
         width: Math.ceil(width / zoom),
         height: Math.ceil(height / zoom),
+        screenWidth,
+        screenHeight,
         deviceScaleFactor: density * zoom,
         scale: scale(),
         mobile: false,

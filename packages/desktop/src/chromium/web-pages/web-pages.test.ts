@@ -14,6 +14,7 @@ import { removeFolder } from "../../../../../tools/testing/remove-folder";
 import { createWebPages } from "./index";
 
 const contents: Record<string, string> = {
+  "/lang": `<body style="height:99999px;background:linear-gradient(red, blue)">`,
   "/rahmen": `<iframe src="http://anders.test/wahl" style="position:fixed;left:100px;top:50px;border:0"></iframe>`,
   "/wahl": `<select style="position:absolute;left:20px;top:20px" onchange="document.title = this.value"><option>甲<option>乙</select>`,
 };
@@ -55,6 +56,8 @@ afterAll(async () => {
   vi.unstubAllEnvs();
   await removeFolder(folder);
 });
+
+const place = { kind: "place", density: 1, screenWidth: 1920, screenHeight: 1080, isShown: true } as const;
 
 /** The window's end of a view. */
 function openView() {
@@ -106,7 +109,7 @@ test("a window sees the page and works in it", async () => {
   page.createViewTicket();
   await page.devtools.send("Page.navigate", { url: "http://example.test/seite" });
   const view = openView();
-  view.send({ kind: "place", width: 400, height: 300, density: 2, isShown: true });
+  view.send({ ...place, width: 400, height: 300, density: 2 });
   await vi.waitFor(() => expect(view.pictures[0]?.subarray(0, 2).toString("hex")).toBe("ffd8"), 10_000);
 
   const at = { x: 100, y: 100, button: 0, modifiers: 0, clicks: 1 };
@@ -137,12 +140,32 @@ test("a page that stands still is drawn anew when its place has another size", a
     [529, 706],
     [700, 706],
   ] as const) {
-    view.send({ kind: "place", width, height, density: 1, isShown: true });
+    view.send({ ...place, width, height });
     await vi.waitFor(() => {
       view.send({ kind: "drawn" });
       expect(sizeOf(view.pictures.at(-1))).toEqual([width, height]);
     }, 5000);
   }
+  page.close();
+});
+
+test("on a dense screen a page that scrolls has simple pictures, and a sharp one when it rests", async () => {
+  const proxyAddress = `127.0.0.1:${(web.address() as AddressInfo).port}`;
+  const page = await all.pages.open({ profile: "a", proxyAddress });
+  page.createViewTicket();
+  await page.devtools.send("Page.navigate", { url: "http://example.test/lang" });
+  const view = openView();
+  view.send({ ...place, width: 400, height: 300, density: 2 });
+  const seen = () => new Set(view.pictures.map((picture) => sizeOf(picture)?.[0]));
+  await vi.waitFor(() => {
+    view.send({ kind: "drawn" });
+    view.send({ kind: "wheel", x: 50, y: 50, deltaX: 0, deltaY: 10, modifiers: 0 });
+    expect(seen()).toContain(400);
+  }, 10_000);
+  await vi.waitFor(() => {
+    view.send({ kind: "drawn" });
+    expect(sizeOf(view.pictures.at(-1))).toEqual([800, 600]);
+  }, 10_000);
   page.close();
 });
 
@@ -154,7 +177,7 @@ test("a list that a frame of another site shows is opened and answered by the wi
   let frameSession: DevToolsSession | undefined;
   await page.prepareParts(async ({ kind, devtools }) => void (kind === "frame" && (frameSession = devtools)));
   await page.devtools.send("Page.navigate", { url: "http://example.test/rahmen" });
-  view.send({ kind: "place", width: 600, height: 400, density: 1, isShown: true });
+  view.send({ ...place, width: 600, height: 400 });
   const at = { kind: "pointer", x: 130, y: 80, button: 0, modifiers: 0, clicks: 1 } as const;
 
   const choice = await vi.waitFor(() => {

@@ -144,6 +144,7 @@ export function createPageView({
     function receive(action: ViewAction): void {
       if (action.kind === "place") return pictures.place(action);
       if (action.kind === "drawn") return pictures.drawn();
+      if (action.kind === "wheel") pictures.turned();
       if (action.kind === "clipboard") {
         const filled = (ready = clipboard?.write(action.content).catch(() => {}));
         void filled?.then(() => ready === filled && (ready = undefined));

@@ -1,4 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises";
+import type { Protocol } from "devtools-protocol";
 import type { WebPage } from "../../../web-pages";
 import type { PagePlace, PageSize } from "../page-size";
 
@@ -27,10 +28,23 @@ export function streamPictures({ size, onEvent, send }: PicturePorts) {
   let wanted: ShownPlace | undefined;
   let isPlacing = false;
   let isShown = false;
+  let shown: PagePlace | undefined;
   let rest: NodeJS.Timeout | undefined;
+  /** The pictures that come are still those from before the last start, which had this number. */
+  let isStarting = false;
+  let startNumber = -1;
+  /** The next picture shows the page at rest. */
   let isLast = false;
+  /** Nobody sees how sharp a text is that moves, but everybody sees that a large picture comes late. */
+  let isMoving = false;
+  let movedAt = -Infinity;
+  let scrolled = 0;
 
-  const start = () => devtools.tell("Page.startScreencast", { format: "jpeg", quality: 90 });
+  function start(): void {
+    isStarting = true;
+    const size = isMoving && { maxWidth: shown!.width, maxHeight: shown!.height };
+    devtools.tell("Page.startScreencast", { format: "jpeg", quality: 90, ...size });
+  }
   function stop(): void {
     clearTimeout(rest);
     devtools.tell("Page.stopScreencast");
@@ -42,9 +56,26 @@ export function streamPictures({ size, onEvent, send }: PicturePorts) {
     start();
   }
 
+  function waitForRest(): void {
+    clearTimeout(rest);
+    rest = setTimeout(() => (isTurning() ? waitForRest() : showLast()), restMs);
+  }
+
   /** While two pictures are on their way the browser leaves out the next, which may show the last change. */
   function showLast(): void {
     isLast = true;
+    isMoving = false;
+    restart();
+  }
+
+  const isTurning = () => performance.now() - movedAt < restMs;
+
+  function followMovement({ scrollOffsetY }: Protocol.Page.ScreencastFrameMetadata): void {
+    if (scrollOffsetY !== scrolled) movedAt = performance.now();
+    scrolled = scrollOffsetY;
+    const moves = isTurning() && shown!.density > 1;
+    if (moves === isMoving) return;
+    isMoving = moves;
     restart();
   }
 
@@ -60,20 +91,28 @@ export function streamPictures({ size, onEvent, send }: PicturePorts) {
       // Another process may draw the page from now on.
       if (!isShown) return;
       restart();
-      rest = setTimeout(showLast, restMs);
+      waitForRest();
     }
     if (name !== "Page.screencastFrame") return;
     undrawn += 1;
     unanswered.push(payload.sessionId);
     askForMore();
-    clearTimeout(rest);
-    if (!isLast) rest = setTimeout(showLast, restMs);
-    isLast = false;
+    if (!isStarting || payload.sessionId !== startNumber) {
+      isStarting = false;
+      startNumber = payload.sessionId;
+      clearTimeout(rest);
+      if (!isLast) {
+        waitForRest();
+        followMovement(payload.metadata);
+      }
+      isLast = false;
+    }
     send(Buffer.from(payload.data, "base64"));
   });
 
   async function show(place: PagePlace): Promise<void> {
     stop();
+    shown = place;
     // The first try fails when the document is just being replaced, the second one when the page is gone.
     const placed = size.place(place).catch(() => size.place(place).catch(() => {}));
     const isStandingStill = await Promise.race([placed.then(() => false), wait(standstillMs, true)]);
@@ -100,6 +139,8 @@ export function streamPictures({ size, onEvent, send }: PicturePorts) {
       wanted = place;
       if (!isPlacing) void followPlace();
     },
+    /** What the wheel moves may be a part of the page. */
+    turned: () => void (movedAt = performance.now()),
     drawn(): void {
       undrawn -= 1;
       askForMore();
