@@ -110,7 +110,7 @@ test("a window sees the page and works in it", async () => {
   await page.devtools.send("Page.navigate", { url: "http://example.test/seite" });
   const view = openView();
   view.send({ ...place, width: 400, height: 300, density: 2 });
-  await vi.waitFor(() => expect(view.pictures[0]?.subarray(0, 2).toString("hex")).toBe("ffd8"), 10_000);
+  await vi.waitFor(() => expect(sizeOf(view.pictures[0])).toEqual([800, 600]), 10_000);
 
   const at = { x: 100, y: 100, button: 0, modifiers: 0, clicks: 1 };
   view.send({ kind: "pointer", event: "pressed", buttons: 1, ...at });
@@ -122,8 +122,9 @@ test("a window sees the page and works in it", async () => {
   page.close();
 });
 
-/** Of a JPEG: it stands behind the mark of its frame. */
 function sizeOf(picture: Buffer | undefined): [width: number, height: number] | undefined {
+  if (picture?.toString("latin1", 1, 4) === "PNG") return [picture.readUInt32BE(16), picture.readUInt32BE(20)];
+  // In a JPEG it stands behind the mark of its frame.
   const frame = picture?.indexOf(Buffer.from([0xff, 0xc0])) ?? -1;
   return frame < 0 ? undefined : [picture!.readUInt16BE(frame + 7), picture!.readUInt16BE(frame + 5)];
 }

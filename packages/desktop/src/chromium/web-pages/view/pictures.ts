@@ -2,6 +2,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { WebPage } from "../../../web-pages";
 import type { PagePlace, PageSize } from "../page-size";
+import { followPageMovement, picturesIn, restMs, type PictureManner } from "./picture-manner";
 
 interface PicturePorts {
   size: PageSize;
@@ -15,7 +16,6 @@ interface ShownPlace extends PagePlace {
 
 /** One is drawn while the next arrives; a slow window gets no more than it can draw. */
 const mostUndrawn = 3;
-const restMs = 150;
 /** A page that takes no size for so long stands still. */
 const standstillMs = 500;
 
@@ -30,20 +30,19 @@ export function streamPictures({ size, onEvent, send }: PicturePorts) {
   let isShown = false;
   let shown: PagePlace | undefined;
   let rest: NodeJS.Timeout | undefined;
-  /** The pictures that come are still those from before the last start, which had this number. */
-  let isStarting = false;
-  let startNumber = -1;
+  const movement = followPageMovement();
+  let manner: PictureManner = "exact";
+  /** Pictures that still come from before the last start have this number. */
+  let formerNumber: number | undefined;
+  let number = -1;
+  /** Pictures since the page rested. */
+  let changes = 0;
   /** The next picture shows the page at rest. */
   let isLast = false;
-  /** Nobody sees how sharp a text is that moves, but everybody sees that a large picture comes late. */
-  let isMoving = false;
-  let movedAt = -Infinity;
-  let scrolled = 0;
 
   function start(): void {
-    isStarting = true;
-    const size = isMoving && { maxWidth: shown!.width, maxHeight: shown!.height };
-    devtools.tell("Page.startScreencast", { format: "jpeg", quality: 90, ...size });
+    formerNumber = number;
+    devtools.tell("Page.startScreencast", picturesIn(manner, shown!));
   }
   function stop(): void {
     clearTimeout(rest);
@@ -51,32 +50,35 @@ export function streamPictures({ size, onEvent, send }: PicturePorts) {
   }
 
   /** Pictures keep the size, and the process, that the page had when they began. */
-  function restart(): void {
+  function restart(next = manner): void {
+    manner = next;
     stop();
     start();
   }
 
   function waitForRest(): void {
     clearTimeout(rest);
-    rest = setTimeout(() => (isTurning() ? waitForRest() : showLast()), restMs);
+    rest = setTimeout(() => (movement.isMoving() ? waitForRest() : showLast()), restMs);
   }
 
-  /** While two pictures are on their way the browser leaves out the next, which may show the last change. */
+  /** While two pictures are on their way the browser leaves out the next, which may show the last change. One is whole. */
   function showLast(): void {
-    isLast = true;
-    isMoving = false;
-    restart();
+    isLast = changes > 1 || manner !== "exact";
+    changes = 0;
+    movement.rested();
+    if (isLast) restart("exact");
   }
 
-  const isTurning = () => performance.now() - movedAt < restMs;
-
-  function followMovement({ scrollOffsetY }: Protocol.Page.ScreencastFrameMetadata): void {
-    if (scrollOffsetY !== scrolled) movedAt = performance.now();
-    scrolled = scrollOffsetY;
-    const moves = isTurning() && shown!.density > 1;
-    if (moves === isMoving) return;
-    isMoving = moves;
-    restart();
+  function follow(picture: Protocol.Page.ScreencastFrameEvent): void {
+    if (picture.sessionId === formerNumber) return;
+    formerNumber = undefined;
+    number = picture.sessionId;
+    clearTimeout(rest);
+    const next = movement.mannerAfter(picture, manner, shown!);
+    if (isLast) return void (isLast = false);
+    changes += 1;
+    waitForRest();
+    if (next !== manner) restart(next);
   }
 
   /** The browser keeps two pictures on their way, and makes the next one when one of them is answered. */
@@ -91,22 +93,14 @@ export function streamPictures({ size, onEvent, send }: PicturePorts) {
       // Another process may draw the page from now on.
       if (!isShown) return;
       restart();
+      changes = 2;
       waitForRest();
     }
     if (name !== "Page.screencastFrame") return;
     undrawn += 1;
     unanswered.push(payload.sessionId);
     askForMore();
-    if (!isStarting || payload.sessionId !== startNumber) {
-      isStarting = false;
-      startNumber = payload.sessionId;
-      clearTimeout(rest);
-      if (!isLast) {
-        waitForRest();
-        followMovement(payload.metadata);
-      }
-      isLast = false;
-    }
+    follow(payload);
     send(Buffer.from(payload.data, "base64"));
   });
 
@@ -139,8 +133,7 @@ export function streamPictures({ size, onEvent, send }: PicturePorts) {
       wanted = place;
       if (!isPlacing) void followPlace();
     },
-    /** What the wheel moves may be a part of the page. */
-    turned: () => void (movedAt = performance.now()),
+    turned: movement.turned,
     drawn(): void {
       undrawn -= 1;
       askForMore();
