@@ -242,7 +242,7 @@ export async function createLivePage(
         if (dialogs.pending?.type === "login") return;
         // Until a site answers, the page before it does not either.
         devtools.tell("Page.stopLoading");
-        throw new Error(failureOf("TIMED_OUT"));
+        throw new Error(failureOf("TIMED_OUT"), { cause: error });
       }
     },
   };
