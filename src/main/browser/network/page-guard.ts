@@ -90,7 +90,9 @@ export async function guardPage(page: WebPage, ports: PageGuardPorts): Promise<v
       isMoving = false;
       topAddress = payload.frame.url;
       visited.add(topAddress);
-      // A document in another process knows nothing of the binding.
+    }
+    // A document in another process knows nothing of the binding. That of an opened page may be there unannounced.
+    if (name === "Page.frameNavigated" || name === "Page.domContentEventFired") {
       hearPresses(page.devtools).catch(() => {});
     }
     if (name === "Runtime.bindingCalled" && payload.name === PRESSED) pressedAt = performance.now();

@@ -8,8 +8,9 @@ import { openTab } from "../tabs/open-tab";
 import { findSplitGroup, replaceTabInSplitGroup } from "../tabs/split-groups";
 import { activeTabIdAtom, currentSessionIdAtom, tabsAtom } from "../tabs/tab-atoms";
 import { browserTabIdFor, isOnRightSurface, ownerOf, type TabRecord } from "../tabs/tab-record";
-import { splitGroupsAtom } from "../tabs/work-surfaces";
+import { foregroundTabIdAtom, selectedRightTabAtom, splitGroupsAtom } from "../tabs/work-surfaces";
 import { browserSessionStatesAtom, toldBrowserStatesAtom, type BrowserSessionState } from "./browser-states";
+import { showPage } from "./show-page";
 
 /** The host has told what the browser of a session shows. */
 export function applyBrowserSessionState(store: Store, state: BrowserSessionState): void {
@@ -40,6 +41,7 @@ export function followPages(store: Store): void {
     if (!owner) continue;
     const next = syncSessionBrowserTabs(tabs, sessionId, states.get(sessionId) ?? { tabs: [] });
     const gone = tabs.filter(({ id }) => !next.some((tab) => tab.id === id)).map(({ id }) => id);
+    const hadKeys = gone.includes(store.get(foregroundTabIdAtom) ?? "");
     if (gone.length > 0) {
       const activeTabId = store.get(activeTabIdAtom) ?? "";
       const isPaired = findSplitGroup(store.get(splitGroupsAtom), activeTabId) !== undefined;
@@ -47,6 +49,9 @@ export function followPages(store: Store): void {
       closeTabsOf(store, gone, { isHandedOver: true });
     }
     if (next !== tabs) store.set(tabsAtom, next);
+    // A page that has done its work closes itself, and the person goes on in the one from which they came.
+    const remaining = store.get(selectedRightTabAtom);
+    if (hadKeys && remaining?.type === "browser") showPage(store, remaining.id);
   }
 }
 
@@ -76,8 +81,10 @@ function followNewPage(store: Store, state: BrowserSessionState, previous: Brows
   const tabOf = (pageId: string) => tabs.find(({ id }) => id === browserTabIdFor(sessionId, pageId));
   const [opener, opened] = [tabOf(previous.activeTabId), tabOf(activeTabId)];
   if (!opener || !opened) return;
-  if (isOnRightSurface(opener)) return void showOnRightSurface(store, opened.id);
-  takePlace(store, opener, opened);
+  if (!isOnRightSurface(opener)) takePlace(store, opener, opened);
+  // Whoever has clicked there goes on typing in the new one.
+  else if (store.get(foregroundTabIdAtom) === opener.id) showPage(store, opened.id);
+  else showOnRightSurface(store, opened.id);
 }
 
 /** On the main surface, in its pair if it has one. */
