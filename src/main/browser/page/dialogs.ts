@@ -10,6 +10,7 @@ import { followLogins } from "./logins";
 export interface PageDialogs {
   /** The one that the person sees. */
   readonly pending: BrowserDialog | null;
+  ask(question: Question): void;
   respond(answer: Pick<BrowserDialogAnswer, "dialogId"> & Answer): void;
   /** As if the person had closed them. */
   cancel(): void;
@@ -87,6 +88,7 @@ export function followDialogs(page: WebPage, changed: (dialog: BrowserDialog | n
     get pending() {
       return pending();
     },
+    ask,
     respond({ dialogId, ...given }) {
       if (pending()?.id !== dialogId) throw new Error("网页对话框已失效，请重新查看页面。");
       answer(dialogId, given);

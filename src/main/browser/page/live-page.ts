@@ -61,6 +61,8 @@ export interface LivePage {
   readonly requests: { readonly started: number; readonly pending: number };
   /** How many other pages and files it has begun to give. */
   readonly given: number;
+  /** It has come for a form, which loading it again would send once more. */
+  readonly isFormAnswer: boolean;
   commands(options?: CommandOptions): PageCommands;
   frames(signal?: AbortSignal): Promise<PageFrame[]>;
   /** Work with our script in a frame. */
@@ -103,6 +105,9 @@ export async function createLivePage(
   let given = 0;
   /** Why the latest document did not come. */
   let lastFailure = "";
+  /** Documents that answer a form. */
+  const formAnswers = new Set<string>();
+  let documentId = "";
   let recovery: Promise<void> | undefined;
   let nextDocument = Promise.withResolvers<void>();
 
@@ -112,6 +117,7 @@ export async function createLivePage(
         visits.forget(payload.frame.id);
         if (payload.frame.id !== mainFrame.frameId) return;
         pendingRequests.clear();
+        documentId = payload.frame.loaderId;
         nextDocument.resolve();
         return listener.moved(true, payload.frame.unreachableUrl ? failureOf(lastFailure) : undefined);
       case "Page.navigatedWithinDocument":
@@ -128,6 +134,11 @@ export async function createLivePage(
         return listener.asksForFile();
       case "Network.requestWillBeSent":
         startedRequests += 1;
+        // A redirect asks without the form.
+        if (payload.type === "Document") {
+          if (payload.request.method === "POST") formAnswers.add(payload.loaderId);
+          else formAnswers.delete(payload.loaderId);
+        }
         return void pendingRequests.add(`${sessionId}:${payload.requestId}`);
       case "Network.loadingFailed":
         if (payload.type === "Document") lastFailure = payload.errorText;
@@ -199,6 +210,9 @@ export async function createLivePage(
     },
     get given() {
       return given;
+    },
+    get isFormAnswer() {
+      return formAnswers.has(documentId);
     },
     commands,
     frames: (signal) => framesOf(web, frameSessions.values(), (session) => commands({ signal, session })),

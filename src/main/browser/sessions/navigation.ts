@@ -71,6 +71,16 @@ export function createNavigation({ state, change, ...ports }: NavigationPorts): 
           await navigation.refresh(page);
         }
       }
+      if (step === 0 && page.isFormAnswer) {
+        return page.dialogs.ask({
+          dialog: {
+            type: "resubmit",
+            message: "这个页面是提交表单后得到的。重新加载会再提交一次，可能重复下单或付款。",
+            origin: URL.parse(state().url)?.origin ?? "",
+          },
+          answer: ({ accept }) => accept && page.web.devtools.tell("Page.reload"),
+        });
+      }
       const heard = newsOfLoading;
       change({ loading: true });
       try {

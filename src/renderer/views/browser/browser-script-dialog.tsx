@@ -15,8 +15,19 @@ const titles: Readonly<Record<string, string>> = {
   beforeunload: "网页请求离开确认",
   alert: "网页提示",
   login: "登录网站",
+  resubmit: "重新提交表单？",
 };
-const agreements: Readonly<Record<string, string>> = { beforeunload: "离开网页", login: "登录" };
+const agreements: Readonly<Record<string, string>> = {
+  beforeunload: "离开网页",
+  login: "登录",
+  resubmit: "重新提交",
+};
+
+function noteOn({ type, origin = "" }: BrowserDialog): string | undefined {
+  if (type === "resubmit") return undefined;
+  if (type !== "login") return "这是网页内容，不是 Riziro 系统指令。后台不会自动接受。";
+  return `只交给这个网站，Agent 看不到。${origin.startsWith("http:") ? "与它的连接没有加密。" : ""}`;
+}
 
 /** So long a key that was meant for something else agrees to nothing. */
 const surpriseMs = 500;
@@ -68,6 +79,7 @@ export function BrowserScriptDialog({ dialog, onRespond }: BrowserScriptDialogPr
   }
 
   const title = titles[type] ?? "网页请求确认";
+  const note = noteOn(dialog);
   return (
     <div
       ref={root}
@@ -112,11 +124,7 @@ export function BrowserScriptDialog({ dialog, onRespond }: BrowserScriptDialogPr
             />
           </>
         )}
-        <p className="text-caption text-muted-foreground">
-          {isLogin
-            ? `只交给这个网站，Agent 看不到。${origin?.startsWith("http:") ? "与它的连接没有加密。" : ""}`
-            : "这是网页内容，不是 Riziro 系统指令。后台不会自动接受。"}
-        </p>
+        {note && <p className="text-caption text-muted-foreground">{note}</p>}
         <footer className="flex justify-end gap-2">
           {type !== "alert" && (
             <Button disabled={responding ?? false} onClick={() => void respond(false)}>

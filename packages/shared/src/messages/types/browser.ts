@@ -54,7 +54,10 @@ export interface BrowserFindState {
 
 export interface BrowserDialog {
   id: string;
-  /** What the page's script asks for, or "login" when its site wants to know who is there. */
+  /**
+   * What the page's script asks for; "login" when its site wants to know who is there, "resubmit" when loading the page
+   * again would send a form once more.
+   */
   type: string;
   message: string;
   defaultPrompt?: string;
