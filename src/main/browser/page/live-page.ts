@@ -38,6 +38,7 @@ const failures: readonly [sign: RegExp, words: string][] = [
   [/ERR_SSL_/, "无法与网站建立安全连接。"],
   [/TOO_MANY_REDIRECTS/, "网站不停地跳转，没有给出页面。"],
   [/INVALID_RESPONSE|INVALID_HTTP/, "网站没有给出有效的内容。"],
+  [/CACHE_MISS/, "这个页面是提交表单后得到的，现在已经过期。要再看到它，需要重新提交表单。"],
   [/UNSAFE_PORT/, "浏览器不打开这个端口，它属于别的服务。"],
   [/BLOCKED/, "这个页面被阻止打开。"],
 ];

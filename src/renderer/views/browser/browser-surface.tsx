@@ -33,6 +33,8 @@ interface BrowserSurfaceProps {
   isActive: boolean;
 }
 
+const ZOOM_NEWS_MS = 1000;
+
 /** A page with everything around it. What lies over the page leaves that as it is. */
 export function BrowserSurface({ page, state, ticket, isShown, isActive }: BrowserSurfaceProps) {
   const store = useStore();
@@ -63,7 +65,16 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
     forward: state.canGoForward ? () => void commands.forward() : undefined,
     reload: () => void (isRefused && opened ? open(opened) : commands.reload()),
   };
-  const zoom = (direction: 1 | -1) => void commands.zoom(nextZoom(state.zoomFactor, direction));
+  /** The host tells of a new size a moment later. Until then quick steps go on from the last one. */
+  const lastZoom = useRef({ factor: 1, at: -Infinity });
+  function zoomTo(factor: number): void {
+    lastZoom.current = { factor, at: performance.now() };
+    void commands.zoom(factor);
+  }
+  function zoom(direction: 1 | -1): void {
+    const { factor, at } = lastZoom.current;
+    zoomTo(nextZoom(performance.now() - at < ZOOM_NEWS_MS ? factor : state.zoomFactor, direction));
+  }
   function endFind(): void {
     setIsFinding(false);
     void commands.endFind();
@@ -85,7 +96,7 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
   useShortcut("browser-reload", moves.reload, shortcuts);
   useShortcut("browser-zoom-in", () => zoom(1), shortcuts);
   useShortcut("browser-zoom-out", () => zoom(-1), shortcuts);
-  useShortcut("browser-zoom-reset", () => void commands.zoom(1), shortcuts);
+  useShortcut("browser-zoom-reset", () => zoomTo(1), shortcuts);
   useShortcut("browser-stop", () => (isFinding ? endFind() : void commands.stop()), {
     isActive: shortcuts.isActive && (isFinding || isLoading),
   });
