@@ -109,7 +109,8 @@ function usePendingMessage(sessionId: string): void {
   useEffect(() => {
     if (!canSend || pending?.sessionId !== sessionId || store.get(pendingAgentMessageAtom) !== pending) return;
     store.set(pendingAgentMessageAtom, null);
-    const message = { ...newMessage(pending.message), additionalDirectories: pending.additionalDirectories };
+    const { message: text, sessionId: _, ...more } = pending;
+    const message = { ...newMessage(text), ...more };
     void submitAgentMessage(store, sessionId, message).then(
       (isSent) => isSent || returnToComposer(store, sessionId, message),
     );

@@ -17,6 +17,8 @@ export const agentDraftsAtom = atom<ReadonlyMap<string, string>>(new Map<string,
 export const pendingAgentMessageAtom = atom<{
   sessionId: string;
   message: string;
+  /** What the conversation shows in its place, where it holds instructions that are none of the person's business. */
+  shownText?: string;
   additionalDirectories?: string[];
 } | null>(null);
 

@@ -10,5 +10,9 @@ export async function startTodoSession(store: Store, { todo, session }: TodoActi
   showAgentSession(store, session);
   const { id, title, agentRuntime = "pi" } = session;
   await openSession(store, { type: "agent", sessionId: id, title });
-  store.set(pendingAgentMessageAtom, { sessionId: id, message: buildTodoAgentPrompt(todo.id, agentRuntime, todo) });
+  store.set(pendingAgentMessageAtom, {
+    sessionId: id,
+    message: buildTodoAgentPrompt(todo.id, agentRuntime, todo),
+    shownText: [`处理 Todo「${todo.title}」`, todo.notes].filter(Boolean).join("\n\n"),
+  });
 }

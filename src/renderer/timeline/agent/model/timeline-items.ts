@@ -27,7 +27,9 @@ function buildTimelineItems(messages: readonly SDKMessage[], sessionModelId?: st
   const options = { breakingSubtypes: [...LABELLED_SUBTYPES, "compact_noop"] };
   for (const group of groupSdkMessages(dedupeTaskTriggerNotices(messages), sessionModelId, options)) {
     const last = items.at(-1);
-    if (group.type === "system" && group.message.subtype === "interruption_record" && last?.type === "assistant-turn") {
+    const isInterruption = group.type === "system" && group.message.subtype === "interruption_record";
+    // The first says how the turn ended. What comes behind it is news of its own.
+    if (isInterruption && last?.type === "assistant-turn" && !last.interruption) {
       last.interruption = group.message.message || "任务中断";
       continue;
     }

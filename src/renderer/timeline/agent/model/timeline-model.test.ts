@@ -58,6 +58,11 @@ test.each<[string, SDKMessage[], string[]]>([
   ["one that has ended", [say("甲"), notice("compact_boundary"), say("乙")], ["[]甲", "compact_boundary", "[]乙"]],
   ["one that was not needed", [prompt("/compact"), notice("compact_noop")], ["/compact", "compact_noop"]],
   ["a stop", [say("甲"), notice("interruption_record", { message: "停" })], ["[]甲停"]],
+  [
+    "news behind a stop",
+    [say("甲"), notice("interruption_record", { message: "停" }), notice("interruption_record")],
+    ["[]甲停", "interruption_record"],
+  ],
   ["a stop before any word", [prompt("问"), notice("interruption_record")], ["问", "interruption_record"]],
   ["a relayed prompt with its notice", [notice("task_trigger", relayed), prompt("问", relayed)], ["问"]],
 ])("%s", (_, messages, rows) => expect(shown(messages)).toEqual(rows));
