@@ -35,6 +35,7 @@ import { nameOf } from "../../lib/paths";
 import { browserAnswer, browserCalls } from "./browser-calls";
 import { taskStatuses } from "./task-results";
 import { pathOf, recordsField, textField, type ToolCall } from "./tool-call";
+import { readableToolName } from "./readable-tool-name";
 
 interface ToolDisplay {
   Icon: LucideIcon;
@@ -197,10 +198,9 @@ export function toolDisplay(
     toolName === "Read" &&
     /[\\/]runtime-skills[\\/][0-9a-f]{16}[\\/]skills[\\/]([^\\/]+)[\\/]SKILL\.md$/.exec(pathOf(input))?.[1];
   if (readSkill) return { ...skill, subject: readSkill };
-  const name = toolName.replace(/^mcp__(.+?)__/, "$1 / ");
   const { subject = anySubject, ...tool } = known.get(toolName) ?? {
     Icon: Wrench,
-    deed: (!ownName && labelOfOwnTool(toolName)) || `调用 ${ownName ?? name}`,
+    deed: (!ownName && labelOfOwnTool(toolName)) || `调用 ${ownName ?? readableToolName(toolName)}`,
   };
   return { ...tool, subject: subject(input, details, result).slice(0, 200) };
 }

@@ -1,6 +1,7 @@
 import type { PermissionRequest, PermissionResponse } from "@riziro/shared/messages";
 import { Shield, ShieldAlert, ShieldCheck } from "lucide-react";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { readableToolName } from "../../../timeline";
 import { Button } from "../../../ui/button";
 import { bannerBody, BannerFrame, onSingleClick } from "./banner-frame";
 import { RequestedCall } from "./requested-call";
@@ -11,8 +12,6 @@ const icons = {
   normal: <Shield aria-hidden className="text-primary" />,
   dangerous: <ShieldAlert aria-hidden className="text-warning" />,
 };
-
-const formatToolName = (name: string) => name.replace(/^mcp__(.*?)__/, "$1 / ");
 
 /** A tool call that waits to be allowed. */
 export function PermissionBanner({ request, waiting, onRequestStop }: BannerProps<PermissionRequest>) {
@@ -27,7 +26,7 @@ export function PermissionBanner({ request, waiting, onRequestStop }: BannerProp
       icon={icons[dangerLevel]}
       title={isDangerous ? "危险操作需要确认" : "需要确认"}
       waiting={waiting}
-      note={<span className="font-mono">{formatToolName(request.toolName)}</span>}
+      note={<span className="font-mono">{readableToolName(request.toolName)}</span>}
       isWarning={isDangerous}
       hint="Enter 允许"
       onKey={(key) => {
