@@ -9,16 +9,25 @@ export const isTextField = (element: Element): element is HTMLInputElement | HTM
 export const isEditable = (element: Element): element is HTMLElement =>
   element instanceof HTMLElement && element.isContentEditable;
 
-/** An editor that draws its text by itself and gets what is typed from the browser. */
-const drawnText = (element: Element): string | undefined =>
-  (element as { editContext?: { text: string } | null }).editContext?.text;
+/** Many code editors draw their text by themselves. What takes the keys is then an unseen field beside it. */
+function isBesideDrawing(element: Element): boolean {
+  if ("editContext" in element && element.editContext) return true;
+  if (!(element instanceof HTMLTextAreaElement)) return false;
+  const isNarrow = ({ clientWidth, clientHeight }: Element) => clientWidth < 5 || clientHeight < 5;
+  const around = element.parentElement;
+  const isCut = around && getComputedStyle(around).overflowX !== "visible" && isNarrow(around);
+  return isCut || isNarrow(element) || getComputedStyle(element).opacity === "0";
+}
+
+function drawnText(element: Element): string {
+  let around = element.parentElement;
+  while (around?.parentElement && !around.innerText.trim() && around.clientHeight < 20) around = around.parentElement;
+  return around?.innerText ?? "";
+}
 
 /** It has a value that somebody writes or chooses. */
 export const isField = (element: Element): boolean =>
-  isTextField(element) ||
-  element instanceof HTMLSelectElement ||
-  isEditable(element) ||
-  drawnText(element) !== undefined;
+  isTextField(element) || element instanceof HTMLSelectElement || isEditable(element) || isBesideDrawing(element);
 
 /** Of fields in which the browser lets people choose, how their value is written. */
 const chosenForms: Readonly<Record<string, string>> = {
@@ -35,9 +44,10 @@ export function fieldKind(element: Element): FieldKind {
   if (element.matches(":disabled")) return "none";
   if (element instanceof HTMLSelectElement) return "choice";
   if (element instanceof HTMLInputElement && element.type in chosenForms) return element.readOnly ? "none" : "choice";
+  if (isBesideDrawing(element)) return "drawing";
   if (isTextField(element)) return element.readOnly ? "none" : "text";
   if (element.role === "slider") return element.ariaValueNow && element.ariaDisabled !== "true" ? "slider" : "none";
-  return isEditable(element) || drawnText(element) !== undefined ? "text" : "none";
+  return isEditable(element) ? "text" : "none";
 }
 
 export function focus(element: Element): boolean {
@@ -51,15 +61,15 @@ export const isFocused = (element: Element): boolean =>
 
 export function valueOf(element: Element): string {
   if (isTextField(element) || element instanceof HTMLSelectElement) return element.value;
-  return isEditable(element) ? element.innerText : (drawnText(element) ?? "");
+  return isEditable(element) ? element.innerText : "";
 }
 
 export function holdsText(element: Element, text: string): boolean {
   // Fields put numbers in groups.
   const plain = (from: string) => from.replaceAll(/[\s,()/]|(?<=[\p{L}\p{N})\s])-/gu, "");
-  if (drawnText(element) === undefined) return plain(valueOf(element)) === plain(text);
-  // Such an editor draws the end of the text, where the cursor is, beside the field.
-  return plain(element.parentElement?.innerText ?? "").includes(plain(text.trimEnd().split("\n").at(-1)!));
+  if (!isBesideDrawing(element)) return plain(valueOf(element)) === plain(text);
+  // Of a long text only the end is drawn, where the cursor is.
+  return plain(drawnText(element)).includes(plain(text.trimEnd().split("\n").at(-1)!));
 }
 
 /** The browser knows which fields somebody has changed; of what is still being written it says nothing yet. */
@@ -103,6 +113,12 @@ const optionsOf = ({ options }: HTMLSelectElement): string =>
     .slice(0, 50)
     .map(({ label }) => `「${label.trim()}」`)
     .join("、");
+
+const marks = /(?:^|[\s_-])(active|selected|checked|current|chosen|disabled)(?![a-z])/i;
+
+/** Many pages only style what is chosen or cannot be used. */
+export const markOf = (element: Element): string =>
+  marks.exec(element.getAttribute("class") ?? "")?.[1]!.toLowerCase() ?? "";
 
 /** What a click may change although no text shows it. */
 export function stateOf(element: Element): string {

@@ -1,5 +1,6 @@
 import type { ElementVisitor, PageVisitor } from "@riziro/shared/page-visitor";
 import { clickOn, domAction, placeOf } from "./dom-action";
+import { findFirst } from "./elements";
 import { fieldKind, focus, holdsEdits, holdsText, write } from "./fields";
 import { endFind, find, showMatch } from "./find";
 import { fingerprint } from "./fingerprint";
@@ -8,6 +9,10 @@ import { extract, holds, scroll } from "./reading";
 
 const page: PageVisitor = {
   ...{ domAction, endFind, extract, find, fingerprint, holds, holdsEdits, observe, scroll, showMatch },
+  placeOf(selector) {
+    const found = findFirst(selector);
+    return found && placeOf(found);
+  },
 };
 
 const visitorOf = (element: Element): ElementVisitor => ({

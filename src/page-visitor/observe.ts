@@ -1,5 +1,5 @@
 import { mostTelling, type ObservedElement, type Observed } from "@riziro/shared/page-visitor";
-import { fieldKind, isFocused, isTextField, valueOf } from "./fields";
+import { fieldKind, isFocused, isTextField, markOf, valueOf } from "./fields";
 import { clean, outlineOf, type Line } from "./outline";
 import { isControl } from "./roles";
 
@@ -121,6 +121,8 @@ function stateOf(element: Element, role: string): string {
   const words = ["checked", "pressed", "selected", "disabled", "required", "readonly", "invalid"].filter(
     (name) => isOn(name) || (name in selectors && element.matches(selectors[name]!)),
   );
+  const mark = markOf(element);
+  if (words.length === 0 && mark) words.push(mark === "disabled" ? mark : "selected");
   const expanded = element.ariaExpanded ?? (element.localName === "summary" ? String(isOpen(element)) : null);
   if (expanded) words.push(expanded === "true" ? "expanded" : "collapsed");
   if (isFocused(element)) words.push("focused");

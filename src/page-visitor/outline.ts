@@ -162,8 +162,11 @@ function gapAround(
 }
 
 /** A closed part of the page, a copy that is only for screen readers, or something that nobody sees or can use. */
-const isFolded = ({ childElementCount }: Element, style: CSSStyleDeclaration) =>
-  (childElementCount > 0 && style.overflowX !== "visible" && (style.height === "0px" || style.width === "0px")) ||
+const isFolded = (element: Element, style: CSSStyleDeclaration) =>
+  (element.childElementCount > 0 &&
+    !element.querySelector("textarea") &&
+    style.overflowX !== "visible" &&
+    (style.height === "0px" || style.width === "0px")) ||
   (style.opacity === "0" && style.pointerEvents === "none");
 
 const isChecked = ({ role }: Line) => /^(checkbox|radio|switch)$/.test(role);

@@ -2,7 +2,7 @@ import type { ExtractInput, PageCondition, ScrollInput, ScrollResult } from "@ri
 import { findAll, findFirst, visibleText } from "./elements";
 
 export function scroll({ direction, amount, selector }: ScrollInput): ScrollResult {
-  const root = selector ? findFirst(selector) : document.scrollingElement;
+  const root = selector ? findFirst(selector) : mainScroller();
   if (!root) return { ok: false, error: "未找到滚动目标。" };
   const { scrollHeight, scrollWidth, clientHeight, clientWidth } = root;
   const by = amount ?? Math.floor(Math.max(120, 0.8 * (clientHeight || innerHeight || 720)));
@@ -23,6 +23,17 @@ export function scroll({ direction, amount, selector }: ScrollInput): ScrollResu
     atLeft: scrollLeft <= 0,
     atRight: Math.ceil(scrollLeft) >= Math.max(0, scrollWidth - clientWidth),
   };
+}
+
+/** Applications often scroll a part of the page instead of the page. */
+function mainScroller(): Element | null {
+  const canScroll = (element: Element) =>
+    element.scrollHeight > element.clientHeight + 1 && /auto|scroll/.test(getComputedStyle(element).overflowY);
+  const page = document.scrollingElement;
+  if (!page || page.scrollHeight > page.clientHeight + 1 || page.scrollWidth > page.clientWidth + 1) return page;
+  let part = document.elementFromPoint(innerWidth / 2, innerHeight / 2);
+  while (part && !canScroll(part)) part = part.parentElement;
+  return part ?? page;
 }
 
 const textOf = (element: Element, limit: number): string =>

@@ -90,13 +90,13 @@ export function createBrowserTools({ actions, preview }: BrowserToolPorts): Agen
     ),
     tool(
       "BrowserClick",
-      'Click an element. status "verified" means that the page changed; "unknown" means that nothing changed visibly: observe before you decide anything, and do not click again blindly.',
+      'Click an element. status "verified" means that the page changed; "unknown" means that nothing changed visibly: observe before you decide anything, and do not click again blindly. "appeared" has new words on the page, also of notices that are gone by now.',
       { ref },
       ({ ref }, target) => actions.click(target, ref),
     ),
     tool(
       "BrowserFill",
-      "Replace the content of a field, or choose an option of a list by its name. Leave passwords and codes to the person unless they gave them to you for this page.",
+      "Replace the content of a field, choose an option of a list by its name, or set a slider to a number. Where a field offers suggestions, wait for them and click one. Leave passwords and codes to the person unless they gave them to you for this page.",
       { ref, text: text(100_000) },
       ({ ref, text }, target) => actions.fill(target, ref, text),
     ),
@@ -108,7 +108,7 @@ export function createBrowserTools({ actions, preview }: BrowserToolPorts): Agen
     ),
     tool(
       "BrowserDomAction",
-      "Focus, fill, click or inspect the first element that a selector matches. For elements that BrowserObserve does not list.",
+      "Focus, fill, click or inspect the first element that a selector matches. For elements that BrowserObserve does not list. Focus also rests the pointer there, which opens menus that wait for it.",
       {
         action: z.enum(["focus", "fill", "click", "inspect"]),
         selector: selector.min(1),

@@ -5,13 +5,15 @@
 export interface PageVisitor {
   /** Its controls and sentences, at most so many. */
   observe(count: number): Promise<Observed>;
-  fingerprint(): Fingerprint;
+  fingerprint(isFirst: boolean): Fingerprint;
   scroll(input: ScrollInput): ScrollResult;
   extract(input: ExtractInput): { items: unknown[]; truncated: boolean; total: number };
   holds(condition: PageCondition): boolean;
   /** Somebody has written something there that is not sent yet. */
   holdsEdits(): boolean;
   domAction(input: DomActionInput): DomActionResult;
+  /** Where the pointer meets the first element that matches. */
+  placeOf(selector: string): Place | undefined;
   /** Marks what it finds, and answers how often that is there. */
   find(input: FindInput): number;
   /** Brings one of the found places into view; none for -1. */
@@ -35,8 +37,11 @@ export interface ElementVisitor {
   write(text: string): Written;
 }
 
-/** One to write in, one to choose from, one to push along a line, or none that the person could change now. */
-export type FieldKind = "text" | "choice" | "slider" | "none";
+/**
+ * One to write in, an unseen one beside a text that the page draws, one to choose from, one to push along a line, or none
+ * that the person could change now.
+ */
+export type FieldKind = "text" | "drawing" | "choice" | "slider" | "none";
 
 /** In CSS pixels, from the corner of the frame. */
 export interface Place {
@@ -83,6 +88,8 @@ export interface Fingerprint {
   textHash: string;
   textLength: number;
   controlsHash: string;
+  /** New words on the page since the first look. */
+  appeared: string[];
 }
 
 export interface ScrollInput {

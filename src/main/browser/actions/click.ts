@@ -1,6 +1,5 @@
 import { BrowserTimeoutError, OperationAbortedError } from "../page/limits";
-import type { LivePage } from "../page/live-page";
-import { lookAt, settle } from "./effects";
+import { watchEffects, type Effect, type Watched } from "./effects";
 import { highlight } from "./highlight";
 import { centerOf } from "./places";
 import { isGone, type ElementRef, type References } from "./references";
@@ -16,46 +15,45 @@ export function kindOfTarget({ role, name }: Pick<ElementRef, "role" | "name">):
   return /^(button|link|tab|menuitem|treeitem|combobox)$/.test(role) ? "safe-retry" : "other";
 }
 
-export interface ClickPorts {
-  page: LivePage;
+export interface ClickPorts extends Omit<Watched, "frame"> {
   references: References;
-  isLoading(): boolean;
-  signal: AbortSignal;
 }
 
-export async function clickElement(
-  target: ElementRef,
-  { page, references, isLoading, signal }: ClickPorts,
-): Promise<"verified" | "unknown" | "failed"> {
-  const { frame } = target;
+export interface Clicked extends Pick<Effect, "appeared"> {
+  outcome: "verified" | "unknown" | "failed";
+}
+
+export async function clickElement(target: ElementRef, ports: ClickPorts): Promise<Clicked> {
+  const { page, references, isLoading, signal } = ports;
   const assertCurrent = references.guard(signal);
   const requestsBefore = page.requests.started;
-  const before = await lookAt(page, frame, signal);
+  const settled = await watchEffects({ ...ports, frame: target.frame });
   highlight(page, target);
   assertCurrent();
 
   try {
     const isClicked = await page.visitElement(target, signal)("clickOn");
     if (isClicked === undefined) throw isGone(target);
-    if (!isClicked) return "failed";
+    if (!isClicked) return { outcome: "failed", appeared: [] };
   } catch (error) {
     // The click itself may have led to another document.
     const hasLeft = /context|navigat|destroyed/i.test(String(error)) || isLoading();
     const isOver = error instanceof OperationAbortedError || error instanceof BrowserTimeoutError;
     if (isOver || !hasLeft) throw error;
   }
-  let hasChanged = await settle(page, frame, before, isLoading, signal);
+  let effect = await settled();
 
-  // Some controls listen to the pointer and not to a click.
-  if (!hasChanged && kindOfTarget(target) === "safe-retry" && page.requests.started === requestsBefore) {
+  // Some controls only listen to the real pointer.
+  if (!effect.hasChanged && kindOfTarget(target) === "safe-retry" && page.requests.started === requestsBefore) {
     assertCurrent();
     const place = { ...(await centerOf(target, page, signal)), button: "left", clickCount: 1 } as const;
+    assertCurrent();
     const { send } = page.commands({ signal });
     await send("Input.dispatchMouseEvent", { type: "mouseMoved", x: place.x, y: place.y });
     await send("Input.dispatchMouseEvent", { type: "mousePressed", ...place });
     await send("Input.dispatchMouseEvent", { type: "mouseReleased", ...place });
-    hasChanged = await settle(page, frame, before, isLoading, signal);
+    effect = await settled();
   }
   // A click that changed nothing to be seen may still have done something.
-  return hasChanged ? "verified" : "unknown";
+  return { outcome: effect.hasChanged ? "verified" : "unknown", appeared: effect.appeared };
 }

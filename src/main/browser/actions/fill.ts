@@ -25,7 +25,7 @@ export async function fillElement(
   assertCurrent();
   if (!kind) throw isGone(target);
   if (kind === "none") throw new Error("目标字段已不可编辑，请重新观察页面后重试。");
-  if (kind === "text") {
+  if (kind === "text" || kind === "drawing") {
     if (!hasFocus) throw new Error("无法聚焦目标字段，请重新观察页面后重试。");
     const { send } = page.commands({ signal });
     const modifiers = process.platform === "darwin" ? META : CONTROL;
@@ -42,6 +42,11 @@ export async function fillElement(
     }
   }
 
+  const isRefused = () =>
+    new Error(
+      `输入未完全生效：目标字段没有接受这 ${lengthOf(text)} 个字符（已脱敏）。已尝试回写，请重新观察页面后重试。`,
+    );
+  if (kind === "drawing") throw isRefused();
   if (kind === "slider") return pushSlider(target, text, { page, signal });
   const written = await inElement("write", text);
   assertCurrent();
@@ -49,9 +54,7 @@ export async function fillElement(
   if (!written.ok) throw new Error(written.error);
   if (kind === "choice") return false;
   if (await inElement("holds", text)) return true;
-  throw new Error(
-    `输入未完全生效：目标字段没有接受这 ${lengthOf(text)} 个字符（已脱敏）。已尝试回写，请重新观察页面后重试。`,
-  );
+  throw isRefused();
 }
 
 /** People push the sliders that pages draw by themselves with the pointer or with keys, and only keys are exact. */

@@ -17,14 +17,15 @@ import type { PagePorts } from "../page/page-ports";
 import type { SessionBrowser } from "../sessions/session-browser";
 import type { BrowserTab } from "../sessions/tab";
 import { clickElement } from "./click";
-import { lookAt, settle } from "./effects";
+import { watchEffects } from "./effects";
 import { evaluateScript } from "./evaluate-script";
 import { fillElement, lengthOf } from "./fill";
 import { endHighlight } from "./highlight";
-import { parseBrowserPress, pressKey } from "./keys";
+import { parseBrowserPress, pressKey, SPACE } from "./keys";
 import { readElements } from "./observe";
+import { pointAt } from "./places";
 import { takeScreenshot } from "./screenshot";
-import { extractFromAll, frameWhere, visitWith } from "./whole-page";
+import { extractFromAll, frameWhere, frameWith } from "./whole-page";
 
 export interface ActionPorts extends Pick<PagePorts, "checkAddress"> {
   /** The browser in which the agent works. */
@@ -169,7 +170,7 @@ export function createBrowserActions(ports: ActionPorts) {
           const { given } = page;
           const tabsBefore = new Set(session.tabs.keys());
           const newTabs = () => [...session.tabs.keys()].filter((id) => !tabsBefore.has(id));
-          const effect = await clickElement(element, { page, references, isLoading, signal });
+          const { outcome: effect, appeared } = await clickElement(element, { page, references, isLoading, signal });
           if (page.given > given)
             await until(() => newTabs().length > 0 || Boolean(tab.leftToPerson), GIVING_MS, signal);
           const openedTabs = newTabs();
@@ -180,7 +181,7 @@ export function createBrowserActions(ports: ActionPorts) {
           else if (outcome === "unknown") session.trace(tab, "click", `点击 ${label} 结果未知，请重新观察`, outcome);
           else session.trace(tab, "click", `点击 ${label} 未发送`, outcome);
           const news = openedTabs.length > 0 && `新标签已打开：${openedTabs.join("、")}。用 BrowserSelectTab 改用它。`;
-          return { clicked: element.name, ...resultOf(tab, outcome, news || clickNotes[outcome]) };
+          return { clicked: element.name, ...resultOf(tab, outcome, news || clickNotes[outcome]), ...told(appeared) };
         } catch (error) {
           const isStopped = error instanceof OperationAbortedError;
           if (isStopped) references.markUncertain(ref);
@@ -214,17 +215,23 @@ export function createBrowserActions(ports: ActionPorts) {
       const press = parseBrowserPress(input);
       return work(target, async ({ page, tab, session, signal }) => {
         const { send } = page.commands({ signal });
+        let appeared: string[] = [];
         if (press.kind === "text") {
-          await send("Input.insertText", { text: press.text });
+          await (input === "Space" ? pressKey(SPACE, { send }) : send("Input.insertText", { text: press.text }));
           session.trace(tab, "press", `输入 ${lengthOf(press.text)} 个字符（已脱敏）`, "dispatched");
         } else {
-          const before = await lookAt(page, page.mainFrame, signal);
+          const settled = await watchEffects({
+            page,
+            frame: page.mainFrame,
+            isLoading: () => tab.state.loading,
+            signal,
+          });
           await pressKey(press, { send });
           session.trace(tab, "press", `按下 ${press.name}`, "dispatched");
-          await settle(page, page.mainFrame, before, () => tab.state.loading, signal);
+          ({ appeared } = await settled());
         }
         await tab.loaded(signal);
-        return resultOf(tab, "dispatched");
+        return { ...resultOf(tab, "dispatched"), ...told(appeared) };
       });
     },
 
@@ -232,9 +239,10 @@ export function createBrowserActions(ports: ActionPorts) {
       const { direction = "down", amount } = input;
       const selector = checkedSelector(input.selector, "滚动");
       return work(target, async (doing) => {
-        const { tab, session } = doing;
+        const { page, tab, session, signal } = doing;
         const by = Number.isFinite(amount) ? clamp(Math.abs(amount!), 1, 20_000) : undefined;
-        const scrolled = await (await visitWith(selector, doing))("scroll", { direction, selector, amount: by });
+        const frame = await frameWith(selector, doing);
+        const scrolled = await page.visit(frame, signal)("scroll", { direction, selector, amount: by });
         if (!scrolled.ok) {
           session.trace(tab, "scroll", scrolled.error, "failed");
           throw new Error(scrolled.error);
@@ -291,13 +299,17 @@ export function createBrowserActions(ports: ActionPorts) {
 
     domAction: (target: Target, input: DomActionInput) =>
       work(target, async (doing) => {
-        const { tab, session } = doing;
+        const { page, tab, session, signal } = doing;
         const { action, selector, text } = input;
         if (!selector.trim()) throw new Error("CSS selector 不能为空。");
         if (selector.length > MOST_SELECTOR) throw new Error("CSS selector 不能超过 1000 个字符。");
         if (action === "fill" && text === undefined) throw new Error("fill 操作需要 text。");
         if ((text?.length ?? 0) > 10_000) throw new Error("输入文本不能超过 10000 个字符。");
-        const result = await (await visitWith(selector, doing))("domAction", input);
+        const frame = await frameWith(selector, doing);
+        const inFrame = page.visit(frame, signal);
+        const result = await inFrame("domAction", input);
+        const place = action === "focus" && result.ok && (await inFrame("placeOf", selector));
+        if (place) await pointAt(place, frame, page, signal);
         session.trace(tab, "dom", `DOM ${action}：${selector.slice(0, 100)}`, "dispatched");
         return { tabId: tab.tabId, url: tab.state.url, result };
       }),
@@ -362,6 +374,8 @@ const restOf = (count: number, total: number) =>
   count < total
     ? `共有 ${total} 项，这里是前 ${count} 项。其余请用更窄的 selector 读取。`
     : "较长的文字没有读完，请用更窄的 selector（例如 p）读取。";
+
+const told = (appeared: string[]) => appeared.length > 0 && { appeared };
 
 const clickNotes = {
   verified: undefined,

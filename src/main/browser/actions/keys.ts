@@ -64,10 +64,15 @@ export function parseBrowserPress(input: string): BrowserPressInput {
   return { kind: "text", text: input };
 }
 
+/** It also does what a key does: buttons and boxes listen to it. */
+export const SPACE: KeyPress = { key: " ", code: "Space", keyCode: 32, modifiers: 0 };
+/** What some keys write. */
+const written: Readonly<Record<string, string>> = { Enter: "\r", " ": " " };
+
 export const keyNamed = (key: string): KeyPress => ({ key, code: key, keyCode: keyCodes[key]!, modifiers: 0 });
 
 export async function pressKey({ key, code, keyCode, modifiers }: KeyPress, { send }: PageCommands): Promise<void> {
-  const text = key === "Enter" && modifiers === 0 ? { text: "\r" } : {};
+  const text = modifiers === 0 && key in written ? { text: written[key] } : {};
   const shared = { key, code, modifiers, windowsVirtualKeyCode: keyCode };
   // The page gets them in this order.
   await Promise.all([

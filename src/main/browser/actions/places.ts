@@ -6,8 +6,18 @@ import type { LivePage } from "../page/live-page";
 export async function centerOf(element: SoughtElement, page: LivePage, signal: AbortSignal): Promise<Place> {
   const place = await page.visitElement(element, signal)("place");
   if (!place) throw new Error("目标元素当前不可点击，请重新观察页面。");
-  const corner = await cornerOf(element.frame, page, signal);
-  return { x: place.x + corner.x, y: place.y + corner.y };
+  return inPage(place, element.frame, page, signal);
+}
+
+/** Many menus open when the pointer rests on them. */
+export async function pointAt(place: Place, frame: PageFrame, page: LivePage, signal: AbortSignal): Promise<void> {
+  const { x, y } = await inPage(place, frame, page, signal);
+  await page.commands({ signal }).send("Input.dispatchMouseEvent", { type: "mouseMoved", x, y });
+}
+
+async function inPage({ x, y }: Place, frame: PageFrame, page: LivePage, signal: AbortSignal): Promise<Place> {
+  const corner = await cornerOf(frame, page, signal);
+  return { x: x + corner.x, y: y + corner.y };
 }
 
 /** The browser counts from the corner of the outermost frame that shares a session with this one. */

@@ -29,6 +29,10 @@ const pages: Record<string, string> = {
       });
     };
     draw(); setInterval(draw, 30); setTimeout(() => rows.unshift("白茶"), 500)</script>`,
+  "/editor": `<div style="position:relative"><div style="overflow:hidden;width:3px;height:0"><textarea
+    aria-label="代码" oninput="drawn.textContent += this.value; this.value = ''"></textarea></div><pre id="drawn"></pre></div>`,
+  "/menu": `<style>ul { display: none } li:hover ul { display: block }</style>
+    <li>产品<ul><li><a href="#1">茶具</a></li></ul></li>`,
   "/effects": `<button id="press">按下</button><button id="notice">保存</button><button id="nothing">复制</button>
     <input id="phone" aria-label="手机"><div role="slider" tabindex="0" aria-label="预算" aria-valuenow="20">|</div><script>
     press.onpointerdown = () => document.body.append("按下了");
@@ -95,7 +99,7 @@ test("an agent hears what came of a click", async () => {
   const { click } = await open("/effects");
   expect(await click("按下")).toMatchObject({ status: "verified" });
   expect(await click("复制")).toMatchObject({ status: "unknown" });
-  expect(await click("保存")).toMatchObject({ status: "verified" });
+  expect(await click("保存")).toMatchObject({ status: "verified", appeared: ["已保存"] });
 });
 
 test("fields that write in their own way and sliders can be filled", async () => {
@@ -104,4 +108,17 @@ test("fields that write in their own way and sliders can be filled", async () =>
   expect(await read("phone.value")).toBe("138-0013-8000");
   expect(await fill("预算", "70")).toMatchObject({ status: "verified" });
   await expect(fill("预算", "71")).rejects.toThrow("现在是 70");
+});
+
+test("an editor that draws its text by itself gets it once", async () => {
+  const { fill, read } = await open("/editor");
+  expect(await fill("代码", "茶 = 1")).toMatchObject({ status: "verified" });
+  expect(await read("drawn.textContent")).toBe("茶 = 1");
+});
+
+test("a menu opens when the pointer rests on it", async () => {
+  const { actions, target } = browser;
+  expect((await open("/menu")).lines).toEqual(["text 产品"]);
+  await actions.domAction(target, { action: "focus", selector: "li" });
+  expect((await actions.observe(target)).elements.map(({ name }) => name)).toContain("茶具");
 });

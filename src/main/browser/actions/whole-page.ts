@@ -1,6 +1,6 @@
 /** To whoever reads a page its frames are a part of it. */
 import type { ExtractInput, PageCondition, PageVisitor } from "@riziro/shared/page-visitor";
-import type { PageFrame, VisitPage } from "../page/frames";
+import type { PageFrame } from "../page/frames";
 import type { LivePage } from "../page/live-page";
 
 interface Reading {
@@ -27,10 +27,10 @@ export async function frameWhere(condition: PageCondition, { page, signal }: Rea
   return undefined;
 }
 
-/** Leads to the frame that has such an element; to the page itself when none has, or none is asked for. */
-export async function visitWith(selector: string, reading: Reading): Promise<VisitPage> {
+/** The frame that has such an element; the page itself when none has, or none is asked for. */
+export async function frameWith(selector: string, reading: Reading): Promise<PageFrame> {
   const frame = selector ? await frameWhere({ kind: "selector", value: selector }, reading) : undefined;
-  return reading.page.visit(frame ?? reading.page.mainFrame, reading.signal);
+  return frame ?? reading.page.mainFrame;
 }
 
 export async function extractFromAll(input: ExtractInput, { page, signal }: Reading): Promise<Extracted> {
