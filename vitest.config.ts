@@ -23,7 +23,10 @@ export default defineConfig({
           exclude: pageTests,
         },
       },
-      { test: { ...patience, name: "page", environment: "jsdom", css: true, include: pageTests } },
+      {
+        // Each file has its own document in a process that others have used: to load the library anew takes longer than the tests.
+        test: { ...patience, name: "page", pool: "vmForks", environment: "jsdom", css: true, include: pageTests },
+      },
       {
         test: {
           ...patience,
@@ -33,6 +36,8 @@ export default defineConfig({
           setupFiles: [...patience.setupFiles, "e2e/frame/file-setup.ts"],
           // Each starts a host, a browser and a display; more at once only make every one of them slower.
           maxWorkers: "50%",
+          // What they drive is new in each test. Loading the frame anew for each file would take longer than a start.
+          isolate: false,
           testTimeout: 180_000,
         },
       },

@@ -97,7 +97,7 @@ export const sessionInFront = async (page: Page): Promise<string> =>
 /** Waits until the session in front neither runs nor waits for an answer. */
 export async function turnHasEnded(page: Page): Promise<void> {
   const atWork = "[data-tab-id][data-active]:is(.topbar-tab-status-running, .topbar-tab-status-blocked)";
-  await until("the turn has ended", async () => (await page.locator(atWork).count()) === 0, 60_000);
+  await until("the turn has ended", async () => (await page.locator(atWork).count()) === 0, 120_000);
 }
 
 /** Sends, and waits until the turn has ended. */

@@ -29,6 +29,7 @@ export async function startDisplay(): Promise<string | undefined> {
 }
 
 export function endDisplay(): void {
+  if (programs.length > 0) delete process.env.DISPLAY;
   for (const program of programs.splice(0)) program.kill();
 }
 

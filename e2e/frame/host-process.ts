@@ -113,7 +113,7 @@ export function startHostProcess(options: HostOptions = {}): HostProcess {
 function surroundings(): Record<string, string> {
   const needed = [
     ...["PATH", "LANG", "TMPDIR", "SystemRoot", "TEMP"],
-    ...["DISPLAY", "WAYLAND_DISPLAY", "XAUTHORITY", "LIBGL_DRIVERS_PATH"],
+    ...["DISPLAY", "WAYLAND_DISPLAY", "XAUTHORITY", "XDG_CONFIG_DIRS", "LIBGL_DRIVERS_PATH"],
   ];
   return Object.fromEntries(needed.flatMap((name) => (process.env[name] ? [[name, process.env[name]]] : [])));
 }

@@ -88,5 +88,5 @@ export async function attachToBrowser(profile: string, check = () => {}): Promis
     },
     startLimitMs,
   );
-  return chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  return chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true });
 }

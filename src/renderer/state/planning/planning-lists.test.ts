@@ -1,3 +1,4 @@
+// @vitest-environment node
 import type { CoreTargetSnapshot } from "@riziro/shared";
 import type { PlanningChange } from "@riziro/shared/messages";
 import { createStore } from "jotai";

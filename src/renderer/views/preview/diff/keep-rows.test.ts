@@ -1,3 +1,4 @@
+// @vitest-environment node
 import { DiffModel, parseDiffFromFile, RowSource } from "@pierre/diffs";
 import { expect, test } from "vitest";
 import "./keep-rows";
