@@ -1,4 +1,5 @@
-const pauseMs = 20;
+/** Each look costs the application something too, so those who wait long look less often. */
+const pauseAfter = (waitedMs: number) => Math.min(Math.max(20, waitedMs / 20), 250);
 
 /** Waits for a condition and yields its value. Tests wait for what happens, never for time to pass. */
 export async function until<Value>(
@@ -6,11 +7,12 @@ export async function until<Value>(
   condition: () => Value | undefined | false | Promise<Value | undefined | false>,
   limitMs = 60_000,
 ): Promise<Value> {
-  const deadline = performance.now() + limitMs;
+  const start = performance.now();
   for (;;) {
     const value = await condition();
     if (value !== undefined && value !== false) return value;
-    if (performance.now() > deadline) throw new Error(`Waited ${limitMs / 1000} s in vain: ${what}`);
-    await new Promise((resolve) => setTimeout(resolve, pauseMs));
+    const waitedMs = performance.now() - start;
+    if (waitedMs > limitMs) throw new Error(`Waited ${limitMs / 1000} s in vain: ${what}`);
+    await new Promise((resolve) => setTimeout(resolve, pauseAfter(waitedMs)));
   }
 }
