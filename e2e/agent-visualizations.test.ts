@@ -41,7 +41,7 @@ test.for<AgentRuntime>(["pi", "claude"])(
   async (runtime, { startAgent, startRiziro }) => {
     const picker = createPicker();
     onTestFinished(picker.end);
-    const { page, provider, riziro, cwd } = await startAgent({
+    const { page, provider, riziro, cwd, sessionId } = await startAgent({
       runtime,
       environment: picker.environment,
       files: { "结构.html": template("structure.html") },
@@ -74,6 +74,12 @@ test.for<AgentRuntime>(["pi", "claude"])(
     await card.getByRole("button", { name: "导出 HTML" }).click();
     const exported = await openWithoutNetwork(file);
     await exported.getByRole("button", { name: /清洗/, pressed: true }).waitFor();
+
+    const [first] = await page.evaluate((id) => window.desktopAPI.listVisualizations(id), sessionId);
+    const before = { visualizationId: first!.id, baseRevision: first!.revision };
+    provider.play(reply(show({ ...before, chart: { ...chart, chartType: "line" } })), reply({ say: "换好了。" }));
+    await askAgent(page, "换成折线");
+    await page.locator("[data-native-visualization=line] canvas").waitFor();
 
     await page.close({ runBeforeUnload: true });
     await riziro.exit;

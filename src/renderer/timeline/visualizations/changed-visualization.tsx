@@ -7,7 +7,7 @@ import { VisualizationCard } from "./visualization-card";
 
 const gapAbove = 56;
 
-/** Stands in the turn that has changed a visualization, and leads to where it is shown. */
+/** Stands where a revision was shown that is no longer there, and leads to what has become of it. */
 export function ChangedVisualization({ record }: { record: VisualizationRecord }) {
   const { scrollRef, navigate } = useConversationScroll();
   const [isHere, setIsHere] = useState(false);

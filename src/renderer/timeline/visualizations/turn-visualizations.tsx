@@ -30,8 +30,8 @@ export function useVisualizations(sessionId: string): readonly VisualizationReco
 }
 
 /**
- * What these steps have drawn, by the step after which each card stands. It stays there when a later turn changes it,
- * and that turn leads back to it.
+ * What these steps have drawn, by the step after which each card stands. Each turn keeps showing what it has drawn, also
+ * when a later one changes it.
  */
 export function useStepVisualizations(steps: readonly TurnStep[]): (after: readonly TurnStep[]) => ReactNode[] {
   const records = use(VisualizationsContext);
@@ -39,8 +39,8 @@ export function useStepVisualizations(steps: readonly TurnStep[]): (after: reado
   return (after) =>
     places
       .filter(({ step }) => after.includes(step))
-      .map(({ record, isChange }) =>
-        isChange ? (
+      .map(({ record, isGone }) =>
+        isGone ? (
           <ChangedVisualization key={`changed:${record.id}`} record={record} />
         ) : (
           // What was wrong with a revision, or chosen in it, is not so in the next.
@@ -51,22 +51,27 @@ export function useStepVisualizations(steps: readonly TurnStep[]): (after: reado
 
 function placesOf(records: readonly VisualizationRecord[], steps: readonly TurnStep[]) {
   return records.flatMap((record) => {
+    const last = steps.findLast((step) => presentedBy(step)?.id === record.id);
+    if (last) {
+      const presented = presentedBy(last)!;
+      if (presented.recordVersion === record.recordVersion) return [{ step: last, record, isGone: false }];
+      // A fork has only the newest revision of its time.
+      const isGone = presented.sessionId !== record.sessionId;
+      return [{ step: last, record: isGone ? record : { ...record, ...presented }, isGone }];
+    }
     const isFromMessage = ({ messageId }: TurnStep) => messageId === record.sourceMessageId;
     const step = steps.find((each) => hasDrawn(each, record)) ?? steps.findLast(isFromMessage);
-    if (step) return [{ step, record, isChange: false }];
-    const change = steps.findLast((each) => presentedBy(each)?.id === record.id);
-    return change ? [{ step: change, record, isChange: true }] : [];
+    return step ? [{ step, record, isGone: false }] : [];
   });
 }
 
-function hasDrawn(step: TurnStep, record: VisualizationRecord): boolean {
-  if (step.type !== "tool") return false;
-  if (step.call.id === record.toolCallId || step.steps.some((inner) => hasDrawn(inner, record))) return true;
-  const presented = presentedBy(step);
-  return presented?.id === record.id && presented.recordVersion === 1;
-}
+const hasDrawn = (step: TurnStep, record: VisualizationRecord): boolean =>
+  step.type === "tool" && (step.call.id === record.toolCallId || step.steps.some((inner) => hasDrawn(inner, record)));
 
-type Presented = Pick<VisualizationRecord, "id" | "recordVersion">;
+type Presented = Pick<
+  VisualizationRecord,
+  "id" | "sessionId" | "revision" | "recordVersion" | "title" | "summary" | "format"
+>;
 
 /** A turn looks through its calls with each piece of its reply. */
 const presentedByCalls = new WeakMap<object, Presented | undefined>();
@@ -82,7 +87,10 @@ function presentedBy(step: TurnStep): Presented | undefined {
 function recordIn(result: string): Presented | undefined {
   try {
     const { visualization } = JSON.parse(result) as { visualization?: unknown };
-    return isRecord(visualization) ? (visualization as unknown as Presented) : undefined;
+    if (!isRecord(visualization)) return undefined;
+    const { id, sessionId, revision, recordVersion, title, summary, format } = visualization;
+    const isWhole = [id, sessionId, revision, title, summary].every((text) => typeof text === "string");
+    return isWhole ? ({ id, sessionId, revision, recordVersion, title, summary, format } as Presented) : undefined;
   } catch {
     return undefined;
   }
