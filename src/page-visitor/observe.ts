@@ -35,12 +35,14 @@ function currentLines(): Line[] {
   const lines = outlineOf(modal ?? document.documentElement).map(({ element, role, name }) => ({
     element,
     role,
-    name: name.slice(0, isControl(role) ? LONGEST_NAME : LONGEST_TEXT),
+    name: shortened(name, isControl(role) ? LONGEST_NAME : LONGEST_TEXT),
   }));
   // Pages that draw their own dialogs lay them over the rest.
   const drawn = [...document.querySelectorAll("[aria-modal=true]")].findLast((one) => one.checkVisibility());
   return drawn ? lines.filter(({ element }) => drawn.contains(element) || isOnTop(element)) : lines;
 }
+
+const shortened = (text: string, most: number) => (text.length > most ? `${text.slice(0, most)}…` : text);
 
 function isOnTop(element: Element): boolean {
   const { x, y, width, height } = element.getBoundingClientRect();

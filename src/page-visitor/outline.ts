@@ -1,6 +1,6 @@
 /** A page as somebody reads it aloud: its controls and sentences, as they follow each other. */
 import { DEEPEST } from "@riziro/shared/page-visitor";
-import { isField } from "./fields";
+import { isField, isTextField } from "./fields";
 import { givenName, hintOf, isControl, roleOf } from "./roles";
 
 export interface Line {
@@ -38,7 +38,13 @@ export function outlineOf(root: Element): Line[] {
   }
 
   function say(text: string, speaker: Element): void {
-    if (!named && !sentence && text.trim()) sentence = begin(speaker, "text");
+    if (!named && text.trim()) {
+      sentence ??= begin(speaker, "text");
+      // Who clicks on words of several elements means none of them.
+      while (!sentence.element.contains(speaker) && sentence.element.parentElement) {
+        sentence.element = sentence.element.parentElement;
+      }
+    }
     (named ?? sentence)?.words.push(text.replaceAll(/\s+/g, " "));
   }
 
@@ -72,8 +78,8 @@ export function outlineOf(root: Element): Line[] {
   function read(element: Element, around: CSSStyleDeclaration, isRow: boolean): void {
     const style = getComputedStyle(element);
     if (style.display === "none" || (style.display !== "contents" && !element.checkVisibility())) return;
-    if (element.ariaHidden === "true" || (element instanceof HTMLElement && element.inert) || isFolded(element, style))
-      return;
+    const isInert = element.ariaHidden === "true" || (element instanceof HTMLElement && element.inert);
+    if (isInert || isFolded(element, style)) return;
     const role = roleOf(element);
     const gap = gapAround(element, role, style, around, isRow);
     pause(gap);
@@ -108,16 +114,17 @@ export function outlineOf(root: Element): Line[] {
 
   /** Of a field that pages hide to draw their own, the label is what people click. */
   function readLabel(element: HTMLLabelElement, control: HTMLElement, style: CSSStyleDeclaration): void {
-    if (!control.checkVisibility()) return readNamed(element, roleOf(control), style);
+    if (!control.checkVisibility() || isFolded(control, getComputedStyle(control)))
+      return readNamed(element, roleOf(control), style);
     const label = { element, role: "label", name: "", words: [], pictures: [] };
     labels.set(element, label);
     nameBy(label, () => readInside(element, style, false));
   }
 
   function readNamed(element: Element, role: string, style: CSSStyleDeclaration): void {
+    const place = lines.length;
     const line = begin(element, role, role === "heading" ? "" : givenName(element));
     nameBy(line, () => readInside(element, style, false));
-    const place = lines.indexOf(line);
     const inner = lines.slice(place + 1);
     // What only lies around another control, or around nothing, needs no line.
     const isBare = !line.name && !textOf(line) && !clean(line.pictures.join(""));
@@ -157,17 +164,19 @@ function gapAround(
 ): string {
   if (isRow && /^(cell|gridcell|columnheader|rowheader)$/.test(role)) return CELL;
   if (display === "inline" || display === "contents") return element.localName === "br" ? " " : "";
-  const isWord = /flex/.test(around.display) && /^(span|b|i|em|strong|small)$/.test(element.localName);
-  return isRow || isWord || display.startsWith("inline") ? " " : BREAK;
+  const isWord = /^(span|b|i|em|strong|small)$/.test(element.localName) && /inline|flex/.test(display + around.display);
+  return isRow || isWord ? " " : BREAK;
 }
 
 /** A closed part of the page, a copy that is only for screen readers, or something that nobody sees or can use. */
 const isFolded = (element: Element, style: CSSStyleDeclaration) =>
-  (element.childElementCount > 0 &&
-    !element.querySelector("textarea") &&
-    style.overflowX !== "visible" &&
-    (style.height === "0px" || style.width === "0px")) ||
-  (style.opacity === "0" && style.pointerEvents === "none");
+  (style.overflowX !== "visible" &&
+    (style.height === "0px" || style.width === "0px") &&
+    element.childElementCount > 0 &&
+    // Code editors hide the field that takes the keys.
+    !element.querySelector("textarea")) ||
+  (style.opacity === "0" && style.pointerEvents === "none") ||
+  (element instanceof HTMLInputElement && isTextField(element) && element.offsetWidth === 0);
 
 const isChecked = ({ role }: Line) => /^(checkbox|radio|switch)$/.test(role);
 const isShort = ({ textContent }: Element, most: number) => textContent.length <= most;

@@ -1,7 +1,7 @@
-import { highlight } from "./highlight";
-import type { ClickPorts } from "./click";
-import { keyNamed, pressKey } from "./keys";
 import { pause } from "../page/limits";
+import type { ClickPorts } from "./click";
+import { highlight } from "./highlight";
+import { keyNamed, pressKey } from "./keys";
 import { isGone, type ElementRef } from "./references";
 
 const SELECT_ALL = { key: "a", code: "KeyA", windowsVirtualKeyCode: 65 };
