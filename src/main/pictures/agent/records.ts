@@ -74,7 +74,12 @@ export function createPictureRecords(storageDirOf: (sessionId: string) => string
       }
       const settled = (state: ImageGenerationRecord): ImageGenerationRecord =>
         state.completedAt === undefined && !underWay.has(state.id)
-          ? { ...state, status: "failed", error: "Riziro 在图片完成之前退出了", completedAt: state.updatedAt }
+          ? {
+              ...state,
+              status: "failed",
+              error: "Riziro 在图片完成之前退出了，服务可能已经计费",
+              completedAt: state.updatedAt,
+            }
           : state;
       return [...latest.values()]
         .map(settled)

@@ -38,14 +38,15 @@ export function createRunStream({ windows, bindingLogPath, isActive, contextUsag
     next();
   });
   bus.use((sessionId, payload, next) => {
-    if (payload.kind !== "riziro_event" || payload.event.type !== "history_rewritten") return next();
-    // A replay would bring back a turn that has been taken back. And a session at rest may be bound to no window.
-    backlogs.forget(sessionId);
-    windows.sendToAll("agent:stream:event", { sessionId, payload });
+    // A replay would bring back a turn that has been taken back.
+    if (payload.kind === "riziro_event" && payload.event.type === "history_rewritten") backlogs.forget(sessionId);
+    next();
   });
   bus.use((sessionId, payload, next) => {
     const window = bindings.windowOf(sessionId);
     if (window) deliver(window, sessionId, payload);
+    // It has not run since the start, and yet there is news of it: a picture ordered again, a turn taken back.
+    else if (payload.kind === "riziro_event") windows.sendToAll("agent:stream:event", { sessionId, payload });
     if (isRunLifecycleEvent(payload)) windows.sendToAll("agent:session-activity-invalidated", { sessionId });
     next();
   });

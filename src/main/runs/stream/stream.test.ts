@@ -60,6 +60,12 @@ test("a turn that has ended is replayed once, and its end never closes the backl
   await expect.poll(() => first.page.received("agent:stream:complete")).toHaveLength(2);
 });
 
+test("news of a session that has not run reaches every window", async () => {
+  const { stream, first, second, heardBy } = await twoWindows();
+  stream.emitEvent("s", { type: "history_rewritten" });
+  await expect.poll(() => [first, second].map((window) => heardBy(window).length)).toEqual([1, 1]);
+});
+
 test("the log of bindings keeps one older file, and no line that is too long", async () => {
   const path = join(folder, "small", "binding.log");
   const log = createStreamBindingLog(path, 4000);

@@ -14,7 +14,6 @@ import { PicturesContext } from "./use-pictures";
 
 interface TurnPicturesProps {
   steps: readonly TurnStep[];
-  /** By itself: whoever stops a turn knows what it has not drawn. */
   hasEnded: boolean;
 }
 

@@ -119,7 +119,7 @@ export function TurnView({ turn, isLive, isAwaiting, runningSince, actions }: Tu
           state={isLive || isAwaiting ? "running" : turn.interruption ? "stopped" : "ended"}
         />
       )}
-      <TurnPictures steps={allSteps} hasEnded={!isLive && !turn.interruption} />
+      <TurnPictures steps={allSteps} hasEnded={!isLive} />
       {failure && (
         <div className="py-1.5">
           <ErrorMessage id={turn.key} message={failure} actions={actions} />
