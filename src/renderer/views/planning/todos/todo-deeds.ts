@@ -4,6 +4,7 @@ import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
 import { agentDefaultsAtom, agentWorkspacesAtom, currentWorkspaceIdAtom } from "../../../state/agents";
 import { todosAtom } from "../../../state/planning/planning-lists";
+import { selectedTodoIdAtom } from "../../../state/planning/selected-todo";
 import { startTodoSession } from "../../../state/planning/start-todo-session";
 import { isPlanningWindow } from "../../../state/window/window-kind";
 
@@ -31,7 +32,9 @@ export function useTodoDeeds() {
     const started = await desktopAPI.startTodoAgent({ todoId: todo.id, workspaceId, channelId, modelId });
     replace(started.todo);
     // Beside the planning window, the main one opens it.
-    if (!isPlanningWindow()) await startTodoSession(store, started);
+    if (isPlanningWindow()) return;
+    store.set(selectedTodoIdAtom, null);
+    await startTodoSession(store, started);
   });
   return { toggle: toggle.run, remove, handOver };
 }
