@@ -105,6 +105,8 @@ export function createTab(
   };
   let connection: Connection | undefined;
   let isClosed = false;
+  /** Its page has shown nothing and become a file, whose end takes the tab along. */
+  let isFile = false;
   let usedAt = Date.now();
   let leftToPerson: string | undefined;
   const references = createReferences();
@@ -127,7 +129,10 @@ export function createTab(
     return connect(
       { ...pages, opened: given },
       {
-        begun: listener.pageBegun,
+        begun(page) {
+          page.onDownload(() => (isFile = !state.url));
+          listener.pageBegun(page);
+        },
         opened: listener.opened,
         async ready(page) {
           listener.pageChanged();
@@ -145,6 +150,7 @@ export function createTab(
         },
         moved(isNewDocument, failure) {
           if (isNewDocument) {
+            isFile = false;
             references.invalidate();
             change({ translated: false, find: null });
             navigation.moved(failure);
@@ -171,10 +177,9 @@ export function createTab(
           references.invalidate();
           navigation.ended();
           if (isClosed) return;
-          change({ loading: false, visible: false, audible: false, find: null, dialog: null });
+          change({ loading: isFile, visible: false, audible: false, find: null, dialog: null });
           listener.pageChanged();
-          // One that has shown nothing has become a file, whose end takes the tab along.
-          if (byItself && state.url) listener.left();
+          if (byItself && !isFile) listener.left();
         },
       },
     );
@@ -190,7 +195,9 @@ export function createTab(
     try {
       return await connection.page;
     } catch (error) {
-      change({ loadError: diskReason(error) || "浏览器页面接入失败。" });
+      const reason = diskReason(error);
+      // What only the protocol says helps nobody.
+      if (!isFile) change({ loadError: /\p{Script=Han}/u.test(reason) ? reason : "浏览器页面接入失败。" });
       throw error;
     }
   }
