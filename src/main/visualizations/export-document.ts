@@ -16,6 +16,7 @@ import {
   PAGE_POLICY,
   renderVisualizationFormulas,
   themeDeclarations,
+  themeFor,
   type VisualizationTheme,
 } from "@riziro/shared/visualization-pages";
 import { validateViewState } from "./checks/view-state";
@@ -66,7 +67,7 @@ export async function buildVisualizationHtmlDocument(
     ? `<h2>${asMarkup(title)}</h2><p>${asMarkup(summary)}</p>${await drawChart(chart, theme, state)}${tableOf(chart)}`
     : renderVisualizationFormulas(html);
   const own = [
-    `:where(html){background:var(--background)}:where(body){max-width:${WIDTH + 64}px;margin:0 auto;padding:32px}`,
+    `:where(body){background:var(--background);max-width:${WIDTH + 64}px;margin:0 auto;padding:32px}`,
     "table{width:100%;margin-top:24px;border-collapse:collapse}",
     "th,td{padding:6px 8px;border-bottom:1px solid var(--border);text-align:start}th{color:var(--muted-foreground)}",
   ].join("");
@@ -75,7 +76,7 @@ export async function buildVisualizationHtmlDocument(
     `<meta http-equiv="Content-Security-Policy" content="${PAGE_POLICY}">`,
     `<script>${stateScript(state)}</script></head><body>`,
     content,
-    `<style>:root{${themeDeclarations(theme)};}${LAYOUT_RULES}${own}html,body{overflow:visible!important}</style>`,
+    `<style>:root{${themeDeclarations(themeFor(html, theme))};}${LAYOUT_RULES}${own}html,body{overflow:visible!important}</style>`,
     "</body></html>",
   ].join("");
 }
@@ -92,10 +93,13 @@ async function drawChart(spec: ChartSpec, theme: VisualizationTheme, state: View
   }
 }
 
+/** Not in groups: such a table is also copied into others. */
+const withoutNoise = (value: unknown) => String(typeof value === "number" ? Number(value.toPrecision(15)) : value);
+
 function tableOf({ data }: ChartSpec): string {
   const names = Object.keys(data[0]!);
   const cells = (tag: string, values: readonly unknown[]) =>
-    `<tr>${values.map((value) => `<${tag}>${asMarkup(String(value))}</${tag}>`).join("")}</tr>`;
+    `<tr>${values.map((value) => `<${tag}>${asMarkup(withoutNoise(value))}</${tag}>`).join("")}</tr>`;
   const rows = data.map((row) =>
     cells(
       "td",

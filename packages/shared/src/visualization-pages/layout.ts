@@ -1,16 +1,15 @@
-/**
- * What every visualization stands on, in its frame and in an exported file. It comes last, and its `:where` gives way to
- * all that the page says itself: only its height is not its own.
- */
+/** What every visualization stands on. `:where` gives way to all that the page says itself. */
 export const LAYOUT_RULES = [
   ":where(*),:where(*)::before,:where(*)::after{box-sizing:border-box}",
-  "html,body{height:auto!important;min-height:0!important;margin-block:0!important}",
-  "html{overflow:hidden!important}",
-  ":where(html){background:transparent;color:var(--foreground);font-family:var(--riziro-font,system-ui,sans-serif);font-size:14px;line-height:1.6}",
+  ":where(html){color:var(--foreground);font-family:var(--riziro-font,system-ui,sans-serif);font-size:14px;line-height:1.6}",
   // Inside of the frame, so that it does not cut off what marks the focus.
   ":where(body){display:flow-root;margin:0;padding:12px 14px;overflow-wrap:anywhere}",
   ":where(img,svg,canvas){max-width:100%}",
 ].join("");
+
+/** The frame is as high as its page. */
+export const FRAME_RULES =
+  "html,body{height:auto!important;min-height:0!important;margin-block:0!important}html{overflow:hidden!important}";
 
 /** A page of an agent brings all it needs: its scripts and styles stand in it, and its pictures too. */
 export const PAGE_POLICY = [

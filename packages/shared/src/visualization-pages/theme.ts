@@ -55,6 +55,10 @@ const anyName = themeNames.filter((name) => name.startsWith("--")).join("|");
 const takesOurs = new RegExp(`var\\(\\s*(?:${anyName})\\b`);
 const namesItsOwn = new RegExp(`(?:${anyName})\\s*:`);
 
+/** What a page names itself stays as it says. */
+export const themeFor = (html: string, theme: VisualizationTheme): VisualizationTheme =>
+  Object.fromEntries(Object.entries(theme).filter(([name]) => !new RegExp(`${name}\\s*:`).test(html)));
+
 /** It counts on dark words on a white page, so among our colours some of it could not be read. */
 export const bringsOwnColours = (html: string): boolean =>
   ownColours.test(html) && (!takesOurs.test(html) || namesItsOwn.test(html));

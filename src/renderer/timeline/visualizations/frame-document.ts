@@ -1,5 +1,6 @@
 import type { VisualizationContent } from "@riziro/shared/messages";
 import {
+  FRAME_RULES,
   jsonInScript,
   LAYOUT_RULES,
   PAGE_POLICY,
@@ -25,6 +26,6 @@ export function buildVisualizationDocument(
     `<meta http-equiv="Content-Security-Policy" content="${PAGE_POLICY}">`,
     `<script>(${giveFrameAbilities.toString()})();(${runFrameBridge.toString()})(${given.join(", ")})</script></head><body>`,
     renderVisualizationFormulas(html),
-    `<style id="riziro-inline-layout">${LAYOUT_RULES}</style></body></html>`,
+    `<style id="riziro-inline-layout">${LAYOUT_RULES}${FRAME_RULES}</style></body></html>`,
   ].join("");
 }
