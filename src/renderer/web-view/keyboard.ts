@@ -13,17 +13,23 @@ const withoutMeaning = new Set(["Process", "Dead", "Unidentified", "\0"]);
 const modifierKeys = new Set(["Shift", "Control", "Meta", "CapsLock"]);
 
 /** Keys go to the page as they are. What an input method makes of them arrives as text in the unseen field. */
-export function followKeyboard(view: HTMLElement, field: HTMLTextAreaElement, { signal, send }: KeyboardPorts): void {
+export function followKeyboard(view: HTMLElement, field: HTMLTextAreaElement, { signal, send }: KeyboardPorts) {
   const isOurs = ({ target }: Event) => target === view || target === field;
   /** An input method has taken the key, or a dead one waits for the next. */
   const isTaken = ({ isComposing, key }: KeyboardEvent) => isComposing || withoutMeaning.has(key);
 
   let writing: KeyboardEvent | undefined;
+  /** The window moves on to its next control by the next Tab key. */
+  let isLetGo = false;
+  view.addEventListener("pointerdown", () => (isLetGo = false), { signal });
 
   view.addEventListener(
     "keydown",
     (event) => {
       if (!isOurs(event) || isTaken(event) || isPasteKey(event)) return;
+      const leaves = isLetGo && event.key === "Tab";
+      if (!modifierKeys.has(event.key)) isLetGo = false;
+      if (leaves) return;
       const text = textOf(event);
       writing = event.target === field && text >= " " && !event.altKey ? event : undefined;
       if (writing) return;
@@ -68,4 +74,6 @@ export function followKeyboard(view: HTMLElement, field: HTMLTextAreaElement, { 
     },
     { signal },
   );
+
+  return { letGo: () => void (isLetGo = true) };
 }

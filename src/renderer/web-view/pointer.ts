@@ -20,7 +20,10 @@ const isNotch = ({ wheelDeltaX, wheelDeltaY }: WheelEvent & { wheelDeltaX?: numb
 
 type Place = Pick<ViewWheel, "x" | "y" | "modifiers">;
 
-/** Pages scroll by what they are told at once. So a notch is told in parts, as a browser glides over it. */
+/**
+ * Pages scroll by what they are told at once. So a notch is told in parts, as a browser glides over it, unless the page does
+ * something of its own at each turn.
+ */
 function createScrolling(send: Send, signal: AbortSignal) {
   const isStill = matchMedia("(prefers-reduced-motion: reduce)");
   let place: Place = { x: 0, y: 0, modifiers: 0 };
@@ -36,15 +39,27 @@ function createScrolling(send: Send, signal: AbortSignal) {
   }
   signal.addEventListener("abort", () => cancelAnimationFrame(frame));
 
-  return (at: Place, deltaX: number, deltaY: number, isNotch: boolean) => {
-    if (!isNotch || isStill.matches) return send({ kind: "wheel", ...at, deltaX, deltaY });
+  let glides = true;
+  const scroll = (at: Place, deltaX: number, deltaY: number, isNotch: boolean) => {
+    if (!isNotch || !glides || isStill.matches) return send({ kind: "wheel", ...at, deltaX, deltaY });
     place = at;
     left = { x: left.x + Math.round(deltaX), y: left.y + Math.round(deltaY) };
     if (!frame) glide();
   };
+  return {
+    scroll,
+    glides(now: boolean): void {
+      glides = now;
+      if (now || !frame) return;
+      cancelAnimationFrame(frame);
+      frame = 0;
+      send({ kind: "wheel", ...place, deltaX: left.x, deltaY: left.y });
+      left = { x: 0, y: 0 };
+    },
+  };
 }
 
-export function followPointer(canvas: HTMLCanvasElement, { signal, focus, send, zoom }: PointerPorts): void {
+export function followPointer(canvas: HTMLCanvasElement, { signal, focus, send, zoom }: PointerPorts) {
   const placeOf = (event: MouseEvent) => ({ x: event.offsetX, y: event.offsetY, modifiers: modifiersOf(event) });
 
   const tell = (event: ViewPointer["event"], happened: MouseEvent) => {
@@ -53,7 +68,7 @@ export function followPointer(canvas: HTMLCanvasElement, { signal, focus, send, 
     send({ kind: "pointer", event, ...placeOf(happened), button, buttons, clicks });
   };
 
-  const scroll = createScrolling(send, signal);
+  const { scroll, glides } = createScrolling(send, signal);
   let way = 0;
   let turnedAt = 0;
   function turn(delta: number, at: number): void {
@@ -89,4 +104,5 @@ export function followPointer(canvas: HTMLCanvasElement, { signal, focus, send, 
     },
     { signal, passive: false },
   );
+  return { glides };
 }

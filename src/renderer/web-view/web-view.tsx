@@ -47,9 +47,12 @@ export function WebView({ ticket, isShown, className, ...listeners }: WebViewPro
         case "pointing":
           board.style.cursor = news.cursor;
           board.title = news.hint;
+          pointer.glides(!news.takesWheel);
           return listening.current.onPointing?.(news);
         case "caret":
           return place.follow(news.area);
+        case "passed":
+          return keyboard.letGo();
         case "crashed":
           return setCrashed(news.isCrashed ? ticket : undefined);
         case "copied":
@@ -69,8 +72,12 @@ export function WebView({ ticket, isShown, className, ...listeners }: WebViewPro
     });
     const { send } = connection;
     const ports = { send, signal: end.signal };
-    followPointer(board, { ...ports, focus: place.focus, zoom: (step) => listening.current.onZoom?.(step) });
-    followKeyboard(surface, field.current!, ports);
+    const pointer = followPointer(board, {
+      ...ports,
+      focus: place.focus,
+      zoom: (step) => listening.current.onZoom?.(step),
+    });
+    const keyboard = followKeyboard(surface, field.current!, ports);
     followClipboard(surface, ports);
     followDroppedFiles(board, ports);
     followFocus(surface, ports);

@@ -102,6 +102,8 @@ export interface ViewPointing {
   readonly link: string;
   /** The title that a page gives for it, or empty. */
   readonly hint: string;
+  /** The page has done something of its own with the last turn of the wheel: a map becomes larger, for example. */
+  readonly takesWheel: boolean;
 }
 
 export interface ViewArea {
@@ -151,6 +153,8 @@ export type ViewNews =
   | { readonly kind: "caret"; readonly area: ViewArea | undefined }
   | { readonly kind: "menu"; readonly menu: ViewMenu }
   | { readonly kind: "choice"; readonly choice: ViewChoice }
+  /** The Tab key has gone past the last or first place of the page, and the next one leaves it. */
+  | { readonly kind: "passed" }
   | { readonly kind: "crashed"; readonly isCrashed: boolean }
   /** The person has copied something in the page. */
   | { readonly kind: "copied"; readonly content: ViewClipboard };

@@ -1,4 +1,4 @@
-/** Tells what becomes of a document: its title, and how many of its players play without being heard. */
+/** Tells what becomes of a document: its title, whether the Tab key has left it, and how many of its players play without being heard. */
 export const documentScript = `
   // For a browser out of sight every page has the focus all the time. So the page hears from here when the person turns to
   // something else; then no caret blinks in it either, which would cost a picture each time.
@@ -14,6 +14,11 @@ export const documentScript = `
       dispatchEvent(new FocusEvent(now ? "focus" : "blur"));
     };
     tell("here", {});
+
+    addEventListener("keydown", (event) => {
+      if (event.key !== "Tab") return;
+      setTimeout(() => event.defaultPrevented || document.activeElement !== document.body || tell("passed", {}));
+    }, true);
 
     addEventListener("DOMContentLoaded", () => {
       let title = document.title;

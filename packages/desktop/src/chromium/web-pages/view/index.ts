@@ -66,6 +66,8 @@ export function createPageView({
         return sound.muted(`${words.sessionId}:${words.contextId}`, readNumber(words.said["count"]));
       case "pressed":
         return places.learn(words, size.pressed);
+      case "passed":
+        return tell({ kind: "passed" });
       case "pointing":
         return tell({ kind: "pointing", ...readPointing(words) });
       case "caret":

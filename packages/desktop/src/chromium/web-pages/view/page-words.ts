@@ -51,8 +51,10 @@ export function readPageWords(
   { name, payload, sessionId = "" }: DevToolsEvent,
   sessionOf: (sessionId: string) => DevToolsSession,
 ): PageWords | undefined {
-  // A document in another process knows nothing of the binding, unless pages may notice that somebody inspects them.
-  if (name === "Page.frameNavigated") listen(sessionOf(sessionId)).catch(() => {});
+  // A document in another process knows nothing of the binding, unless pages may notice that somebody inspects them. The
+  // first one of a page that a link opens can be there before its coming is told.
+  if (name === "Page.frameNavigated" || name === "Page.domContentEventFired")
+    listen(sessionOf(sessionId)).catch(() => {});
   if (name !== "Runtime.bindingCalled" || payload.name !== binding) return undefined;
   const said = JSON.parse(payload.payload) as PageWords["said"];
   return { kind: String(said["kind"]), sessionId, contextId: payload.executionContextId, said };

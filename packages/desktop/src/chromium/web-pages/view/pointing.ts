@@ -3,10 +3,11 @@ import { readText } from "./foreign-value";
 import type { createFramePlaces } from "./frame-places";
 import type { PageWords } from "./page-words";
 
-export const readPointing = ({ said: { cursor, link, hint } }: PageWords): ViewPointing => ({
+export const readPointing = ({ said: { cursor, link, hint, takesWheel } }: PageWords): ViewPointing => ({
   cursor: cursorNames.has(String(cursor)) ? String(cursor) : "default",
   link: readText(link, 2_000),
   hint: readText(hint, 1_000),
+  takesWheel: takesWheel === true,
 });
 
 export function readMenu(words: PageWords, places: ReturnType<typeof createFramePlaces>, zoom: number): ViewMenu {
@@ -52,10 +53,10 @@ export const pointingScript = `
   };
   let told = "";
   let isAwaited = false;
-  const look = (event) => {
+  let takesWheel = false;
+  const look = (event, path = elementsOf(event)) => {
     if (isAwaited) return;
     isAwaited = true;
-    const path = elementsOf(event);
     requestAnimationFrame(() => {
       isAwaited = false;
       if (!path.length) return;
@@ -64,6 +65,7 @@ export const pointingScript = `
         cursor: cursorOf(path[0], event),
         link: linkIn(path),
         hint: titled?.getAttribute("title") ?? "",
+        takesWheel,
       };
       const words = JSON.stringify(pointing);
       if (words !== told) tell("pointing", pointing);
@@ -73,6 +75,15 @@ export const pointingScript = `
   for (const name of ["mousemove", "mousedown", "mouseup"]) {
     addEventListener(name, look, { capture: true, passive: true });
   }
+  addEventListener("wheel", (event) => {
+    const path = elementsOf(event);
+    // When all listeners have heard it.
+    setTimeout(() => {
+      if (takesWheel === event.defaultPrevented) return;
+      takesWheel = event.defaultPrevented;
+      look(event, path);
+    });
+  }, { capture: true, passive: true });
   // Another frame may tell next, and this one has to tell anew afterwards.
   addEventListener("mouseout", (event) => event.relatedTarget === null && (told = ""), { capture: true, passive: true });
 
