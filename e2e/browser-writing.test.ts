@@ -2,6 +2,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { onTestFinished } from "vitest";
 import { test } from "./frame/test";
+import { until } from "./frame/until";
 
 /** What is written there becomes the page's title, and so the name of its tab. */
 const document = `<!doctype html><meta charset=utf-8><title>便签</title>
@@ -40,4 +41,9 @@ test("a person writes Chinese in a page, cuts it and pastes it", async ({ startA
   await written("A");
   await page.keyboard.press("Control+v");
   await written("A你好，Li");
+
+  await until("the Tab key leads out of the page", async () => {
+    await page.keyboard.press("Tab");
+    return (await page.locator("[data-page-entrance]").locator(":focus").count()) === 0;
+  });
 });

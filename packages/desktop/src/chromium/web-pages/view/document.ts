@@ -1,18 +1,32 @@
 /** Tells what becomes of a document: its title, whether the Tab key has left it, and how many of its players play without being heard. */
 export const documentScript = `
-  // For a browser out of sight every page has the focus all the time. So the page hears from here when the person turns to
-  // something else; then no caret blinks in it either, which would cost a picture each time.
+  // Each blink of a caret costs a picture. So it rests some time after the last key, as on other desktops. For a browser out
+  // of sight every page has the focus all the time; the page hears from here when the person turns to something else, and
+  // then there is no caret either.
   if (window === top) {
     const style = new CSSStyleSheet();
-    style.replaceSync("html { caret-color: transparent !important }");
     let isFocused = true;
+    let rest = 0;
+    const showCaret = (rule) => {
+      const others = document.adoptedStyleSheets.filter((sheet) => sheet !== style);
+      style.replaceSync(rule);
+      document.adoptedStyleSheets = rule ? [...others, style] : others;
+    };
     globalThis.setFocused = (now) => {
       if (now === isFocused) return;
       isFocused = now;
-      const others = document.adoptedStyleSheets.filter((sheet) => sheet !== style);
-      document.adoptedStyleSheets = now ? others : [...others, style];
+      showCaret(now ? "" : "html { caret-color: transparent !important; caret-animation: manual }");
       dispatchEvent(new FocusEvent(now ? "focus" : "blur"));
     };
+    const blink = () => {
+      if (!rest) showCaret("");
+      clearTimeout(rest);
+      rest = setTimeout(() => {
+        rest = 0;
+        if (isFocused) showCaret("html { caret-animation: manual }");
+      }, 10_000);
+    };
+    for (const name of ["keydown", "mousedown", "input"]) addEventListener(name, blink, { capture: true, passive: true });
     tell("here", {});
 
     addEventListener("keydown", (event) => {
