@@ -4,6 +4,7 @@ import type { RunInitiator } from "@riziro/shared/messages";
 import { createBrowserActions, type ActionPorts } from "./actions";
 import type { Downloads } from "./downloads";
 import { registerBrowserHandlers } from "./handlers";
+import { followMailLinks } from "./mail-links";
 import type { PagePorts } from "./page/page-ports";
 import { createPanel, type PanelPorts } from "./panel";
 import { createBrowserPreviews, type BrowserPreviewPorts } from "./previews";
@@ -58,7 +59,10 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
     const session: SessionBrowser = createSessionBrowser({ sessionId, profile: ports.profileOf(sessionId) }, ports, {
       changed: () => news.stateChanged(sessionId),
       pageChanged: news.pagesChanged,
-      pageBegun: (tab, page) => void ports.downloads.follow(downloadingTab(session, tab, page, owner)),
+      pageBegun(tab, page) {
+        ports.downloads.follow(downloadingTab(session, tab, page, owner));
+        followMailLinks(tab, page, ports.system);
+      },
       selected: (tab, text) => previews.quote(session, tab, text, owner()),
       isLookedAt: () => owner()?.isFocused === true,
     });
