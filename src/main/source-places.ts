@@ -3,12 +3,26 @@
  * loads, and every start would wait for it.
  */
 import { readFileSync } from "node:fs";
-import { SourceMap, type SourceMapPayload } from "node:module";
 import { dirname, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 
+interface Places {
+  sources: readonly string[];
+  mappings: string;
+  /** What is known where each line begins. */
+  lines: readonly Reading[];
+}
+
+/** How far the mappings have been read. Each of their numbers counts on from the one before. */
+interface Reading {
+  at: number;
+  source: number;
+  line: number;
+  column: number;
+}
+
 /** By file; undefined for one that has none. */
-const maps = new Map<string, SourceMap | undefined>();
+const maps = new Map<string, Places | undefined>();
 
 export function nameSourcesInStacks(): void {
   Error.prepareStackTrace = (error, frames) =>
@@ -30,19 +44,59 @@ function placeOf(frame: NodeJS.CallSite): string {
   if (!address?.startsWith("file:") || !line || !column) return told;
   const file = fileURLToPath(address);
   if (!maps.has(file)) maps.set(file, readMap(file));
-  const found = maps.get(file)?.findEntry(line - 1, column - 1);
-  if (!found || !("originalSource" in found)) return told;
-  const source = resolve(dirname(file), found.originalSource);
-  return told.replace(
-    `${address}:${line}:${column}`,
-    `${source}:${found.originalLine + 1}:${found.originalColumn + 1}`,
-  );
+  const map = maps.get(file);
+  const begin = map?.lines[line - 1];
+  const found = begin && readLine(map.mappings, { ...begin }, column - 1);
+  if (!found) return told;
+  const source = resolve(dirname(file), map.sources[found.source]!);
+  return told.replace(`${address}:${line}:${column}`, `${source}:${found.line + 1}:${found.column + 1}`);
 }
 
-function readMap(file: string): SourceMap | undefined {
+/** Node.js has a class for this, which unpacks all of a map. For that of the host it needs half a second. */
+function readMap(file: string): Places | undefined {
   try {
-    return new SourceMap(JSON.parse(readFileSync(`${file}.map`, "utf8")) as SourceMapPayload);
+    const { sources, mappings } = JSON.parse(readFileSync(`${file}.map`, "utf8")) as Omit<Places, "lines">;
+    const lines: Reading[] = [];
+    const reading = { at: 0, source: 0, line: 0, column: 0 };
+    while (reading.at < mappings.length) {
+      lines.push({ ...reading });
+      readLine(mappings, reading);
+    }
+    return { sources, mappings, lines };
   } catch {
     return undefined;
   }
 }
+
+const alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+/** By character code. */
+const digits: number[] = [];
+for (const [value, character] of Array.from(alphabet).entries()) digits[character.charCodeAt(0)] = value;
+
+/** Reads on to the next line. Returns what the last mapping up to the column has told. */
+function readLine(mappings: string, reading: Reading, column = -1): Omit<Reading, "at"> | undefined {
+  let found: Omit<Reading, "at"> | undefined;
+  let generated = 0;
+  let [field, value, shift] = [0, 0, 0];
+  for (;;) {
+    const character = mappings.charCodeAt(reading.at++);
+    const digit = digits[character];
+    if (digit === undefined) {
+      if (field > 1 && generated <= column) found = { ...reading };
+      if (character !== COMMA) return found;
+      field = 0;
+      continue;
+    }
+    value |= (digit & 31) << shift;
+    shift += 5;
+    if (digit & 32) continue;
+    const step = value & 1 ? -(value >> 1) : value >> 1;
+    if (field === 0) generated += step;
+    else if (field === 1) reading.source += step;
+    else if (field === 2) reading.line += step;
+    else if (field === 3) reading.column += step;
+    [field, value, shift] = [field + 1, 0, 0];
+  }
+}
+
+const COMMA = ",".charCodeAt(0);
