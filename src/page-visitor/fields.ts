@@ -40,10 +40,14 @@ const chosenForms: Readonly<Record<string, string>> = {
   range: "30",
 };
 
+/** How the value of such a field is written. */
+export const formOf = (element: Element): string | undefined =>
+  element instanceof HTMLInputElement ? chosenForms[element.type] : undefined;
+
 export function fieldKind(element: Element): FieldKind {
   if (element.matches(":disabled")) return "none";
   if (element instanceof HTMLSelectElement) return "choice";
-  if (element instanceof HTMLInputElement && element.type in chosenForms) return element.readOnly ? "none" : "choice";
+  if (isTextField(element) && formOf(element)) return element.readOnly ? "none" : "choice";
   if (isBesideDrawing(element)) return "drawing";
   if (isTextField(element)) return element.readOnly ? "none" : "text";
   if (element.role === "slider") return element.ariaValueNow && element.ariaDisabled !== "true" ? "slider" : "none";
@@ -91,7 +95,7 @@ export function write(element: Element | undefined, text: string): Written {
   } else if (isTextField(element)) {
     const kind = element instanceof HTMLInputElement ? HTMLInputElement : HTMLTextAreaElement;
     Object.getOwnPropertyDescriptor(kind.prototype, "value")!.set!.call(element, text);
-    const form = chosenForms[element.type];
+    const form = formOf(element);
     if (form && text && !element.value)
       return { ok: false, error: `这个字段不接受这样的内容，请写成 ${form} 的形式。` };
   } else if (isEditable(element)) element.textContent = text;

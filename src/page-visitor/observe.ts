@@ -1,5 +1,5 @@
 import { mostTelling, type ObservedElement, type Observed } from "@riziro/shared/page-visitor";
-import { fieldKind, isFocused, isTextField, markOf, valueOf } from "./fields";
+import { fieldKind, formOf, isFocused, isTextField, markOf, valueOf } from "./fields";
 import { clean, outlineOf, type Line } from "./outline";
 import { isControl } from "./roles";
 
@@ -130,7 +130,8 @@ function stateOf(element: Element, role: string): string {
   if (isFocused(element)) words.push("focused");
   const shown = clean(shownValue(element, role));
   if (shown) words.push(`「${shown.slice(0, 80)}」`);
-  else if (fieldKind(element) === "text" && valueOf(element).trim()) words.push("filled");
+  else if (fieldKind(element) !== "none" && valueOf(element).trim()) words.push("filled");
+  else if (formOf(element)) words.push(`写成 ${formOf(element)}`);
   return words.join(", ");
 }
 

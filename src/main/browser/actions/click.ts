@@ -36,7 +36,8 @@ export async function clickElement(target: ElementRef, ports: ClickPorts): Promi
     if (isClicked === undefined) throw isGone(target);
     if (!isClicked) return { outcome: "failed", appeared: [] };
   } catch (error) {
-    // The click itself may have led to another document.
+    // The click itself may have led to another document, or closed the page.
+    if (page.web.isClosed) return { outcome: "verified", appeared: [] };
     const hasLeft = /context|navigat|destroyed/i.test(String(error)) || isLoading();
     const isOver = error instanceof OperationAbortedError || error instanceof BrowserTimeoutError;
     if (isOver || !hasLeft) throw error;

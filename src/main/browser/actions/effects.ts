@@ -56,6 +56,7 @@ export async function watchEffects({ page, frame, isLoading, signal }: Watched):
     let hasChanged = false;
     for (let round = 0; ; round++) {
       const now = await look(false);
+      if (page.web.isClosed) return { hasChanged: true, appeared: [] };
       const time = performance.now();
       const isQuiet = isSame(last, now);
       if (!isQuiet) quietSince = time;

@@ -12,7 +12,7 @@ import {
 } from "@riziro/shared/page-visitor";
 import { PageScriptError } from "../page/frames";
 import { assertGoesOn, BrowserTimeoutError, OperationAbortedError, pause, until } from "../page/limits";
-import type { LivePage } from "../page/live-page";
+import { PAGE_IS_CLOSED, type LivePage } from "../page/live-page";
 import type { PagePorts } from "../page/page-ports";
 import type { SessionBrowser } from "../sessions/session-browser";
 import type { BrowserTab } from "../sessions/tab";
@@ -160,11 +160,15 @@ export function createBrowserActions(ports: ActionPorts) {
       }),
 
     async click(target: Target, ref: string) {
-      ports.session().agentTab(target.tabId).references.assertCertain(ref);
-      return work(target, async ({ page, tab, session, signal }) => {
-        const { references } = tab;
-        const element = references.resolve(ref);
-        const { label } = element;
+      const session = ports.session();
+      const tab = session.agentTab(target.tabId);
+      const { references } = tab;
+      references.assertCertain(ref);
+      const element = references.resolve(ref);
+      const { label } = element;
+      const assertCurrent = references.guard(target.signal);
+      const clicked = work({ ...target, tabId: tab.tabId }, async ({ page, signal }) => {
+        assertCurrent();
         try {
           const isLoading = () => tab.state.loading;
           const { given } = page;
@@ -188,6 +192,12 @@ export function createBrowserActions(ports: ActionPorts) {
           session.trace(tab, "click", `点击 ${label} 未完成，未自动重试`, isStopped ? "unknown" : "failed");
           throw error;
         }
+      });
+      return clicked.catch((error: Error) => {
+        // Windows in which people log in close themselves.
+        if (error.message !== PAGE_IS_CLOSED || session.tabs.has(tab.tabId)) throw error;
+        const note = "点击后这个标签页已关闭。用 BrowserListTabs 查看其余标签，用 BrowserSelectTab 选择一个继续。";
+        return { clicked: element.name, ...resultOf(tab, "verified", note) };
       });
     },
 

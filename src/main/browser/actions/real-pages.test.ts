@@ -29,6 +29,8 @@ const pages: Record<string, string> = {
       });
     };
     draw(); setInterval(draw, 30); setTimeout(() => rows.unshift("白茶"), 500)</script>`,
+  "/opener": `<button onclick="window.open('/login')">登录</button>`,
+  "/login": `<button onclick="window.close()">允许</button>`,
   "/editor": `<div style="position:relative"><div style="overflow:hidden;width:3px;height:0"><textarea
     aria-label="代码" oninput="drawn.textContent += this.value; this.value = ''"></textarea></div><pre id="drawn"></pre></div>`,
   "/menu": `<style>ul { display: none } li:hover ul { display: block }</style>
@@ -108,6 +110,17 @@ test("fields that write in their own way and sliders can be filled", async () =>
   expect(await read("phone.value")).toBe("138-0013-8000");
   expect(await fill("预算", "70")).toMatchObject({ status: "verified" });
   await expect(fill("预算", "71")).rejects.toThrow("现在是 70");
+});
+
+test("a window that closes itself ends no click in a fault", async () => {
+  const { actions, target } = browser;
+  const { click } = await open("/opener");
+  expect(await click("登录")).toMatchObject({ status: "verified" });
+  const opened = actions.listTabs().tabs.at(-1)!;
+  actions.selectTab(opened.tabId);
+  const { elements } = await actions.observe(target);
+  expect(await actions.click(target, elements[0]!.ref)).toMatchObject({ status: "verified", clicked: "允许" });
+  actions.selectTab(actions.listTabs().tabs[0]!.tabId);
 });
 
 test("an editor that draws its text by itself gets it once", async () => {
