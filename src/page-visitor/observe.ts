@@ -5,6 +5,7 @@ import { isControl } from "./roles";
 
 const LONGEST_NAME = 160;
 const LONGEST_TEXT = 400;
+const LONGEST_UNSEEN_TEXT = 120;
 const LONGEST_MOVE_MS = 600;
 const MOST_OPTIONS = 50;
 
@@ -32,10 +33,9 @@ const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 function currentLines(): Line[] {
   // The rest cannot be reached while such a dialog is open.
   const modal = [...document.querySelectorAll("dialog:modal")].at(-1);
-  const lines = outlineOf(modal ?? document.documentElement).map(({ element, role, name }) => ({
-    element,
-    role,
-    name: shortened(name, isControl(role) ? LONGEST_NAME : LONGEST_TEXT),
+  const lines = outlineOf(modal ?? document.documentElement).map((line) => ({
+    ...line,
+    name: shortened(line.name, isControl(line.role) ? LONGEST_NAME : LONGEST_TEXT),
   }));
   // Pages that draw their own dialogs lay them over the rest.
   const drawn = [...document.querySelectorAll("[aria-modal=true]")].findLast((one) => one.checkVisibility());
@@ -95,11 +95,15 @@ function saysSomething(element: Element): boolean {
   return said.reduce((words, name) => words.replace(name, ""), element.textContent).trim() !== "";
 }
 
-function rankOf({ element, role }: Line): number {
+/** In view, and elsewhere. */
+const ranks = { control: [0, 1], text: [2, 4], quoted: [3, 5] } as const;
+
+function rankOf({ element, role, isQuoted }: Line): number {
   if (role === "iframe") return 0;
   const { top, bottom, left, right } = element.getBoundingClientRect();
   const isInView = bottom > 0 && right > 0 && top < innerHeight && left < innerWidth;
-  return (isControl(role) ? 0 : 2) + (isInView ? 0 : 1);
+  const kind = isQuoted ? "quoted" : isControl(role) ? "control" : "text";
+  return ranks[kind][isInView ? 0 : 1];
 }
 
 function described({ rank, ...line }: Line & { rank: number }): ObservedElement {
@@ -109,7 +113,8 @@ function described({ rank, ...line }: Line & { rank: number }): ObservedElement 
   return {
     id: remember(line),
     role,
-    name,
+    // Whoever wants to read on can scroll there or extract it.
+    name: rank >= ranks.text[1] ? shortened(name, LONGEST_UNSEEN_TEXT) : name,
     editable: fieldKind(element) !== "none",
     rank,
     ...(state && { state }),

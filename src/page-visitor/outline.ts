@@ -8,6 +8,8 @@ export interface Line {
   /** "text" for what is only there to be read. */
   role: string;
   name: string;
+  /** A link that is also a word of the sentence before it. */
+  isQuoted?: boolean;
 }
 
 interface OpenLine extends Line {
@@ -21,6 +23,8 @@ const CELL = "\t";
 /** In a larger part of a page the pointer often is a hand everywhere; that makes no button of it. */
 const LONGEST_BUTTON = 160;
 const LONGEST_ROW = 400;
+/** What is shorter only stands between links. */
+const FEWEST_WORDS = 4;
 const structures = new Set(["dialog", "alertdialog", "group", "radiogroup", "menu", "listbox"]);
 
 export function outlineOf(root: Element): Line[] {
@@ -32,7 +36,7 @@ export function outlineOf(root: Element): Line[] {
   let depth = 0;
 
   function begin(element: Element, role: string, name = ""): OpenLine {
-    const line = { element, role, name, words: [], pictures: [] };
+    const line: OpenLine = { element, role, name, words: [], pictures: [] };
     lines.push(line);
     return line;
   }
@@ -88,6 +92,8 @@ export function outlineOf(root: Element): Line[] {
     else if (role === "image") readImage(element);
     else if (isField(element)) nameBy(begin(element, role, givenName(element)), () => {});
     else if (element instanceof HTMLLabelElement && element.control) readLabel(element, element.control, style);
+    else if (role === "link" && sentence && style.display === "inline" && textOf(sentence).length >= FEWEST_WORDS)
+      readQuoted(element, sentence, style);
     else if (isControl(role) || role === "heading") readNamed(element, role, style);
     else if (style.cursor === "pointer" && around.cursor !== "pointer" && isShort(element, LONGEST_BUTTON))
       readNamed(element, "button", style);
@@ -121,6 +127,15 @@ export function outlineOf(root: Element): Line[] {
     nameBy(label, () => readInside(element, style, false));
   }
 
+  /** Articles have links in all their sentences, which are to stay whole. */
+  function readQuoted(element: Element, around: OpenLine, style: CSSStyleDeclaration): void {
+    const line = begin(element, "link", givenName(element));
+    line.isQuoted = true;
+    nameBy(line, () => readInside(element, style, false));
+    around.words.push(...line.words);
+    sentence = around;
+  }
+
   function readNamed(element: Element, role: string, style: CSSStyleDeclaration): void {
     const place = lines.length;
     const line = begin(element, role, role === "heading" ? "" : givenName(element));
@@ -145,7 +160,7 @@ export function outlineOf(root: Element): Line[] {
   }
 
   read(root, getComputedStyle(root), false);
-  const told = lines.map((line): Line => ({ element: line.element, role: line.role, name: nameOf(line) }));
+  const told = lines.map((line) => ({ ...line, name: nameOf(line) }));
   const isName = (name: string, beside: Line | undefined) => beside?.name === name && beside.role !== "text";
   return told.filter(({ role, name }, index) => {
     if (role !== "text") return true;

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { startAgentBrowser, type AgentBrowser } from "../../../../tools/testing/agent-browser";
 
 const pages: Record<string, string> = {
-  "/reading": `<title>茶铺</title><h1>欢迎</h1><p>今天是<b>好</b>日子。</p>
+  "/reading": `<title>茶铺</title><h1>欢迎</h1><p>今天是<b>好</b>日子，<a href="/tea">新茶</a>到了。</p>
     <label for="who">* 收货人：</label><input id="who" required><input type="password" value="春茶" aria-label="密码">
     <table><tr><td>龙井</td><td><div>杭州</div></td><td><button>选龙井</button></td></tr></table>
     <div style="cursor:pointer"><img alt=""><div>普洱</div><span>¥99</span></div>
@@ -77,7 +77,8 @@ async function open(page: string) {
 test("a page is read as a person sees it, without what was typed", async () => {
   expect((await open("/reading")).lines).toEqual([
     "heading 欢迎",
-    "text 今天是好日子。",
+    "text 今天是好日子，新茶到了。",
+    "link 新茶",
     "textbox 收货人 (required)",
     "textbox 密码 (filled)",
     "text 龙井 | 杭州",
