@@ -59,11 +59,11 @@ export function connect(source: ConnectionSource, listener: ConnectionListener):
     web.onTitled(listener.titled);
     web.onOpened(listener.opened);
     const guarded = source.guardPage(web);
+    const created = createLivePage(web, listener, source.readVisitor);
     listener.begun(web);
     // Only now does it answer. What it was told before holds from its beginning.
     opened?.start();
-    await guarded;
-    const page = await createLivePage(web, listener, source.readVisitor);
+    const [page] = await Promise.all([created, guarded]);
     assertGoesOn();
     live = page;
     await listener.ready(page);

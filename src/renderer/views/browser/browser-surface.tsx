@@ -152,6 +152,7 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
         {hasView && (
           <ShownPage
             ticket={ticket}
+            address={state.url}
             isShown={isShown}
             isWaiting={state.dialog != null}
             commands={commands}

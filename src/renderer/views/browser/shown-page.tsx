@@ -8,6 +8,7 @@ import { PageMenu, type PageDeeds } from "./page-menu";
 
 interface ShownPageProps extends PageDeeds {
   ticket: string;
+  address: string;
   isShown: boolean;
   /** It asks something, and nothing else can be done with it. */
   isWaiting: boolean;
@@ -20,8 +21,10 @@ interface MenuRequest {
 }
 
 /** The page, its menu, and in its corner where the link under the pointer leads. */
-export function ShownPage({ ticket, isShown, isWaiting, onZoom, ...deeds }: ShownPageProps) {
-  const [link, setLink] = useState("");
+export function ShownPage({ ticket, address, isShown, isWaiting, onZoom, ...deeds }: ShownPageProps) {
+  const [pointing, setPointing] = useState({ link: "", address });
+  // A page that has gone says nothing of what is under the pointer now.
+  const link = pointing.address === address && pointing.link;
   const [request, setRequest] = useState<MenuRequest | null>(null);
   const place = useRef<HTMLSpanElement>(null);
 
@@ -32,12 +35,12 @@ export function ShownPage({ ticket, isShown, isWaiting, onZoom, ...deeds }: Show
     place.current!.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, cancelable: true, ...at }));
   }
   return (
-    <div inert={isWaiting} className="contents" onPointerLeave={() => setLink("")}>
+    <div inert={isWaiting} className="contents" onPointerLeave={() => setPointing({ link: "", address })}>
       <WebView
         ticket={ticket}
         isShown={isShown}
         className="size-full"
-        onPointing={(pointing) => setLink(pointing.link)}
+        onPointing={({ link }) => setPointing({ link, address })}
         onMenu={openMenu}
         onZoom={onZoom}
       />
