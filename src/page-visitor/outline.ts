@@ -35,6 +35,8 @@ export function outlineOf(root: Element): Line[] {
   let sentence: OpenLine | undefined;
   let depth = 0;
 
+  const isInControl = () => named !== undefined && isControl(named.role);
+
   function begin(element: Element, role: string, name = ""): OpenLine {
     const line: OpenLine = { element, role, name, words: [], pictures: [] };
     lines.push(line);
@@ -95,7 +97,12 @@ export function outlineOf(root: Element): Line[] {
     else if (role === "link" && sentence && style.display === "inline" && textOf(sentence).length >= FEWEST_WORDS)
       readQuoted(element, sentence, style);
     else if (isControl(role) || role === "heading") readNamed(element, role, style);
-    else if (style.cursor === "pointer" && around.cursor !== "pointer" && isShort(element, LONGEST_BUTTON))
+    else if (
+      !isInControl() &&
+      style.cursor === "pointer" &&
+      around.cursor !== "pointer" &&
+      isShort(element, LONGEST_BUTTON)
+    )
       readNamed(element, "button", style);
     else {
       if (structures.has(role) && givenName(element)) begin(element, role, givenName(element));
