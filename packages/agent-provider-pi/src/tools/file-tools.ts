@@ -29,6 +29,7 @@ export function createReadTool({ pi, cwd, versions }: Place): PiTool {
       // Before the reading: a change in between then counts as one that the agent has not seen.
       const seen = await observeFile(pathOf(input));
       const result = await tool.execute(id, input, ...rest);
+      if (isBinary(result)) throw new Error(`${BINARY}: ${pathOf(input)}`);
       const { offset = 1 } = input as { offset?: number };
       if (seen) versions.record(pathOf(input), { ...seen, complete: offset <= 1 && !isCutShort(result) });
       // The details would hold the text a second time.
@@ -36,6 +37,13 @@ export function createReadTool({ pi, cwd, versions }: Place): PiTool {
     },
   };
 }
+
+const BINARY =
+  "这个文件不是文本，不能这样读取。文档用 inspect_preview（mode=content）读取文字，其他格式用相应的 Skill、命令或脚本";
+
+/** The library decodes whatever it is given, and a Word document would fill the context with rubbish. */
+const isBinary = ({ content: [first] }: PiToolResult): boolean =>
+  first?.type === "text" && (first.text.includes("\0") || first.text.startsWith("%PDF-"));
 
 /** Screenshots have names that nobody types as they are. */
 const asTyped = (name: string) => name.normalize("NFC").replaceAll("\u202f", " ").replaceAll("\u2019", "'");

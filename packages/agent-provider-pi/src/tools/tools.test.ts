@@ -144,6 +144,14 @@ describe("files", () => {
     expect(bench.lastBody()).toContain('"media_type":"image/png"');
   });
 
+  it("that are no text stay out of the context", async () => {
+    const bench = await openBench();
+    writeFileSync(path.join(bench.cwd, "报价.docx"), Buffer.from("PK\x03\x04\x14\0\x08"));
+    writeFileSync(path.join(bench.cwd, "合同.pdf"), "%PDF-1.7\n");
+    bench.provider.play(call("read", { path: "报价.docx" }), call("read", { path: "合同.pdf" }));
+    expect(answersIn(await bench.turn("读"))).toEqual([containing("inspect_preview"), containing("inspect_preview")]);
+  });
+
   it("are searched with no program of the machine's", async () => {
     const bench = await openBench();
     for (const [name, text] of Object.entries({ ".gitignore": "out", "out/a.ts": "你好", "src/a.ts": "-x\n你好" })) {
