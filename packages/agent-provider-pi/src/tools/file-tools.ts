@@ -33,7 +33,7 @@ export function createReadTool({ pi, cwd, versions }: Place): PiTool {
       const { offset = 1 } = input as { offset?: number };
       if (seen) versions.record(pathOf(input), { ...seen, complete: offset <= 1 && !isCutShort(result) });
       // The details would hold the text a second time.
-      return { ...result, details: undefined };
+      return { ...result, content: [...result.content, ...encodingNoteOn(result)], details: undefined };
     },
   };
 }
@@ -44,6 +44,13 @@ const BINARY =
 /** The library decodes whatever it is given, and a Word document would fill the context with rubbish. */
 const isBinary = ({ content: [first] }: PiToolResult): boolean =>
   first?.type === "text" && (first.text.includes("\0") || first.text.startsWith("%PDF-"));
+
+/** Tables from Chinese business software are seldom UTF-8. */
+function encodingNoteOn({ content: [first] }: PiToolResult): PiToolResult["content"] {
+  if (first?.type !== "text" || !first.text.includes("\ufffd")) return [];
+  const text = "[这个文件不是 UTF-8 编码，有些字没有读对。多半是 GB18030：用 iconv 转换出一份副本再读。]";
+  return [{ type: "text", text }];
+}
 
 /** Screenshots have names that nobody types as they are. */
 const asTyped = (name: string) => name.normalize("NFC").replaceAll("\u202f", " ").replaceAll("\u2019", "'");

@@ -112,12 +112,15 @@ describe("files", () => {
     });
   });
 
-  it("in another encoding are not ruined by an edit", async () => {
+  it("in another encoding are read with a word about it, and not ruined by an edit", async () => {
     const bench = await openBench();
     const gbk = Buffer.from([0xc4, 0xe3, 0xba, 0xc3, 0x41]);
     writeFileSync(path.join(bench.cwd, "a"), gbk);
-    bench.provider.play(call("edit", { path: "a", edits: [{ oldText: "A", newText: "B" }] }));
-    expect(answersIn(await bench.turn("改"))).toEqual([containing("不是 UTF-8 编码")]);
+    bench.provider.play(
+      call("read", { path: "a" }),
+      call("edit", { path: "a", edits: [{ oldText: "A", newText: "B" }] }),
+    );
+    expect(answersIn(await bench.turn("改"))).toEqual([containing("GB18030"), containing("不是 UTF-8 编码")]);
     expect(readFileSync(path.join(bench.cwd, "a"))).toEqual(gbk);
   });
 
