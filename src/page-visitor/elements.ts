@@ -34,3 +34,10 @@ export function visibleText(limit = Infinity): string {
 }
 
 const isHidden = (element: HTMLElement) => element instanceof HTMLStyleElement || !element.checkVisibility();
+
+/** Also when shadow roots lie between them. */
+export function isWithin(element: Element, outer: Element): boolean {
+  let node: Node | null = element;
+  while (node && node !== outer) node = node instanceof ShadowRoot ? node.host : node.parentNode;
+  return node !== null;
+}

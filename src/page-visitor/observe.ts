@@ -1,4 +1,5 @@
 import { mostTelling, type ObservedElement, type Observed } from "@riziro/shared/page-visitor";
+import { isWithin } from "./elements";
 import { fieldKind, formOf, isFocused, isTextField, markOf, valueOf } from "./fields";
 import { clean, outlineOf, type Line } from "./outline";
 import { isControl } from "./roles";
@@ -12,6 +13,7 @@ const MOST_OPTIONS = 50;
 /** What an agent gets to see of a page. What somebody has typed is none of its business. */
 export async function observe(count: number): Promise<Observed> {
   await stillness();
+  known.clear();
   const lines = currentLines();
   const ranked = lines.map((line) => ({ ...line, rank: rankOf(line) }));
   return { elements: mostTelling(ranked, count).map(described), total: lines.length };
@@ -38,8 +40,11 @@ function currentLines(): Line[] {
     name: shortened(line.name, isControl(line.role) ? LONGEST_NAME : LONGEST_TEXT),
   }));
   // Pages that draw their own dialogs lay them over the rest.
-  const drawn = [...document.querySelectorAll("[aria-modal=true]")].findLast((one) => one.checkVisibility());
-  return drawn ? lines.filter(({ element }) => drawn.contains(element) || isOnTop(element)) : lines;
+  const isShown = { visibilityProperty: true, opacityProperty: true };
+  const drawn = [...document.querySelectorAll("[aria-modal=true]")].findLast(
+    (dialog) => dialog.checkVisibility(isShown) && isInView(dialog),
+  );
+  return drawn ? lines.filter(({ element }) => isWithin(element, drawn) || isOnTop(element)) : lines;
 }
 
 const shortened = (text: string, most: number) => (text.length > most ? `${text.slice(0, most)}…` : text);
@@ -47,7 +52,12 @@ const shortened = (text: string, most: number) => (text.length > most ? `${text.
 function isOnTop(element: Element): boolean {
   const { x, y, width, height } = element.getBoundingClientRect();
   const met = document.elementFromPoint(x + width / 2, y + height / 2);
-  return met !== null && (element.contains(met) || met.contains(element));
+  return met !== null && (isWithin(met, element) || isWithin(element, met));
+}
+
+function isInView(element: Element): boolean {
+  const { top, bottom, left, right } = element.getBoundingClientRect();
+  return bottom > 0 && right > 0 && top < innerHeight && left < innerWidth;
 }
 
 interface KnownElement extends Omit<Line, "element"> {
@@ -100,10 +110,8 @@ const ranks = { control: [0, 1], text: [2, 4], quoted: [3, 5] } as const;
 
 function rankOf({ element, role, isQuoted }: Line): number {
   if (role === "iframe") return 0;
-  const { top, bottom, left, right } = element.getBoundingClientRect();
-  const isInView = bottom > 0 && right > 0 && top < innerHeight && left < innerWidth;
   const kind = isQuoted ? "quoted" : isControl(role) ? "control" : "text";
-  return ranks[kind][isInView ? 0 : 1];
+  return ranks[kind][isInView(element) ? 0 : 1];
 }
 
 function described({ rank, ...line }: Line & { rank: number }): ObservedElement {

@@ -1,5 +1,6 @@
 /** A page as somebody reads it aloud: its controls and sentences, as they follow each other. */
 import { DEEPEST } from "@riziro/shared/page-visitor";
+import { isWithin } from "./elements";
 import { isField, isTextField } from "./fields";
 import { givenName, hintOf, isControl, roleOf } from "./roles";
 
@@ -47,7 +48,7 @@ export function outlineOf(root: Element): Line[] {
     if (!named && text.trim()) {
       sentence ??= begin(speaker, "text");
       // Who clicks on words of several elements means none of them.
-      while (!sentence.element.contains(speaker) && sentence.element.parentElement) {
+      while (!isWithin(speaker, sentence.element) && sentence.element.parentElement) {
         sentence.element = sentence.element.parentElement;
       }
     }

@@ -96,7 +96,7 @@ export function createBrowserTools({ actions, preview }: BrowserToolPorts): Agen
     ),
     tool(
       "BrowserFill",
-      "Replace the content of a field, choose an option of a list by its name, or set a slider to a number. Where a field offers suggestions, wait for them and click one. Leave passwords and codes to the person unless they gave them to you for this page.",
+      "Replace the content of a field, choose an option of a list by its name, or set a slider to a number. Where a field offers suggestions, wait for them and click one; a readonly one is clicked, too. Leave passwords and codes to the person unless they gave them to you for this page.",
       { ref, text: text(100_000) },
       ({ ref, text }, target) => actions.fill(target, ref, text),
     ),

@@ -19,7 +19,8 @@ const pages: Record<string, string> = {
         connectedCallback() { this.attachShadow({ mode: "open" }).innerHTML = "<button>加茶</button>"; }
       });</script>`,
   "/dialog": `<button>后面</button><div style="position:fixed;inset:0;background:white"></div>
-    <div role="dialog" aria-modal="true" aria-label="确认" style="position:fixed"><button>好</button></div>`,
+    <div role="dialog" aria-modal="true" aria-label="确认" style="position:fixed"><button>好</button><span id="box"></span></div>
+    <script>box.attachShadow({ mode: "open" }).innerHTML = "<button>算了</button>"</script>`,
   "/redrawn": `<ul></ul><output></output><script>
     const rows = ["龙井", "普洱"];
     const draw = () => {
@@ -89,7 +90,7 @@ test("a page is read as a person sees it, without what was typed", async () => {
     "button 付款",
     "button 加茶",
   ]);
-  expect((await open("/dialog")).lines).toEqual(["dialog 确认", "button 好"]);
+  expect((await open("/dialog")).lines).toEqual(["dialog 确认", "button 好", "button 算了"]);
 });
 
 test("what a page draws anew is found in its old place, and never taken for its neighbour", async () => {
