@@ -47,7 +47,7 @@ export function ImagePreviewDialog({ address, name, onCopy, onSave, children }: 
             alt={name}
             title="滚动滚轮缩放，拖拽平移"
             draggable={false}
-            className="max-h-9/10 max-w-9/10 origin-top-left cursor-grab touch-none active:cursor-grabbing"
+            className="light-sample see-through max-h-9/10 max-w-9/10 origin-top-left cursor-grab touch-none active:cursor-grabbing"
           />
           <div className={`${plate} top-4`}>
             <IconButton label="关闭" tooltipSide="left" icon={<X />} onClick={() => setIsOpen(false)} />
