@@ -10,7 +10,7 @@ import { followLogins } from "./logins";
 export interface PageDialogs {
   /** The one that the person sees. */
   readonly pending: BrowserDialog | null;
-  ask(question: Question): void;
+  ask(question: Question): string;
   respond(answer: Pick<BrowserDialogAnswer, "dialogId"> & Answer): void;
   /** As if the person had closed them. */
   cancel(): void;
@@ -34,14 +34,17 @@ export function followDialogs(page: WebPage, changed: (dialog: BrowserDialog | n
   let open: { dialog: BrowserDialog; question: Question; timer: NodeJS.Timeout }[] = [];
   let end = Promise.withResolvers<void>();
   let login = Promise.withResolvers<void>();
+  /** The one of a script, which can also end without us. */
+  let scriptsId = "";
   const pending = () => open[0]?.dialog ?? null;
 
-  function ask(question: Question): void {
+  function ask(question: Question): string {
     if (open.length === 0) end = Promise.withResolvers();
     const dialog = { ...question.dialog, id: randomUUID(), responding: false };
     const timer = setTimeout(() => answer(dialog.id, { accept: false }), PERSON_LIMIT_MS);
     open.push({ dialog, question, timer });
     changed(pending());
+    return dialog.id;
   }
   function forget(dialogId: string): void {
     clearTimeout(open.find(({ dialog }) => dialog.id === dialogId)?.timer);
@@ -56,13 +59,10 @@ export function followDialogs(page: WebPage, changed: (dialog: BrowserDialog | n
   const forgetAll = () => open.forEach(({ dialog }) => forget(dialog.id));
 
   page.onEvent(({ name, payload }) => {
-    if (name === "Page.javascriptDialogClosed") {
-      const closed = open.find(({ dialog }) => dialog.type !== "login");
-      if (closed) forget(closed.dialog.id);
-    }
+    if (name === "Page.javascriptDialogClosed") forget(scriptsId);
     if (name !== "Page.javascriptDialogOpening") return;
     const { type, message, defaultPrompt = "", url } = payload;
-    ask({
+    scriptsId = ask({
       dialog: {
         type,
         message: message.slice(0, 8000),

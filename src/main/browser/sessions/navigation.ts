@@ -72,7 +72,7 @@ export function createNavigation({ state, change, ...ports }: NavigationPorts): 
         }
       }
       if (step === 0 && page.isFormAnswer) {
-        return page.dialogs.ask({
+        return void page.dialogs.ask({
           dialog: {
             type: "resubmit",
             message: "这个页面是提交表单后得到的。重新加载会再提交一次，可能重复下单或付款。",

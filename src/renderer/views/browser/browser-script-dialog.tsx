@@ -45,11 +45,13 @@ export function BrowserScriptDialog({ dialog, onRespond }: BrowserScriptDialogPr
   // At once, since the page below cannot keep the focus any longer.
   useLayoutEffect(() => {
     shownAt.current = performance.now();
-    // Whoever writes elsewhere goes on writing.
+    // Whoever writes elsewhere goes on writing, and a key that was to scroll there agrees to nothing here.
     const { activeElement, body } = document;
-    if (activeElement === body || root.current!.parentElement!.contains(activeElement))
+    const isInPage = root.current!.parentElement!.contains(activeElement);
+    if (isInPage || (isLogin && activeElement === body)) {
       root.current!.querySelector<HTMLElement>("input, [data-answer]")?.focus();
-  }, []);
+    }
+  }, [isLogin]);
   /** Whoever has typed a login means it. */
   const isSurprised = () => !isLogin && performance.now() - shownAt.current < surpriseMs;
   const isMissing = isLogin && !login.username && !login.password;
@@ -84,7 +86,7 @@ export function BrowserScriptDialog({ dialog, onRespond }: BrowserScriptDialogPr
     <div
       ref={root}
       data-browser-script-dialog
-      className={`absolute inset-0 z-2 grid place-items-center p-4 ${isLogin ? "bg-card" : "bg-scrim"}`}
+      className={`absolute inset-0 z-2 grid place-items-center p-4 ${isLogin ? "solid-card" : "bg-scrim"}`}
     >
       <div
         role="alertdialog"
@@ -94,7 +96,8 @@ export function BrowserScriptDialog({ dialog, onRespond }: BrowserScriptDialogPr
       >
         <header>
           <h2 className="text-title font-medium">{title}</h2>
-          {origin && <p className="truncate text-caption text-muted-foreground">{origin}</p>}
+          {/* Whole: a long name may end in another site than it begins with. */}
+          {origin && <p className="wrap-anywhere text-caption text-muted-foreground">{origin}</p>}
         </header>
         <p className="max-h-48 overflow-y-auto wrap-anywhere whitespace-pre-wrap select-text">
           {message || "此网页正在等待你的响应。"}
