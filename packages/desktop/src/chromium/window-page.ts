@@ -9,6 +9,7 @@ import { startAddress } from "./page-server";
 import type { PageTarget } from "./page-arrivals";
 import { watchBinding, watchScript, watchWorld, type WatchMessage } from "./page-watch";
 import { watchForSilence } from "./silent-page";
+import { answerFileChooser, type AskedFiles } from "./web-pages/view/files";
 import { zoomScript } from "./zoom";
 
 /** The page of a window, for as long as one browser lives. */
@@ -38,6 +39,8 @@ export interface WindowPageOptions {
   onLeaving(reason: LeaveReason): void;
   /** The user follows a link out of foreign content in the page. */
   onFramedLink(address: string): void;
+  /** Takes the place of the browser's own file dialog. */
+  chooseFiles?: ((asked: AskedFiles) => Promise<string[]>) | undefined;
   /** The page hangs. Resolves with whether it may be loaded again. */
   onSilent(): Promise<boolean>;
 }
@@ -58,6 +61,8 @@ export function createWindowPage(target: PageTarget, options: WindowPageOptions)
   session.tell("Page.enable");
   session.tell("Runtime.enable");
   session.tell("Log.enable");
+  const { chooseFiles } = options;
+  if (chooseFiles) session.tell("Page.setInterceptFileChooserDialog", { enabled: true });
   const { systemTone } = target.browser;
   if (systemTone) {
     session.tell("Emulation.setEmulatedMedia", { features: [{ name: "prefers-color-scheme", value: systemTone }] });
@@ -146,6 +151,9 @@ export function createWindowPage(target: PageTarget, options: WindowPageOptions)
         case "Page.javascriptDialogOpening":
           // The page may be gone before the answer arrives.
           if (payload.type === "beforeunload") answerLeaveQuestion(payload.frameId ?? target.targetId).catch(() => {});
+          return;
+        case "Page.fileChooserOpened":
+          if (chooseFiles) answerFileChooser(event, session, session, chooseFiles).catch(() => {}); // the page is gone
           return;
         case "Target.targetCrashed":
           endWatch();

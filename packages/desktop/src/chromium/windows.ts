@@ -28,6 +28,7 @@ export interface WindowSet extends Windows {
 export interface WindowSetPorts {
   currentBrowser(): Promise<Browser>;
   admit: PageServer["admit"];
+  chooseFiles: WindowPorts["chooseFiles"];
   mayReload: WindowPorts["mayReload"];
   onDark: WindowPorts["onDark"];
   onTone: WindowPorts["onTone"];
@@ -37,6 +38,7 @@ export interface WindowSetPorts {
 export function createWindows({
   currentBrowser,
   admit,
+  chooseFiles,
   mayReload,
   onDark,
   onTone,
@@ -105,6 +107,7 @@ export function createWindows({
         address,
         admit: (window) => admit({ window }),
         openPage: arrivals.open,
+        chooseFiles,
         mayReload,
         onDark,
         onTone,
