@@ -2,7 +2,7 @@
 import { DEEPEST } from "@riziro/shared/page-visitor";
 import { isWithin } from "./elements";
 import { isField, isTextField } from "./fields";
-import { givenName, hintOf, isControl, roleOf } from "./roles";
+import { givenName, hintOf, isControl, roleOf, signOf } from "./roles";
 
 export interface Line {
   element: Element;
@@ -149,6 +149,8 @@ export function outlineOf(root: Element): Line[] {
     const line = begin(element, role, role === "heading" ? "" : givenName(element));
     nameBy(line, () => readInside(element, style, false));
     const inner = lines.slice(place + 1);
+    const isSign = !line.name && !textOf(line) && !clean(line.pictures.join("")) && inner.length === 0;
+    if (isSign) line.name = hintOf(element) || signOf(element);
     // What only lies around another control, or around nothing, needs no line.
     const isBare = !line.name && !textOf(line) && !clean(line.pictures.join(""));
     if (isBare && (inner.length > 0 || !isControl(roleOf(element)))) lines.splice(place, 1);

@@ -58,3 +58,13 @@ export function hintOf(element: Element): string {
   ];
   return names.map((name) => element.getAttribute(name)).find((hint) => hint?.trim()) ?? "";
 }
+
+const signs =
+  /(?:^|[\s_#-])(search|close|clear|plus|minus|add|delete|remove|trash|edit|prev|next|left|right|up|down|menu|more|cart|user|home|share|like|heart|star|filter|calendar|download|upload|settings?|refresh|play|pause|mute|volume|fullscreen|copy|send)(?![a-z])/i;
+
+/** Buttons that are only a sign mostly say in their styles which one. */
+export function signOf(element: Element): string {
+  const parts = [element, ...element.querySelectorAll("i, svg, use, span")].slice(0, 5);
+  const styles = parts.map((part) => `${part.getAttribute("class") ?? ""} ${part.getAttribute("href") ?? ""}`);
+  return signs.exec(styles.join(" "))?.[1]!.toLowerCase() ?? "";
+}

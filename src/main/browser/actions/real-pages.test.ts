@@ -10,7 +10,7 @@ const pages: Record<string, string> = {
     <table><tr><td>龙井</td><td><div>杭州</div></td><td><button>选龙井</button></td></tr></table>
     <div style="cursor:pointer"><img alt=""><div>普洱</div><span>¥99</span></div>
     <div style="height:0;overflow:hidden"><div role="option">给读屏的副本</div></div>
-    <p hidden>看不见</p><div aria-hidden="true">装饰</div>
+    <i class="icon-close" style="cursor:pointer"></i><p hidden>看不见</p><div aria-hidden="true">装饰</div>
     <label><input type="checkbox" checked style="opacity:0">送礼</label>
     <select aria-label="城市"><option>上海</option><option>北京</option></select>
     <iframe srcdoc="<button>付款</button>"></iframe><iframe srcdoc="广告" width="0" height="0"></iframe>
@@ -85,6 +85,7 @@ test("a page is read as a person sees it, without what was typed", async () => {
     "text 龙井 | 杭州",
     "button 选龙井",
     "button 普洱 ¥99",
+    "button close",
     "checkbox 送礼 (checked)",
     "combobox 城市 (「上海」)",
     "button 付款",
