@@ -102,6 +102,9 @@ test("what a page draws anew is found in its old place, and never taken for its 
 
 test("an agent hears what came of a click", async () => {
   const { click } = await open("/effects");
+  const { actions, target } = browser;
+  // What it has seen outlasts a slip.
+  await expect(actions.extract(target, { selector: "!" })).rejects.toThrow("selector 无效");
   expect(await click("按下")).toMatchObject({ status: "verified" });
   expect(await click("复制")).toMatchObject({ status: "unknown" });
   expect(await click("保存")).toMatchObject({ status: "verified", appeared: ["已保存"] });

@@ -81,12 +81,15 @@ export function createVisits(readScript: () => Promise<string>) {
       const known = worlds.get(frame.frameId);
       const world = known ?? enter(frame, commands);
       worlds.set(frame.frameId, world);
+      const forget = () => worlds.get(frame.frameId) === world && worlds.delete(frame.frameId);
+      world.catch(forget);
       try {
         return await work(await world);
       } catch (error) {
-        if (worlds.get(frame.frameId) === world) worlds.delete(frame.frameId);
         // Another document has taken the place of the one that we had entered.
-        if (!isFirst || !known || !/context|belong to the document/i.test(String(error))) throw error;
+        const isLost = !(error instanceof PageScriptError) && /context|belong to the document/i.test(String(error));
+        if (isLost) forget();
+        if (!isFirst || !known || !isLost) throw error;
       }
     }
   }
