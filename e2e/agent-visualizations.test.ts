@@ -194,6 +194,7 @@ test("a hostile visualization reaches nothing, and only four frames run at once"
 /** As models write them when they think of an ordinary browser. */
 const ordinaryPage = `<!doctype html><html><head><meta charset="UTF-8"><style>.all{height:100vh}</style></head><body>
   <div id="widget" class="all"><form id="form"><input name="city" value="上海" required><button>提交</button></form></div>
+  <i style="position:absolute;top:640px">脚注</i>
   <script>
     localStorage.setItem("times", 1);
     form.addEventListener("submit", async (event) => {
@@ -215,5 +216,5 @@ test("a page can use what pages are used to: forms, storage, the clipboard, a me
   await composerOf(page).click();
   await page.keyboard.press("ControlOrMeta+V");
   await expect.poll(() => composerOf(page).textContent()).toBe("上海1");
-  expect((await frame.boundingBox())!.height).toBeLessThan(700);
+  await expect.poll(async () => Math.round((await frame.boundingBox())!.height / 50)).toBe(13);
 });

@@ -7,9 +7,12 @@ export const LAYOUT_RULES = [
   ":where(img,svg,canvas){max-width:100%}",
 ].join("");
 
-/** The frame is as high as its page. */
-export const FRAME_RULES =
-  "html,body{height:auto!important;min-height:0!important;margin-block:0!important}html{overflow:hidden!important}";
+/** The frame is as high as its page, and what is too wide scrolls in it. */
+export const FRAME_RULES = [
+  "html,body{height:auto!important;min-height:0!important;margin-block:0!important}",
+  "html{overflow:hidden!important}",
+  ":where(body){overflow-x:auto}",
+].join("");
 
 /** A page of an agent brings all it needs: its scripts and styles stand in it, and its pictures too. */
 export const PAGE_POLICY = [

@@ -63,9 +63,24 @@ export function runFrameBridge(
     document.addEventListener(event, () => tell("interaction", { kind }), { capture: true, passive: true });
   }
 
+  /** Of what is as high as its frame, whatever that is. */
+  const windowHeight = 600;
+  /** How far down there is something that adds nothing to the height of the page. */
+  function reachOutsideFlow(): number {
+    const reaches = [...document.body.querySelectorAll<HTMLElement>("*")].map((element) => {
+      const { position, visibility } = getComputedStyle(element);
+      if (visibility !== "visible" || (position !== "absolute" && position !== "fixed")) return 0;
+      const { top, bottom, height } = element.getBoundingClientRect();
+      const isInWindow = position === "fixed" || element.offsetParent === document.body;
+      if (isInWindow && top <= 0 && height >= innerHeight) return windowHeight;
+      return position === "fixed" || height === 0 ? 0 : Math.min(bottom, document.documentElement.scrollHeight);
+    });
+    return Math.max(0, ...reaches);
+  }
   const naturalHeight = () => {
     const { body, documentElement: root } = document;
-    return Math.ceil(Math.max(root.getBoundingClientRect().height, body.scrollHeight));
+    const inFlow = Math.max(root.getBoundingClientRect().height, body.scrollHeight);
+    return Math.ceil(root.scrollHeight > inFlow ? Math.max(inFlow, reachOutsideFlow()) : inFlow);
   };
   /** How often in a row the page was too high again at once for the frame that it had asked for. */
   let pursuit = 0;
@@ -89,6 +104,9 @@ export function runFrameBridge(
     const sizes = new ResizeObserver(() => measure());
     sizes.observe(document.documentElement);
     sizes.observe(document.body);
+    let soon: ReturnType<typeof setTimeout> | undefined;
+    const changes = new MutationObserver(() => (soon ??= setTimeout(() => measure((soon = undefined)), 200)));
+    changes.observe(document.body, { childList: true, subtree: true, attributeFilter: ["style", "class"] });
     measure();
   });
 }
