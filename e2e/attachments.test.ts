@@ -164,7 +164,7 @@ test("a picture is looked at, copied and pasted into an edit, which survives bei
   await page.mouse.down();
   await page.mouse.move(20, 20);
   await page.mouse.up();
-  expect((await shown.boundingBox())!.x).toBeLessThan(0);
+  await expect.poll(async () => (await shown.boundingBox())!.x).toBeLessThan(0);
   await page.keyboard.press("Escape");
   await question.getByRole("button", { name: "预览 红.png" }).click({ button: "right" });
   await page.getByRole("menuitem", { name: "复制图片" }).click();
