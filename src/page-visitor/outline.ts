@@ -165,7 +165,7 @@ export function outlineOf(root: Element): Line[] {
     if (written || line.role === "text") return written;
     const own =
       element instanceof HTMLElement && "labels" in element ? [...(element.labels as NodeListOf<Element>)] : [];
-    const label = own.map((each) => textOf(labels.get(each)) || each.textContent).join(" ");
+    const label = own.map((each) => (labels.has(each) ? textOf(labels.get(each)) : each.textContent)).join(" ");
     return clean(label).replace(/[:：]$/, "") || clean(hintOf(element)) || clean(line.pictures.join(" "));
   }
 

@@ -12,7 +12,7 @@ const pages: Record<string, string> = {
     <div style="height:0;overflow:hidden"><div role="option">给读屏的副本</div></div>
     <i class="icon-close" style="cursor:pointer"></i><p hidden>看不见</p><div aria-hidden="true">装饰</div>
     <label><input type="checkbox" checked style="opacity:0">送礼</label>
-    <select aria-label="城市"><option>上海</option><option>北京</option></select>
+    <label><select name="city"><option>上海</option><option>北京</option></select></label>
     <iframe srcdoc="<button>付款</button>"></iframe><iframe srcdoc="广告" width="0" height="0"></iframe>
     <tea-box></tea-box><script>
       customElements.define("tea-box", class extends HTMLElement {
@@ -87,7 +87,7 @@ test("a page is read as a person sees it, without what was typed", async () => {
     "button 普洱 ¥99",
     "button close",
     "checkbox 送礼 (checked)",
-    "combobox 城市 (「上海」)",
+    "combobox city (「上海」)",
     "button 付款",
     "button 加茶",
   ]);
