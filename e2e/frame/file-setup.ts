@@ -4,6 +4,6 @@ import { afterAll } from "vitest";
 import { endDisplay, provideDisplay } from "./display";
 
 await provideDisplay();
-// Whoever sits there wants no motion. No graphics hardware draws it, and nobody looks.
+// Without graphics hardware the sheet over each start is costly to draw, unless whoever sits there wants no motion.
 process.env.XDG_CONFIG_DIRS = [path.join(import.meta.dirname, "still-desktop"), "/etc/xdg"].join(":");
 afterAll(endDisplay);

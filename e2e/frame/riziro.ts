@@ -33,6 +33,7 @@ export async function startRiziro(options: HostOptions = {}): Promise<Riziro> {
           },
           startLimitMs,
         );
+        await moveAgain(page);
         await reachWithPointer(page);
         return page;
       },
@@ -48,6 +49,13 @@ export const isUsable = (page: Page): Promise<boolean> =>
   page
     .evaluate(() => !document.querySelector("#boot-sheet") && document.querySelector("#root")?.hasChildNodes() === true)
     .catch(() => false); // Its document is just being replaced.
+
+/** The desktop asked for a start without motion. What a test looks at moves as it does for most people. */
+async function moveAgain(page: Page): Promise<void> {
+  const move = (each: Page) => each.emulateMedia({ reducedMotion: "no-preference" });
+  page.context().on("page", (later) => void move(later).catch(() => {})); // It can have closed already.
+  await move(page);
+}
 
 /**
  * Now and then the browser holds back the first pointer events that DevTools sends to a new window, until a later one
