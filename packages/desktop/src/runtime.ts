@@ -321,6 +321,8 @@ export interface Dialogs {
     filters?: FileFilter[];
     multiple?: boolean;
     directories?: boolean;
+    /** Nobody needs the answer any more. Where the system lets us, the dialog closes. */
+    signal?: AbortSignal;
   }): Promise<string[]>;
   saveFile(options: {
     window?: DesktopWindow;

@@ -7,8 +7,7 @@ import type { LeaveReason } from "./leave-reason";
 import type { PageTarget } from "./page-arrivals";
 import type { PageLine } from "./page-server";
 import type { WatchMessage } from "./page-watch";
-import type { AskedFiles } from "./web-pages/view/files";
-import { createWindowPage, type WindowPage } from "./window-page";
+import { createWindowPage, type WindowPage, type WindowPageOptions } from "./window-page";
 import { findWindowPlace, type WindowPlace } from "./window-place";
 import { unknownState } from "./window-state";
 import { readWorkAreas } from "./work-areas";
@@ -38,14 +37,13 @@ export interface WindowPorts {
   address: string;
   openPage(): Promise<PageTarget>;
   admit(window: DesktopWindow): PageLine;
-  /** Takes the place of the browser's own file dialog. */
-  chooseFiles?: ((window: DesktopWindow, asked: AskedFiles) => Promise<string[]>) | undefined;
   /** The page hangs: asks the user whether to load it again. */
   mayReload(window: DesktopWindow): Promise<boolean>;
   onDark(isDark: boolean): void;
   /** The colours of the page itself. */
   onTone(tone: Tone): void;
   onZoom(step: 1 | -1 | 0): void;
+  chooseFiles: WindowPageOptions["chooseFiles"];
   onFocused(): void;
   onClosed(): void;
 }
@@ -114,8 +112,8 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
       onCrashed: (reason) => events.crashed.call(reason),
       onLeaving: letGo,
       onFramedLink: (address) => void events["framed-link"].call(address),
-      chooseFiles: ports.chooseFiles && ((asked) => ports.chooseFiles!(window, asked)),
       onSilent: () => ports.mayReload(window),
+      chooseFiles: ports.chooseFiles,
     });
     const wanted = typeof bounds === "function" ? bounds(await readWorkAreas(pipe.session(target.sessionId))) : bounds;
     place = await findWindowPlace(pipe, target.targetId, wanted ?? {}, (state) => events.changed.call(state));

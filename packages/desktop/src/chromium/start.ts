@@ -61,10 +61,8 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
   const startCommand = options.startCommand ?? [process.execPath, ...process.execArgv, process.argv[1]!];
   const { whyUnavailable, ...services } = createSystemServices({ startCommand });
   void services.secureStorage.open();
-  // In that of the browser, a double click on a file and Enter count as "cancel" on Linux. Who attaches to the browser
-  // expects to answer it themselves.
-  const hasOwnFileDialog =
-    process.platform === "linux" && devtoolsPort === undefined && !isHeadless && !whyUnavailable("file-dialogs");
+  // The browser's, under Linux, takes a double click and the Enter key for a cancellation.
+  const hasOwnFileDialog = process.platform === "linux" && !isHeadless && !whyUnavailable("file-dialogs");
   const { windowColours = { light: "#ffffff", dark: "#000000" } } = options;
   const usedProfile = usableProfile(browserPath, profileDirectory);
   const prefersDark = systemPrefersDark();
@@ -170,9 +168,6 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
   const windows: WindowSet = createWindows({
     currentBrowser: browserLife.current,
     admit: server.admit,
-    chooseFiles: hasOwnFileDialog
-      ? (window, { title: _, ...asked }) => services.dialogs.openFiles({ ...asked, window })
-      : undefined,
     mayReload: (window) => mayReloadSilentPage(services.dialogs, window),
     onDark: appearance.report,
     onTone(shown) {
@@ -182,6 +177,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
       toneChanged.call();
       rememberTone(usedProfile, shown, systemTone);
     },
+    chooseFiles: hasOwnFileDialog ? dialogs.openFiles : undefined,
     onAllClosed: () => life.allWindowsClosed(),
   });
   const life = createApplication({

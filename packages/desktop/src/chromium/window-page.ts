@@ -3,13 +3,13 @@ import { browserKeysScript } from "./browser-keys";
 import { consoleLineOf } from "./console-line";
 import { createCrashLimit } from "./crash-limit";
 import type { DevToolsEvent } from "../devtools";
+import { answerFileChooser, type AskedFiles } from "./file-chooser";
 import { keepFramedContent } from "./framed-content";
 import { createLeaveReasons, type LeaveReason } from "./leave-reason";
 import { startAddress } from "./page-server";
 import type { PageTarget } from "./page-arrivals";
 import { watchBinding, watchScript, watchWorld, type WatchMessage } from "./page-watch";
 import { watchForSilence } from "./silent-page";
-import { answerFileChooser, type AskedFiles } from "./web-pages/view/files";
 import { zoomScript } from "./zoom";
 
 /** The page of a window, for as long as one browser lives. */
@@ -39,10 +39,10 @@ export interface WindowPageOptions {
   onLeaving(reason: LeaveReason): void;
   /** The user follows a link out of foreign content in the page. */
   onFramedLink(address: string): void;
-  /** Takes the place of the browser's own file dialog. */
-  chooseFiles?: ((asked: AskedFiles) => Promise<string[]>) | undefined;
   /** The page hangs. Resolves with whether it may be loaded again. */
   onSilent(): Promise<boolean>;
+  /** Without it the browser asks for files in its own way. */
+  chooseFiles?: ((asked: AskedFiles) => Promise<string[]>) | undefined;
 }
 
 export function createWindowPage(target: PageTarget, options: WindowPageOptions): WindowPage {
@@ -148,12 +148,12 @@ export function createWindowPage(target: PageTarget, options: WindowPageOptions)
           // The browser asks before it closes a page only when the user has touched that page.
           session.tell("Runtime.evaluate", { expression: "undefined", userGesture: true });
           return options.onLoaded();
+        case "Page.fileChooserOpened":
+          if (chooseFiles) answerFileChooser(payload, session, chooseFiles).catch(() => {}); // the page is gone
+          return;
         case "Page.javascriptDialogOpening":
           // The page may be gone before the answer arrives.
           if (payload.type === "beforeunload") answerLeaveQuestion(payload.frameId ?? target.targetId).catch(() => {});
-          return;
-        case "Page.fileChooserOpened":
-          if (chooseFiles) answerFileChooser(event, session, session, chooseFiles).catch(() => {}); // the page is gone
           return;
         case "Target.targetCrashed":
           endWatch();

@@ -28,20 +28,20 @@ export interface WindowSet extends Windows {
 export interface WindowSetPorts {
   currentBrowser(): Promise<Browser>;
   admit: PageServer["admit"];
-  chooseFiles: WindowPorts["chooseFiles"];
   mayReload: WindowPorts["mayReload"];
   onDark: WindowPorts["onDark"];
   onTone: WindowPorts["onTone"];
+  chooseFiles: WindowPorts["chooseFiles"];
   onAllClosed(): void;
 }
 
 export function createWindows({
   currentBrowser,
   admit,
-  chooseFiles,
   mayReload,
   onDark,
   onTone,
+  chooseFiles,
   onAllClosed,
 }: WindowSetPorts): WindowSet {
   const windows = new Map<string, ApplicationWindow>();
@@ -107,10 +107,10 @@ export function createWindows({
         address,
         admit: (window) => admit({ window }),
         openPage: arrivals.open,
-        chooseFiles,
         mayReload,
         onDark,
         onTone,
+        chooseFiles,
         onZoom: zoom,
         onFocused() {
           for (const other of all()) if (other !== opened) other.loseFocus();

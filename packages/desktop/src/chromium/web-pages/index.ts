@@ -3,12 +3,12 @@ import { join } from "node:path";
 import type { WebPageOptions, WebPages } from "../../web-pages";
 import { createBackgroundBrowser, type BackgroundBrowser } from "../background-browser";
 import type { Browser } from "../browser-process";
+import type { AskedFiles } from "../file-chooser";
 import type { PageTarget } from "../page-arrivals";
 import type { PageServer } from "../page-server";
 import { createBrowserPages, type BrowserPages } from "./browser-pages";
 import { createBrowserDownloads, type BrowserDownloads } from "./downloads";
 import { createBrowserClipboard, type BrowserClipboard } from "./clipboard";
-import type { AskedFiles } from "./view/files";
 import { createWebPage, type OpenWebPage, type PageLook } from "./web-page";
 
 /** A browser and the density of the pictures that it draws. */
@@ -25,7 +25,7 @@ export interface WebPagesOptions {
   admitView: PageServer["admitView"];
   look: PageLook;
   /** Asks the person for files that a page wants to have. */
-  chooseFiles(asked: AskedFiles): Promise<string[]>;
+  chooseFiles(asked: AskedFiles & { title: string }): Promise<string[]>;
 }
 
 interface Running {

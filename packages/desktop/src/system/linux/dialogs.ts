@@ -54,8 +54,9 @@ function dialogsOfProgram(name: keyof typeof programs): Dialogs {
   const form = programs[name];
 
   /** Programs end with 1 when the user cancelled, and also when they found no display. */
-  async function run(args: string[]): Promise<ProcessResult> {
-    const result = await runProcess(name, args);
+  async function run(args: string[], signal?: AbortSignal): Promise<ProcessResult> {
+    const result = await runProcess(name, args, { ...(signal && { signal }) });
+    if (result.interruption) return result;
     const isAnswered = result.exitCode !== null && result.exitCode <= 2;
     if (!isAnswered || /(open|connect to) display/.test(result.stderr)) throw notShown();
     return result;
@@ -63,7 +64,7 @@ function dialogsOfProgram(name: keyof typeof programs): Dialogs {
   const chosen = ({ exitCode, stdout }: ProcessResult) => (exitCode === 0 ? form.chosenPaths(stdout) : []);
 
   return {
-    openFiles: async (options) => chosen(await run(form.openFiles(options))),
+    openFiles: async (options) => chosen(await run(form.openFiles(options), options.signal)),
     saveFile: async (options) => chosen(await run(form.saveFile(options)))[0],
     async showMessage(options) {
       const buttons = messageButtons(options);
@@ -73,8 +74,8 @@ function dialogsOfProgram(name: keyof typeof programs): Dialogs {
   };
 }
 
-async function ask(request: GtkRequest) {
-  const answer = await askWithGtk(request);
+async function ask(request: GtkRequest, signal?: AbortSignal) {
+  const answer = await askWithGtk(request, signal);
   if (!answer) throw notShown();
   return answer;
 }
@@ -86,11 +87,12 @@ const gtkFilters = (filters: FileFilter[] = []) =>
   }));
 
 const gtkDialogs: Dialogs = {
-  async openFiles({ title, startIn: folder = homedir(), filters, multiple, directories }) {
+  async openFiles({ title, startIn: folder = homedir(), filters, multiple, directories, signal }) {
     const subject = directories
       ? ({ kind: "folder", title: title ?? "选择文件夹" } as const)
       : ({ kind: "open", title: title ?? "选择文件", filters: gtkFilters(filters) } as const);
-    return (await ask({ ...subject, folder, multiple, buttons: ["取消", "选择"], defaultButton: 1 })).paths;
+    const request = { ...subject, folder, multiple, buttons: ["取消", "选择"], defaultButton: 1 };
+    return (await ask(request, signal)).paths;
   },
   async saveFile({ title = "保存文件", suggestedPath = "", filters }) {
     const folder = isAbsolute(suggestedPath) ? dirname(suggestedPath) : homedir();

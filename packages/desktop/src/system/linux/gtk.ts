@@ -33,17 +33,19 @@ interface GtkAnswer {
 export const hasGtk = (): boolean => FOLDERS.some((folder) => existsSync(join(folder, LIBRARY)));
 
 /** Undefined when it could not be shown. */
-export async function askWithGtk(request: GtkRequest): Promise<GtkAnswer | undefined> {
+export async function askWithGtk(request: GtkRequest, signal?: AbortSignal): Promise<GtkAnswer | undefined> {
   const koffi = JSON.stringify(createRequire(import.meta.url).resolve("koffi"));
   const program = `const answer = (${show.toString()})(require(${koffi}), "${LIBRARY}", JSON.parse(fs.readFileSync(0, "utf8")));
     fs.writeSync(1, JSON.stringify(answer));
     process.exit();`;
-  const { exitCode, stdout, stderr } = await runProcess(process.execPath, ["--eval", program], {
+  const { exitCode, stdout, stderr, interruption } = await runProcess(process.execPath, ["--eval", program], {
     input: JSON.stringify(request),
     // The chooser offers its working folder as a place.
     cwd: homedir(),
     env: { ...process.env, LANGUAGE: "zh_CN" },
+    ...(signal && { signal }),
   });
+  if (interruption) return { button: -1, paths: [] };
   if (exitCode === 0) return JSON.parse(stdout) as GtkAnswer;
   console.warn("[桌面] GTK 对话框无法显示:", stderr.trim().split("\n").slice(-12).join("\n"));
   return undefined;

@@ -1,13 +1,13 @@
 import type { ViewAction, ViewNews, ViewPointer } from "@riziro/shared/web-view";
 import type { WebSocket } from "ws";
 import type { WebPage } from "../../../web-pages";
+import { answerFileChooser, type AskedFiles } from "../../file-chooser";
 import type { BrowserClipboard } from "../clipboard";
 import type { PageParts } from "../page-parts";
 import type { PageSize } from "../page-size";
 import type { createPageSound } from "../sound";
 import { readChoice } from "./choices";
 import { createDrag } from "./drag";
-import { answerFileChooser, type AskedFiles } from "./files";
 import { readNumber } from "./foreign-value";
 import { createFramePlaces } from "./frame-places";
 import { commandEvent, keyEvent, pointerEvent, wheelEvent } from "./input";
@@ -22,7 +22,7 @@ export interface PageViewPorts {
   sessionOf: WebPage["sessionOf"];
   /** Missing where all browsers share the system's. */
   clipboard: BrowserClipboard | undefined;
-  chooseFiles(asked: AskedFiles): Promise<string[]>;
+  chooseFiles(asked: AskedFiles & { title: string }): Promise<string[]>;
   onTitled(): void;
   sound: Pick<ReturnType<typeof createPageSound>, "muted">;
 }
@@ -88,7 +88,11 @@ export function createPageView({
     drag.receive(event);
     if (event.name === "Inspector.targetCrashed") tell({ kind: "crashed", isCrashed: (isCrashed = true) });
     if (event.name === "Page.fileChooserOpened" && isPersonsWork()) {
-      answerFileChooser(event, sessionOf(event.sessionId!), devtools, chooseFiles).catch(() => {}); // the page is gone
+      answerFileChooser(event.payload, sessionOf(event.sessionId!), async (asked) => {
+        const { entries, currentIndex } = await devtools.send("Page.getNavigationHistory");
+        const site = URL.parse(entries[currentIndex]?.url ?? "")?.host || "网页";
+        return chooseFiles({ title: `选择要交给 ${site} 的文件`, ...asked });
+      }).catch(() => {}); // the page is gone
     }
   });
 

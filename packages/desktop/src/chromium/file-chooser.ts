@@ -1,38 +1,48 @@
-import type { FileFilter } from "../../../runtime";
-import type { DevToolsEvent, DevToolsSession } from "../../../devtools";
+import type { Protocol } from "devtools-protocol";
+import type { DevToolsSession } from "../devtools";
+import type { FileFilter } from "../runtime";
 
 export interface AskedFiles {
-  title: string;
   multiple: boolean;
   directories: boolean;
   filters: FileFilter[];
+  /** The page needs them no more: it has got files in another way, or is gone. */
+  signal: AbortSignal;
 }
 
-/** The page asks for files, and the person chooses them in the desktop's own dialog. */
+/** A page asks for files, and the person chooses them in the desktop's own dialog. */
 export async function answerFileChooser(
-  { payload }: DevToolsEvent & { name: "Page.fileChooserOpened" },
+  { backendNodeId, mode }: Protocol.Page.FileChooserOpenedEvent,
   devtools: DevToolsSession,
-  page: DevToolsSession,
   chooseFiles: (asked: AskedFiles) => Promise<string[]>,
 ): Promise<void> {
-  const { backendNodeId, mode } = payload;
   if (backendNodeId === undefined) return;
-  const [{ node }, { entries, currentIndex }] = await Promise.all([
+  const [{ node }, { object }] = await Promise.all([
     devtools.send("DOM.describeNode", { backendNodeId }),
-    page.send("Page.getNavigationHistory"),
+    devtools.send("DOM.resolveNode", { backendNodeId }),
   ]);
   const attributes = node.attributes ?? [];
   const valueOf = (name: string) => {
     const place = attributes.findIndex((each, index) => index % 2 === 0 && each === name);
     return place < 0 ? undefined : (attributes[place + 1] ?? "");
   };
+  const served = new AbortController();
+  devtools
+    .send("Runtime.callFunctionOn", {
+      objectId: object.objectId!,
+      functionDeclaration:
+        'function () { return new Promise((done) => this.addEventListener("change", () => done(), { once: true })); }',
+      awaitPromise: true,
+    })
+    .catch(() => {})
+    .finally(() => served.abort());
   const files = await chooseFiles({
-    title: `选择要交给 ${URL.parse(entries[currentIndex]?.url ?? "")?.host || "网页"} 的文件`,
     multiple: mode === "selectMultiple",
     directories: valueOf("webkitdirectory") !== undefined,
     filters: filtersOf(valueOf("accept") ?? ""),
+    signal: served.signal,
   });
-  if (files.length) await devtools.send("DOM.setFileInputFiles", { files, backendNodeId });
+  if (files.length && !served.signal.aborted) await devtools.send("DOM.setFileInputFiles", { files, backendNodeId });
 }
 
 const endings: Record<string, readonly string[]> = {
