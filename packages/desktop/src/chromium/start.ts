@@ -1,5 +1,6 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { createListeners } from "../listeners";
 import { WindowClosedError, type DesktopRuntime, type DesktopWindow } from "../runtime";
 import { createSystemServices } from "../system";
@@ -11,6 +12,7 @@ import { createApplication } from "./application";
 import { createBackgroundBrowser } from "./background-browser";
 import { createBrowserLife } from "./browser-life";
 import { startBrowser, type Browser } from "./browser-process";
+import type { AskedFiles } from "./file-chooser";
 import { prepareFirstFrame, recolour, rememberTone, startPage, type Tone, type WindowColours } from "./first-frame";
 import { withBrowserFolderPicker } from "./folder-picker";
 import { createHiddenPages, openEmptyPage } from "./hidden-pages";
@@ -49,6 +51,7 @@ export interface ChromiumDesktopOptions {
 }
 
 const BACKGROUND_IDLE_MS = 30_000;
+const scriptAnswerMs = 500;
 
 export async function startChromiumDesktop(options: ChromiumDesktopOptions): Promise<DesktopRuntime> {
   const {
@@ -126,6 +129,12 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     }
   }
 
+  async function askForFiles(asked: AskedFiles): Promise<string[]> {
+    // A script that is attached may answer at once.
+    if (devtoolsPort !== undefined) await pause(scriptAnswerMs);
+    return asked.signal.aborted ? [] : dialogs.openFiles(asked);
+  }
+
   async function startWindowBrowser(): Promise<Browser> {
     const settings = { profileDirectory: usedProfile, isHeadless, hasDeveloperTools, devtoolsPort };
     const firstFrame = prepareFirstFrame(usedProfile, windowColours);
@@ -177,7 +186,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
       toneChanged.call();
       rememberTone(usedProfile, shown, systemTone);
     },
-    chooseFiles: hasOwnFileDialog ? dialogs.openFiles : undefined,
+    chooseFiles: hasOwnFileDialog ? askForFiles : undefined,
     onAllClosed: () => life.allWindowsClosed(),
   });
   const life = createApplication({
