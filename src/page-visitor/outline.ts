@@ -149,8 +149,9 @@ export function outlineOf(root: Element): Line[] {
     const line = begin(element, role, role === "heading" ? "" : givenName(element));
     nameBy(line, () => readInside(element, style, false));
     const inner = lines.slice(place + 1);
-    const isSign = !line.name && !textOf(line) && !clean(line.pictures.join("")) && inner.length === 0;
-    if (isSign) line.name = hintOf(element) || signOf(element);
+    const isSilent = !line.name && !textOf(line) && !clean(line.pictures.join("")) && inner.length === 0;
+    // Boxes to tick have their name beside them.
+    if (isSilent && !(element instanceof HTMLInputElement)) line.name = hintOf(element) || signOf(element);
     // What only lies around another control, or around nothing, needs no line.
     const isBare = !line.name && !textOf(line) && !clean(line.pictures.join(""));
     if (isBare && (inner.length > 0 || !isControl(roleOf(element)))) lines.splice(place, 1);

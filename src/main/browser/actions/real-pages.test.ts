@@ -11,7 +11,7 @@ const pages: Record<string, string> = {
     <div style="cursor:pointer"><img alt=""><div>普洱</div><span>¥99</span></div>
     <div style="height:0;overflow:hidden"><div role="option">给读屏的副本</div></div>
     <i class="icon-close" style="cursor:pointer"></i><p hidden>看不见</p><div aria-hidden="true">装饰</div>
-    <label><input type="checkbox" checked style="opacity:0">送礼</label>
+    <label><input type="checkbox" name="gift" checked style="opacity:0">送礼</label>
     <label><select name="city"><option>上海</option><option>北京</option></select></label>
     <iframe srcdoc="<button>付款</button>"></iframe><iframe srcdoc="广告" width="0" height="0"></iframe>
     <tea-box></tea-box><script>
