@@ -16,8 +16,12 @@ export function connectView(
     if (socket.readyState === WebSocket.OPEN) socket.send(JSON.stringify(action));
   };
 
+  const frame = canvas.parentElement!;
   const place = () => {
-    const { clientWidth: width, clientHeight: height } = canvas;
+    const { clientWidth: width, clientHeight: height } = frame;
+    // Pictures have whole points of the screen. Were they drawn into less than these, their text would be blurred.
+    const whole = (length: number) => `${Math.ceil(length * devicePixelRatio) / devicePixelRatio}px`;
+    Object.assign(canvas.style, { width: whole(width), height: whole(height) });
     send({
       kind: "place",
       width,
@@ -32,7 +36,7 @@ export function connectView(
   const stopFollowing = followDensity(place);
 
   socket.onopen = () => {
-    sizes.observe(canvas);
+    sizes.observe(frame);
     place();
   };
 

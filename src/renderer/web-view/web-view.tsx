@@ -90,7 +90,7 @@ export function WebView({ ticket, isShown, className, ...listeners }: WebViewPro
 
   return (
     <div ref={root} tabIndex={0} aria-label="受管浏览器网页" className={className} style={viewStyle}>
-      <canvas ref={canvas} className="size-full object-cover object-left-top" />
+      <canvas ref={canvas} className="block object-cover object-left-top" />
       <textarea
         ref={field}
         tabIndex={-1}
@@ -111,4 +111,4 @@ export function WebView({ ticket, isShown, className, ...listeners }: WebViewPro
   );
 }
 
-const viewStyle = { position: "relative", outline: "none" } as const;
+const viewStyle = { position: "relative", overflow: "hidden", outline: "none" } as const;

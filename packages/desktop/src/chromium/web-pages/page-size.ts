@@ -57,8 +57,8 @@ export function createPageSize(devtools: DevToolsSession, browserDensity: number
         dontSetVisibleSize: true,
       }),
       devtools.send("Emulation.setVisibleSize", {
-        width: Math.round(width * drawn),
-        height: Math.round(height * drawn),
+        width: Math.ceil(width * drawn),
+        height: Math.ceil(height * drawn),
       }),
     ]);
   }

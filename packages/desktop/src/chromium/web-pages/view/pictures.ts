@@ -42,6 +42,8 @@ export function streamPictures({ size, onEvent, send }: PicturePorts) {
 
   function start(): void {
     formerNumber = number;
+    // The first picture may still show the page as it was before.
+    if (!isLast) changes = 2;
     devtools.tell("Page.startScreencast", picturesIn(manner, shown!));
   }
   function stop(): void {
@@ -61,7 +63,7 @@ export function streamPictures({ size, onEvent, send }: PicturePorts) {
     rest = setTimeout(() => (movement.isMoving() ? waitForRest() : showLast()), restMs);
   }
 
-  /** While two pictures are on their way the browser leaves out the next, which may show the last change. One is whole. */
+  /** While two pictures are on their way the browser leaves out the next, which may show the last change. */
   function showLast(): void {
     isLast = changes > 1 || manner !== "exact";
     changes = 0;
@@ -93,7 +95,6 @@ export function streamPictures({ size, onEvent, send }: PicturePorts) {
       // Another process may draw the page from now on.
       if (!isShown) return;
       restart();
-      changes = 2;
       waitForRest();
     }
     if (name !== "Page.screencastFrame") return;
