@@ -1,0 +1,117 @@
+import { DEEPEST, type ExtractInput, type PageCondition } from "@riziro/shared/page-visitor";
+import { PageScriptError } from "../page/frames";
+import { assertGoesOn, BrowserTimeoutError, OperationAbortedError, pause } from "../page/limits";
+import { endHighlight } from "./highlight";
+import { readElements } from "./observe";
+import { takeScreenshot } from "./screenshot";
+import { extractFromAll, frameWhere } from "./whole-page";
+import { placeOf, clamp, checkedSelector, type Target, type DoWork } from "./work";
+
+const DEFAULT_ELEMENTS = 120;
+const DRAWING_MS = 2000;
+
+/** How the agent learns what a page shows. */
+export function reading(work: DoWork) {
+  return {
+    observe: (target: Target, count = DEFAULT_ELEMENTS) =>
+      work(target, async ({ page, tab, session, signal }) => {
+        try {
+          let { elements, total } = await readElements(page, count, signal);
+          // Applications draw themselves a moment after their page has loaded.
+          for (const begun = Date.now(); tab.state.url && total === 0 && Date.now() - begun < DRAWING_MS;) {
+            await pause(100, signal);
+            ({ elements, total } = await readElements(page, count, signal));
+          }
+          assertGoesOn(signal);
+          page.web.devtools.tell("Runtime.releaseObjectGroup", { objectGroup: "riziro" });
+          const refs = tab.references.renew(elements);
+          await tab.refresh();
+          session.trace(tab, "observe", `读取到 ${refs.length}/${count} 个元素（可交互优先，AX 深度 ${DEEPEST}）`);
+          const left = total - elements.length;
+          return {
+            ...placeOf(tab),
+            generation: tab.references.generation,
+            elements: elements.map(({ role, name, editable, state, options }, index) => ({
+              ref: refs[index]!.ref,
+              role,
+              name,
+              editable,
+              ...(state && { state }),
+              ...(options && { options }),
+            })),
+            ...(left > 0 && {
+              note: `还有 ${left} 个元素没有列出，其中文字最先省略。用 BrowserExtract 读正文，或用更大的 maxElements 重新观察。`,
+            }),
+          };
+        } catch (error) {
+          if (error instanceof OperationAbortedError) session.trace(tab, "observe", "页面观察已停止", "unknown");
+          else if (error instanceof BrowserTimeoutError) {
+            session.trace(tab, "observe", "页面观察超时，可重试或重新加载页面", "failed");
+          } else session.trace(tab, "observe", "页面观察失败", "failed");
+          throw error;
+        }
+      }),
+
+    async extract(target: Target, input: Partial<ExtractInput>) {
+      const { mode = "text", limit } = input;
+      const standard = { text: "body", links: "a", table: "table", attributes: "body" };
+      const selector = checkedSelector(input.selector, "提取") || standard[mode];
+      return work(target, async (doing) => {
+        const { tab, session } = doing;
+        const most = Number.isFinite(limit) ? clamp(Math.floor(limit!), 1, 100) : 50;
+        const { items, truncated, total } = await extractFromAll({ mode, selector, limit: most }, doing);
+        session.trace(tab, "extract", `提取 ${mode} 内容 ${items.length} 项${truncated ? "（已截断）" : ""}`);
+        return {
+          ...placeOf(tab),
+          selector,
+          mode,
+          items,
+          truncated,
+          ...(truncated && { note: restOf(items.length, total) }),
+        };
+      });
+    },
+
+    async waitFor(target: Target, condition: PageCondition, limitMs = 10_000) {
+      if (!condition.value.trim()) throw new Error("等待条件不能为空。");
+      if (!(limitMs >= 250 && limitMs <= 30_000)) throw new Error("等待超时必须在 250 到 30000 毫秒之间。");
+      return work(target, async (doing) => {
+        const { tab, session, signal } = doing;
+        let fault = "";
+        for (const begun = Date.now(); !fault && Date.now() - begun <= limitMs; await pause(100, signal)) {
+          assertGoesOn(signal);
+          const place = await frameWhere(condition, doing).catch((error: unknown) => {
+            if (error instanceof OperationAbortedError || error instanceof BrowserTimeoutError) throw error;
+            // Between two documents there is nobody to ask.
+            if (error instanceof PageScriptError) fault = error.message;
+          });
+          if (!place) continue;
+          await tab.refresh();
+          session.trace(tab, "wait", `已满足${condition.kind}等待条件`);
+          return { ...placeOf(tab), matched: true };
+        }
+        session.trace(tab, "wait", `等待${condition.kind}条件超时`, "failed");
+        return { ...placeOf(tab), matched: false, ...(fault && { note: fault }) };
+      });
+    },
+
+    screenshot: (target: Target) =>
+      work(target, async ({ page, tab, session, signal }) => {
+        endHighlight(page);
+        if (tab.state.loadError) throw new Error(`页面加载失败，没有可截取的内容：${tab.state.loadError}`);
+        try {
+          const picture = await takeScreenshot(page, signal);
+          session.trace(tab, "screenshot", "截取当前页面");
+          return { tabId: tab.tabId, url: tab.state.url, ...picture };
+        } catch (error) {
+          session.trace(tab, "screenshot", "截取失败：页面没有给出图像", "failed");
+          throw error;
+        }
+      }),
+  };
+}
+
+const restOf = (count: number, total: number) =>
+  count < total
+    ? `共有 ${total} 项，这里是前 ${count} 项。其余请用更窄的 selector 读取。`
+    : "较长的文字没有读完，请用更窄的 selector（例如 p）读取。";

@@ -1,0 +1,68 @@
+import type { BrowserTraceEntry } from "@riziro/shared/messages";
+import type { LivePage } from "../page/live-page";
+import type { PagePorts } from "../page/page-ports";
+import type { SessionBrowser } from "../sessions/session-browser";
+import type { BrowserTab } from "../sessions/tab";
+
+export interface ActionPorts extends Pick<PagePorts, "checkAddress"> {
+  /** The browser in which the agent works. */
+  session(): SessionBrowser;
+  /** Throws until the person knows what agents may do here. */
+  assertRiskAcknowledged(): void;
+}
+
+/** Which page, and for how long. */
+export interface Target {
+  tabId?: string | undefined;
+  signal: AbortSignal;
+}
+
+export interface Work {
+  page: LivePage;
+  tab: BrowserTab;
+  session: SessionBrowser;
+  signal: AbortSignal;
+}
+
+export const MOST_SELECTOR = 1000;
+
+/** Nobody else works in a page while an action does, and it ends with the turn that wanted it. */
+export function createWork(ports: ActionPorts) {
+  return async function work<Result>({ tabId, signal }: Target, operation: (work: Work) => Promise<Result>) {
+    const session = ports.session();
+    ports.assertRiskAcknowledged();
+    const tab = session.agentTab(tabId);
+    return tab.runForAgent((page, signal) => operation({ page, tab, session, signal }), signal);
+  };
+}
+
+export type DoWork = ReturnType<typeof createWork>;
+
+export const placeOf = ({ tabId, state: { url, title, loadError } }: BrowserTab) => ({
+  tabId,
+  url,
+  title,
+  ...(loadError && { loadError }),
+});
+
+/** What came of an action, for somebody who does not see the page. */
+export function resultOf(tab: BrowserTab, status?: BrowserTraceEntry["status"], note?: string) {
+  const { loading, dialog } = tab.state;
+  const news = tab.leftToPerson ?? note;
+  tab.leftToPerson = undefined;
+  return {
+    ...placeOf(tab),
+    loading,
+    ...(status && { status }),
+    ...(news && { note: news }),
+    ...(dialog && { dialog: { type: dialog.type, message: dialog.message }, note: "网页正在等待用户回应。" }),
+  };
+}
+
+export const clamp = (value: number, least: number, most: number) => Math.min(Math.max(value, least), most);
+
+export function checkedSelector(selector = "", purpose: string): string {
+  const trimmed = selector.trim();
+  if (trimmed.length > MOST_SELECTOR) throw new Error(`${purpose} selector 不能超过 1000 个字符。`);
+  return trimmed;
+}
