@@ -4,7 +4,7 @@ import { test } from "./frame/test";
 test("a real shell is one key away, keeps its own keys, and a reload in the middle of its output loses nothing", async ({
   startAgent,
 }) => {
-  const { page } = await startAgent({ environment: { SHELL: "/bin/bash" } });
+  const { page, riziro } = await startAgent({ environment: { SHELL: "/bin/bash" } });
   const { keyboard } = page;
   const run = async (command: string) => {
     await keyboard.type(command);
@@ -49,4 +49,11 @@ test("a real shell is one key away, keeps its own keys, and a reload in the midd
   await page.getByRole("button", { name: "关闭 终端 2" }).click();
   await page.getByRole("button", { name: "关闭 终端" }).click();
   await expect.poll(() => page.evaluate(() => window.desktopAPI.listTerminals())).toEqual([]);
+
+  // Somebody types at once, and the host is busy.
+  process.kill(riziro.id, "SIGSTOP");
+  await keyboard.press("Control+`");
+  await run("echo $((6 * 7)) early");
+  process.kill(riziro.id, "SIGCONT");
+  await expect.poll(() => rows.innerText()).toMatch(/^42 early$/m);
 });

@@ -30,8 +30,8 @@ const inputParts = /[^]{1,65536}(?![\udc00-\udfff])/g;
 export function attachTerminal({ terminalId, sessionId, emulator, onStatus }: AttachmentPorts): Attachment {
   const { terminal } = emulator;
   let isAttached = false;
-  /** What is typed while a new shell starts. Otherwise nothing is kept. */
-  let typedAhead: string | null = null;
+  /** What is typed before a shell is there to take it. Null while nothing is kept. */
+  let typedAhead: string | null = "";
   let hasEnded = false;
   /** Of the last batch that was written. */
   let sequence = 0;
@@ -87,12 +87,14 @@ export function attachTerminal({ terminalId, sessionId, emulator, onStatus }: At
     if (snapshot) {
       sequence = snapshot.sequence;
       // What it once asked its terminal has been answered; a second answer would appear as if somebody typed it.
+      const typed = typedAhead;
+      typedAhead = null;
       return terminal.write(snapshot.output, () => {
+        typedAhead = typed;
         if (!hasEnded) attached();
       });
     }
     if (isRunning) return onStatus({ kind: "exited", exitCode: undefined });
-    typedAhead = "";
     try {
       await desktopAPI.createTerminal({ terminalId, sessionId, ...size });
       if (!hasEnded) attached();
