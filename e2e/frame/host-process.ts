@@ -80,7 +80,9 @@ export function startHostProcess(options: HostOptions = {}): HostProcess {
     exit,
     log: () => log,
     async logged(text) {
-      await until(`the log says "${text}"`, () => log.includes(text));
+      await until(`the log says "${text}"`, () => log.includes(text)).catch((error: Error) => {
+        throw new Error(`${error.message}\nIt ends with: ${log.slice(-2_000)}`);
+      });
     },
     async stop() {
       // A terminal tells all processes of the command at once.
