@@ -2,7 +2,7 @@
 import type { DesktopRuntime } from "@riziro/desktop";
 import type { Presets } from "./agent-setup/presets";
 import { QUIT_ARGUMENT, type Ground } from "./ground";
-import type { Company, Runs } from "./runs";
+import type { TurnHooks, Runs } from "./runs";
 import { recordEvent } from "./shell/log/events";
 import { createQuitPasses, QUIT_FLUSH_BUDGET_MS, type QuitTable } from "./shell/quit/quit-passes";
 import { enterDegradedStart } from "./shell/startup/degraded-start";
@@ -119,7 +119,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
       ...delegation.companions,
       goals.companion,
       browser.companion,
-      { name: "tray", join: (): Company => presence.followTurn() },
+      { name: "tray", join: (): TurnHooks => presence.followTurn() },
     ],
   });
   const rewind = wireRewind(base, { sessions, captures, runs: agents.runs, context: agents.context });

@@ -1,5 +1,5 @@
 /** The faces of what shapes an agent, for the ports of other features. */
-export type { Presets } from "./presets/face";
-export type * from "./prompts/face";
-export type { Skills } from "./skills/face";
+export type { Presets } from "./presets/interface";
+export type * from "./prompts/interface";
+export type { Skills } from "./skills/interface";
 export type { ToolServers, ToolServerTurn } from "./tool-servers";

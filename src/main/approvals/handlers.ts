@@ -2,7 +2,7 @@ import type { PageMessages } from "@riziro/desktop";
 import { isRecord } from "@riziro/shared";
 import type { PendingRequests } from "@riziro/shared/messages";
 import { REFUSED_BY_PERSON } from "@riziro/shared/permissions";
-import type { AskedRequest, ParentAnswer, ParentAnswerOutcome } from "./face";
+import type { AskedRequest, ParentAnswer, ParentAnswerOutcome } from "./interface";
 import { allow, type GuardedRun } from "./run-guard";
 import { refuse, type RequestEvent } from "./waiting-calls";
 

@@ -1,10 +1,10 @@
 /** The host decides every tool call of an agent, and asks the person when the mode says so. */
-import type { ApprovalPorts, Approvals } from "./face";
+import type { ApprovalPorts, Approvals } from "./interface";
 import { answerAsParent, pendingRequestsOf, registerApprovalHandlers } from "./handlers";
 import { createRunGuard, type GuardedRun } from "./run-guard";
 import type { Grant } from "./verdict";
 
-export type * from "./face";
+export type * from "./interface";
 
 export function createApprovals(ports: ApprovalPorts): Approvals {
   const runs = new Set<GuardedRun>();

@@ -5,7 +5,7 @@ import type { CanUseTool, PermissionDecision, ToolInput } from "@riziro/agent-co
 import type { ApprovalEvent, ExitPlanModeRequest, PermissionRequest } from "@riziro/shared/messages";
 import { knownPermissionMode, stricterPermissionMode, type PermissionMode } from "@riziro/shared/permissions";
 import { isToolDisabled } from "@riziro/shared/presets";
-import type { ApprovalPorts, RunGuard, RunToGuard } from "./face";
+import type { ApprovalPorts, RunGuard, RunToGuard } from "./interface";
 import { guardInput, type ToolCall } from "./input-guards";
 import { inspectCall } from "./inspect-call";
 import { describeCall, parseAllowedPrompts, parseQuestions } from "./request-contents";

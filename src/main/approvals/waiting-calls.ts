@@ -1,7 +1,7 @@
 /** The calls of one run that wait for the person. Each ends once: by an answer, a new verdict, an abort or the run's end. */
 import type { PermissionDecision } from "@riziro/agent-core/contract";
 import type { ApprovalEvent } from "@riziro/shared/messages";
-import type { RunToGuard } from "./face";
+import type { RunToGuard } from "./interface";
 
 export type RequestEvent = Extract<ApprovalEvent, { request: unknown }>;
 

@@ -11,7 +11,7 @@ import { layoutOf } from "@riziro/session-store/root";
 import type { AgentWorkspace, RunCompletion } from "@riziro/shared/messages";
 import { afterAll, expect, onTestFinished, test } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
-import type { AccompaniedTurn, Company } from "../runs";
+import type { AccompaniedTurn, TurnHooks } from "../runs";
 import type { SessionFolders } from "../sessions";
 import { createCaptures, type TurnRestoreResult } from ".";
 import { buildShadowThread } from "./test-thread";
@@ -61,12 +61,12 @@ function setUp(files: Record<string, string>, { hasGit = true } = {}) {
     let taskEnd: Promise<void> | undefined;
     const endOfTask: AccompaniedTurn["endOfTask"] = () => taskEnd;
     const turn = { request, session: { id: sessionId }, runtime: "pi", folders, endOfTask } as AccompaniedTurn;
-    const company = (await captures.companion.join(turn)) as Required<Company>;
+    const hooks = (await captures.companion.join(turn)) as Required<TurnHooks>;
     async function call(name: string, input: Record<string, unknown>, work: () => unknown) {
       const toolUseId = randomUUID();
-      await company.beforeTool(name, input, toolUseId);
+      await hooks.beforeTool(name, input, toolUseId);
       await work();
-      await company.afterTool(toolUseId, false);
+      await hooks.afterTool(toolUseId, false);
     }
     return {
       write: (path: string, content: string) => call("Write", { file_path: path }, () => write(path, content)),
@@ -83,8 +83,8 @@ function setUp(files: Record<string, string>, { hasGit = true } = {}) {
         taskEnd = undefined;
         return () => (resolve(), promise.then(settled));
       },
-      overtake: company.overtaken,
-      end: () => (company.end({} as RunCompletion), settled()),
+      overtake: hooks.overtaken,
+      end: () => (hooks.end({} as RunCompletion), settled()),
     };
   }
 

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { shadowPathsOf } from "@riziro/session-store/shadow-git";
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import type { TurnCompanion } from "../runs";
-import type { Captures, TurnRestoreRequest, TurnRestoreResult } from "./face";
+import type { Captures, TurnRestoreRequest, TurnRestoreResult } from "./interface";
 import type { CapturesPorts } from "./ports";
 import { accompanyTurn } from "./turn-capture";
 import { rewindWorkspaceTurns } from "./turn-restore";
@@ -13,7 +13,7 @@ import {
   type WorkspaceShadow,
 } from "./workspace-shadow";
 
-export type * from "./face";
+export type * from "./interface";
 
 export function createCaptures(ports: CapturesPorts) {
   const { sessions, layout } = ports;

@@ -15,7 +15,7 @@ import {
 import type { ShadowCaptureResult, ShadowCaptureRoot, TurnHeading } from "@riziro/session-store/shadow-git";
 import { promptTextOf } from "@riziro/shared/agent-messages";
 import { readCommandLine, SAFE_TOOLS } from "@riziro/shared/permissions";
-import type { AccompaniedTurn, Company } from "../runs";
+import type { AccompaniedTurn, TurnHooks } from "../runs";
 import type { CapturesPorts } from "./ports";
 import { NoGitError, resolveWorkspaceShadowRoots, type Witness, type WorkspaceShadow } from "./workspace-shadow";
 
@@ -30,7 +30,7 @@ const MOST_SHOWN = 100;
 /** Beyond so many changes a turn is recorded only at its end, or every further call would pay for all of them. */
 const MOST_KEPT_AS_IT_RUNS = 2000;
 
-export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, turn: AccompaniedTurn): Company {
+export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, turn: AccompaniedTurn): TurnHooks {
   const { request, session, runtime, folders } = turn;
   const attached = [...ports.attachedFoldersOf(session.id), ...(request.additionalDirectories ?? [])];
   const startedAt = Date.now();

@@ -1,7 +1,7 @@
 /** Takes turns back, with a capture before that keeps what is there now, and one after. */
 import { access } from "node:fs/promises";
 import type { ShadowCaptureRoot, ShadowRestoreEntry, TurnAttribution } from "@riziro/session-store/shadow-git";
-import type { TurnRestoreRequest, TurnRestoreResult } from "./face";
+import type { TurnRestoreRequest, TurnRestoreResult } from "./interface";
 import type { Shadow } from "./workspace-shadow";
 
 const isWork = ({ action }: ShadowRestoreEntry) => action === "restore" || action === "delete";

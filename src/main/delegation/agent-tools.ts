@@ -4,7 +4,7 @@ import { defineAgentTool, jsonOutcome, type AgentTool } from "@riziro/agent-core
 import { PRESET_SCOPES } from "@riziro/shared/presets";
 import { MAX_RUNNING_DELEGATIONS, normalizeAgentRuntime } from "@riziro/shared/sessions";
 import * as z from "zod";
-import { isRunning, type Delegation, type DelegationBook } from "./book";
+import { isRunning, type Delegation, type DelegationRecords } from "./records";
 import { modelsOf } from "./models";
 import type { DelegationPorts } from "./ports";
 import { BLOCKED_NOTE, steerAfter } from "./texts";
@@ -13,7 +13,7 @@ import { waitForDelegations } from "./waiting";
 import { messageOf, type TaskInput, type Workers } from "./workers";
 
 interface ToolParts extends Pick<DelegationPorts, "sessions" | "presets" | "findChannel" | "answerAsParent"> {
-  book: DelegationBook;
+  records: DelegationRecords;
   workers: Workers;
   views: ReturnType<typeof createViews>;
 }
@@ -45,10 +45,10 @@ const task = {
 };
 
 export function createCollaborationTools(parentId: string, parts: ToolParts): AgentTool[] {
-  const { sessions, presets, findChannel, answerAsParent, book, workers, views } = parts;
+  const { sessions, presets, findChannel, answerAsParent, records, workers, views } = parts;
 
   function known(id: string): Delegation {
-    const delegation = book.find(id) ?? book.all(parentId).find((each) => each.id === id);
+    const delegation = records.find(id) ?? records.all(parentId).find((each) => each.id === id);
     if (!delegation || !sessions.getSession(delegation.childId)) throw new Error(`未找到当前会话下的委派: ${id}`);
     if (delegation.parentId !== parentId) throw new Error(`委派不属于当前父会话: ${id}`);
     return delegation;
@@ -183,11 +183,11 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
       }),
       async run({ delegationIds: ids = [], mode, minCompleted, timeoutSeconds }, { signal }) {
         const watched =
-          ids.length > 0 ? [...new Set(ids)].map(known) : book.current(parentId).filter((each) => isRunning(each));
+          ids.length > 0 ? [...new Set(ids)].map(known) : records.current(parentId).filter((each) => isRunning(each));
         if (watched.length === 0) return jsonOutcome({ delegations: [], note: "没有找到可等待的协作委派" });
         const count = mode === "all" ? watched.length : Math.min(Math.max(Math.round(minCompleted), 1), watched.length);
         const timeoutMs = Math.min(timeoutSeconds, LONGEST_WAIT_SECONDS) * 1000;
-        const { status, blocked } = await waitForDelegations(book, watched, { count, timeoutMs, signal });
+        const { status, blocked } = await waitForDelegations(records, watched, { count, timeoutMs, signal });
         const runningCount = watched.filter(isRunning).length;
         return jsonOutcome({
           status,
@@ -207,7 +207,7 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
       description: "列出当前父会话创建的 Riziro 协作子会话及状态。",
       input: z.object({ includeCompleted: z.boolean().default(true) }),
       async run({ includeCompleted }) {
-        const all = book.all(parentId);
+        const all = records.all(parentId);
         return jsonOutcome({
           maxRunningDelegations: MAX_RUNNING_DELEGATIONS,
           runningCount: all.filter(isRunning).length,
@@ -255,7 +255,7 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
         feedback: text.optional().describe("不批准计划时，写明要改什么"),
       }),
       async run({ blockedEventId, answers = {}, permissionBehavior: behavior, feedback }) {
-        const found = book.findBlocked(blockedEventId);
+        const found = records.findBlocked(blockedEventId);
         if (!found) throw new Error(`阻塞事件不存在: ${blockedEventId}`);
         const { delegation, event } = found;
         if (delegation.parentId !== parentId) throw new Error(`委派不属于当前父会话: ${delegation.id}`);
@@ -277,7 +277,7 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
         const delegation = known(delegationId);
         workers.continueWith(delegation, message, toolUseId);
         const wait = { count: 1, timeoutMs: USUAL_WAIT_SECONDS * 1000, signal };
-        const { blocked } = await waitForDelegations(book, [delegation], wait);
+        const { blocked } = await waitForDelegations(records, [delegation], wait);
         return jsonOutcome({
           delegation: await told(delegation),
           blockedEvent: blocked && blockedEventView(blocked.event, delegation),

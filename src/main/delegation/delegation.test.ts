@@ -47,7 +47,7 @@ function start({ runtime = "pi" as "pi" | "claude" } = {}) {
       permissionCapOf: () => undefined,
       readPage: async () => ({ messages: [] }),
       appendMessages: (_: string, said: SDKMessage[]) => void notices.push(...said),
-      addBelonging() {},
+      addSessionData() {},
       onMessagesReplaced: (listener: typeof replaced) => (replaced = listener),
     },
     runs: {

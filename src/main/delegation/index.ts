@@ -3,7 +3,7 @@ import { callIdsOf } from "@riziro/shared/agent-messages";
 import type { ApprovalEvent } from "@riziro/shared/messages";
 import type { TurnCompanion } from "../runs";
 import { createCollaborationTools } from "./agent-tools";
-import { createDelegationBook, isRunning, parentOf, type BlockedEvent } from "./book";
+import { createDelegationRecords, isRunning, parentOf, type BlockedEvent } from "./records";
 import { createPlan } from "./plan";
 import type { StoredAgentSession } from "../sessions";
 import type { DelegationPorts } from "./ports";
@@ -17,16 +17,16 @@ export type Delegations = ReturnType<typeof createDelegations>;
 
 export function createDelegations(ports: DelegationPorts) {
   const { sessions, runs } = ports;
-  const book = createDelegationBook(sessions);
+  const records = createDelegationRecords(sessions);
   const plan = createPlan(ports);
-  const { wakeParent, spokenTo } = createWakeUps(ports, book);
+  const { wakeParent, spokenTo } = createWakeUps(ports, records);
   let isClosed = false;
-  const workers = createWorkers(ports, book, plan, ({ parentId }) => !isClosed && wakeParent(parentId));
-  const parts = { ...ports, book, workers, views: createViews(ports) };
+  const workers = createWorkers(ports, records, plan, ({ parentId }) => !isClosed && wakeParent(parentId));
+  const parts = { ...ports, records, workers, views: createViews(ports) };
 
   /** By parent, the children of an earlier host of which its agent has not heard. */
   const cutOff = new Map<string, StoredAgentSession[]>();
-  const subtasksOf = (parentId: string) => book.current(parentId).filter(({ isSubtask }) => isSubtask);
+  const subtasksOf = (parentId: string) => records.current(parentId).filter(({ isSubtask }) => isSubtask);
 
   function stopChildren(parentId: string): void {
     const running = subtasksOf(parentId).filter((each) => isRunning(each) && each.cancelRequested === undefined);
@@ -63,7 +63,7 @@ export function createDelegations(ports: DelegationPorts) {
       sessions.updateSession(session.id, { ...NO_DELEGATION, archived }, { touchUpdatedAt: false });
     }
   }
-  sessions.addBelonging({ kind: "独立委派", onMove: "stays", remove: ({ id }) => releaseIndependent(id) });
+  sessions.addSessionData({ kind: "独立委派", onMove: "stays", remove: ({ id }) => releaseIndependent(id) });
 
   return {
     companion,
@@ -76,11 +76,11 @@ export function createDelegations(ports: DelegationPorts) {
 
     /** What sessions ask of the person, and that it has been answered. */
     hearRequest(sessionId: string, event: ApprovalEvent): void {
-      const delegation = book.ofChild(sessionId);
+      const delegation = records.ofChild(sessionId);
       if (!delegation || !isRunning(delegation)) return;
       if ("request" in event) {
-        book.block(delegation, blockedEventOf(event));
-        book.changed();
+        records.block(delegation, blockedEventOf(event));
+        records.changed();
         if (delegation.isSubtask) wakeParent(delegation.parentId);
       } else if ("requestId" in event) {
         const answered = delegation.blockedEvents.find(({ id }) => id === event.requestId);
@@ -90,7 +90,7 @@ export function createDelegations(ports: DelegationPorts) {
 
     /** For a session whose turn waits in line. False when there is none. */
     callOff(sessionId: string): boolean {
-      const delegation = book.ofChild(sessionId);
+      const delegation = records.ofChild(sessionId);
       return delegation !== undefined && workers.callOff(delegation);
     },
 
@@ -104,7 +104,7 @@ export function createDelegations(ports: DelegationPorts) {
     settleInterrupted(): void {
       for (const session of sessions.listSessions(true)) {
         const { id, archived, delegationStatus, sourceDelegationId } = session;
-        if (delegationStatus !== "running" || book.ofChild(id)) continue;
+        if (delegationStatus !== "running" || records.ofChild(id)) continue;
         sessions.updateSession(id, { delegationStatus: "interrupted", archived }, { touchUpdatedAt: false });
         const parentId = parentOf(session);
         if (!sourceDelegationId || !parentId) continue;

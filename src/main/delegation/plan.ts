@@ -1,7 +1,7 @@
 import { delegationStatusEvent, delegationTaskEvents, selectNextTask } from "@riziro/project-core";
 import { createKeyedQueue } from "@riziro/session-store/work";
 import type { DelegationStatus } from "@riziro/shared/sessions";
-import type { Delegation } from "./book";
+import type { Delegation } from "./records";
 import type { DelegationPorts } from "./ports";
 
 /** In its parent's plan, a child's work is a task like any other. */

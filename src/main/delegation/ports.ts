@@ -17,7 +17,7 @@ export interface DelegationPorts {
     | "readPage"
     | "appendMessages"
     | "onMessagesReplaced"
-    | "addBelonging"
+    | "addSessionData"
   >;
   runs: Pick<Runs, "deliver" | "ownerOf" | "isBusy">;
   presets: Pick<Presets, "policyOf" | "forChild" | "choicesForChild">;

@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { DelegationStatus } from "@riziro/shared/sessions";
 import type { StoredAgentSession } from "../sessions";
-import type { BlockedEvent, Delegation } from "./book";
+import type { BlockedEvent, Delegation } from "./records";
 import { shortened } from "./outcome";
 
 export const NO_SUMMARY = "本轮已结束，但没有可摘要的最终 assistant 文本。";

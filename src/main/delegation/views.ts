@@ -1,6 +1,6 @@
 /** A delegation as the parent's agent sees it. */
 import type { DelegationPorts } from "./ports";
-import { isOpen, isRunning, type BlockedEvent, type Delegation } from "./book";
+import { isOpen, isRunning, type BlockedEvent, type Delegation } from "./records";
 import { lastWordsIn } from "./outcome";
 import { NOTHING_LEFT } from "./texts";
 

@@ -1,4 +1,4 @@
-import { isOpen, isRunning, type BlockedEvent, type Delegation, type DelegationBook } from "./book";
+import { isOpen, isRunning, type BlockedEvent, type Delegation, type DelegationRecords } from "./records";
 
 export type WaitOutcome =
   | { status: "completed" | "timeout" | "interrupted"; blocked?: undefined }
@@ -13,7 +13,7 @@ export interface DelegationWait {
 
 /** Until enough have ended, or one of them needs an answer of which the parent has not heard. */
 export function waitForDelegations(
-  book: Pick<DelegationBook, "onChange">,
+  records: Pick<DelegationRecords, "onChange">,
   watched: readonly Delegation[],
   { count, timeoutMs, signal }: DelegationWait,
 ): Promise<WaitOutcome> {
@@ -40,7 +40,7 @@ export function waitForDelegations(
     };
     const abort = () => end({ status: "interrupted" });
     const timer = setTimeout(end, timeoutMs, { status: "timeout" } satisfies WaitOutcome);
-    const ignoreChanges = book.onChange(() => end(look()));
+    const ignoreChanges = records.onChange(() => end(look()));
     signal.addEventListener("abort", abort);
   });
 }

@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { hasFailedForNow, restBeforeAttempt } from "@riziro/agent-core/errors";
 import type { RunCompletion, TaskReturnReference } from "@riziro/shared/messages";
 import type { StoredAgentSession } from "../sessions";
-import { isOpen, isRunning, type Delegation, type DelegationBook } from "./book";
+import { isOpen, isRunning, type Delegation, type DelegationRecords } from "./records";
 import type { DelegationPorts } from "./ports";
 import {
   buildBlockedMessage,
@@ -27,7 +27,10 @@ const MOST_IN_A_ROW = 50;
 const REST = `子会话已连续 ${MOST_IN_A_ROW} 次唤醒 Agent，先停在这里；发送消息即可继续`;
 const LOCKED_WAIT_MS = 1000;
 
-export function createWakeUps({ sessions, runs }: Pick<DelegationPorts, "sessions" | "runs">, book: DelegationBook) {
+export function createWakeUps(
+  { sessions, runs }: Pick<DelegationPorts, "sessions" | "runs">,
+  records: DelegationRecords,
+) {
   /** By parent, how often it was woken since somebody else has spoken to it. */
   const inARow = new Map<string, number>();
   /** By parent, how often its provider did not answer when it was woken, and when it hears the same again. */
@@ -35,7 +38,7 @@ export function createWakeUps({ sessions, runs }: Pick<DelegationPorts, "session
   const titleOf = ({ childId }: Delegation) => sessions.getSession(childId)?.title ?? "";
 
   function newsFor(parentId: string): News | undefined {
-    const subtasks = book.current(parentId).filter(({ isSubtask }) => isSubtask);
+    const subtasks = records.current(parentId).filter(({ isSubtask }) => isSubtask);
     const running = subtasks.filter(isRunning);
     if (running.length === 0) return newsOfEnds(subtasks);
     const waiting = running.flatMap((delegation) =>

@@ -4,7 +4,7 @@ import type { PresetReference, RunCompletion } from "@riziro/shared/messages";
 import { presetIdentity } from "@riziro/shared/presets";
 import { MAX_RUNNING_DELEGATIONS, normalizeAgentRuntime, type DelegationStatus } from "@riziro/shared/sessions";
 import type { StoredAgentSession } from "../sessions";
-import { isOpen, isRunning, parentOf, type CancelReason, type Delegation, type DelegationBook } from "./book";
+import { isOpen, isRunning, parentOf, type CancelReason, type Delegation, type DelegationRecords } from "./records";
 import { usableModel } from "./models";
 import { lastWordsIn, shortened, statusOfCompletion } from "./outcome";
 import { resolveDelegationPlacement } from "./placement";
@@ -47,14 +47,14 @@ export type Workers = ReturnType<typeof createWorkers>;
 /** `ended` is told once of each turn that a child has done for its parent. */
 export function createWorkers(
   { sessions, runs, presets, findChannel }: DelegationPorts,
-  book: DelegationBook,
+  records: DelegationRecords,
   plan: Plan,
   ended: (delegation: Delegation) => void,
 ) {
   function knownParent(parentId: string, adding: number): StoredAgentSession & { workspaceId: string } {
     const parent = sessions.getSession(parentId);
     if (!parent || isDelegated(parent)) throw new Error("协作子会话不能继续创建新的子会话");
-    const count = book.current(parentId).filter(isRunning).length;
+    const count = records.current(parentId).filter(isRunning).length;
     if (count + adding > MAX_RUNNING_DELEGATIONS) {
       throw new Error(`当前父会话已有 ${count} 个运行中的协作子会话，最多允许 ${MAX_RUNNING_DELEGATIONS} 个`);
     }
@@ -95,7 +95,7 @@ export function createWorkers(
       console.error(`[协作] 子会话的结果未能保存: delegationId=${delegation.id}`, cause);
     }
     plan.changed(delegation.parentId, delegation.id, isStoppedByPerson ? "cancelled" : status);
-    book.changed();
+    records.changed();
     ended(delegation);
   }
 
@@ -113,14 +113,14 @@ export function createWorkers(
 
   function startNext(): void {
     if (isClosed) return;
-    const programs = book.running().filter((each) => isProgram(each) && !isInLine(each));
+    const programs = records.running().filter((each) => isProgram(each) && !isInLine(each));
     const atWork = programs.filter((each) => !each.blockedEvents.some(isOpen));
     const places = Math.min(MOST_PROGRAMS - atWork.length, MOST_WITH_THOSE_THAT_WAIT - programs.length);
     for (const { delegation, userMessage } of waiting.splice(0, Math.max(places, 0))) {
       begin(delegation, userMessage);
     }
   }
-  book.onChange(startNext);
+  records.onChange(startNext);
 
   function enter(delegation: Delegation, userMessage: string): void {
     if (!isProgram(delegation)) return begin(delegation, userMessage);
@@ -163,7 +163,7 @@ export function createWorkers(
   }
 
   function findByTaskKey({ id, workspaceId }: StoredAgentSession, taskKey: string) {
-    for (const delegation of book.all(id)) {
+    for (const delegation of records.all(id)) {
       const child = sessions.getSession(delegation.childId);
       if (child?.delegationTaskKey === taskKey && child.workspaceId === workspaceId) return { delegation, child };
     }
@@ -237,7 +237,7 @@ export function createWorkers(
       isKnown: false,
       blockedEvents: [],
     };
-    book.add(delegation);
+    records.add(delegation);
     plan.begun(delegation, title, shortened(task, LONGEST_GOAL));
     enter(
       delegation,

@@ -1,6 +1,6 @@
 import type { PageMessages } from "@riziro/desktop";
 import { attachable } from "./attached-paths";
-import type { Files } from "./face";
+import type { Files } from "./interface";
 import { registerFileHandlers } from "./handlers";
 import type { FilesPorts } from "./ports";
 import { createPictureReader } from "./local-picture";
@@ -10,7 +10,7 @@ import { createWorkspaceFileSearch } from "./search/workspace-files";
 import { createWatchers } from "./watching";
 import { createWorkspaceConfigs, isWorktreeRepo } from "./workspace-config";
 
-export type * from "./face";
+export type * from "./interface";
 export type { FilesPorts };
 
 export function createFiles(ports: FilesPorts) {

@@ -1,7 +1,7 @@
 import { readFile, realpath, stat } from "node:fs/promises";
 import { basename, resolve } from "node:path";
 import { pictureTypeOf } from "@riziro/shared/conversations";
-import type { LocalPicture } from "./face";
+import type { LocalPicture } from "./interface";
 import type { Reach } from "./reach";
 
 const MOST_BYTES = 20 * 1024 * 1024;

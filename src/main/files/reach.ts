@@ -5,7 +5,7 @@ import { isOfProcess, isWithin, realPathOf } from "@riziro/session-store/files";
 import { findSecretPlaces } from "@riziro/session-store/root";
 import { isRecord } from "@riziro/shared";
 import type { AgentWorkspace, FileAccess } from "@riziro/shared/messages";
-import type { AttachedPaths, ReachCheck } from "./face";
+import type { AttachedPaths, ReachCheck } from "./interface";
 import type { FilesPorts } from "./ports";
 import type { WorkspaceConfigs } from "./workspace-config";
 

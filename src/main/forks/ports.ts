@@ -33,5 +33,5 @@ export interface ForksPorts {
   attachedTo: Files["attachedTo"];
   findChannel: RunsPorts["channels"]["findChannel"];
   /** What other features keep of a session, and give a fork its share of. A fork stands without it. */
-  heirlooms: readonly { name: string; pass(fork: Fork): unknown }[];
+  copiedIntoForks: readonly { name: string; pass(fork: Fork): unknown }[];
 }

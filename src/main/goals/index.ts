@@ -30,7 +30,7 @@ export interface GoalsPorts {
   path: string;
   /** Another Core keeps the person's goals. */
   isOwnedByCore(): boolean;
-  sessions: Pick<Sessions, "getSession" | "appendMessages" | "updateSession" | "addBelonging" | "onMessagesReplaced">;
+  sessions: Pick<Sessions, "getSession" | "appendMessages" | "updateSession" | "addSessionData" | "onMessagesReplaced">;
   runs(): Pick<Runs, "isRunning" | "isBusy" | "runAgentHeadless" | "ownerOf" | "emitEvent">;
   delegations: Pick<Delegations, "isSharing" | "stopChildren">;
   todos: Pick<PlanningStore, "createTodo" | "updateTodo">;
@@ -148,7 +148,7 @@ export function createGoals(ports: GoalsPorts) {
     if (goal && getGoalControls(goal).canPause) await runner.pause(sessionId);
     if (goal) runner.clear(sessionId);
   }
-  sessions.addBelonging({ kind: " Goal", onMove: "stays", remove: ({ id }) => forgetSession(id) });
+  sessions.addSessionData({ kind: " Goal", onMove: "stays", remove: ({ id }) => forgetSession(id) });
   sessions.onMessagesReplaced((id, messages) => {
     const goal = runner.get(id);
     if (!goal?.iteration) return;

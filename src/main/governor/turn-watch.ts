@@ -2,7 +2,7 @@
 import { isDeepStrictEqual } from "node:util";
 import { isRecord } from "@riziro/shared";
 import type { SDKContentBlock, SDKMessage } from "@riziro/shared/agent-messages";
-import type { Company } from "../runs";
+import type { TurnHooks } from "../runs";
 import type { Happening, HarnessTurnUsage, TurnState } from "./events";
 import { buildToolFact } from "./tool-facts";
 import type { HarnessScope, HarnessStores } from "./turn-setup";
@@ -17,7 +17,7 @@ interface WatchedTurn {
 
 const COMPACTION_ENDS = ["compact_boundary", "compact_noop", "status"];
 
-export function watchTurn({ logs, graphs }: HarnessStores, { scope, factFingerprints, cwd }: WatchedTurn): Company {
+export function watchTurn({ logs, graphs }: HarnessStores, { scope, factFingerprints, cwd }: WatchedTurn): TurnHooks {
   const { sessionId, goalId, turnId, taskId } = scope;
   const startedAt = Date.now();
   const counted = { modelCalls: 0, inputTokens: 0, outputTokens: 0, retries: 0, compactions: 0 };

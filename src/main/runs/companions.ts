@@ -9,7 +9,7 @@ export interface TurnCompanion {
   /** As the log calls it. */
   name: string;
   /** All are asked side by side, and the model is asked when the last has answered. Undefined: not this turn. */
-  join(turn: AccompaniedTurn): Company | undefined | Promise<Company | undefined>;
+  join(turn: AccompaniedTurn): TurnHooks | undefined | Promise<TurnHooks | undefined>;
 }
 
 export interface AccompaniedTurn extends RunContext {
@@ -20,7 +20,7 @@ export interface AccompaniedTurn extends RunContext {
   endOfTask(toolUseId: string): Promise<void> | undefined;
 }
 
-export interface Company {
+export interface TurnHooks {
   /** Laid over what the runtime is given. */
   query?: Partial<AgentQueryRequest>;
   /** A call has been allowed, and runs when this has resolved. */
@@ -44,8 +44,8 @@ type ToolResultAddition = Pick<Extract<SDKContentBlock, { type: "tool_result" }>
 const LONGEST_WAIT_MS = 20_000;
 
 export function joinCompanions(companions: readonly TurnCompanion[], turn: AccompaniedTurn) {
-  const present = new Map<TurnCompanion, Company>();
-  const overtaken = new Set<Company>();
+  const present = new Map<TurnCompanion, TurnHooks>();
+  const overtaken = new Set<TurnHooks>();
   let completion: RunCompletion | undefined;
 
   async function attempt<Value>({ name }: TurnCompanion, step: () => Value): Promise<Awaited<Value> | undefined> {
@@ -57,19 +57,19 @@ export function joinCompanions(companions: readonly TurnCompanion[], turn: Accom
     }
   }
 
-  async function join(companion: TurnCompanion): Promise<Company | undefined> {
-    const company = await attempt(companion, () => companion.join(turn));
+  async function join(companion: TurnCompanion): Promise<TurnHooks | undefined> {
+    const hooks = await attempt(companion, () => companion.join(turn));
     // A turn that was stopped has not waited for it.
-    if (completion) await attempt(companion, () => company?.end?.(completion!));
-    else if (company) present.set(companion, company);
-    return company;
+    if (completion) await attempt(companion, () => hooks?.end?.(completion!));
+    else if (hooks) present.set(companion, hooks);
+    return hooks;
   }
 
-  async function waitFor(company: Company, step: () => unknown): Promise<void> {
-    if (overtaken.has(company)) return;
+  async function waitFor(hooks: TurnHooks, step: () => unknown): Promise<void> {
+    if (overtaken.has(hooks)) return;
     const timeUp = Promise.withResolvers<void>();
-    const goAhead = () => (overtaken.add(company), company.overtaken?.(), timeUp.resolve());
-    const timer = company.overtaken && setTimeout(goAhead, LONGEST_WAIT_MS).unref();
+    const goAhead = () => (overtaken.add(hooks), hooks.overtaken?.(), timeUp.resolve());
+    const timer = hooks.overtaken && setTimeout(goAhead, LONGEST_WAIT_MS).unref();
     try {
       await Promise.race([step(), timeUp.promise]);
     } finally {
@@ -91,16 +91,16 @@ export function joinCompanions(companions: readonly TurnCompanion[], turn: Accom
   return {
     /** Resolves with what they add to the query. */
     joined: Promise.all(companions.map(join)).then((all) =>
-      all.reduce<Partial<AgentQueryRequest>>((query, company) => ({ ...query, ...company?.query }), {}),
+      all.reduce<Partial<AgentQueryRequest>>((query, hooks) => ({ ...query, ...hooks?.query }), {}),
     ),
     watching:
       (canUseTool: CanUseTool): CanUseTool =>
       async (toolName, input, call) => {
         const decision = await canUseTool(toolName, input, call);
         if (decision.behavior === "deny") return decision;
-        const tell = (company: Company) =>
-          waitFor(company, () => company.beforeTool?.(toolName, decision.updatedInput, call.toolUseId));
-        await Promise.all([...present].map(([companion, company]) => attempt(companion, () => tell(company))));
+        const tell = (hooks: TurnHooks) =>
+          waitFor(hooks, () => hooks.beforeTool?.(toolName, decision.updatedInput, call.toolUseId));
+        await Promise.all([...present].map(([companion, hooks]) => attempt(companion, () => tell(hooks))));
         // The person may have stopped the turn meanwhile.
         return turn.stop.aborted ? { behavior: "deny", message: "运行已停止" } : decision;
       },
@@ -115,14 +115,14 @@ export function joinCompanions(companions: readonly TurnCompanion[], turn: Accom
       }
     },
     hear(message: SDKMessage): void {
-      for (const [companion, company] of present) void attempt(companion, () => company.hear?.(message));
+      for (const [companion, hooks] of present) void attempt(companion, () => hooks.hear?.(message));
     },
     hearRetry(status: RetryStatus): void {
-      for (const [companion, company] of present) void attempt(companion, () => company.hearRetry?.(status));
+      for (const [companion, hooks] of present) void attempt(companion, () => hooks.hearRetry?.(status));
     },
     async end(ended: RunCompletion): Promise<void> {
       completion = ended;
-      await Promise.all([...present].map(([companion, company]) => attempt(companion, () => company.end?.(ended))));
+      await Promise.all([...present].map(([companion, hooks]) => attempt(companion, () => hooks.end?.(ended))));
     },
   };
 }

@@ -16,7 +16,7 @@ import { createTurns, type Turns } from "./turn";
 import { createUnattendedRuns, outcomeOf, type RunUnattended } from "./unattended-run";
 import { createUnattendedWork } from "./turn/unattended-work";
 
-export type { AccompaniedTurn, Company, TurnCompanion } from "./companions";
+export type { AccompaniedTurn, TurnHooks, TurnCompanion } from "./companions";
 export type { RunChannel, RunsPorts } from "./ports";
 export type { LockTexts, WithSessionLock } from "./session-locks";
 

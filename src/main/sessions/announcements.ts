@@ -1,7 +1,7 @@
 import type { PageMessages } from "@riziro/desktop";
 import type { AgentStreamPayload } from "@riziro/shared/messages";
 import { normalizeAgentSessionRecord } from "@riziro/shared/sessions";
-import type { StoredAgentSession } from "./face";
+import type { StoredAgentSession } from "./interface";
 
 export type Announcements = ReturnType<typeof createAnnouncements>;
 type DeletionNews = Omit<Extract<AgentStreamPayload, { kind: "session_deletion" }>, "kind" | "revision">;

@@ -13,7 +13,7 @@ import { createWorkspaceFolders } from "@riziro/session-store/workspaces";
 import { isRecord } from "@riziro/shared";
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import { assertSafePathSegment } from "@riziro/shared/paths";
-import type { SessionFolders, SessionPlace } from "./face";
+import type { SessionFolders, SessionPlace } from "./interface";
 import { PROJECT_PI_FOLDER, projectSessionPath, type LogFiles } from "./log-files";
 import type { Workspaces } from "./workspaces";
 

@@ -4,10 +4,10 @@ import { createSessionIndexStore, rebuildSessionIndex } from "@riziro/session-st
 import { createKeyedQueue } from "@riziro/session-store/work";
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import { createAnnouncements } from "./announcements";
-import { createBelongings } from "./belongings";
+import { createSessionData } from "./session-data";
 import { createDeletion } from "./deletion";
 import { createDeletionQueue } from "./deletion/queue";
-import type { SessionRuns, Sessions } from "./face";
+import type { SessionRuns, Sessions } from "./interface";
 import { createFolders } from "./folders";
 import { registerSessionHandlers } from "./handlers";
 import { createLogFiles, isFolder, isStateName } from "./log-files";
@@ -24,7 +24,7 @@ import { createRecords } from "./records";
 import { createWorkspaces } from "./workspaces";
 import { registerWorkspaceHandlers } from "./workspaces/handlers";
 
-export type * from "./face";
+export type * from "./interface";
 export type { SessionsPorts };
 
 const LAST_MESSAGES_MS = 2000;
@@ -62,16 +62,16 @@ export function createSessions(ports: SessionsPorts) {
     isOwnedByCore,
     persistenceChanged: (...news) => runs?.persistenceChanged(...news),
   });
-  const belongings = createBelongings({ layout, folders, logFiles, workspaces, removeLog: store.remove });
+  const sessionData = createSessionData({ layout, folders, logFiles, workspaces, removeLog: store.remove });
   const shifts = createKeyedQueue();
   const deletion = createDeletion({
     queue,
     index,
     announce,
     isOwnedByCore,
-    removeBelongings: (place) =>
+    removeSessionData: (place) =>
       shifts.run("", async (): Promise<void> => {
-        await belongings.remove(place);
+        await sessionData.remove(place);
         await moves.removeStrays(place.id);
       }),
     isProjectAway(id) {
@@ -83,7 +83,7 @@ export function createSessions(ports: SessionsPorts) {
   const common = { index, records, workspaces, logFiles, announce };
   const moves = createMoves(ports, {
     ...common,
-    belongings,
+    sessionData,
     shifts,
     keepsProcesses,
     withSessionLock: async (id, texts, work) => (runs ? runs.withSessionLock(id, texts, work) : work()),
@@ -140,7 +140,7 @@ export function createSessions(ports: SessionsPorts) {
       return { graph: graph!, harness: harness! };
     },
     isOwnState: (id, name) => Boolean(folders.workspaceOf(records.known(id)).rootPath) && isStateName(id, name),
-    addBelonging: belongings.add,
+    addSessionData: sessionData.add,
     appendMessages: log.append,
     enqueueMessages: log.enqueue,
     async replaceMessages(id, messages) {

@@ -10,7 +10,7 @@ import { companionPaths, messagePathIn } from "@riziro/session-store/sessions";
 import { WorkspaceRootMissingError } from "@riziro/session-store/workspaces";
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import { assertSafePathSegment } from "@riziro/shared/paths";
-import type { SessionPlace } from "./face";
+import type { SessionPlace } from "./interface";
 
 export type LogFiles = ReturnType<typeof createLogFiles>;
 

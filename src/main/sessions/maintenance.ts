@@ -3,7 +3,7 @@ import { stat } from "node:fs/promises";
 import { errorCode } from "@riziro/session-store/files";
 import type { SessionIndexStore } from "@riziro/session-store/sessions";
 import type { Announcements } from "./announcements";
-import type { StoredAgentSession } from "./face";
+import type { StoredAgentSession } from "./interface";
 import { idleSessions } from "./record-rules";
 
 interface MaintenanceParts {

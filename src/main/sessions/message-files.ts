@@ -2,7 +2,7 @@
 import { createAgentPayloadCodec, readBlob, writeBlob } from "@riziro/session-store/blobs";
 import type { SessionStorePaths } from "@riziro/session-store/root";
 import { createMessageStore, type SessionIndexStore } from "@riziro/session-store/sessions";
-import type { SessionPlace } from "./face";
+import type { SessionPlace } from "./interface";
 import { projectPath, type LogFiles } from "./log-files";
 import type { Workspaces } from "./workspaces";
 

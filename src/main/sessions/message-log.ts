@@ -1,7 +1,7 @@
 /** The messages of the sessions in the list. Who is not in it has no log, and never gets one again. */
 import { createSessionPersistence, type MessageStore, type SessionIndexStore } from "@riziro/session-store/sessions";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
-import type { SessionRuns } from "./face";
+import type { SessionRuns } from "./interface";
 import type { Records } from "./records";
 
 export type MessageLog = ReturnType<typeof createMessageLog>;

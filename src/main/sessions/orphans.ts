@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { OrphanReportEntry } from "@riziro/shared/messages";
-import type { StoredAgentSession } from "./face";
+import type { StoredAgentSession } from "./interface";
 import type { Folders } from "./folders";
 import type { LogFiles } from "./log-files";
 

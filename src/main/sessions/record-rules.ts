@@ -1,6 +1,6 @@
 import { stricterPermissionMode, type PermissionMode } from "@riziro/shared/permissions";
 import { canSwitchAgentRuntime, normalizeAgentRuntime } from "@riziro/shared/sessions";
-import type { SessionPatch, StoredAgentSession } from "./face";
+import type { SessionPatch, StoredAgentSession } from "./interface";
 
 export function patchedRecord(session: StoredAgentSession, patch: SessionPatch, updatedAt: number): StoredAgentSession {
   const { archivedAt, ...merged } = { ...session, ...patch } as StoredAgentSession;

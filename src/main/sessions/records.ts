@@ -4,7 +4,7 @@ import type { SessionIndexStore } from "@riziro/session-store/sessions";
 import { stricterPermissionMode, type PermissionMode } from "@riziro/shared/permissions";
 import { canSwitchAgentRuntime, DEFAULT_AGENT_SESSION_TITLE, normalizeAgentRuntime } from "@riziro/shared/sessions";
 import type { Announcements } from "./announcements";
-import type { NewSession, SessionPatch, StoredAgentSession, UpdateOptions } from "./face";
+import type { NewSession, SessionPatch, StoredAgentSession, UpdateOptions } from "./interface";
 import type { Folders } from "./folders";
 import { takesSessions } from "./log-files";
 import type { SessionsPorts } from "./ports";

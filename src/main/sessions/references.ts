@@ -1,6 +1,6 @@
 import type { MessageStore } from "@riziro/session-store/sessions";
 import type { AgentSessionReferenceHit, AgentSessionReferenceQuery } from "@riziro/shared/messages";
-import type { StoredAgentSession } from "./face";
+import type { StoredAgentSession } from "./interface";
 
 /** The sessions that a message may point to, in the order given: by their title, or else by what was said in them. */
 export async function searchAgentSessionReferences(

@@ -15,12 +15,12 @@ test("a step that is ticked off while others work for the agent is done when the
     () => isWaiting,
   );
   const turn = { session: { id: "s" } } as AccompaniedTurn;
-  const company = await follower.join(turn);
+  const hooks = await follower.join(turn);
   const call = { type: "tool_use", id: "c", name: "TaskUpdate", input: { taskId: "1", status: "completed" } };
   for (const [type, block] of Object.entries({ assistant: call, user: { type: "tool_result", tool_use_id: "c" } })) {
-    company!.hear!({ type, message: { content: [block] } } as SDKMessage);
+    hooks!.hear!({ type, message: { content: [block] } } as SDKMessage);
   }
-  await company!.end!({} as never);
+  await hooks!.end!({} as never);
   expect(written).toEqual([]);
   isWaiting = false;
   await follower.join(turn);

@@ -4,7 +4,7 @@ import { join, resolve } from "node:path";
 import { isCoreSessionId } from "@riziro/shared/core-target";
 import { createManagedBrowser } from "../browser";
 import { createDownloads } from "../browser/downloads";
-import { createWebRoad } from "../browser/network";
+import { createWebNetwork } from "../browser/network";
 import { createCertificates } from "../browser/network/certificates";
 import { createStartPage } from "../browser/start-page";
 import { createPageTranslation } from "../browser/translation";
@@ -38,7 +38,7 @@ export function wireBrowser(
     feedAddress: () => settings.get().certificateBlacklistUrl,
     cachePath: layout.certificateBlacklistPath,
   });
-  const road = createWebRoad({
+  const network = createWebNetwork({
     proxyAddress: services.channels.proxyAddress,
     isOwnPort,
     certificates,
@@ -47,8 +47,8 @@ export function wireBrowser(
   const downloads = createDownloads({
     dialogs: desktop.dialogs,
     homeDir: homedir(),
-    http: road.http,
-    checkLink: road.checkLink,
+    http: network.http,
+    checkLink: network.checkLink,
   });
 
   const homeUrl = () => settings.get().browserHomeUrl ?? "";
@@ -71,11 +71,11 @@ export function wireBrowser(
   const browser = createManagedBrowser({
     homeUrl: () => (settings.get().browserRiskAcknowledged ? homeUrl() : ""),
     profileOf,
-    openPage: async (profile) => desktop.webPages.open({ profile, proxyAddress: await road.proxyAddress() }),
+    openPage: async (profile) => desktop.webPages.open({ profile, proxyAddress: await network.proxyAddress() }),
     downloads,
-    checkAddress: road.checkPageAddress,
-    whyRefused: road.whyRefused,
-    guardPage: road.guard,
+    checkAddress: network.checkPageAddress,
+    whyRefused: network.whyRefused,
+    guardPage: network.guard,
     visited: startPage.recordVisit,
     readVisitor: () => (visitor ??= readFile(join(builtDirectory, "page-visitor.js"), "utf8")),
     assertRiskAcknowledged() {
@@ -112,7 +112,7 @@ export function wireBrowser(
   });
   browser.registerHandlers(desktop.messages);
   appWindows.onChanged(browser.windowsChanged);
-  sessions.addBelonging({
+  sessions.addSessionData({
     kind: "浏览器",
     onMove: "stays",
     remove({ id, workspaceId }) {
@@ -136,7 +136,7 @@ export function wireBrowser(
       browser.end();
       startPage.end();
       certificates.end();
-      await road.end();
+      await network.end();
     },
   };
 }

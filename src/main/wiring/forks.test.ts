@@ -15,7 +15,7 @@ async function start() {
   const ports: Partial<ForksPorts> = {
     layout,
     sessions: { ...sessions, updateSession },
-    heirlooms: [],
+    copiedIntoForks: [],
     historyRewritten() {},
     runs: { ...host.runs, runAgentHeadless },
   };

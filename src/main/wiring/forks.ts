@@ -30,7 +30,7 @@ export function wireForks(
   const { layout, scopedMessages } = base;
   const { checkpointsDir } = resolveSessionStorePaths(layout.configDir);
   const checkpoints = createCheckpoints({ rootDir: checkpointsDir, git: environment.git });
-  sessions.addBelonging({ kind: " Pi 文件检查点", onMove: "runtime", remove: ({ id }) => checkpoints.remove(id) });
+  sessions.addSessionData({ kind: " Pi 文件检查点", onMove: "runtime", remove: ({ id }) => checkpoints.remove(id) });
 
   return {
     companion: checkpoints.companion,
@@ -44,7 +44,7 @@ export function wireForks(
         historyRewritten: (sessionId) => runs.emitEvent(sessionId, { type: "history_rewritten" }),
         attachedTo: files.attachedTo,
         findChannel: (id) => services.channels.store.find(id),
-        heirlooms: [
+        copiedIntoForks: [
           {
             name: " Graph JSONL ",
             pass: (fork) => context.graphs.fork(fork.sourceSessionId, fork.newSessionId, fork.cutAt),

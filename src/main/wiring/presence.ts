@@ -1,5 +1,5 @@
 import { UnavailableError, WindowClosedError, type DesktopWindow, type Tray } from "@riziro/desktop";
-import type { Company, Runs } from "../runs";
+import type { TurnHooks, Runs } from "../runs";
 import { createGlobalShortcuts } from "../shell/presence/global-shortcuts";
 import { maintainLauncher } from "../shell/presence/launcher";
 import { createQuickTask } from "../shell/presence/quick-task";
@@ -64,7 +64,7 @@ export function wirePresence({ desktop, settings, isPackaged }: Base, { shell, s
     maintainLauncher: () =>
       maintainLauncher({ system: desktop.system, isPackaged, hasOwnRoot: Boolean(process.env.RIZIRO_CONFIG_DIR) }),
     registerShortcuts: shortcuts.registerAll,
-    followTurn(): Company {
+    followTurn(): TurnHooks {
       renewTraySoon();
       return { end: renewTraySoon };
     },

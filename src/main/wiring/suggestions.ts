@@ -12,7 +12,7 @@ export function wireSuggestions(base: Base, shell: ShellArea, { channels }: Serv
     isEnabled: () => base.settings.get().turnSuggestionsEnabled,
     isShown: (sessionId) => shell.appWindows.showing({ type: "agent", sessionId }).length > 0,
   });
-  sessions.addBelonging({ kind: "输入建议", onMove: "runtime", remove: ({ id }) => suggestions.clear(id) });
+  sessions.addSessionData({ kind: "输入建议", onMove: "runtime", remove: ({ id }) => suggestions.clear(id) });
   suggestions.registerHandlers(base.scopedMessages);
   return suggestions.companion;
 }

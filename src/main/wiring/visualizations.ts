@@ -34,7 +34,7 @@ export function wireVisualizations(base: Base, { sessions, files, runs }: AreasB
       runs().emitEvent(record.sessionId, { type: "visualization_updated", sessionId: record.sessionId, record }),
   });
   visualizations.registerHandlers(scopedMessages);
-  sessions.addBelonging({ kind: "可视化", onMove: "stays", at: ({ id }) => visualizations.pathOf(id) });
+  sessions.addSessionData({ kind: "可视化", onMove: "stays", at: ({ id }) => visualizations.pathOf(id) });
   const toolServers: ToolServers = {
     visualization: (turn) => (sessions.getSession(turn.sessionId)?.workspaceId ? visualizations.toolsFor(turn) : []),
   };

@@ -44,14 +44,14 @@ export interface HttpClientOptions {
 
 export function createHttpClient({ proxyUrl, userAgent }: HttpClientOptions): HttpClient {
   /** Keeps connections open for the next request, until another proxy is chosen. */
-  let road: { proxy: string | undefined; dispatcher: Dispatcher } | undefined;
+  let route: { proxy: string | undefined; dispatcher: Dispatcher } | undefined;
 
   function roadThrough(proxy: string | undefined, { Agent, ProxyAgent }: typeof import("undici")): Dispatcher {
-    if (road && road.proxy === proxy) return road.dispatcher;
-    void road?.dispatcher.close(); // once its last answer has been read
+    if (route && route.proxy === proxy) return route.dispatcher;
+    void route?.dispatcher.close(); // once its last answer has been read
     // Only what is encrypted needs a tunnel; many proxies refuse one for anything else.
     const dispatcher = proxy ? new ProxyAgent({ uri: proxy, proxyTunnel: false }) : new Agent();
-    road = { proxy, dispatcher };
+    route = { proxy, dispatcher };
     return dispatcher;
   }
 
@@ -78,8 +78,8 @@ export function createHttpClient({ proxyUrl, userAgent }: HttpClientOptions): Ht
     },
 
     async close() {
-      await road?.dispatcher.destroy();
-      road = undefined;
+      await route?.dispatcher.destroy();
+      route = undefined;
     },
   };
 }

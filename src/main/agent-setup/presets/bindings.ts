@@ -12,7 +12,7 @@ import {
 import type { Sessions, StoredAgentSession } from "../../sessions";
 import type { PresetCatalog } from "./catalog";
 import { isUsable } from "./choice";
-import type { PresetBinding } from "./face";
+import type { PresetBinding } from "./interface";
 import { isSamePreset } from "./references";
 
 export type PresetBindings = ReturnType<typeof createPresetBindings>;

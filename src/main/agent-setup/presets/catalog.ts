@@ -12,7 +12,7 @@ import {
 } from "@riziro/shared/presets";
 import type { Sessions } from "../../sessions";
 import { allPresets, defaultPreset } from "./choice";
-import type { PresetBinding, PresetHolder } from "./face";
+import type { PresetBinding, PresetHolder } from "./interface";
 import { openGlobalPresetFile } from "./global-file";
 import { withApprovedPresets } from "./project-presets";
 import { holdsOnlyFiles, LEGACY_FILE } from "./workspace-files";

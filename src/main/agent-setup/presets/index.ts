@@ -18,14 +18,14 @@ import { createPresetCatalog, type CatalogPorts } from "./catalog";
 import { isUsable } from "./choice";
 import { createPresetEditing } from "./editing";
 import { createPresetEnablement } from "./enablement";
-import type { PresetHolder, Presets } from "./face";
+import type { PresetHolder, Presets } from "./interface";
 import { registerPresetHandlers } from "./handlers";
 import { createPresetMigration, type PresetMigrationReport } from "./migration";
 import { createPresetRebinding, type AutomationsPort } from "./rebinding";
 import { createReferenceReports } from "./references";
 import { createPresetTransfer, type TransferPorts } from "./transfer";
 
-export type * from "./face";
+export type * from "./interface";
 
 export interface PresetsPorts extends CatalogPorts, TransferPorts {
   sessions: CatalogPorts["sessions"] &

@@ -5,7 +5,7 @@ import { promptTextOf } from "@riziro/shared/agent-messages";
 import { fullToolName, type AgentTool } from "@riziro/agent-core/contract";
 import { isToolDisabled } from "@riziro/shared/presets";
 import { toolsOfTurn } from "../tool-servers";
-import type { PromptPorts, Prompts, TurnPrompts, TurnToPrompt } from "./face";
+import type { PromptPorts, Prompts, TurnPrompts, TurnToPrompt } from "./interface";
 import { createInstructionActivator } from "./instruction-activator";
 import { paragraphs } from "./markup";
 import { scanProjectCandidates } from "./project-candidates";
@@ -24,7 +24,7 @@ import {
   EMPTY_OUTPUT_RETRY_BLOCK,
 } from "./turn-blocks";
 
-export type * from "./face";
+export type * from "./interface";
 
 /** Most lines of a log are calls and their results, so this many hold only a few exchanges of words. */
 const REPLAYED_LINES = 400;

@@ -1,5 +1,5 @@
 import type { AgentSessionRecord } from "@riziro/shared/messages";
-import type { TurnToPrompt } from "./face";
+import type { TurnToPrompt } from "./interface";
 import type { ProjectCandidate } from "./project-candidates";
 
 export type BehaviorRole = "main" | "sub" | "independent";

@@ -1,4 +1,4 @@
-import type { TurnToPrompt } from "./face";
+import type { TurnToPrompt } from "./interface";
 
 /** A greeting, thanks, or the question who is there, and nothing else. */
 const smallTalk =

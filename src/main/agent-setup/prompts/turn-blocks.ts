@@ -4,7 +4,7 @@ import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentSessionRecord } from "@riziro/shared/messages";
 import { normalizeMessageProvenance } from "@riziro/shared/provenance";
 import { disabledToolNames, type AgentPresetPolicy } from "@riziro/shared/presets";
-import type { OpenPage, TurnToPrompt } from "./face";
+import type { OpenPage, TurnToPrompt } from "./interface";
 import { escapeMarkup, lines, paragraphs } from "./markup";
 
 /** Characters. It stands in front of every message, and is meant to be short. */

@@ -2,7 +2,7 @@ import type { PageMessages } from "@riziro/desktop";
 import { isSkillMigrationNeeded, runSkillSystemMigration, seedDefaultSkills } from "@riziro/session-store/skills";
 import { mergeSkillSets } from "@riziro/shared/skills";
 import { createCardReminders } from "./card-reminders";
-import type { Skills } from "./face";
+import type { Skills } from "./interface";
 import { registerSkillHandlers } from "./handlers";
 import { createSkillLists } from "./lists";
 import { registerMasterSkillHandlers } from "./master-skills";
@@ -10,7 +10,7 @@ import { registerSkillFileHandlers } from "./skill-files";
 import { migrateRoutingSidecars } from "./offered/routing-migration";
 import { createSkillStore, type SkillsPorts } from "./store";
 
-export type * from "./face";
+export type * from "./interface";
 
 interface SkillsFeature extends Skills {
   /** Brings the person's copies of the default Skills up to date, once. */

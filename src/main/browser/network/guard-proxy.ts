@@ -10,17 +10,17 @@ import {
 import type { AddressInfo } from "node:net";
 import { pipeline, type Duplex } from "node:stream";
 import { readFirstWords } from "./first-words";
-import { authorizationFor, bare, placeOf, takesWholeAddresses, type Road, type Target } from "./roads";
+import { authorizationFor, bare, placeOf, takesWholeAddresses, type Route, type Target } from "./routes";
 
 /** What these throw ends the request: no page may go there, or nobody is there. */
 export interface GuardProxyPorts {
-  roadTo(target: Target): Promise<Road>;
+  routeTo(target: Target): Promise<Route>;
   checkRequest(target: Target, address: string, headers: IncomingHttpHeaders): void;
-  connect(road: Road, target: Target): Promise<Duplex>;
+  connect(route: Route, target: Target): Promise<Duplex>;
   /** Judges who is at the end of a tunnel. */
-  checkSite(road: Road, target: Target): Promise<void>;
+  checkSite(route: Route, target: Target): Promise<void>;
   /** The person's proxy wants another login than the one that it got. */
-  loginRefused(road: Road, target: Target): void;
+  loginRefused(route: Route, target: Target): void;
   /** Judges what the browser first says in a tunnel. Absent for places where every tunnel may go. */
   tunnelCheckFor(target: Target): ((first: Buffer) => Promise<void>) | undefined;
 }
@@ -33,14 +33,14 @@ export interface GuardProxy {
 }
 
 export async function startGuardProxy(ports: GuardProxyPorts): Promise<GuardProxy> {
-  const { roadTo, checkRequest, connect, checkSite, loginRefused, tunnelCheckFor } = ports;
+  const { routeTo, checkRequest, connect, checkSite, loginRefused, tunnelCheckFor } = ports;
   const sockets = new Set<Duplex>();
   /** Keeps connections open for the next request. */
   const agent = new Agent({ keepAlive: true });
   agent.createConnection = ({ host, port }, connected) => {
     const target = { host: host!, port: Number(port) };
-    roadTo(target)
-      .then((road) => connect(road, target))
+    routeTo(target)
+      .then((route) => connect(route, target))
       .then(
         (socket) => connected!(null, socket),
         (error: Error) => connected!(error, undefined as never),
@@ -69,8 +69,8 @@ export async function startGuardProxy(ports: GuardProxyPorts): Promise<GuardProx
     if (url?.protocol !== "http:") return void answer.writeHead(400, { connection: "close" }).end();
     const target = { host: bare(url.hostname), port: Number(url.port || 80) };
     checkRequest(target, url.href, asked.headers);
-    const road = await roadTo(target);
-    const { proxy } = road;
+    const route = await routeTo(target);
+    const { proxy } = route;
     const way =
       proxy && takesWholeAddresses(proxy)
         ? { ...placeOf(proxy), path: url.href, headers: authorizationFor(proxy) }
@@ -83,7 +83,7 @@ export async function startGuardProxy(ports: GuardProxyPorts): Promise<GuardProx
     onward.on("response", (given) => {
       if (given.statusCode === PROXY_LOGIN_NEEDED) {
         // The browser would take it for a demand of ours.
-        loginRefused(road, target);
+        loginRefused(route, target);
         return void onward.destroy(new Error("no login"));
       }
       answer.writeHead(given.statusCode!, given.statusMessage, passedOn(given));
@@ -106,9 +106,9 @@ export async function startGuardProxy(ports: GuardProxyPorts): Promise<GuardProx
       first = await readFirstWords(socket, head);
       await check(first);
     }
-    const road = await roadTo(target);
-    await checkSite(road, target);
-    const onward = await connect(road, target);
+    const route = await routeTo(target);
+    await checkSite(route, target);
+    const onward = await connect(route, target);
     keep(onward);
     if (!check) welcome();
     if (first.length > 0) onward.write(first);

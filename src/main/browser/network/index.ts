@@ -8,11 +8,11 @@ import { createLocalAccess } from "./local-access";
 import { createNames, type FindAddresses } from "./names";
 import { checkPartOfPage, isLocalOrPrivateHost, readPageAddress } from "./page-addresses";
 import { guardPage } from "./page-guard";
-import { bare, connectAlong, proxyRefusal, type Road, type Target } from "./roads";
+import { bare, connectAlong, proxyRefusal, type Route, type Target } from "./routes";
 
 export { isLocalOrPrivateHost };
 
-export interface WebRoadPorts {
+export interface WebNetworkPorts {
   /** The proxy of the person. Throws when nobody can tell; then nothing is sent. */
   proxyAddress(): Promise<string | undefined>;
   /** Something of ours listens there, which no page may reach. */
@@ -23,7 +23,7 @@ export interface WebRoadPorts {
   findAddresses?: FindAddresses;
 }
 
-export interface WebRoad {
+export interface WebNetwork {
   /** The proxy that every connection of the guests takes; starts when first needed. */
   proxyAddress(): Promise<string>;
   /** What was typed, as the address that a page may have. Throws a sentence for the person otherwise. */
@@ -33,7 +33,7 @@ export interface WebRoad {
    * network without. Resolves when the page may go anywhere.
    */
   guard(page: WebPage): Promise<void>;
-  /** Throws when the page may not load what its link leads to. Afterwards the host may fetch it on this road. */
+  /** Throws when the page may not load what its link leads to. Afterwards the host may fetch it on this route. */
   checkLink(address: string, pageAddress: string): Promise<void>;
   /** For what the host itself fetches for a page. */
   readonly http: HttpClient;
@@ -51,7 +51,7 @@ const PROXY_KEPT_MS = 3000;
 const NAME_PATIENCE_MS = 1000;
 
 /** How pages of the web reach it, and what they do not. */
-export function createWebRoad(ports: WebRoadPorts): WebRoad {
+export function createWebNetwork(ports: WebNetworkPorts): WebNetwork {
   const { proxyAddress, isOwnPort, previews, certificates, findAddresses } = ports;
   const addressesOf = createNames(findAddresses);
   const localAccess = createLocalAccess();
@@ -76,7 +76,7 @@ export function createWebRoad(ports: WebRoadPorts): WebRoad {
     if (failures.size > MOST_FAILURES) failures.delete(failures.keys().next().value!);
   }
 
-  async function roadTo({ host, port }: Target): Promise<Road> {
+  async function routeTo({ host, port }: Target): Promise<Route> {
     if (previews.serves(host)) return { proxy: new URL(`http://${previews.proxyAddress}`), addresses: [] };
     if (isLocalOrPrivateHost(host)) {
       if (isOwnPort(port)) throw new Error("受管浏览器不能访问 Riziro 自己的服务。");
@@ -104,29 +104,29 @@ export function createWebRoad(ports: WebRoadPorts): WebRoad {
   }
 
   const proxyPorts = {
-    roadTo: (target: Target) =>
+    routeTo: (target: Target) =>
       noting(target, async () => {
         failures.delete(placeName(target));
         if (isLocalOrPrivateHost(target.host) && !localAccess.isOpen(placeName(target))) throw new Error(notFromPublic);
-        return roadTo(target);
+        return routeTo(target);
       }),
     checkRequest(target: Target, address: string, headers: IncomingHttpHeaders) {
       if (!isLocalOrPrivateHost(target.host) || localAccess.mayAsk(placeName(target), address, headers)) return;
       failed(placeName(target), notFromPublic);
       throw new Error(notFromPublic);
     },
-    connect: (road: Road, target: Target) =>
+    connect: (route: Route, target: Target) =>
       noting(
         target,
-        () => connectAlong(road, target),
-        (error) => explained(error, road, target),
+        () => connectAlong(route, target),
+        (error) => explained(error, route, target),
       ),
-    loginRefused(road: Road, target: Target) {
-      if (road.proxy) failed(placeName(target), explained(proxyRefusal(407), road, target));
+    loginRefused(route: Route, target: Target) {
+      if (route.proxy) failed(placeName(target), explained(proxyRefusal(407), route, target));
     },
-    checkSite: (road: Road, target: Target) =>
+    checkSite: (route: Route, target: Target) =>
       noting(target, async () => {
-        if (await certificates.isRefused(target, () => connectAlong(road, target))) throw new Error(knownAsStolen);
+        if (await certificates.isRefused(target, () => connectAlong(route, target))) throw new Error(knownAsStolen);
       }),
     tunnelCheckFor: (target: Target) =>
       isLocalOrPrivateHost(target.host)
@@ -154,7 +154,7 @@ export function createWebRoad(ports: WebRoadPorts): WebRoad {
     http,
     async checkPageAddress(text) {
       const url = readPageAddress(text);
-      await roadTo(targetOf(url));
+      await routeTo(targetOf(url));
       named.delete(url.href);
       named.set(url.href, performance.now());
       if (named.size > MOST_NAMED) named.delete(named.keys().next().value!);
@@ -175,7 +175,7 @@ export function createWebRoad(ports: WebRoadPorts): WebRoad {
       }),
     async checkLink(address, pageAddress) {
       checkPartOfPage(address, pageAddress);
-      await roadTo(targetOf(readPageAddress(address)));
+      await routeTo(targetOf(readPageAddress(address)));
       allow(address);
     },
     whyRefused(address) {
@@ -191,7 +191,7 @@ export function createWebRoad(ports: WebRoadPorts): WebRoad {
 
 const knownAsStolen = "受管浏览器拒绝访问：网站证书的密钥已被列入黑名单。";
 const notFromPublic = "公网页面不得访问本机或私网子资源。";
-const explained = (error: unknown, { proxy }: Road, target: Target) =>
+const explained = (error: unknown, { proxy }: Route, target: Target) =>
   explainFailure(error, `http://${placeName(target)}`, proxy?.href).message;
 const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 

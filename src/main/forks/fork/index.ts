@@ -15,7 +15,7 @@ const LOCK = { running: "Agent 正在运行，完成后再分叉", meanwhile: "�
 const PURPOSE = "分叉 Pi Agent 会话";
 const MESSAGES_PER_BREATH = 200;
 
-export function createForking({ sessions, runs, findChannel, heirlooms, historyRewritten }: ForksPorts) {
+export function createForking({ sessions, runs, findChannel, copiedIntoForks, historyRewritten }: ForksPorts) {
   function checkedModel({ channelId }: StoredAgentSession, modelId: string): string {
     const channel = channelId ? findChannel(channelId) : undefined;
     if (!channel?.enabled || !channelSupportsAgentRuntime(channel, "pi")) throw new Error(`${PURPOSE}：渠道不可用`);
@@ -57,8 +57,8 @@ export function createForking({ sessions, runs, findChannel, heirlooms, historyR
     await passWorkingFiles(sessions, source.id, fork.id);
   }
 
-  async function passHeirlooms(fork: Fork): Promise<void> {
-    for (const { name, pass } of heirlooms) {
+  async function copyIntoFork(fork: Fork): Promise<void> {
+    for (const { name, pass } of copiedIntoForks) {
       try {
         await pass(fork);
       } catch (error) {
@@ -92,7 +92,7 @@ export function createForking({ sessions, runs, findChannel, heirlooms, historyR
         }
         await fill(fork, source, kept, memory);
         const cutAt = timeOfCut(log, kept.length);
-        await passHeirlooms({ sourceSessionId: source.id, newSessionId: fork.id, upToMessageUuid, cutAt });
+        await copyIntoFork({ sourceSessionId: source.id, newSessionId: fork.id, upToMessageUuid, cutAt });
         console.info(`[Agent 会话] 分叉会话已创建: ${source.title} → ${fork.title} (${kept.length} 条消息)`);
         return sessions.getSession(fork.id) ?? fork;
       });

@@ -118,7 +118,7 @@ export function createTurns(
         report(given, askers, completion);
         isInTime = await waitForDrain(sessionId, drained);
         await turn.endProcesses({ isForced: !isInTime });
-        await turn.endCompany(completion);
+        await turn.endCompanions(completion);
       } finally {
         owners.delete(sessionId);
         stream.emitEvent(sessionId, { type: "run_idle", sessionId });

@@ -51,7 +51,7 @@ export interface Turn {
   /** After a stop, or with `isForced`, nothing is left of what the turn has started, whatever its runtime does. */
   endProcesses(options: { isForced: boolean }): Promise<void>;
   /** When the runtime has let go. */
-  endCompany(completion: RunCompletion): Promise<void>;
+  endCompanions(completion: RunCompletion): Promise<void>;
   /** The first reason counts. */
   stop(reason: StopReason): void;
   queue(request: AddedRequest): Promise<void>;
@@ -84,7 +84,7 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
     show(message) {
       if (message.type === "user") processes.afterCall();
       unattended.hear(sessionId, message);
-      company.hear(message);
+      companions.hear(message);
       stream.emit(sessionId, { kind: "sdk_message", message });
     },
     store: (message) => sessions.enqueueMessages(sessionId, [message]),
@@ -102,7 +102,7 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
     ledger: entry.approvals,
   });
 
-  const company = joinCompanions(ports.companions, {
+  const companions = joinCompanions(ports.companions, {
     request,
     context,
     session,
@@ -146,10 +146,10 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
     Promise.race([prepareProviderQuery(ports, asked, { guard, processes }), stopped]);
 
   async function ask(prepared: PreparedProviderQuery | void, since: number): Promise<AttemptEnd> {
-    const added = await Promise.race([company.joined, stopped]);
+    const added = await Promise.race([companions.joined, stopped]);
     if (!prepared || !added) return {};
     transcript.tell(prepared.prompts.notice);
-    const query = { ...prepared.query, ...added, canUseTool: company.watching(prepared.query.canUseTool) };
+    const query = { ...prepared.query, ...added, canUseTool: companions.watching(prepared.query.canUseTool) };
     return runAttempts({
       ...prepared,
       query,
@@ -158,9 +158,9 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
       transcript,
       startedAt: since,
       stop: stopper.signal,
-      following: company.following,
+      following: companions.following,
       tellRetry(status) {
-        company.hearRetry(status);
+        companions.hearRetry(status);
         const told =
           "attemptData" in status ? { ...status, attemptData: { ...status.attemptData, environment } } : status;
         stream.emitEvent(sessionId, { type: "retry", ...told });
@@ -284,7 +284,7 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
       }
     },
     endProcesses: processes.end,
-    endCompany: company.end,
+    endCompanions: companions.end,
     queue: input.queue,
     permissionMode: guard.permissionMode,
     setPermissionMode: (mode) => void guard.setMode(mode),

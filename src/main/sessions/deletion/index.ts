@@ -5,13 +5,13 @@ import { isDiskFull } from "@riziro/session-store/files";
 import type { SessionIndexStore } from "@riziro/session-store/sessions";
 import { deletionOrder } from "@riziro/shared/sessions";
 import type { Announcements } from "../announcements";
-import type { SessionPlace, StoredAgentSession } from "../face";
+import type { SessionPlace, StoredAgentSession } from "../interface";
 import type { DeletionQueue, DeletionRequest } from "./queue";
 
 export type Deletion = ReturnType<typeof createDeletion>;
 
 interface DeletionParts {
-  removeBelongings(place: SessionPlace): Promise<void>;
+  removeSessionData(place: SessionPlace): Promise<void>;
   queue: DeletionQueue;
   index: SessionIndexStore;
   announce: Announcements;
@@ -121,7 +121,7 @@ export function createDeletion(parts: DeletionParts) {
     // From here on nothing is appended for it any more.
     const session = index.remove(id);
     if (!session) console.info(`[Agent 会话] 会话不存在，继续清理残留文件: ${id}`);
-    await parts.removeBelongings(session ?? { id, workspaceId: workspaceId ?? null });
+    await parts.removeSessionData(session ?? { id, workspaceId: workspaceId ?? null });
     if (session) console.info(`[Agent 会话] 已删除会话: ${session.title} (${id})`);
   }
 
@@ -134,7 +134,7 @@ export function createDeletion(parts: DeletionParts) {
         if (!isDiskFull(error)) throw error;
         // Deleting is how a person makes room, so the files go before the wish can be written down.
         await stop(session.id);
-        await parts.removeBelongings(session);
+        await parts.removeSessionData(session);
         return request([session], "user")[0]!.id;
       }
     },

@@ -7,7 +7,7 @@ import { WorkspaceRootMissingError } from "@riziro/session-store/workspaces";
 import { isRecord } from "@riziro/shared";
 import { deletionOrder } from "@riziro/shared/sessions";
 import type { Announcements } from "../announcements";
-import type { SessionPlace, SessionRuns, StoredAgentSession } from "../face";
+import type { SessionPlace, SessionRuns, StoredAgentSession } from "../interface";
 import { projectPath } from "../log-files";
 import type { SessionsPorts } from "../ports";
 import { wantedLayoutOf } from "../projects/manifest";
@@ -158,7 +158,7 @@ export function createMoves({ layout, isOwnedByCore }: SessionsPorts, parts: Mov
     async removeStrays(sessionId: string): Promise<void> {
       const transfer = pending().find(({ to }) => to.id === sessionId);
       if (!transfer) return;
-      for (const place of [transfer.from, transfer.to]) await parts.belongings.remove(place);
+      for (const place of [transfer.from, transfer.to]) await parts.sessionData.remove(place);
       note(pending().filter(({ to }) => to.id !== sessionId));
     },
 

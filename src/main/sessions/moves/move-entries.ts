@@ -2,7 +2,7 @@
 import { cp, lstat, mkdir, readdir, rename, rmdir } from "node:fs/promises";
 import { join, parse } from "node:path";
 import { errorCode } from "@riziro/session-store/files";
-import { removePath } from "../belongings";
+import { removePath } from "../session-data";
 
 interface Names {
   /** What is not to be moved. */

@@ -9,8 +9,8 @@ import { basename, dirname, join } from "node:path";
 import { blobHashesIn, copyBlobs } from "@riziro/session-store/blobs";
 import { atomicWriteFile, fileStamp } from "@riziro/session-store/files";
 import { contextUsagePathOf } from "@riziro/session-store/sessions";
-import { removePath, type Belongings } from "../belongings";
-import type { Belonging, SessionPlace } from "../face";
+import { removePath, type SessionDataRows } from "../session-data";
+import type { SessionDataRow, SessionPlace } from "../interface";
 import { isStateName, PROJECT_MIRROR, type LogFiles } from "../log-files";
 import type { Workspaces } from "../workspaces";
 import { ignoring, moveEntries, removeIfEmpty } from "./move-entries";
@@ -22,20 +22,20 @@ export interface Transfer {
 }
 
 export interface TransferParts {
-  belongings: Belongings;
+  sessionData: SessionDataRows;
   logFiles: LogFiles;
   workspaces: Pick<Workspaces, "get">;
 }
 
-export function stepsOf({ from, to }: Transfer, { belongings, logFiles, workspaces }: TransferParts) {
+export function stepsOf({ from, to }: Transfer, { sessionData, logFiles, workspaces }: TransferParts) {
   const leavesWorkspace = from.workspaceId !== to.workspaceId;
   const isProject = ({ workspaceId }: SessionPlace) => Boolean(workspaceId && workspaces.get(workspaceId)?.rootPath);
   const isState = (name: string) => isStateName(from.id, name);
 
-  function ways(onMove: Belonging["onMove"]): { source: string; target: string }[] {
+  function ways(onMove: SessionDataRow["onMove"]): { source: string; target: string }[] {
     // A workspace that is gone has no folder to take anything from.
     if (onMove === "work" && from.workspaceId && !workspaces.get(from.workspaceId)) return [];
-    return belongings.rows(onMove).flatMap(({ at }) => {
+    return sessionData.rows(onMove).flatMap(({ at }) => {
       const [source, target] = [at?.(from), at?.(to)];
       return source && target && source !== target ? { source, target } : [];
     });
@@ -76,8 +76,8 @@ export function stepsOf({ from, to }: Transfer, { belongings, logFiles, workspac
 
     async finish(): Promise<void> {
       if (leavesWorkspace) {
-        await belongings.remove(from, ({ onMove }) => onMove === "runtime");
-        if (logFiles.blobsOf(from) !== logFiles.blobsOf(to)) await belongings.removeOwnBlobs(from);
+        await sessionData.remove(from, ({ onMove }) => onMove === "runtime");
+        if (logFiles.blobsOf(from) !== logFiles.blobsOf(to)) await sessionData.removeOwnBlobs(from);
       } else {
         for (const { source, target } of ways("runtime")) await moveEntries(source, target);
       }

@@ -5,7 +5,7 @@
 import { createJsonDocument } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
 import type { AgentWorkspace, ProjectClaim, ProjectClaimState } from "@riziro/shared/messages";
-import type { ClaimSource, ProjectApprovals } from "../face";
+import type { ClaimSource, ProjectApprovals } from "../interface";
 
 export type Approvals = ReturnType<typeof createProjectApprovals>;
 

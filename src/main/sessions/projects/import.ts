@@ -7,7 +7,7 @@ import type { SessionIndexStore } from "@riziro/session-store/sessions";
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import { stricterPermissionMode } from "@riziro/shared/permissions";
 import type { Announcements } from "../announcements";
-import type { StoredAgentSession } from "../face";
+import type { StoredAgentSession } from "../interface";
 import { isFolder, PROJECT_PI_FOLDER, projectSessionPath } from "../log-files";
 import type { SessionsPorts } from "../ports";
 import { withoutRuntime } from "../record-rules";

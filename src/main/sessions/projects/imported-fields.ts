@@ -4,7 +4,7 @@
  */
 import { stricterPermissionMode, type PermissionMode } from "@riziro/shared/permissions";
 import { z } from "zod";
-import type { StoredAgentSession } from "../face";
+import type { StoredAgentSession } from "../interface";
 import { timeOf, type HeldSession } from "./held-sessions";
 
 const line = z.string().transform((text) =>

@@ -5,7 +5,7 @@ import { basename, join } from "node:path";
 import { blobHashesIn, copyBlobs } from "@riziro/session-store/blobs";
 import type { ConfigLayout } from "@riziro/session-store/root";
 import type { AgentWorkspace } from "@riziro/shared/messages";
-import type { StoredAgentSession } from "../face";
+import type { StoredAgentSession } from "../interface";
 import { projectPath, takesSessions, type LogFiles } from "../log-files";
 import type { Moves } from "../moves";
 import type { Records } from "../records";

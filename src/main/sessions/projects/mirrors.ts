@@ -1,7 +1,7 @@
 /** Each project keeps a copy of its sessions' records, from which the list is filled wherever the project is opened. */
 import { existsSync } from "node:fs";
 import type { SessionIndexStore } from "@riziro/session-store/sessions";
-import type { StoredAgentSession } from "../face";
+import type { StoredAgentSession } from "../interface";
 import { isFolder, PROJECT_MIRROR, projectPath, projectSessionPath } from "../log-files";
 import type { Workspaces } from "../workspaces";
 import { PROJECT_INDEX, projectDocument } from "./held-sessions";

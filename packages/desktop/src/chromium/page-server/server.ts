@@ -111,9 +111,9 @@ export async function createPageServer(ports: PageServerPorts): Promise<PageServ
     webSockets.handleUpgrade(request, socket, head, connect);
   }
 
-  function connectionFor(road: string, ticket: string, query?: string): ((socket: WebSocket) => void) | undefined {
-    if (road === `${viewProtocol} ${viewPath}`) return views.connectionFor(ticket);
-    const line = road === `${lineProtocol} ${linePath}` ? lineOf(ticket) : undefined;
+  function connectionFor(route: string, ticket: string, query?: string): ((socket: WebSocket) => void) | undefined {
+    if (route === `${viewProtocol} ${viewPath}`) return views.connectionFor(ticket);
+    const line = route === `${lineProtocol} ${linePath}` ? lineOf(ticket) : undefined;
     const page = new URLSearchParams(query);
     return line && ((socket) => line.connect(socket, page.get("page") ?? "", Number(page.get("received"))));
   }

@@ -6,7 +6,7 @@ import type { AgentPresetPolicy } from "@riziro/shared/presets";
 import { parseQuotedFileBlocks } from "@riziro/shared/quotes";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import type { TurnCompanion } from "../../../runs";
-import type { Skills } from "../face";
+import type { Skills } from "../interface";
 import { buildSkillCatalogXml } from "./catalog";
 import { skillNotice } from "./notice";
 import { createSkillProjections } from "./projection";

@@ -40,8 +40,8 @@ const offer = ({ set, runtimeFolder }: Skills) => {
     });
   return Object.assign(turnWith, {
     async sumUp() {
-      const company = await offered.companion.join({ session: { id: "s" } } as AccompaniedTurn);
-      company!.hear!({ type: "system", subtype: "compact_boundary" } as SDKMessage);
+      const hooks = await offered.companion.join({ session: { id: "s" } } as AccompaniedTurn);
+      hooks!.hear!({ type: "system", subtype: "compact_boundary" } as SDKMessage);
     },
   });
 };

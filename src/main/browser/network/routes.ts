@@ -10,13 +10,13 @@ export interface Target {
   port: number;
 }
 
-export interface Road {
-  /** The proxy of the person; without one the road leads to these addresses, whatever the name means by now. */
+export interface Route {
+  /** The proxy of the person; without one the route leads to these addresses, whatever the name means by now. */
   proxy?: URL | undefined;
   addresses: readonly LookupAddress[];
 }
 
-export function connectAlong({ proxy, addresses }: Road, target: Target): Promise<Duplex> {
+export function connectAlong({ proxy, addresses }: Route, target: Target): Promise<Duplex> {
   if (!proxy) return connectTo(addresses, target);
   return takesWholeAddresses(proxy) ? openTunnel(proxy, target) : connectThroughSocks(proxy, target);
 }

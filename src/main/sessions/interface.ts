@@ -41,7 +41,7 @@ export interface Sessions {
   /** True for the entries of its `storageDir` that are its log and state, and no work: a fork copies none of them. */
   isOwnState(id: string, name: string): boolean;
   /** A row for what another feature keeps of each session. */
-  addBelonging(row: Belonging): void;
+  addSessionData(row: SessionDataRow): void;
 
   /** Stored when this returns. A user's message locks the runtime; what comes for a deleted session is dropped. */
   appendMessages(id: string, messages: readonly SDKMessage[]): void;
@@ -60,7 +60,7 @@ export interface Sessions {
 export type SessionPlace = Pick<StoredAgentSession, "id" | "workspaceId" | "storageLayout" | "sdkSessionId">;
 
 /** Something that is kept for each session, and goes when the session is deleted. */
-export interface Belonging {
+export interface SessionDataRow {
   /** As the log calls it. */
   kind: string;
   /**

@@ -5,7 +5,7 @@ import { createMemoryDesktop } from "@riziro/desktop/memory";
 import { ProxyAgent, request } from "undici";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { startLoopbackProxy } from "../../../../tools/loopback-proxy";
-import { createWebRoad, type WebRoadPorts } from ".";
+import { createWebNetwork, type WebNetworkPorts } from ".";
 
 const ends: (() => unknown)[] = [];
 afterEach(async () => {
@@ -21,11 +21,11 @@ beforeEach(async () => {
 });
 
 /** A browser with one page, which has been led to an address. */
-async function browse(topAddress: string, ports: Partial<WebRoadPorts> = {}) {
+async function browse(topAddress: string, ports: Partial<WebNetworkPorts> = {}) {
   const findAddresses = async (host: string) => [{ address: host, family: 4 }];
   const desktop = createMemoryDesktop();
   const { webPages: pages, schemes } = desktop;
-  const road = createWebRoad({
+  const network = createWebNetwork({
     proxyAddress: async () => undefined,
     isOwnPort: () => false,
     findAddresses,
@@ -35,13 +35,13 @@ async function browse(topAddress: string, ports: Partial<WebRoadPorts> = {}) {
   });
   await pages.open({ profile: "a", proxyAddress: "" });
   const page = pages.all()[0]!;
-  await road.guard(page);
+  await network.guard(page);
   page.tell({ name: "Page.frameNavigated", payload: { frame: { url: topAddress } } } as never);
-  const dispatcher = new ProxyAgent({ uri: `http://${await road.proxyAddress()}`, proxyTunnel: false });
-  ends.push(road.end, () => dispatcher.destroy());
+  const dispatcher = new ProxyAgent({ uri: `http://${await network.proxyAddress()}`, proxyTunnel: false });
+  ends.push(network.end, () => dispatcher.destroy());
 
   return {
-    road,
+    network,
     desktop,
     /** What becomes of a step to another page. */
     leave(url: string) {
@@ -67,37 +67,37 @@ const notFromPublic = "公网页面不得访问本机或私网子资源。";
 
 test("a local page reaches this machine, but nothing of ours", async () => {
   const own = new Set<number>();
-  const { load, road } = await browse("http://localhost:1/", { isOwnPort: (each) => own.has(each) });
+  const { load, network } = await browse("http://localhost:1/", { isOwnPort: (each) => own.has(each) });
   const address = `http://127.0.0.1:${port}/a?b`;
   await expect(load(address, false)).rejects.toThrow(); // nobody has asked for it in a page
-  expect(road.whyRefused(address)).toBe(notFromPublic);
+  expect(network.whyRefused(address)).toBe(notFromPublic);
   expect(await load(address)).toBe(`127.0.0.1:${port}/a?b`);
-  expect(road.whyRefused(address)).toBeUndefined();
+  expect(network.whyRefused(address)).toBeUndefined();
   own.add(port);
   await expect(load(address)).rejects.toThrow();
-  expect(road.whyRefused(address)).toBe(notOurs);
+  expect(network.whyRefused(address)).toBe(notOurs);
   await expect(load("http://localhost:9/")).rejects.toThrow();
-  expect(road.whyRefused("http://localhost:9/")).toMatch("拒绝连接");
+  expect(network.whyRefused("http://localhost:9/")).toMatch("拒绝连接");
 });
 
 test("a public page does not reach this machine, whatever its names lead to", async () => {
   let answer = "10.0.0.5";
-  const { load, road } = await browse("https://a.example/", {
+  const { load, network } = await browse("https://a.example/", {
     findAddresses: async () => [{ address: answer, family: 4 }],
   });
   await expect(load(`http://127.0.0.1:${port}/`)).rejects.toThrow("blocked");
   await expect(load(`http://b.example:${port}/`, false)).rejects.toThrow();
-  expect(road.whyRefused(`http://b.example:${port}/`)).toBe("受管浏览器拒绝访问解析到本机或私网的地址。");
-  await expect(road.checkPageAddress("b.example")).rejects.toThrow("解析到本机或私网");
+  expect(network.whyRefused(`http://b.example:${port}/`)).toBe("受管浏览器拒绝访问解析到本机或私网的地址。");
+  await expect(network.checkPageAddress("b.example")).rejects.toThrow("解析到本机或私网");
   answer = "::ffff:127.0.0.1";
-  await expect(road.checkPageAddress("c.example")).rejects.toThrow("解析到本机或私网");
+  await expect(network.checkPageAddress("c.example")).rejects.toThrow("解析到本机或私网");
 });
 
 test.each(["http", "socks5"])("what is public goes through the person's %s proxy", async (scheme) => {
   const proxy = await startLoopbackProxy({ login: "我:a b", tunnelsTo: `127.0.0.1:${port}` });
   ends.push(proxy.close);
   let questions = 0;
-  const { load, road } = await browse("http://localhost:1/", {
+  const { load, network } = await browse("http://localhost:1/", {
     async proxyAddress() {
       questions += 1;
       return `${scheme}://${encodeURIComponent("我")}:a%20b@${proxy.address}`;
@@ -113,7 +113,7 @@ test.each(["http", "socks5"])("what is public goes through the person's %s proxy
   await expect(load("http://hidden.example/", false)).rejects.toThrow();
   expect(await load(`http://127.0.0.1:${port}/here`)).toContain("/here");
   expect(proxy.targets).toHaveLength(1);
-  expect(await road.checkPageAddress("only-there.example")).toBe("https://only-there.example/");
+  expect(await network.checkPageAddress("only-there.example")).toBe("https://only-there.example/");
   expect(questions).toBe(1);
 });
 
@@ -132,11 +132,11 @@ test("a worker that no page answers for reaches this machine only from here", as
 test("a proxy that wants another login is named as the reason", async () => {
   const proxy = await startLoopbackProxy({ login: "me:right" });
   ends.push(proxy.close);
-  const { load, road } = await browse("https://a.example/", {
+  const { load, network } = await browse("https://a.example/", {
     proxyAddress: async () => `http://me:wrong@${proxy.address}`,
   });
   await expect(load("http://b.example/", false)).rejects.toThrow();
-  expect(road.whyRefused("http://b.example/")).toContain("代理要求登录");
+  expect(network.whyRefused("http://b.example/")).toContain("代理要求登录");
 });
 
 test("service workers answer for sites of this machine, but never for a page that leaves a local file", async () => {
@@ -180,23 +180,23 @@ test.each([
 });
 
 test("without an answer about the proxy nothing is sent", async () => {
-  const { load, road } = await browse("https://a.example/", {
+  const { load, network } = await browse("https://a.example/", {
     proxyAddress: () => Promise.reject(new Error("无法得知系统的代理")),
   });
   await expect(load("http://b.example/", false)).rejects.toThrow();
-  expect(road.whyRefused("http://b.example/")).toBe("无法得知系统的代理");
+  expect(network.whyRefused("http://b.example/")).toBe("无法得知系统的代理");
 });
 
 test("a page that shows a local file leads out of itself only when the person wants it", async () => {
   const preview = "http://a.preview/";
-  const { road, leave, desktop } = await browse(preview, {
+  const { network, leave, desktop } = await browse(preview, {
     previews: { proxyAddress: "127.0.0.1:1", serves: (name) => name.endsWith(".preview") },
   });
   const refusal = { name: "Fetch.failRequest", parameters: { requestId: "2", errorReason: "Aborted" } };
   const passes = { name: "Fetch.continueRequest" };
   expect(leave("https://1.1.1.1/?secret")).toMatchObject(refusal);
   expect(leave("http://b.preview/")).toMatchObject(passes);
-  const address = await road.checkPageAddress("1.1.1.1/named");
+  const address = await network.checkPageAddress("1.1.1.1/named");
   expect(leave(address)).toMatchObject(passes);
   const pressed = { name: "Runtime.bindingCalled", payload: { name: "riziroPressed" } };
   desktop.webPages.all()[0]!.tell(pressed as never);

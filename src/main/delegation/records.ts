@@ -46,7 +46,7 @@ export interface Delegation {
   blockedEvents: BlockedEvent[];
 }
 
-export type DelegationBook = ReturnType<typeof createDelegationBook>;
+export type DelegationRecords = ReturnType<typeof createDelegationRecords>;
 
 const MOST_ANSWERED = 200;
 
@@ -55,7 +55,7 @@ export const isRunning = ({ status }: Delegation) => status === "running";
 export const parentOf = ({ sourceSessionId, parentSessionId }: StoredAgentSession) =>
   sourceSessionId ?? parentSessionId ?? undefined;
 
-export function createDelegationBook(sessions: Pick<Sessions, "getSession" | "listSessions">) {
+export function createDelegationRecords(sessions: Pick<Sessions, "getSession" | "listSessions">) {
   const delegations = new Map<string, Delegation>();
   const listeners = new Set<() => void>();
 

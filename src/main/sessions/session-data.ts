@@ -1,6 +1,6 @@
 /**
  * All that a session has on the disk, and what becomes of it when the session is deleted or changes its place. A feature
- * that keeps something for each session adds a row: here, or from its wiring with `addBelonging`.
+ * that keeps something for each session adds a row: here, or from its wiring with `addSessionData`.
  */
 import { existsSync } from "node:fs";
 import { readdir, rm, rmdir } from "node:fs/promises";
@@ -10,14 +10,14 @@ import { errorCode, resolveInside } from "@riziro/session-store/files";
 import { resolveSessionStorePaths, type ConfigLayout } from "@riziro/session-store/root";
 import { contextUsagePathOf } from "@riziro/session-store/sessions";
 import { assertSafePathSegment } from "@riziro/shared/paths";
-import type { Belonging, SessionPlace } from "./face";
+import type { SessionDataRow, SessionPlace } from "./interface";
 import type { Folders } from "./folders";
 import { projectPath, projectSessionPath, type LogFiles } from "./log-files";
 import type { Workspaces } from "./workspaces";
 
-export type Belongings = ReturnType<typeof createBelongings>;
+export type SessionDataRows = ReturnType<typeof createSessionData>;
 
-interface BelongingParts {
+interface SessionDataParts {
   layout: ConfigLayout;
   folders: Folders;
   logFiles: LogFiles;
@@ -25,12 +25,12 @@ interface BelongingParts {
   removeLog(sessionId: string): Promise<void>;
 }
 
-export function createBelongings({ layout, folders, logFiles, workspaces, removeLog }: BelongingParts) {
+export function createSessionData({ layout, folders, logFiles, workspaces, removeLog }: SessionDataParts) {
   const { sdkConfigDir } = layout;
   const { rewindDir } = resolveSessionStorePaths(layout.configDir);
 
   /** In the order in which they are removed. */
-  const rows: Belonging[] = [
+  const rows: SessionDataRow[] = [
     // They are found through the log, so they go before it.
     { kind: "长文本", onMove: "stays", remove: (place) => Promise.all(inBothLayouts(place).map(removeOwnBlobs)) },
     { kind: "消息文件", onMove: "history", at: logFiles.logOf, remove: ({ id }) => removeLog(id) },
@@ -85,7 +85,7 @@ export function createBelongings({ layout, folders, logFiles, workspaces, remove
   }
 
   /** What cannot be removed is logged and left: the session is gone from there all the same. */
-  async function remove(place: SessionPlace, wanted: (row: Belonging) => boolean = () => true): Promise<void> {
+  async function remove(place: SessionPlace, wanted: (row: SessionDataRow) => boolean = () => true): Promise<void> {
     const places = inBothLayouts(place);
     for (const { kind, at, remove } of rows.filter(wanted)) {
       const steps = [() => remove?.(place), ...places.map((one) => () => removePath(at?.(one)))];
@@ -103,8 +103,8 @@ export function createBelongings({ layout, folders, logFiles, workspaces, remove
     remove,
     removeOwnBlobs,
     storageDirOf,
-    rows: (onMove: Belonging["onMove"]) => rows.filter((row) => row.onMove === onMove),
-    add: (row: Belonging) => void rows.push(row),
+    rows: (onMove: SessionDataRow["onMove"]) => rows.filter((row) => row.onMove === onMove),
+    add: (row: SessionDataRow) => void rows.push(row),
   };
 }
 
