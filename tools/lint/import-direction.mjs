@@ -50,8 +50,8 @@ export function importFault(from, to) {
 /** The rooms of the pages, from the cellar up. A room imports only from floors below its own. */
 const floors = [
   ["lib"],
-  ["ui"],
-  ["state"],
+  ["ui", "state"],
+  ["controls"],
   ["attachments", "goals", "web-view"],
   ["timeline"],
   ["markdown-editor"],
@@ -74,7 +74,7 @@ function floorFault(file, target) {
   // Chat and Agent stand on what their own room shares, not on its neighbours.
   const isBelow = to.floor < from.floor && !(from.name.includes("/") && ["settings", "views"].includes(to.name));
   if (isBelow) return undefined;
-  return `"${from.name}" does not stand above "${to.name}". Move what both need down, to "state" if it is state.`;
+  return `"${from.name}" does not stand above "${to.name}". Move what both need down: to "state" if it is state, to "controls" if it shows some.`;
 }
 
 export const importDirection = {

@@ -29,6 +29,8 @@ new RuleTester().run("import-direction", importDirection, {
     ),
     fault("src/main/shell/index.ts", `import "../wiring/base";`, /"shell" lies below "main"/),
     fault("src/renderer/state/tabs.ts", `import "../shell/tabs";`, /"state" does not stand above "shell"/),
+    fault("src/renderer/state/tabs.ts", `import "../ui/button";`, /"state" does not stand above "ui"/),
+    fault("src/renderer/ui/button.tsx", `import "../controls/tool-switch";`, /above "controls"/),
     fault("src/renderer/conversation/composer/a.ts", `import "../chat";`, /above "conversation\/chat"/),
     fault("src/renderer/conversation/agent/a.ts", `import "../chat/state";`, /above "conversation\/chat"/),
     fault("src/renderer/conversation/chat/a.ts", `import "../../settings/dialog";`, /above "settings"/),

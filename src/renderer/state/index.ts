@@ -19,7 +19,6 @@ export { showPage } from "./browser/show-page";
 export { coreTargetStateAtom, markCore, type Store } from "./core-target/core-target-atoms";
 export { activeMainViewAtom, capabilityDomainAtom, capabilityRevisionAtom, type MainView } from "./main-view/main-view";
 export { leaveEditsAtom } from "./main-view/unsaved-edits";
-export { UnsavedEditsGuard } from "./main-view/unsaved-edits-guard";
 export { openFilePreview, useOpenFilePreview, type FilePreviewRequest } from "./previews/open-file-preview";
 export { previewAround } from "./previews/preview-around";
 export {

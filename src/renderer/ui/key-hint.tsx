@@ -1,4 +1,4 @@
-import { keyText } from "./key-text";
+import { keyText } from "../lib/key-text";
 
 /** A shortcut such as "Mod+Shift+P" beside the thing that it does. */
 export function KeyHint({ keys }: { keys: string }) {

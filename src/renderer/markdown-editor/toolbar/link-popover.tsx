@@ -3,7 +3,7 @@ import { Link, Unlink } from "lucide-react";
 import { useState } from "react";
 import { Button } from "../../ui/button";
 import { IconButton } from "../../ui/icon-button";
-import { keyText } from "../../ui/key-text";
+import { keyText } from "../../lib/key-text";
 import { Popover } from "../../ui/popover";
 import { TextField } from "../../ui/text-field";
 import { isLinkAddress } from "../document/schema";

@@ -17,7 +17,7 @@ import {
   type LucideIcon,
 } from "lucide-react";
 import { IconButton } from "../../ui/icon-button";
-import { keyText } from "../../ui/key-text";
+import { keyText } from "../../lib/key-text";
 import { moveFocus } from "../../ui/move-focus";
 import { LinkPopover } from "./link-popover";
 import { TableSizePicker } from "./table-size-picker";

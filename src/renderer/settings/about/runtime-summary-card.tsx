@@ -3,7 +3,7 @@ import { RefreshCw, Wrench } from "lucide-react";
 import { useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useHostData } from "../../lib/use-host-data";
-import { EnvironmentCheckDialog } from "../../state/environment/environment-check-dialog";
+import { EnvironmentCheckDialog } from "../../controls/environment/environment-check-dialog";
 import { Button } from "../../ui/button";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";

@@ -1,6 +1,6 @@
 import { useAtomValue } from "jotai";
 import { useState } from "react";
-import { PromptEditor } from "../../state/prompts/prompt-editor";
+import { PromptEditor } from "../../controls/prompts/prompt-editor";
 import { chosenPrompt, systemPromptConfigAtom } from "../../state/prompts/prompt-state";
 
 export function PromptsTab() {

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { recordedKeys, shortcuts, shortcutWith, suspendShortcuts, type ShortcutId } from "../../state/keys";
 import { Button } from "../../ui/button";
-import { keyText } from "../../ui/key-text";
+import { keyText } from "../../lib/key-text";
 
 const isMac = document.documentElement.dataset.platform === "darwin";
 

@@ -2,7 +2,7 @@ import { useSetAtom } from "jotai";
 import { toast } from "sonner";
 import { useAction } from "../../lib/use-action";
 import { updateAppSettingsAtom, useAppSetting } from "../../state/settings/app-settings";
-import { keyText } from "../../ui/key-text";
+import { keyText } from "../../lib/key-text";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
 import { Switch } from "../../ui/switch";

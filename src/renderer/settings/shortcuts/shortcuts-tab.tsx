@@ -7,7 +7,7 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { categoryNames, shortcuts, shortcutWith, type Shortcut, type ShortcutId } from "../../state/keys";
 import { appSettingsAtom, updateAppSettingsAtom } from "../../state/settings/app-settings";
 import { IconButton } from "../../ui/icon-button";
-import { keyText } from "../../ui/key-text";
+import { keyText } from "../../lib/key-text";
 import { KeyHint } from "../../ui/key-hint";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";

@@ -4,7 +4,7 @@ import { Trash2 } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
 import { chatToolsAtom } from "../../state/chat-tools/chat-tools";
-import { ToolSwitch } from "../../state/chat-tools/tool-switch";
+import { ToolSwitch } from "../../controls/tool-switch";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
 import { Confirmation } from "../../ui/confirmation";

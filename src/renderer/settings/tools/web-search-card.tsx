@@ -2,7 +2,7 @@ import { useAtomValue, useStore } from "jotai";
 import { useEffect } from "react";
 import { toast } from "sonner";
 import { chatToolsAtom, chatToolsFailureAtom, refreshChatTools, toolScopeOf } from "../../state/chat-tools/chat-tools";
-import { ToolSwitch } from "../../state/chat-tools/tool-switch";
+import { ToolSwitch } from "../../controls/tool-switch";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
 import { useHostData } from "../../lib/use-host-data";

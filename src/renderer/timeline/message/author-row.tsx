@@ -1,7 +1,7 @@
 import { useAtomValue } from "jotai";
 import { memo } from "react";
 import { knownModelsAtom } from "../../state/channels/channel-list";
-import { ProviderLogo } from "../../state/channels/provider-logo";
+import { ProviderLogo } from "../../controls/channels/provider-logo";
 import { userAvatarAtom, userProfileAtom } from "../../state/user-profile/user-profile";
 import { UserAvatar } from "../../ui/user-avatar";
 import { formatMessageTime } from "./message-time";

@@ -3,7 +3,7 @@ import { useAtomValue } from "jotai";
 import { CircleAlert, MessageSquare, User } from "lucide-react";
 import type { ReactNode } from "react";
 import { knownModelsAtom } from "../../state/channels/channel-list";
-import { ProviderLogo } from "../../state/channels/provider-logo";
+import { ProviderLogo } from "../../controls/channels/provider-logo";
 import { userAvatarAtom } from "../../state/user-profile/user-profile";
 import { UserAvatar } from "../../ui/user-avatar";
 import { messagePreview, type Previewed } from "./message-preview";

@@ -5,7 +5,7 @@ import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { useAction } from "../../lib/use-action";
-import { UnsavedEditsGuard } from "../../state";
+import { UnsavedEditsGuard } from "../../controls/unsaved-edits-guard";
 import { Badge } from "../../ui/badge";
 import { Button } from "../../ui/button";
 import { Disclosure } from "../../ui/disclosure";

@@ -2,7 +2,7 @@ import { useAtomValue } from "jotai";
 import { useState, type ReactNode } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
-import { EnvironmentCheckPanel } from "../../state/environment/environment-check-panel";
+import { EnvironmentCheckPanel } from "../../controls/environment/environment-check-panel";
 import { windowsShellReadyAtom } from "../../state/environment/environment";
 import { announceSettingsChange } from "../../state/settings/app-settings";
 import { Button } from "../../ui/button";

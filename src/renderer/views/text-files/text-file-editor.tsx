@@ -1,7 +1,7 @@
 import { splitFrontmatter } from "@riziro/shared/skills";
 import { Save } from "lucide-react";
 import { useRef, type KeyboardEvent, type ReactNode } from "react";
-import { UnsavedEditsGuard } from "../../state";
+import { UnsavedEditsGuard } from "../../controls/unsaved-edits-guard";
 import { Markdown } from "../../timeline";
 import { Button } from "../../ui/button";
 import { EmptyState } from "../../ui/empty-state";

@@ -3,7 +3,7 @@ import { useAtomValue, useStore } from "jotai";
 import { Shrink } from "lucide-react";
 import { useRef, useState } from "react";
 import { agentStateOf } from "../../../state/agents";
-import { PlanQuota } from "../../../state/channels/plan-quota-view";
+import { PlanQuota } from "../../../controls/channels/plan-quota-view";
 import { Button } from "../../../ui/button";
 import { Popover } from "../../../ui/popover";
 import { Progress } from "../../../ui/progress";

@@ -3,7 +3,7 @@ import { BookOpen, Pencil } from "lucide-react";
 import { flushSync } from "react-dom";
 import { IconButton } from "../../../ui/icon-button";
 import { Menu, MenuCheckItem, MenuDivider, MenuItem } from "../../../ui/menu";
-import { PromptMarks } from "../../../state/prompts/prompt-marks";
+import { PromptMarks } from "../../../controls/prompts/prompt-marks";
 import { promptName, systemPromptConfigAtom } from "../../../state/prompts/prompt-state";
 import { focusSelectedPrompt, promptChoiceOf, promptSidebarOpenAtom, useChosenPrompt } from "./prompt-choice";
 

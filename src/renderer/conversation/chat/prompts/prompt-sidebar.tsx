@@ -1,7 +1,7 @@
 import { useAtomValue, useStore } from "jotai";
 import { X } from "lucide-react";
 import type { KeyboardEvent } from "react";
-import { PromptEditor } from "../../../state/prompts/prompt-editor";
+import { PromptEditor } from "../../../controls/prompts/prompt-editor";
 import { IconButton } from "../../../ui/icon-button";
 import { focusPromptSelector, promptChoiceOf, promptSidebarOpenAtom, useChosenPrompt } from "./prompt-choice";
 

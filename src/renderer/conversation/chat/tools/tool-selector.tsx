@@ -8,7 +8,7 @@ import {
   enabledChatToolIdsAtom,
   refreshChatTools,
 } from "../../../state/chat-tools/chat-tools";
-import { ToolSwitch } from "../../../state/chat-tools/tool-switch";
+import { ToolSwitch } from "../../../controls/tool-switch";
 import { Badge } from "../../../ui/badge";
 import { IconButton } from "../../../ui/icon-button";
 import { Popover } from "../../../ui/popover";

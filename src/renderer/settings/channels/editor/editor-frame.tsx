@@ -1,7 +1,7 @@
 import { useAtomValue, useSetAtom } from "jotai";
 import { ArrowLeft } from "lucide-react";
 import { useEffect, useRef, type ReactNode } from "react";
-import { PlanQuota } from "../../../state/channels/plan-quota-view";
+import { PlanQuota } from "../../../controls/channels/plan-quota-view";
 import { IconButton } from "../../../ui/icon-button";
 import { SettingGroup } from "../../../ui/setting-group";
 import { channelFormControllerAtom, channelFormDirtyAtom } from "../../channel-form";

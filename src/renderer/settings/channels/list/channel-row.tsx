@@ -4,7 +4,7 @@ import { useStore } from "jotai";
 import { Pencil, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { showChannelAtom } from "../../../state/channels/channel-list";
-import { ProviderLogo } from "../../../state/channels/provider-logo";
+import { ProviderLogo } from "../../../controls/channels/provider-logo";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
 import { Confirmation } from "../../../ui/confirmation";

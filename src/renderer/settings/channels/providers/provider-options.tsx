@@ -1,5 +1,5 @@
 import { PROVIDER_DIRECTORY, PROVIDER_GROUPS, type ProviderId } from "@riziro/shared/providers";
-import { ProviderLogo } from "../../../state/channels/provider-logo";
+import { ProviderLogo } from "../../../controls/channels/provider-logo";
 import type { Option } from "../../../ui/option";
 
 /** Under which other names people look for a provider. */

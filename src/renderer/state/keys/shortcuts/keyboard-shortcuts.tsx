@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from "react";
-import { keyText } from "../../../ui/key-text";
+import { keyText } from "../../../lib/key-text";
 import { useAppSetting } from "../../settings/app-settings";
 import { createShortcutDispatcher } from "./shortcut-dispatcher";
 import { shortcuts, type ShortcutId } from "./shortcut-table";

@@ -5,7 +5,7 @@ import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
 import { useHostData } from "../../../lib/use-host-data";
-import { UnsavedEditsGuard } from "../../../state";
+import { UnsavedEditsGuard } from "../../../controls/unsaved-edits-guard";
 import { Button } from "../../../ui/button";
 import { Checkbox } from "../../../ui/checkbox";
 import { EmptyState } from "../../../ui/empty-state";

@@ -1,10 +1,10 @@
 import { useAtom, useSetAtom } from "jotai";
 import { useEffect, useEffectEvent } from "react";
 import { toast } from "sonner";
-import { useAction } from "../../lib/use-action";
-import { Button } from "../../ui/button";
-import { Confirmation } from "../../ui/confirmation";
-import { heldLeavingAtom, unsavedEditsAtom, type UnsavedEdits } from "./unsaved-edits";
+import { useAction } from "../lib/use-action";
+import { Button } from "../ui/button";
+import { Confirmation } from "../ui/confirmation";
+import { heldLeavingAtom, unsavedEditsAtom, type UnsavedEdits } from "../state/main-view/unsaved-edits";
 
 /** Who closes the window again so soon has read that their edits will be lost. */
 const GIVING_UP_MS = 15_000;

@@ -14,14 +14,14 @@ import { StatusNotice } from "../../ui/status-notice";
 import { Switch } from "../../ui/switch";
 import { TextArea } from "../../ui/text-area";
 import { TextField } from "../../ui/text-field";
-import { getPromptAutosave, promptSaveStateAtom } from "./prompt-autosave";
+import { getPromptAutosave, promptSaveStateAtom } from "../../state/prompts/prompt-autosave";
 import { PromptListRow } from "./prompt-list-row";
 import {
   promptConfigFailureAtom,
   promptRefreshTriggerAtom,
   storedPromptConfigAtom,
   systemPromptConfigAtom,
-} from "./prompt-state";
+} from "../../state/prompts/prompt-state";
 
 interface PromptEditorProps {
   title: string;

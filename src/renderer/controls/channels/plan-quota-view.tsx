@@ -3,7 +3,12 @@ import { RefreshCw } from "lucide-react";
 import { IconButton } from "../../ui/icon-button";
 import { Progress } from "../../ui/progress";
 import { Tooltip } from "../../ui/tooltip";
-import { formatPlanQuotaTooltip, formatQuotaReset, remainingOf, useChannelPlanQuota } from "./plan-quota";
+import {
+  formatPlanQuotaTooltip,
+  formatQuotaReset,
+  remainingOf,
+  useChannelPlanQuota,
+} from "../../state/channels/plan-quota";
 
 const isLow = ({ remainingPercent }: PlanQuotaWindow) => remainingPercent <= 20;
 

@@ -4,7 +4,7 @@ import { useEffect, useRef } from "react";
 import { IconButton } from "../../ui/icon-button";
 import { Tooltip } from "../../ui/tooltip";
 import { PromptMarks } from "./prompt-marks";
-import { promptName } from "./prompt-state";
+import { promptName } from "../../state/prompts/prompt-state";
 
 interface PromptListRowProps {
   prompt: SystemPrompt;

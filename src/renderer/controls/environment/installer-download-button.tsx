@@ -2,7 +2,11 @@ import { useAtom, useAtomValue } from "jotai";
 import { useEffect } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
-import { installerDownloadsAtom, installerManifestAtom, type InstallerDownload } from "./environment";
+import {
+  installerDownloadsAtom,
+  installerManifestAtom,
+  type InstallerDownload,
+} from "../../state/environment/environment";
 import { Button } from "../../ui/button";
 import { Progress } from "../../ui/progress";
 import { formatSize } from "./format-size";

@@ -3,7 +3,12 @@ import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { RefreshCw } from "lucide-react";
 import { useEffect, useState, type ComponentProps } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
-import { installerManifestAtom, nodeAvailableAtom, runtimeStatusAtom, windowsShellReadyAtom } from "./environment";
+import {
+  installerManifestAtom,
+  nodeAvailableAtom,
+  runtimeStatusAtom,
+  windowsShellReadyAtom,
+} from "../../state/environment/environment";
 import { Button } from "../../ui/button";
 import { Notice } from "../../ui/notice";
 import { SettingGroup } from "../../ui/setting-group";
