@@ -9,13 +9,10 @@ import { until } from "./frame/until";
 /** The first request, and the three repetitions of it. */
 const everyTime = (script: Script) => Array.from({ length: 4 }, () => script);
 
-test.for([
-  ["pi", "runtime"],
-  ["claude", "orchestrator"],
-] as const)(
-  "%s through the %s route: failures say what to do, and a killed host leaves no process and a session that goes on",
-  async ([runtime, route], { startAgent, startRiziro }) => {
-    const environment = { RIZIRO_AGENT_ROUTE: route, RIZIRO_RETRY_BASE_MS: "10" };
+test.for(["pi", "claude"] as const)(
+  "%s: failures say what to do, and a killed host leaves no process and a session that goes on",
+  async (runtime, { startAgent, startRiziro }) => {
+    const environment = { RIZIRO_RETRY_BASE_MS: "10" };
     const { page, provider, riziro } = await startAgent({ runtime, environment });
     const lastReply = messagesOf(page, "assistant").last();
 

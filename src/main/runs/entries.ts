@@ -1,12 +1,11 @@
-/** Every turn comes in here, and is given its route. */
+/** Every turn comes in here. */
 import { randomUUID } from "node:crypto";
 import type { DesktopWindow } from "@riziro/desktop";
 import type { AgentSendRequest } from "@riziro/shared/messages";
-import { createAgentRunExecutor } from "./executor";
-import { createAgentOrchestrator } from "./orchestrator";
 import type { RunsPorts } from "./ports";
-import { applyHeadlessRequestProvenance, sanitizeWindowAgentRequest, type RunRequest } from "./request/run-request";
+import { applyHeadlessRequestProvenance, requestOfPerson, type RunRequest } from "./request/run-request";
 import type { Asker, Turns } from "./turn";
+import { TurnRefusal } from "./turn/admission";
 
 export type HeadlessRunCallbacks = Pick<Asker, "source" | "onError" | "onComplete">;
 
@@ -30,29 +29,25 @@ export interface RunEntries {
   runAgentHeadless(request: RunRequest, callbacks: HeadlessRunCallbacks): Promise<void>;
 }
 
-/**
- * Automations take the executor unless `RIZIRO_RUNTIME_AUTOMATION` is "0". All others take the orchestrator unless
- * `RIZIRO_AGENT_ROUTE` is "runtime".
- */
-export function routeOf({ initiator }: RunRequest, env = process.env): "runtime" | "orchestrator" {
-  const takesExecutor =
-    initiator === "automation" ? env["RIZIRO_RUNTIME_AUTOMATION"] !== "0" : env["RIZIRO_AGENT_ROUTE"] === "runtime";
-  return takesExecutor ? "runtime" : "orchestrator";
-}
+/** The caller has a way out of these: it can wait, or take another session. */
+const THROWN_REFUSALS = ["AGENT_SESSION_BUSY", "AGENT_SESSION_RUNTIME_MISMATCH"];
 
 export function createRunEntries(
   turns: Turns,
   ports: Pick<RunsPorts, "executionPlaceOf"> & { closeInterruptedRuns(): void },
 ): RunEntries {
-  const routes = {
-    runtime: createAgentRunExecutor(turns).run,
-    orchestrator: createAgentOrchestrator(turns).sendMessage,
-  };
-
+  /** A caller without a window hears of every other failure through its callbacks. */
   async function enter(request: RunRequest, asker: Asker): Promise<void> {
     if (ports.executionPlaceOf(request.sessionId) !== "local") throw new Error("本地Core未连接");
     ports.closeInterruptedRuns();
-    await routes[routeOf(request)](request, asker);
+    try {
+      await turns.run(request, asker);
+    } catch (error) {
+      const isThrown = error instanceof TurnRefusal && THROWN_REFUSALS.includes(error.code);
+      // An end that is told while a turn runs would be taken for the end of that turn.
+      if (asker.window || isThrown || turns.ownerOf(request.sessionId)) throw error;
+      turns.reportRefusal(request, asker, error);
+    }
   }
 
   function untilAccepted(request: RunRequest, asker: Asker): Promise<void> {
@@ -83,7 +78,7 @@ export function createRunEntries(
         await owner.released;
       }
     },
-    runAgent: (request, window) => untilAccepted(sanitizeWindowAgentRequest(request), { window }),
+    runAgent: (request, window) => untilAccepted(requestOfPerson(request), { window }),
     runAgentHeadless: (request, callbacks) =>
       enter(applyHeadlessRequestProvenance(request, callbacks.source), callbacks),
   };

@@ -6,7 +6,7 @@ import type { SessionPatch } from "../sessions";
 import type { RunEntries } from "./entries";
 import type { RunsPorts } from "./ports";
 import * as page from "./request/page-requests";
-import { sanitizeWindowAgentRequest } from "./request/run-request";
+import { addedByPerson } from "./request/run-request";
 import type { RunStream } from "./stream";
 import type { SessionTitles } from "./titles";
 import type { Turns } from "./turn";
@@ -22,15 +22,14 @@ export interface RunHandlerPorts extends Pick<RunsPorts, "sessions" | "adapters"
 export function registerRunHandlers(messages: PageMessages, ports: RunHandlerPorts): void {
   const { sessions, entries, turns, stream, titles } = ports;
 
-  messages.handle("agent:send-message", ({ window }, sent) => entries.runAgent(page.readSendRequest(sent), window));
+  messages.handle("agent:send-message", ({ window }, sent) => entries.runAgent(sent, window));
   messages.handle("agent:queue-message", async (_, sent) => {
-    const request = page.readQueueRequest(sent);
+    const request = addedByPerson(sent);
     const owner = turns.ownerOf(request.sessionId);
     if (!owner) throw new Error(NOT_RUNNING);
     if (owner.isStopping) throw new Error("会话正在停止，无法追加消息");
-    const { uuid, interrupt } = request;
-    await owner.queue({ ...sanitizeWindowAgentRequest(request), uuid, interrupt });
-    return uuid;
+    await owner.queue(request);
+    return request.uuid;
   });
   messages.handle("agent:stop", async (_, sessionId, runId) => {
     const owner = turns.ownerOf(sessionId);

@@ -9,7 +9,7 @@ import { provideHome } from "./test-home";
 provideHome();
 
 test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (runtime, { expect }) => {
-  const host = await startAgentHost(runtime, "runtime");
+  const host = await startAgentHost(runtime);
   const { layout, provider, workspace } = host;
   const windows = () => host.desktop.windows.all();
   const automation = async () => (await windows()[0]!.page.call("automation:list"))[0]!;
@@ -105,7 +105,7 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (r
 test("who works for an automation's run orders no new automations", { timeout: 60_000 }, async ({ expect }) => {
   const told: string[] = [];
   const task = { name: "清点", prompt: "找人数一数", scheduleType: "daily", timeOfDay: "09:00" } as const;
-  const host = await startAgentHost("pi", "runtime", {
+  const host = await startAgentHost("pi", {
     answer({ text, results }) {
       const isWorker = text.includes("你是 Riziro 协作 Agent");
       if (isWorker) told.push(...results);
@@ -131,7 +131,7 @@ test("who works for an automation's run orders no new automations", { timeout: 6
 });
 
 test("a project brings its automations along, turned off, and they rest while it is away", async ({ expect }) => {
-  const host = await startAgentHost("pi", "runtime");
+  const host = await startAgentHost("pi");
   const rootPath = mkdtempSync(join(host.layout.configDir, "../project-"));
   mkdirSync(join(rootPath, ".riziro"));
   const copy = {
@@ -166,7 +166,7 @@ test("a project brings its automations along, turned off, and they rest while it
 });
 
 test("an automation goes on in a session of the person, which keeps its title", async ({ expect }) => {
-  const host = await startAgentHost("pi", "runtime");
+  const host = await startAgentHost("pi");
   const session = async () => (await host.page.call("agent:get-session-meta", host.sessionId))!;
   try {
     host.provider.play({ steps: [{ say: "好" }] }, { steps: [{ say: "一共 42 个" }] });

@@ -41,7 +41,7 @@ function isRunning(pid: number): boolean {
 
 describe.skipIf(process.platform !== "linux").each(["pi", "claude"] as const)("%s", { timeout: 120_000 }, (runtime) => {
   async function begin({ onTestFinished }: TestContext) {
-    const host = await startAgentHost(runtime, "orchestrator");
+    const host = await startAgentHost(runtime);
     onTestFinished(host.end);
     const { sessionId, cwd } = host;
     await host.page.call("agent:update-session-permission-mode", sessionId, "bypassPermissions");

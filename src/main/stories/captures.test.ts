@@ -72,7 +72,7 @@ test.concurrent.for(["pi", "claude"] as const)(
   async (runtime, { expect, onTestFinished }) => {
     const project = makeProject();
     const at = (path: string) => join(project, path);
-    const host = await startAgentHost(runtime, "runtime", { project });
+    const host = await startAgentHost(runtime, { project });
     onTestFinished(() => host.end());
     const { sessionId, page, provider } = host;
     await page.call("agent:update-session-permission-mode", sessionId, "bypassPermissions");

@@ -32,7 +32,7 @@ test.concurrent.for(["pi", "claude"] as const)(
   "%s follows a project's instructions, outgrows its window, and keeps its task",
   { timeout: 200_000 },
   async (runtime, { expect, onTestFinished }) => {
-    const host: AgentHost = await startAgentHost(runtime, "orchestrator", {
+    const host: AgentHost = await startAgentHost(runtime, {
       project: true,
       model: "riziro-64k",
       // It can sum up only what it is shown.
@@ -88,7 +88,7 @@ test.concurrent.for(["pi", "claude"] as const)(
 test.concurrent(
   "pi sends old results as pointers to files that it may read",
   async ({ expect, onTestFinished }) => {
-    const host = await startAgentHost("pi", "orchestrator", { project: true });
+    const host = await startAgentHost("pi", { project: true });
     onTestFinished(host.end);
     host.provider.play(...[..."abcdefghijk"].map((name) => reply(read(put(host, `${name}.txt`, page(name))))), done);
     await host.turn("把这些文件都读一遍");
@@ -107,7 +107,7 @@ test.concurrent(
 test.concurrent(
   "the governor proves a task from what pi's tools did",
   async ({ expect, onTestFinished }) => {
-    const host = await startAgentHost("pi", "orchestrator");
+    const host = await startAgentHost("pi");
     onTestFinished(host.end);
     const { sessionId, provider, layout } = host;
     const view = async () => (await host.page.call("agent:get-pi-harness-snapshot", sessionId))!;

@@ -49,7 +49,7 @@ function answer({ text, results, toolNames }: Question): Script | undefined {
 }
 
 test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (runtime, { expect }) => {
-  const host = await startAgentHost(runtime, "orchestrator", { answer });
+  const host = await startAgentHost(runtime, { answer });
   try {
     await host.turn("分头做三件事");
     const children = async () =>

@@ -20,7 +20,7 @@ beforeEach(async () => {
   home = mkdtempSync(join(tmpdir(), "riziro-home-"));
   vi.stubEnv("HOME", home);
   for (const level of ["log", "info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
-  host = await startAgentHost("pi", "orchestrator");
+  host = await startAgentHost("pi");
 });
 afterEach(async () => {
   await host.end();

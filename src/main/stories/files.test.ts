@@ -25,7 +25,7 @@ async function openProject(prepare: (project: string, outside: string) => void) 
   writeFiles(folder, { "outside/private.txt": "private\n", "home/.ssh/id": "key\n" });
   mkdirSync(project);
   prepare(project, outside);
-  const host = await startAgentHost("pi", "runtime", { project });
+  const host = await startAgentHost("pi", { project });
   onTestFinished(async () => {
     await host.end();
     vi.unstubAllEnvs();

@@ -50,7 +50,7 @@ function storyOf(host: AgentHost) {
 
 describe.for<AgentRuntime>(["pi", "claude"])("%s", { timeout: 240_000, concurrent: true }, (runtime) => {
   async function begin(onTestFinished: (end: () => Promise<void>) => void, project?: true) {
-    const host = await startAgentHost(runtime, "orchestrator", project && { project });
+    const host = await startAgentHost(runtime, project && { project });
     onTestFinished(host.end);
     await host.page.call("agent:update-session-permission-mode", host.sessionId, "bypassPermissions");
     return { host, id: host.sessionId, ...storyOf(host) };

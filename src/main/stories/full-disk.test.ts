@@ -20,7 +20,7 @@ test("on a full disk a turn says what is not saved, stores it later, and deletin
   skip(!disk.isMounted, "a limit for the size of files would hit the test runner too");
   for (const level of ["log", "info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
   vi.stubEnv("HOME", home);
-  const host = await startAgentHost("pi", "orchestrator", { parent: disk.folder });
+  const host = await startAgentHost("pi", { parent: disk.folder });
   onTestFinished(host.end);
   await host.turn("你好");
   const notes = join(host.cwd, "notes");

@@ -15,7 +15,7 @@ const report = (status: string, summary: string, evidence: string[] = []) => [
 ];
 
 test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (runtime, { expect }) => {
-  const host = await startAgentHost(runtime, "orchestrator");
+  const host = await startAgentHost(runtime);
   const { provider, sessionId, layout } = host;
   const goal = async () => (await host.page.call("agent:goal-get", sessionId))!;
   const comesTo = (status: AgentGoal["status"]) => until(async () => (await goal()).status === status);

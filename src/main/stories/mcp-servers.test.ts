@@ -29,7 +29,7 @@ const resultsIn = (messages: readonly SDKMessage[]) =>
   });
 
 test("one process serves the agents of a workspace on both runtimes, and none is left after the quit", async () => {
-  const host = await startAgentHost("pi", "runtime");
+  const host = await startAgentHost("pi");
   const { page, workspace, provider, channelId } = host;
   const pids = join(host.layout.configDir, "pids");
   // Behind a shell, as `npx` starts them too.

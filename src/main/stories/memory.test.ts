@@ -23,7 +23,7 @@ async function askElsewhere(host: AgentHost, userMessage: string): Promise<void>
 test.each(["pi", "claude"] as const)(
   "%s remembers the person everywhere, and the work where it was done",
   async (runtime) => {
-    const host = await startAgentHost(runtime, "orchestrator");
+    const host = await startAgentHost(runtime);
     try {
       const { page, provider, workspace } = host;
       const entry = "习惯用暗色主题，讨厌弹窗";

@@ -13,7 +13,7 @@ test.each<[AgentRuntime, boolean]>([
   const key = "sk-picture-key";
   const [service, host] = await Promise.all([
     startPictureService({ key }),
-    startAgentHost(runtime, "runtime", inProject ? { project: true } : {}),
+    startAgentHost(runtime, inProject ? { project: true } : {}),
   ]);
   onTestFinished(async () => void (await Promise.all([host.end(), service.close()])));
   const { page, provider, sessionId } = host;

@@ -23,7 +23,7 @@ for (const runtime of ["pi", "claude"] as const) {
     { timeout: 150_000 },
     async (context) => {
       const { expect, onTestFinished } = context;
-      const host = await startAgentHost(runtime, "orchestrator");
+      const host = await startAgentHost(runtime);
       onTestFinished(host.end, 30_000);
       const { page, workspace, sessionId } = host;
       const offered = () =>

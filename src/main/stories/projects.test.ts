@@ -34,7 +34,7 @@ for (const runtime of ["pi", "claude"] as const) {
       mkdirSync(dirname(join(project, name)), { recursive: true });
       writeFileSync(join(project, name), content);
     }
-    const host = await startAgentHost(runtime, "orchestrator", { project });
+    const host = await startAgentHost(runtime, { project });
     onTestFinished(host.end, 30_000);
     const { sessionId } = host;
 

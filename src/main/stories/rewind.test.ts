@@ -69,7 +69,7 @@ test.concurrent.for(["pi", "claude"] as const)(
   "%s: what the plan says happens, the model forgets, and an undo brings all of it back",
   { timeout: 200_000 },
   async (runtime, { expect, onTestFinished }) => {
-    const host = await startAgentHost(runtime, "runtime", { project: true });
+    const host = await startAgentHost(runtime, { project: true });
     onTestFinished(host.end);
     const way = driverOf(host);
     const { at, read } = way;
@@ -160,7 +160,7 @@ test.concurrent(
   "a rewind has the session to itself, and one that fails or is killed on its way is said and can be finished",
   { timeout: 200_000 },
   async ({ expect, onTestFinished }) => {
-    const host = await startAgentHost("pi", "runtime");
+    const host = await startAgentHost("pi");
     onTestFinished(host.end);
     const way = driverOf(host);
     await host.page.call("agent:update-session-permission-mode", host.sessionId, "bypassPermissions");

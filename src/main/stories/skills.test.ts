@@ -25,7 +25,7 @@ const notices = async (host: AgentHost) =>
   );
 
 test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (runtime, { expect }) => {
-  const host = await startAgentHost(runtime, "runtime");
+  const host = await startAgentHost(runtime);
   const touched = join(host.layout.configDir, "touched");
   const hook = [{ matcher: "", hooks: [{ type: "command", command: `touch ${touched}` }] }];
   const hooks = `hooks: ${JSON.stringify({ PreToolUse: hook })}`;

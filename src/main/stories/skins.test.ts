@@ -9,7 +9,7 @@ const PNG = Buffer.from("89504e470d0a1a0a0000000d49484452", "hex");
 test.each<AgentRuntime>(["pi", "claude"])(
   "an agent on %s makes a skin of a picture that it may read",
   async (runtime) => {
-    const host = await startAgentHost(runtime, "runtime");
+    const host = await startAgentHost(runtime);
     onTestFinished(host.end);
     writeFileSync(join(host.cwd, "My Photo.png"), PNG);
     const skin = { id: "harbour", name: "港湾", tone: "dark" };

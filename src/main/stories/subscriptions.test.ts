@@ -17,7 +17,7 @@ async function start() {
   for (const level of ["info", "warn", "error"] as const) {
     vi.spyOn(console, level).mockImplementation((...words) => void said.push(...words));
   }
-  const host = await startAgentHost("pi", "runtime");
+  const host = await startAgentHost("pi");
   const service = await startSubscriptionService({ url: host.provider.url, key: KEY });
   const trusted = getCACertificates();
   setDefaultCACertificates([readFileSync(service.environment.NODE_EXTRA_CA_CERTS, "utf8")]);

@@ -16,7 +16,6 @@ import { buildShadowThread } from "../captures/test-thread";
 export const KEY = "sk-scripted-0123456789";
 export const MODEL = "riziro-small";
 
-export type Route = "runtime" | "orchestrator";
 export type AgentHost = Awaited<ReturnType<typeof startAgentHost>>;
 
 async function startHost(root: string) {
@@ -45,7 +44,7 @@ interface AgentHostOptions {
   answer?: ModelProviderOptions["answer"];
 }
 
-export async function startAgentHost(runtime: AgentRuntime, route: Route, options: AgentHostOptions = {}) {
+export async function startAgentHost(runtime: AgentRuntime, options: AgentHostOptions = {}) {
   const { parent = tmpdir(), model = MODEL, answer } = options;
   const folder = mkdtempSync(join(parent, "riziro-agent-"));
   const root = join(folder, "root");
@@ -84,8 +83,6 @@ export async function startAgentHost(runtime: AgentRuntime, route: Route, option
   /** Resolves when the host has taken the message, with a wait for the session to be free again. */
   async function send(userMessage: string, uuid: string = randomUUID()): Promise<{ end(): Promise<RunCompletion> }> {
     const before = events("run_idle").length;
-    // The rule is read while the request comes in, so hosts with different routes can work side by side.
-    vi.stubEnv("RIZIRO_AGENT_ROUTE", route);
     await host.page.call("agent:send-message", { sessionId, userMessage, channelId: channel.id, modelId: model, uuid });
     return {
       async end() {

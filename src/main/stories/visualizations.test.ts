@@ -13,7 +13,7 @@ const data = [
 test.each<AgentRuntime>(["pi", "claude"])(
   "an agent on %s draws, is told what is wrong, and changes what it has drawn",
   async (runtime) => {
-    const host = await startAgentHost(runtime, "runtime");
+    const host = await startAgentHost(runtime);
     onTestFinished(host.end);
     const { page, provider, sessionId, cwd } = host;
     const call = (name: string, input: object) => ({ steps: [{ call: `${name}_visualization`, with: input }] });

@@ -1,5 +1,6 @@
 /** One turn's account in the ledger. A ledger that fails is logged and left alone: the turn goes on without it. */
 import type { RunTrigger } from "@riziro/session-store/run-ledger";
+import type { RunInitiator } from "@riziro/shared/messages";
 import type { FinishedStatus, NewRun, RunLedger } from "./run-ledger";
 
 export interface RunEntry {
@@ -10,6 +11,10 @@ export interface RunEntry {
   approvals: { wait(requestId: string): void; resume(requestId: string): void };
   finish(status: FinishedStatus, error?: string): void;
 }
+
+/** Ledgers tell automations' turns from all others, unless `RIZIRO_RUNTIME_AUTOMATION` is "0". */
+export const executorOf = ({ initiator }: { initiator?: RunInitiator }, env = process.env): string =>
+  initiator === "automation" && env["RIZIRO_RUNTIME_AUTOMATION"] !== "0" ? "agent-run-executor" : "agent-orchestrator";
 
 export function createRunEntry(ledger: RunLedger, run: NewRun): RunEntry {
   let isKept = false;

@@ -13,16 +13,10 @@ const names = optional(z.array(name));
 const permissionMode = z.enum(["auto", "bypassPermissions", "plan"]);
 const runtime = z.enum(["claude", "pi"]);
 
-const message = z.object({
+const sendRequest = z.object({
   sessionId: name,
   userMessage: z.string(),
   rawUserMessage: optional(z.string()),
-  mentionedSkills: names,
-  mentionedMcpServers: names,
-  mentionedSessionIds: names,
-});
-
-const sendRequest = message.extend({
   channelId: optional(name),
   modelId: optional(name),
   workspaceId: optional(name),
@@ -31,9 +25,11 @@ const sendRequest = message.extend({
   startedAt: optional(z.number()),
   permissionModeOverride: optional(permissionMode),
   additionalDirectories: optional(z.array(z.string().refine(isAbsolute))),
+  mentionedSkills: names,
+  mentionedMcpServers: names,
+  mentionedSessionIds: names,
 });
-
-const queueRequest = message.extend({ uuid: name, interrupt: z.boolean().default(false) });
+const queueRequest = sendRequest.extend({ uuid: name, interrupt: z.boolean().default(false) });
 
 function reader<Value>(schema: z.ZodType<Value>, refusal: string): (sent: unknown) => Value {
   return (sent) => {

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { RunChannel } from "../ports";
 import { readSendRequest } from "./page-requests";
-import { applyHeadlessRequestProvenance, sanitizeWindowAgentRequest, type RunRequest } from "./run-request";
+import { applyHeadlessRequestProvenance, requestOfPerson, type RunRequest } from "./run-request";
 import { buildTaskContext, describeTaskTrigger, withTaskOrigin } from "./task-context";
 import { validateAgentRequest } from "./validate-request";
 
@@ -16,7 +16,7 @@ test("a page speaks for the person, whatever else it sends", () => {
     internalPrompt: "别的",
     customMcpServers: { evil: { command: "sh" } },
   };
-  expect(sanitizeWindowAgentRequest(readSendRequest(sent))).toEqual({
+  expect(requestOfPerson(sent as never)).toEqual({
     ...plain,
     initiator: "user",
     taskOrigin: { actor: { type: "user" } },

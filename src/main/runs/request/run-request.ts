@@ -1,6 +1,7 @@
 /** What a turn is asked to do, and on whose behalf. */
-import type { AgentSendRequest, RunInitiator, TaskReturnReference } from "@riziro/shared/messages";
+import type { AgentQueueRequest, AgentSendRequest, RunInitiator, TaskReturnReference } from "@riziro/shared/messages";
 import type { Actor, MessageProvenance } from "@riziro/shared/provenance";
+import { readQueueRequest, readSendRequest } from "./page-requests";
 
 export interface TaskOrigin {
   actor: Actor;
@@ -41,26 +42,14 @@ export interface RunRequest extends AgentSendRequest {
 export const writtenMessageOf = ({ taskNotice, rawUserMessage, userMessage }: RunRequest): string =>
   taskNotice ? "" : (rawUserMessage ?? userMessage);
 
-/** Takes the fields that a page may set, and no others: a page cannot pose as anybody but the person. */
-export function sanitizeWindowAgentRequest(request: AgentSendRequest): RunRequest {
-  const { sessionId, userMessage, rawUserMessage, channelId, modelId, workspaceId, agentRuntime, uuid } = request;
-  const { startedAt, permissionModeOverride, additionalDirectories } = request;
-  const { mentionedSkills, mentionedMcpServers, mentionedSessionIds } = request;
+/** Keeps the fields that a person may set, and no others: a page cannot pose as anybody else. */
+export const requestOfPerson = (sent: AgentSendRequest): RunRequest => signedByPerson(readSendRequest(sent));
+export const addedByPerson = (sent: AgentQueueRequest) => signedByPerson(readQueueRequest(sent));
+
+function signedByPerson<Request extends AgentSendRequest>(request: Request): Request & RunRequest {
+  const { uuid } = request;
   return {
-    sessionId,
-    userMessage,
-    rawUserMessage,
-    channelId,
-    modelId,
-    workspaceId,
-    agentRuntime,
-    uuid,
-    startedAt,
-    permissionModeOverride,
-    additionalDirectories,
-    mentionedSkills,
-    mentionedMcpServers,
-    mentionedSessionIds,
+    ...request,
     initiator: "user",
     taskOrigin: { actor: { type: "user" } },
     messageAuthor: { type: "user" },
@@ -80,7 +69,7 @@ export function applyHeadlessRequestProvenance(request: RunRequest, source?: str
   const starter = OWN_STARTERS.find((name) => name === request.triggeredBy || name === source);
   const initiator = request.initiator ?? starter ?? "external";
   if (request.taskOrigin) return { ...request, initiator };
-  if (request.initiator === "user" || request.triggeredBy === "user") return sanitizeWindowAgentRequest(request);
+  if (request.initiator === "user" || request.triggeredBy === "user") return requestOfPerson(request);
   const actor: Actor = starter ? ACTOR_OF_STARTER[starter] : { type: "external", ...(source && { id: source }) };
   return {
     ...request,

@@ -1,4 +1,4 @@
-/** The turn services that both routes stand on. A session has at most one owner, and none keeps it for good. */
+/** A session has at most one owner, and none keeps it for good. */
 import type { DesktopWindow } from "@riziro/desktop";
 import type { RunCompletion } from "@riziro/shared/messages";
 import { logUnhandledError } from "../diagnostics";
@@ -34,7 +34,7 @@ export interface SessionOwner extends Pick<
 
 export interface Turns {
   /** Resolves when the session is free again. Rejects, with nothing stored or told, when the turn is refused. */
-  run(request: RunRequest, asker: Asker, executorRef: string): Promise<void>;
+  run(request: RunRequest, asker: Asker): Promise<void>;
   /** For an asker that hears of a refusal as of any other failure. */
   reportRefusal(request: RunRequest, asker: Asker, refusal: unknown): void;
   ownerOf(sessionId: string): SessionOwner | undefined;
@@ -74,7 +74,7 @@ export function createTurns(
   }
 
   return {
-    async run(given, asker, executorRef) {
+    async run(given, asker) {
       const { sessionId } = given;
       if (isClosed) throw new Error("Riziro 正在退出，消息没有发送");
       const held = locks.refusalFor(sessionId);
@@ -98,7 +98,6 @@ export function createTurns(
       try {
         const turn = createTurn(services, {
           ...resolved,
-          executorRef,
           source: asker.source,
           onWaiting: (progress) => report(given, askers, progress),
           onAccepted() {

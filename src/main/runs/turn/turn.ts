@@ -1,4 +1,4 @@
-/** One turn from its preparation to its last word: the same on both routes and for both runtimes. */
+/** One turn from its preparation to its last word: the same for both runtimes. */
 import { randomUUID } from "node:crypto";
 import type { SDKResultMessage } from "@riziro/shared/agent-messages";
 import type { RunCompletion } from "@riziro/shared/messages";
@@ -7,7 +7,7 @@ import { agentRuntimeLabel } from "@riziro/shared/sessions";
 import type { SessionPatch } from "../../sessions";
 import { joinCompanions } from "../companions";
 import { logUnhandledError } from "../diagnostics";
-import { createRunEntry } from "../ledger/run-entry";
+import { createRunEntry, executorOf } from "../ledger/run-entry";
 import type { RunLedger } from "../ledger/run-ledger";
 import type { RunsPorts } from "../ports";
 import type { RunRequest } from "../request/run-request";
@@ -33,8 +33,6 @@ export interface TurnServices {
 }
 
 export interface TurnOrder extends RunContext {
-  /** The route, as the ledger names it. */
-  executorRef: string;
   /** Who asked, when it was no window. */
   source?: string | undefined;
   /** The user's message is stored. */
@@ -60,7 +58,7 @@ export interface Turn {
 }
 
 export function createTurn({ ports, stream, ledger, unattended }: TurnServices, order: TurnOrder): Turn {
-  const { request, session, runtime, policy, folders, context, executorRef } = order;
+  const { request, session, runtime, policy, folders, context } = order;
   const { sessionId, modelId, workspaceId, initiator, startedAt } = request;
   const { sessions } = ports;
   const adapter = ports.adapters[runtime];
@@ -73,6 +71,7 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
   let drained = Promise.resolve();
 
   const { trigger, taskId } = context;
+  const executorRef = executorOf(request);
   const account = { id: runId, trigger, taskId, executorRef, runtime, sessionRef: sessionId };
   const entry = createRunEntry(ledger, account);
   const binder = createRuntimeSessionBinder(sessions, session, folders.errorsLogPath);

@@ -30,15 +30,10 @@ export interface AgentSendRequest {
 }
 
 /** A message for the turn that is running. */
-export interface AgentQueueRequest {
-  sessionId: string;
-  userMessage: string;
-  rawUserMessage?: string;
+export interface AgentQueueRequest extends AgentSendRequest {
   uuid: string;
+  /** The turn breaks off its step to read it. */
   interrupt: boolean;
-  mentionedSkills?: string[];
-  mentionedMcpServers?: string[];
-  mentionedSessionIds?: string[];
 }
 
 /** What a child session has brought back to its parent. */

@@ -1,4 +1,4 @@
-/** One table of scenarios, over both routes and both real runtimes, on the whole host. */
+/** One table of scenarios for both real runtimes, on the whole host. Each has a test file of its own. */
 import { randomUUID } from "node:crypto";
 import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -6,9 +6,10 @@ import type { AgentRuntimeAdapter } from "@riziro/agent-core/contract";
 import type { RunLedgerFile } from "@riziro/session-store/run-ledger";
 import { promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentStreamPayload } from "@riziro/shared/messages";
+import type { AgentRuntime } from "@riziro/shared/sessions";
 import { test, vi, type ExpectStatic } from "vitest";
 import type { Script } from "../../../tools/model-provider";
-import { KEY, startAgentHost, until, type AgentHost, type Route } from "./test-agent-host";
+import { KEY, startAgentHost, until, type AgentHost } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
 /** The runtimes are the real ones; only for these sessions they do not hear of a stop. */
@@ -74,7 +75,7 @@ async function nextTurnWorks(host: AgentHost, expect: ExpectStatic): Promise<voi
   expect(await host.record()).toMatchObject({ lastInterruptReason: null, stoppedByUser: false });
 }
 
-type Scenario = (host: AgentHost, expect: ExpectStatic, route: Route) => Promise<void>;
+type Scenario = (host: AgentHost, expect: ExpectStatic) => Promise<void>;
 
 const scenarios: Record<string, Scenario> = {
   async "a stop that the runtime ignores kills its processes and frees the session"(host, expect) {
@@ -176,7 +177,7 @@ const scenarios: Record<string, Scenario> = {
     expect(JSON.stringify([await host.log(), ledgerOf(host)]).length).toBeLessThan(200_000);
   },
 
-  async "a turn with tools is stored as it was shown, and later turns remember it"(host, expect, route) {
+  async "a turn with tools is stored as it was shown, and later turns remember it"(host, expect) {
     const write = { call: "Write", with: { file_path: join(host.cwd, "note.txt"), content: "青苹果" } };
     host.provider.play({ steps: [{ say: "先写下来" }, write] }, bash("cat note.txt"), say("写好了"));
     const uuid = randomUUID();
@@ -189,9 +190,7 @@ const scenarios: Record<string, Scenario> = {
     expect(completion.messages).toEqual(log);
     const shown = new Map(messagesIn(host.payloads()).map((message) => [message.uuid, message]));
     expect([...shown.values()].filter(({ type }) => ["user", "assistant", "result"].includes(type))).toEqual(log);
-    expect(ledgerOf(host).runs).toMatchObject([
-      { status: "completed", executorRef: route === "runtime" ? "agent-run-executor" : "agent-orchestrator" },
-    ]);
+    expect(ledgerOf(host).runs).toMatchObject([{ status: "completed", executorRef: "agent-orchestrator" }]);
     expect(await host.record()).toMatchObject({ draft: false, completedButUnconfirmed: true });
     expect(host.events("title_updated")[0]).toMatchObject({ title: "请把暗号写进一个文件里" });
 
@@ -324,14 +323,12 @@ const scenarios: Record<string, Scenario> = {
   },
 };
 
-for (const [name, scenario] of Object.entries(scenarios)) {
-  for (const runtime of ["pi", "claude"] as const) {
-    for (const route of ["orchestrator", "runtime"] as const) {
-      test.concurrent(`${runtime}, ${route}: ${name}`, { timeout: 150_000 }, async ({ expect, onTestFinished }) => {
-        const host = await startAgentHost(runtime, route);
-        onTestFinished(host.end, 30_000);
-        await scenario(host, expect, route);
-      });
-    }
+export function testTurnsOn(runtime: AgentRuntime): void {
+  for (const [name, scenario] of Object.entries(scenarios)) {
+    test.concurrent(name, { timeout: 150_000 }, async ({ expect, onTestFinished }) => {
+      const host = await startAgentHost(runtime);
+      onTestFinished(host.end, 30_000);
+      await scenario(host, expect);
+    });
   }
 }

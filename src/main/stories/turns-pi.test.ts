@@ -1,0 +1,3 @@
+import { testTurnsOn } from "./test-turns";
+
+testTurnsOn("pi");
