@@ -1,4 +1,4 @@
-import { isCoreScopedName } from "@riziro/shared/core";
+import { coreFamilies, type CoreService } from "@riziro/shared/core";
 import { coreScopeKey, type CoreResourceScope, type CoreTargetSnapshot } from "@riziro/shared/core-target";
 
 type Call = (name: string, args: readonly unknown[]) => Promise<unknown>;
@@ -9,11 +9,13 @@ export interface CoreScope {
   targetChanged(snapshot: CoreTargetSnapshot): void;
   isCurrent(scope: CoreResourceScope): boolean;
   /** Sends a request for one Core only; without an expected one, for the Core that is current now. */
-  call(name: string, args: readonly unknown[], expected?: CoreResourceScope | null): Promise<unknown>;
+  call(request: ScopedRequest, args: readonly unknown[], expected?: CoreResourceScope | null): Promise<unknown>;
 }
 
-/** The host has taken such a message on when it answers, whatever was switched meanwhile: its answer must be heard. */
-const chatSubmission = "chat:submit-request";
+export interface ScopedRequest {
+  readonly name: string;
+  readonly core: CoreService;
+}
 
 export function createCoreScope(call: Call): CoreScope {
   let target: CoreResourceScope | null = null;
@@ -45,12 +47,10 @@ export function createCoreScope(call: Call): CoreScope {
       target = next;
     },
 
-    async call(name, args, expected) {
-      if (!isCoreScopedName(name)) throw new Error("未知 Core 资源通道");
+    async call({ name, core }, args, expected) {
+      const { refusalPrefix, isHeardLate } = coreFamilies[core.family];
       const refusal = () =>
-        new Error(
-          name === chatSubmission ? "CHAT_SUBMIT_REJECTED: Core 已切换，未派发请求" : "Core 已切换，请重新操作",
-        );
+        new Error(refusalPrefix ? `${refusalPrefix}Core 已切换，未派发请求` : "Core 已切换，请重新操作");
 
       if (!target) {
         const snapshot = await learnTarget();
@@ -61,7 +61,7 @@ export function createCoreScope(call: Call): CoreScope {
 
       const present = args.slice(0, args.findLastIndex((argument) => argument !== undefined) + 1);
       const answer = await call(name, [...present, { [coreScopeKey]: scope }]);
-      if (name !== chatSubmission && !isCurrent(scope)) throw new Error("Core 已切换，忽略旧资源响应");
+      if (!isHeardLate && !isCurrent(scope)) throw new Error("Core 已切换，忽略旧资源响应");
       return answer;
     },
   };

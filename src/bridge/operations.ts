@@ -18,30 +18,33 @@ export function createOperations({ line, subscribe, callSynchronously }: Operati
   const scope = createCoreScope(line.call);
   const readSettings = shareWhileRunning(() => line.call("settings:get", []));
 
-  function operationOf(name: string, { toArguments }: MessageRow, { kind, scopePosition }: Operation): unknown {
-    const argumentsOf = toArguments as ((...parameters: readonly unknown[]) => readonly unknown[]) | undefined;
+  function operationOf(name: string, row: MessageRow, { scopePosition }: Operation): unknown {
+    const argumentsOf = row.toArguments as ((...parameters: readonly unknown[]) => readonly unknown[]) | undefined;
     const toMessage = (parameters: readonly unknown[]) => argumentsOf?.(...parameters) ?? parameters;
-    switch (kind) {
-      case "invoke":
+    switch (row.kind) {
+      case "request": {
         if (name === "settings:get") return readSettings;
-        return async (...parameters: readonly unknown[]) => line.call(name, toMessage(parameters));
-      case "scoped":
-        return async (...parameters: readonly unknown[]) => scope.call(name, toMessage(parameters));
-      case "scoped-at":
+        const { core } = row;
+        if (!core || core.scopeAt !== undefined) {
+          return async (...parameters: readonly unknown[]) => line.call(name, toMessage(parameters));
+        }
         return async (...parameters: readonly unknown[]) =>
           scope.call(
-            name,
+            { name, core },
             toMessage(parameters.slice(0, scopePosition)),
-            parameters[scopePosition!] as CoreResourceScope | null | undefined,
+            scopePosition === undefined
+              ? undefined
+              : (parameters[scopePosition] as CoreResourceScope | null | undefined),
           );
-      case "send":
+      }
+      case "notice":
         return (...parameters: readonly unknown[]) => line.notify(name, toMessage(parameters));
       case "sync":
         return (...parameters: readonly unknown[]) => callSynchronously(name, toMessage(parameters));
       case "push":
         if (name === "core-chat:snapshot") return onCurrentChatSnapshot;
         return (callback: Callback) => subscribe(name, callback);
-      case "move":
+      case "window-request":
         return (callback: Callback) => subscribe(name, (request) => answerMove(callback, request));
     }
   }

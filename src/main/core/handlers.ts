@@ -20,11 +20,10 @@ const refusals: Record<string, readonly RequestName[]> = {
     "core-domain:storage-gc-purge",
   ],
   "当前桌面入口不支持持久Chat请求；不会回退旧入口": ["chat:request-status"],
-  // The prefix tells the page that nothing was sent, so it may safely send another way.
+  // As for every refusal of a submission: the page learns that nothing was sent.
   "CHAT_SUBMIT_REJECTED: 当前桌面入口不支持持久Chat请求；不会回退旧入口": ["chat:submit-request"],
 };
 
-/** Takes the desktop's own messages: what is refused here is refused for every target. */
 export function registerCoreHandlers(messages: PageMessages, core: Core): void {
   messages.handle("core-target:list", () => core.listTargets());
   messages.handle("core-target:select", (_, targetId) => {

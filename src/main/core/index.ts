@@ -13,7 +13,7 @@ export interface Core {
   ownsBusinessData(): boolean;
   /** Taken before a wait, it tells afterwards whether the same Core still answers for the same target. */
   mark(): () => boolean;
-  /** The messages on which features register their handlers: requests for a Core target are checked before. */
+  /** The messages on which all features register their handlers: what a Core may serve is checked before. */
   withScopeChecks(messages: PageMessages): PageMessages;
 
   // Each answers undefined when the desktop serves the session from its own stores.

@@ -49,6 +49,7 @@ test.each<[RequestName, unknown[], string]>([
   ["chat:get-messages", ["core-chat:x:c1", wrapped(current)], "Chat对话所属Core与当前目标不一致"],
   ["chat:send-message", [{ conversationId: "core-chat:x:c1" }], "Chat对话所属Core与当前目标不一致"],
   ["chat-tool:update-state", ["search", {}, stale], "Core 已切换，请重试工具操作"],
+  ["chat:submit-request", [{}, wrapped(stale)], "CHAT_SUBMIT_REJECTED: Core已切换，Chat请求目标已过期"],
 ])("%s %j is refused", async (name, sent, refusal) => {
   await expect(argumentsAfter(name, sent)).rejects.toThrow(refusal);
 });

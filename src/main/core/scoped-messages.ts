@@ -1,38 +1,42 @@
 import type { PageMessages } from "@riziro/desktop";
+import { isRecord } from "@riziro/shared";
+import { coreFamilies, type CoreService } from "@riziro/shared/core";
 import { coreScopeKey, type CoreResourceScope } from "@riziro/shared/core-target";
-import { scopeRules, type ScopeRule } from "./scope-rules";
+import { messageCatalog } from "@riziro/shared/messages";
 import type { CoreSelection, CoreTargets } from "./selection";
 
 /**
- * The same messages for the features above. A request that a page made for a Core target reaches its handler only
- * while that target is selected and the desktop serves its data, and without the target among its arguments.
+ * The messages on which all features register. A request that a Core may serve reaches its handler only while the Core
+ * target that the page meant is selected and the desktop serves its data, and without the target among its arguments.
  */
 export function withScopeChecks(messages: PageMessages, targets: CoreTargets): PageMessages {
   return {
     ...messages,
     handle(name, handler) {
-      const rule = scopeRules.get(name);
-      if (!rule) return messages.handle(name, handler);
+      const { core } = messageCatalog[name];
+      if (!core) return messages.handle(name, handler);
       return messages.handle(name, (request, ...args) =>
-        handler(request, ...(admittedArguments(rule, args, targets.selection()) as typeof args)),
+        handler(request, ...(admittedArguments(core, args, targets.selection()) as typeof args)),
       );
     },
   };
 }
 
-function admittedArguments(rule: ScopeRule, args: readonly unknown[], selection: CoreSelection): unknown[] {
-  const { scope, rest } = takeScope(rule, args);
+function admittedArguments(core: CoreService, args: readonly unknown[], selection: CoreSelection): unknown[] {
+  const family = coreFamilies[core.family];
+  const refuse = (reason: string) => new Error(`${family.refusalPrefix ?? ""}${reason}`);
+  const { scope, rest } = takeScope(core, args);
   if (scope != null) {
-    if (!isScope(scope)) throw new Error(rule.malformed);
-    if (scope.targetId !== selection.targetId || scope.generation !== selection.generation) throw new Error(rule.stale);
+    if (!isScope(scope)) throw refuse(family.malformed);
+    if (scope.targetId !== selection.targetId || scope.generation !== selection.generation) throw refuse(family.stale);
   }
-  if (selection.owner === "desktop") rule.checkForDesktop?.(rest[0]);
-  else if (rule.outOfReach) throw new Error(rule.outOfReach);
+  if (selection.owner === "desktop") family.checkForDesktop?.(rest[0]);
+  else if (family.outOfReach) throw refuse(family.outOfReach);
   return rest;
 }
 
-function takeScope({ position }: ScopeRule, args: readonly unknown[]): { scope?: unknown; rest: unknown[] } {
-  if (position !== undefined) return { scope: args[position], rest: args.slice(0, position) };
+function takeScope({ scopeAt }: CoreService, args: readonly unknown[]): { scope?: unknown; rest: unknown[] } {
+  if (scopeAt !== undefined) return { scope: args[scopeAt], rest: args.slice(0, scopeAt) };
   const rest = withoutTrailingAbsent(args);
   const last = rest.at(-1);
   if (!isRecord(last) || !Object.hasOwn(last, coreScopeKey)) return { rest };
@@ -48,8 +52,4 @@ function isScope(value: unknown): value is CoreResourceScope {
   if (!isRecord(value)) return false;
   const { targetId, generation } = value;
   return typeof targetId === "string" && Number.isSafeInteger(generation) && (generation as number) >= 0;
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null;
 }

@@ -20,7 +20,7 @@ export function wireAgentSetup(
   sessions: SessionsArea,
   automations: () => AutomationsPort,
 ) {
-  const { layout, core, scopedMessages, catalogChanged, builtDirectory, desktop, settings } = base;
+  const { layout, core, catalogChanged, builtDirectory, desktop, settings } = base;
   const presets = createPresets({
     globalPresetsPath: layout.agentPresetsPath,
     auditLogPath: layout.agentPresetAuditPath,
@@ -44,7 +44,7 @@ export function wireAgentSetup(
       desktop.messages.sendToAll("agent:capabilities-changed");
     },
   });
-  presets.registerHandlers(scopedMessages);
+  presets.registerHandlers(desktop.messages);
   const memory = createMemory({
     globalMemoryDirectory: layout.globalMemoryDir,
     storageOf(slug) {
@@ -53,7 +53,7 @@ export function wireAgentSetup(
       return sessions.storageOf(workspace);
     },
   });
-  memory.registerHandlers(scopedMessages);
+  memory.registerHandlers(desktop.messages);
   const skills = createSkills({
     layout,
     builtinDirectory: join(builtDirectory, "default-skills"),
@@ -61,10 +61,10 @@ export function wireAgentSetup(
     dialogs: desktop.dialogs,
     skillsChanged: () => desktop.messages.sendToAll("agent:capabilities-changed"),
   });
-  skills.registerHandlers(scopedMessages);
+  skills.registerHandlers(desktop.messages);
   createUserProfile({
     path: layout.userProfilePath,
     changed: () => catalogChanged("user-profile"),
-  }).registerHandlers(scopedMessages);
+  }).registerHandlers(desktop.messages);
   return { presets, skills, memory };
 }

@@ -68,7 +68,7 @@ export function wireAgents(
     goals,
   }: AreasBelow,
 ) {
-  const { layout, desktop, settings, core, scopedMessages } = base;
+  const { layout, desktop, settings, core } = base;
   const { channels, models } = services;
   const { executionEnv } = environment;
 
@@ -166,9 +166,9 @@ export function wireAgents(
 
   sessions.connectRuns(runs);
   forks.connectRuns(runs);
-  runs.registerHandlers(scopedMessages);
-  processes.registerHandlers(scopedMessages);
-  approvals.registerHandlers(scopedMessages);
+  runs.registerHandlers(desktop.messages);
+  processes.registerHandlers(desktop.messages);
+  approvals.registerHandlers(desktop.messages);
   return {
     runs,
     processes,

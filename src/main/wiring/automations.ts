@@ -18,7 +18,7 @@ interface AreasBelow {
 export type AutomationsArea = ReturnType<typeof wireAutomations>;
 
 export function wireAutomations(base: Base, { shell, services, sessions, agentSetup, agents }: AreasBelow) {
-  const { layout, desktop, core, scopedMessages } = base;
+  const { layout, desktop, core } = base;
   const usual = { permissionMode: "bypassPermissions", permissionModeSource: "preset" } as const;
   const automations = createAutomations({
     paths: { automations: layout.automationsPath, recommendations: layout.recommendationsPath },
@@ -60,6 +60,6 @@ export function wireAutomations(base: Base, { shell, services, sessions, agentSe
         open: (window) => window.send("planning:show", { section: "automations", id }),
       }),
   });
-  automations.registerHandlers(scopedMessages);
+  automations.registerHandlers(desktop.messages);
   return automations;
 }

@@ -11,12 +11,13 @@ import { createListRecovery } from "../shell/list-recovery";
 export type Base = ReturnType<typeof wireBase>;
 
 /** What every area stands on. */
-export function wireBase({ layout, isPackaged }: Ground, desktop: DesktopRuntime) {
+export function wireBase({ layout, isPackaged }: Ground, runtime: DesktopRuntime) {
+  const core = createCore();
+  const desktop = { ...runtime, messages: core.withScopeChecks(runtime.messages) };
   const secrets = createSecretBox({
     secureStorage: desktop.secureStorage,
     installationSecretPath: layout.installationSecretPath,
   });
-  const core = createCore();
   registerCoreHandlers(desktop.messages, core);
   return {
     layout,
@@ -25,8 +26,6 @@ export function wireBase({ layout, isPackaged }: Ground, desktop: DesktopRuntime
     secrets,
     core,
     settings: createSettingsStore({ path: layout.settingsPath, secrets }),
-    /** For the handlers of what a Core may serve: their callers' scope is checked first. */
-    scopedMessages: core.withScopeChecks(desktop.messages),
     catalogChanged: createCatalogNotices(desktop.messages),
     recoverList: createListRecovery({ desktop, isReadOnly: core.ownsBusinessData }),
     /** The build puts bridge, pages and default Skills beside the folder of the bundled host. */

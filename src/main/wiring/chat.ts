@@ -8,7 +8,7 @@ import type { Services } from "./services";
 export type ChatArea = ReturnType<typeof wireChat>;
 
 export function wireChat(base: Base, { channels, models, attachments }: Services) {
-  const { layout, desktop, secrets, core, scopedMessages, catalogChanged } = base;
+  const { layout, desktop, secrets, core, catalogChanged } = base;
   const listChanged = () => catalogChanged("conversations");
   // Its key is kept among the settings of Chat's tools.
   const webSearch: WebSearch = createWebSearch({ http: channels.http, account: () => chat.searchAccount() });
@@ -39,8 +39,8 @@ export function wireChat(base: Base, { channels, models, attachments }: Services
       rebuild: conversations.rebuildConversationList,
       changed: listChanged,
     });
-  chat.registerHandlers(scopedMessages);
-  registerAttachmentHandlers(scopedMessages, { attachments, conversations, desktop, http: () => channels.http });
+  chat.registerHandlers(desktop.messages);
+  registerAttachmentHandlers(desktop.messages, { attachments, conversations, desktop, http: () => channels.http });
   let endWatching: (() => void) | undefined;
   return {
     ...chat,

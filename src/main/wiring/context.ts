@@ -11,7 +11,7 @@ export type ContextArea = ReturnType<typeof wireContext>;
 
 /** What keeps long work in view: how full a session's context is, its tasks, and what its turns have proven. */
 export function wireContext(
-  { scopedMessages, settings }: Base,
+  { settings, desktop }: Base,
   { channels }: Services,
   sessions: SessionsArea,
   graphs: TaskGraphs,
@@ -25,9 +25,9 @@ export function wireContext(
     askModel: channels.askModel,
     agentModel: () => settings.get(),
   });
-  retrospective.registerHandlers(scopedMessages);
-  usage.registerHandlers(scopedMessages);
-  governor.registerHandlers(scopedMessages, { runAgent: (request, window) => runs().runAgent(request, window) });
+  retrospective.registerHandlers(desktop.messages);
+  usage.registerHandlers(desktop.messages);
+  governor.registerHandlers(desktop.messages, { runAgent: (request, window) => runs().runAgent(request, window) });
   return {
     usage,
     graphs,

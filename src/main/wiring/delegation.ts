@@ -21,7 +21,7 @@ interface AreasBelow {
 export type DelegationArea = ReturnType<typeof wireDelegation>;
 
 /** Work that agents share, and the graph in which the person sees who does what. */
-export function wireDelegation({ scopedMessages }: Base, { services, sessions, agentSetup, agents }: AreasBelow) {
+export function wireDelegation({ desktop }: Base, { services, sessions, agentSetup, agents }: AreasBelow) {
   const graphs = createTaskGraphs(sessions, (sessionId) =>
     agents().runs.emitEvent(sessionId, { type: "task_graph_changed" }),
   );
@@ -37,7 +37,7 @@ export function wireDelegation({ scopedMessages }: Base, { services, sessions, a
     findChannel: (id) => services.channels.store.find(id),
     answerAsParent: (...answer) => agents().answerAsParent(...answer),
   });
-  registerTaskGraphHandlers(scopedMessages, graphs, (sessionId) => sessions.getSession(sessionId) !== undefined);
+  registerTaskGraphHandlers(desktop.messages, graphs, (sessionId) => sessions.getSession(sessionId) !== undefined);
   const toolServers: ToolServers = {
     collaboration: delegations.toolsFor,
     "task-graph": ({ sessionId }) => createTaskGraphTools(sessionId, graphs, delegations.isSharing),

@@ -20,7 +20,7 @@ interface AreasBelow {
 }
 
 /** The person's files and repositories as sessions and pages reach them. */
-export function wireFiles({ layout, desktop, scopedMessages, builtDirectory }: Base, areas: AreasBelow) {
+export function wireFiles({ layout, desktop, builtDirectory }: Base, areas: AreasBelow) {
   const { shell, services, sessions, environment } = areas;
   const files = createFiles({
     layout,
@@ -32,8 +32,8 @@ export function wireFiles({ layout, desktop, scopedMessages, builtDirectory }: B
     approvals: sessions.approvals,
   });
   sessions.approvals.addSource(files.outsidePathsOf);
-  files.registerHandlers(scopedMessages);
-  createGitChanges({ git: environment.git, files }).registerHandlers(scopedMessages);
+  files.registerHandlers(desktop.messages);
+  createGitChanges({ git: environment.git, files }).registerHandlers(desktop.messages);
   const previews = createPreviews({
     desktop,
     files,
@@ -42,7 +42,7 @@ export function wireFiles({ layout, desktop, scopedMessages, builtDirectory }: B
     openWindow: shell.openWindow,
     workAreaAround: shell.workAreaAround,
   });
-  previews.registerHandlers(scopedMessages);
+  previews.registerHandlers(desktop.messages);
   createScreenshots({ desktop, homeDir: homedir() }).registerHandlers(desktop.messages);
   return { ...files, previews };
 }

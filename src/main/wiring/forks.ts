@@ -27,7 +27,7 @@ export function wireForks(
   base: Base,
   { services, environment, sessions, files, captures, visualizations, pictures, context }: AreasBelow,
 ) {
-  const { layout, scopedMessages } = base;
+  const { layout, desktop } = base;
   const { checkpointsDir } = resolveSessionStorePaths(layout.configDir);
   const checkpoints = createCheckpoints({ rootDir: checkpointsDir, git: environment.git });
   sessions.addSessionData({ kind: " Pi 文件检查点", onMove: "runtime", remove: ({ id }) => checkpoints.remove(id) });
@@ -60,7 +60,7 @@ export function wireForks(
           },
           { name: "图片", pass: (fork) => pictures.passOn(fork.sourceSessionId, fork.newSessionId, fork.cutAt) },
         ],
-      }).registerHandlers(scopedMessages);
+      }).registerHandlers(desktop.messages);
     },
   };
 }

@@ -19,7 +19,7 @@ interface AreasBelow {
 export type GoalsArea = ReturnType<typeof wireGoals>;
 
 export function wireGoals(base: Base, { shell, sessions, agentSetup, planning, delegation, runs }: AreasBelow) {
-  const { layout, core, desktop, settings, scopedMessages } = base;
+  const { layout, core, desktop, settings } = base;
   const { store, changed } = planning;
   function andTell<Arguments extends unknown[], Answer>(write: (...args: Arguments) => Answer) {
     return (...args: Arguments): Answer => {
@@ -54,6 +54,6 @@ export function wireGoals(base: Base, { shell, sessions, agentSetup, planning, d
       });
     },
   });
-  goals.registerHandlers(scopedMessages);
+  goals.registerHandlers(desktop.messages);
   return goals;
 }

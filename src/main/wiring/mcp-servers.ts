@@ -24,10 +24,7 @@ interface AreasBelow {
 }
 
 /** The person's own servers of agent tools. */
-export function wireMcpServers(
-  { layout, desktop, scopedMessages }: Base,
-  { services, environment, sessions, agentSetup }: AreasBelow,
-) {
+export function wireMcpServers({ layout, desktop }: Base, { services, environment, sessions, agentSetup }: AreasBelow) {
   const { channels } = services;
   // A proxy is on another machine, and would look for the server there.
   const direct = createHttpClient({ proxyUrl: async () => undefined, userAgent: productUserAgent(version) });
@@ -49,8 +46,8 @@ export function wireMcpServers(
     },
     httpFor: (url) => (isOnThisMachine(url) ? direct : channels.http),
   });
-  servers.registerHandlers(scopedMessages);
-  scopedMessages.handle("agent:get-capabilities", async (_, slug) => ({
+  servers.registerHandlers(desktop.messages);
+  desktop.messages.handle("agent:get-capabilities", async (_, slug) => ({
     skills: await agentSetup.skills.listWorkspaceSkills(slug),
     mcpServers: servers.serversIn(slug),
   }));

@@ -6,7 +6,7 @@ import type { ShellArea } from "./shell";
 export type PlanningArea = ReturnType<typeof wirePlanning>;
 
 export function wirePlanning(
-  { layout, core, desktop, scopedMessages }: Base,
+  { layout, core, desktop }: Base,
   { shell, sessions }: { shell: ShellArea; sessions: SessionsArea },
 ) {
   const planning = createPlanning({
@@ -24,6 +24,6 @@ export function wirePlanning(
         open: (window) => window.send("planning:show", place),
       }),
   });
-  planning.registerHandlers(scopedMessages);
+  planning.registerHandlers(desktop.messages);
   return planning;
 }

@@ -12,7 +12,7 @@ interface AreasBelow extends Pick<RewindPorts, "captures"> {
 }
 
 /** The way back for a session: its files through the captures, its conversation through the runtimes' own records. */
-export function wireRewind({ layout, scopedMessages }: Base, { sessions, captures, context, runs }: AreasBelow) {
+export function wireRewind({ layout, desktop }: Base, { sessions, captures, context, runs }: AreasBelow) {
   const rewind = createRewind({
     rewindDir: resolveSessionStorePaths(layout.configDir).rewindDir,
     sessions,
@@ -22,6 +22,6 @@ export function wireRewind({ layout, scopedMessages }: Base, { sessions, capture
     withSessionLock: runs.withSessionLock,
     historyRewritten: (sessionId) => runs.emitEvent(sessionId, { type: "history_rewritten" }),
   });
-  registerRewindHandlers(scopedMessages, rewind);
+  registerRewindHandlers(desktop.messages, rewind);
   return rewind;
 }

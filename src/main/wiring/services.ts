@@ -9,7 +9,7 @@ export type Services = ReturnType<typeof wireServices>;
 
 /** What Chat and agents both use: models, the network, attached files. */
 export function wireServices(base: Base, sessionFileAt: AttachmentsPorts["sessionFileAt"]) {
-  const { layout, secrets, scopedMessages, catalogChanged, builtDirectory } = base;
+  const { layout, secrets, catalogChanged, builtDirectory, desktop } = base;
   const channels = createChannels({
     paths: layout,
     secrets,
@@ -17,7 +17,7 @@ export function wireServices(base: Base, sessionFileAt: AttachmentsPorts["sessio
     openAddress: (address) => base.desktop.system.openExternal(address),
     channelsChanged: () => catalogChanged("channels"),
   });
-  channels.registerHandlers(scopedMessages);
+  channels.registerHandlers(desktop.messages);
   const { models } = channels;
   const documents = createDocumentReader({ program: join(builtDirectory, "document-reader.js") });
   return { channels, models, documents, attachments: createAttachments({ layout, documents, sessionFileAt }) };

@@ -8,7 +8,7 @@ export type SessionsArea = ReturnType<typeof wireSessions>;
 
 /** Presets lie in workspaces and sessions are bound to presets, so one of the two is asked for only when it is needed. */
 export function wireSessions(base: Base, { attachments }: Services, chat: ChatArea, presets: () => Presets) {
-  const { layout, desktop, settings, core, scopedMessages, catalogChanged } = base;
+  const { layout, desktop, settings, core, catalogChanged } = base;
   const sessions = createSessions({
     layout,
     windows: desktop.messages,
@@ -37,7 +37,7 @@ export function wireSessions(base: Base, { attachments }: Services, chat: ChatAr
       changed: () => desktop.messages.sendToAll("agent-workspaces:changed"),
     });
   }
-  sessions.registerHandlers(scopedMessages);
+  sessions.registerHandlers(desktop.messages);
   return {
     ...sessions,
     async recover(): Promise<void> {

@@ -13,6 +13,6 @@ export function wireSuggestions(base: Base, shell: ShellArea, { channels }: Serv
     isShown: (sessionId) => shell.appWindows.showing({ type: "agent", sessionId }).length > 0,
   });
   sessions.addSessionData({ kind: "输入建议", onMove: "runtime", remove: ({ id }) => suggestions.clear(id) });
-  suggestions.registerHandlers(base.scopedMessages);
+  suggestions.registerHandlers(base.desktop.messages);
   return suggestions.companion;
 }

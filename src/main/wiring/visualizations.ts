@@ -16,7 +16,7 @@ export type VisualizationsArea = ReturnType<typeof wireVisualizations>;
 
 /** Agents answer with charts and pages. */
 export function wireVisualizations(base: Base, { sessions, files, runs }: AreasBelow) {
-  const { layout, desktop, scopedMessages } = base;
+  const { layout, desktop } = base;
   const visualizations = createVisualizations({
     folder: layout.visualizationsDir,
     homeDir: homedir(),
@@ -33,7 +33,7 @@ export function wireVisualizations(base: Base, { sessions, files, runs }: AreasB
     changed: (record) =>
       runs().emitEvent(record.sessionId, { type: "visualization_updated", sessionId: record.sessionId, record }),
   });
-  visualizations.registerHandlers(scopedMessages);
+  visualizations.registerHandlers(desktop.messages);
   sessions.addSessionData({ kind: "可视化", onMove: "stays", at: ({ id }) => visualizations.pathOf(id) });
   const toolServers: ToolServers = {
     visualization: (turn) => (sessions.getSession(turn.sessionId)?.workspaceId ? visualizations.toolsFor(turn) : []),

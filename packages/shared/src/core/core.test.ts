@@ -1,59 +1,25 @@
 import { describe, expect, it } from "vitest";
-import { messageCatalog } from "../messages";
-import {
-  CORE_CHAT_CHANNELS,
-  CORE_DOMAIN_CHANNELS,
-  CORE_MAINTENANCE_CHANNELS,
-  CORE_PAYLOAD_CHANNELS,
-  CORE_RESOURCE_OPERATIONS,
-  canUseCoreResourceOperation,
-  isCoreScopedName,
-  readPairingKeys,
-  readProfileKeys,
-} from ".";
+import { messageRow } from "../messages";
+import { canCoreServe, readPairingKeys, readProfileKeys } from ".";
 
-describe("the requests that may go to a Core", () => {
-  it("are 175, and only three stand in two tables", () => {
-    const tables = [
-      Object.keys(CORE_RESOURCE_OPERATIONS),
-      Object.keys(CORE_DOMAIN_CHANNELS),
-      [...CORE_PAYLOAD_CHANNELS],
-      [...CORE_MAINTENANCE_CHANNELS],
-      [...CORE_CHAT_CHANNELS],
-    ];
-    expect(tables.map(({ length }) => length)).toEqual([77, 40, 2, 20, 39]);
-    expect(Object.keys(messageCatalog).filter(isCoreScopedName)).toHaveLength(175);
-  });
-
-  it("are all that pages send with a scope, and every Chat request", () => {
-    for (const [name, { kind, operations }] of Object.entries(messageCatalog)) {
-      const isScoped = operations.some((operation) => operation.kind.startsWith("scoped"));
-      if (isScoped || (kind === "request" && name.startsWith("chat:"))) expect(name).toSatisfy(isCoreScopedName);
-    }
-    expect(isCoreScopedName("toString")).toBe(false);
-  });
-});
-
-describe("canUseCoreResourceOperation", () => {
+describe("what a Core is capable of", () => {
   const manage = "resources.manage";
   const listed = "resources.operations.v1";
-  it.each([
-    { capabilities: [], operation: "getAllWorkspaceSkills", expected: false },
-    { capabilities: [manage], operation: "getAllWorkspaceSkills", expected: true },
-    { capabilities: [manage], operation: "listMasterSkills", expected: false },
-    { capabilities: [manage], operation: "shutDown", expected: false },
-    { capabilities: [manage, listed], operation: "getAllWorkspaceSkills", expected: false },
-    { capabilities: [manage, listed, "resource:listMasterSkills"], operation: "listMasterSkills", expected: true },
-    { capabilities: [listed, "resource:listMasterSkills"], operation: "listMasterSkills", expected: false },
-  ])("$capabilities and $operation: $expected", ({ capabilities, operation, expected }) => {
-    expect(canUseCoreResourceOperation(capabilities, operation)).toBe(expected);
-  });
-
-  it("gives the first Cores 59 operations", () => {
-    const usable = Object.values(CORE_RESOURCE_OPERATIONS).filter((name) =>
-      canUseCoreResourceOperation([manage], name),
-    );
-    expect(usable).toHaveLength(59);
+  it.each<[capabilities: string[], request: string, expected: boolean]>([
+    [[], "agent:get-skills", false],
+    [[manage], "agent:get-skills", true],
+    [[manage], "skill-master:list", false],
+    [[manage, listed], "agent:get-skills", false],
+    [[manage, listed, "resource:listMasterSkills"], "skill-master:list", true],
+    [[listed, "resource:listMasterSkills"], "skill-master:list", false],
+    [["domain.searchGlobalMemory.v1"], "agent:search-global-memory", true],
+    [["domain.searchGlobalMemory.v1"], "agent:get-global-memory-summary", false],
+    [[], "user-profile:get", true],
+    [["chat"], "chat:list-conversations", true],
+    [["chat"], "chat:stop-generation", false],
+    [["chat.tools.v1", "chat.tools.credentials.v1"], "chat-tool:test", true],
+  ])("%j, asked for %s: %s", (capabilities, request, expected) => {
+    expect(canCoreServe(capabilities, messageRow(request)!.core!)).toBe(expected);
   });
 });
 

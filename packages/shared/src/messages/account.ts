@@ -41,11 +41,17 @@ export const accountMessages = {
     { success: boolean; error?: string }
   >().as("auth.verifyRegistrationOtp"),
 
-  "user-profile:get": request<[], UserProfile>().scoped("getUserProfile"),
-  "user-profile:update": request<[updates: Partial<UserProfile>], UserProfile>().scoped("updateUserProfile"),
-  "user-profile:get-access-state": request<[], ProfileAccessState>().scoped("getProfileAccessState"),
-  "user-profile:set-access-password": request<[password: string | null]>().scoped("setProfileAccessPassword"),
-  "user-profile:unlock": request<[password: string], UserProfile>().scoped("unlockUserProfile"),
+  "user-profile:get": request<[], UserProfile>().servedByCore("profile", "getUserProfile").as("getUserProfile"),
+  "user-profile:update": request<[updates: Partial<UserProfile>], UserProfile>()
+    .servedByCore("profile", "updateUserProfile")
+    .as("updateUserProfile"),
+  "user-profile:get-access-state": request<[], ProfileAccessState>()
+    .servedByCore("maintenance")
+    .as("getProfileAccessState"),
+  "user-profile:set-access-password": request<[password: string | null]>()
+    .servedByCore("maintenance")
+    .as("setProfileAccessPassword"),
+  "user-profile:unlock": request<[password: string], UserProfile>().servedByCore("maintenance").as("unlockUserProfile"),
 
   "team:auth-restored": push<[status: { isLoggedIn: true; teamEmail: string }]>(),
 };

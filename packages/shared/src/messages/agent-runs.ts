@@ -28,8 +28,9 @@ export const agentRunMessages = {
     "stopAgent",
   ),
   "agent:restore-active-streams": request<[sessionIds?: readonly string[]], RestoredStream[]>()
+    .servedByCore("domain", "core_snapshot")
     .sending((sessionIds?: readonly string[]) => (sessionIds ? [[...sessionIds]] : []))
-    .scoped("restoreActiveAgentStreams"),
+    .as("restoreActiveAgentStreams"),
   "agent:get-session-activity": request<[sessionId: string], boolean>().as("getAgentSessionActivity"),
   "agent:get-pending-requests": request<[], PendingRequests>().as("getPendingRequests"),
   "agent:stream:event": push<[envelope: AgentStreamEnvelope]>().as("onAgentStreamEvent"),

@@ -44,8 +44,9 @@ export const agentSessionMessages = {
     AgentSessionRecord
   >().as("createAgentSession"),
   "agent:create-handoff-session": request<[input: { sessionId: string }], AgentHandoff>()
+    .servedByCore("domain", "createHandoffSession")
     .sending((sessionId: string) => [{ sessionId }])
-    .scoped("createAgentHandoffSession"),
+    .as("createAgentHandoffSession"),
   "agent:ensure-project-draft-session": request<
     [workspaceId: string, channelId?: string, modelId?: string],
     AgentSessionRecord
@@ -66,7 +67,9 @@ export const agentSessionMessages = {
   ),
   "agent:toggle-pin": request<[id: string], AgentSessionRecord>().as("togglePinAgentSession"),
   "agent:toggle-archive": request<[id: string], AgentSessionRecord>().as("toggleArchiveAgentSession"),
-  "agent:get-archived-counts": request<[], ArchivedCounts>().scoped("getArchivedCounts"),
+  "agent:get-archived-counts": request<[], ArchivedCounts>()
+    .servedByCore("domain", "archivedCounts")
+    .as("getArchivedCounts"),
   "agent:confirm-working-done": request<[id: string], AgentSessionRecord>().as("clearAgentCompletionState"),
   "agent:set-completion-state": request<[id: string], AgentSessionRecord>().as("setAgentCompletionState"),
   "agent:update-interruption-state": request<
@@ -76,31 +79,39 @@ export const agentSessionMessages = {
   "agent:move-session-to-workspace": request<
     [input: { sessionId: string; targetWorkspaceId: string }],
     AgentSessionRecord
-  >().scoped("moveAgentSessionToWorkspace"),
-  "agent:migrate-chat-to-agent": request<[conversationId: string, agentSessionId: string], void>().scoped(
-    "migrateChatToAgent",
-  ),
+  >()
+    .servedByCore("domain", "moveManagedSession")
+    .as("moveAgentSessionToWorkspace"),
+  "agent:migrate-chat-to-agent": request<[conversationId: string, agentSessionId: string], void>()
+    .servedByCore("domain", "migrateChatToSession")
+    .as("migrateChatToAgent"),
   "agent:fork-session": request<[input: AgentForkRequest], AgentSessionRecord>().as("forkAgentSession"),
   "agent:has-pi-fork-entry": request<[id: string, messageId: string], boolean>().as("hasAgentSessionPiForkEntry"),
   "agent:find-orphan-sessions": request<[], OrphanReportEntry[]>().as("findOrphanSessions"),
   "agent:title-updated": push<[title: { sessionId: string; title: string }]>().as("onAgentTitleUpdated"),
   "agent:session-updated": push<[payload: unknown]>().as("onAgentSessionUpdated"),
 
-  "agent:get-sdk-messages": request<[id: string, opts: SDKMessagePageRequest], SDKMessagePage>().scoped(
-    "getAgentSessionSDKMessages",
-  ),
+  "agent:get-sdk-messages": request<[id: string, opts: SDKMessagePageRequest], SDKMessagePage>()
+    .servedByCore("history")
+    .as("getAgentSessionSDKMessages"),
   "agent:resolve-message-payload": request<
     [id: string, input: { messageUuid: string; expectedRevision: string }],
     SDKMessagePayload
-  >().scoped("resolveAgentSessionMessagePayload"),
+  >()
+    .servedByCore("history")
+    .as("resolveAgentSessionMessagePayload"),
   "agent:get-context-usage-snapshot": request<[id: string], ContextUsageReading | null>().as(
     "getAgentContextUsageSnapshot",
   ),
-  "agent:get-navigation-index": request<[id: string], AgentNavigationEntry[]>().scoped("getAgentNavigationIndex"),
-  "agent:search-messages": request<[query: string], AgentSessionSearchHit[]>().scoped("searchAgentSessionMessages"),
-  "agent:search-session-references": request<[input: AgentSessionReferenceQuery], AgentSessionReferenceHit[]>().scoped(
-    "searchAgentSessionReferences",
-  ),
+  "agent:get-navigation-index": request<[id: string], AgentNavigationEntry[]>()
+    .servedByCore("domain", "sessionNavigation")
+    .as("getAgentNavigationIndex"),
+  "agent:search-messages": request<[query: string], AgentSessionSearchHit[]>()
+    .servedByCore("domain", "sessionMessageSearch")
+    .as("searchAgentSessionMessages"),
+  "agent:search-session-references": request<[input: AgentSessionReferenceQuery], AgentSessionReferenceHit[]>()
+    .servedByCore("domain", "sessionReferenceSearch")
+    .as("searchAgentSessionReferences"),
   "agent:get-turn-suggestion": request<[sessionId: string], string | null>().as("getTurnSuggestion"),
   "agent:clear-turn-suggestion": request<[sessionId: string], void>().as("clearTurnSuggestion"),
 

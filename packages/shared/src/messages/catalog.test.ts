@@ -1,49 +1,15 @@
 import { describe, expect, it } from "vitest";
-import { isCoreScopedName } from "../core";
-import { messageCatalog, messageRow, notYetBuilt, type OperationKind } from ".";
+import { messageCatalog, messageRow, notYetBuilt } from ".";
 
 const rows = Object.entries(messageCatalog);
 const operationsOf = (wanted: string) =>
   rows.flatMap(([, { sender, operations }]) => (sender === wanted ? operations : []));
 
-function countBy<Key extends string>(keys: readonly Key[]): Partial<Record<Key, number>> {
-  const counts: Partial<Record<Key, number>> = {};
-  for (const key of keys) counts[key] = (counts[key] ?? 0) + 1;
-  return counts;
-}
-
 describe("the message catalog", () => {
-  it("has every message with its kind", () => {
-    expect(countBy(rows.map(([, { kind }]) => kind))).toEqual({
-      request: 657,
-      notice: 7,
-      sync: 2,
-      push: 74,
-      "window-request": 3,
-    });
-  });
-
-  it("gives pages 682 operations and five groups, each once", () => {
+  it("gives pages each operation once", () => {
     const local = ["getPlatformInfo", "getPathForFile", "onWindowResize"];
     const names = [...operationsOf("app").map(({ name }) => name), ...local];
-    expect(new Set(names).size).toBe(names.length);
-    expect(names.filter((name) => !name.includes("."))).toHaveLength(682);
-    expect(countBy(names.filter((name) => name.includes(".")).map((name) => name.split(".")[0]!))).toEqual({
-      auth: 14,
-      composer: 19,
-      globalSkill: 15,
-      skillMaster: 8,
-      updater: 5,
-    });
-    expect(countBy<OperationKind>(operationsOf("app").map(({ kind }) => kind))).toEqual({
-      invoke: 490,
-      scoped: 168,
-      "scoped-at": 5,
-      push: 69,
-      send: 3,
-      sync: 2,
-      move: 3,
-    });
+    expect(names.filter((name, place) => names.indexOf(name) !== place)).toEqual([]);
   });
 
   it("lets only the preview page use its five operations", () => {
@@ -54,9 +20,11 @@ describe("the message catalog", () => {
     ).toEqual(["capture", "notifyReady", "onRender", "sendError", "sendResult"]);
   });
 
-  it("scopes only what a Core may serve", () => {
-    const scoped = rows.filter(([, { operations }]) => operations.some(({ kind }) => kind.startsWith("scoped")));
-    expect(scoped.map(([name]) => name).filter((name) => !isCoreScopedName(name))).toEqual([]);
+  it("lets a Core serve requests only, and every one of Chat", () => {
+    const served = rows.filter(([, { core }]) => core);
+    expect(served.filter(([, { kind }]) => kind !== "request")).toEqual([]);
+    const chat = rows.filter(([name, { kind }]) => kind === "request" && name.startsWith("chat:"));
+    expect(chat.filter(([, { core }]) => !core?.family.startsWith("chat"))).toEqual([]);
   });
 
   it("finds rows by exact name only", () => {

@@ -4,21 +4,25 @@ import type { ChatToolInfo, ChatToolMeta, SystemPrompt, SystemPromptConfig } fro
 
 /** Tools and system prompts of Chat mode. */
 export const chatToolMessages = {
-  "chat-tool:get-all-tools": request<[], ChatToolInfo[]>().as("composer.tools.list").as("getChatTools"),
+  "chat-tool:get-all-tools": request<[], ChatToolInfo[]>()
+    .servedByCore("chat-tool", "chat_tools_list", { scopeAt: 0 })
+    .as("composer.tools.list")
+    .as("getChatTools"),
   "chat-tool:get-credentials": request<[toolId: string, provider?: string], Record<string, string>>().as(
     "getChatToolCredentials",
   ),
   "chat-tool:update-state": request<[toolId: string, state: { enabled: boolean }, scope?: CoreResourceScope | null]>()
+    .servedByCore("chat-tool", "chat_tools_update_state", { scopeAt: 2, needs: "chat.tools.configure.v1" })
     .as("composer.tools.updateState")
     .as("updateChatToolState"),
-  "chat-tool:update-credentials":
-    request<[toolId: string, credentials: Record<string, string>, scope?: CoreResourceScope | null]>().as(
-      "updateChatToolCredentials",
-    ),
-  "chat-tool:test": request<
-    [toolId: string, scope?: CoreResourceScope | null],
-    { success: boolean; message: string }
-  >().as("testChatTool"),
+  "chat-tool:update-credentials": request<
+    [toolId: string, credentials: Record<string, string>, scope?: CoreResourceScope | null]
+  >()
+    .servedByCore("chat-tool", "chat_tools_update_credentials", { scopeAt: 2, needs: "chat.tools.credentials.v1" })
+    .as("updateChatToolCredentials"),
+  "chat-tool:test": request<[toolId: string, scope?: CoreResourceScope | null], { success: boolean; message: string }>()
+    .servedByCore("chat-tool", "chat_tools_test", { scopeAt: 1, needs: "chat.tools.credentials.v1" })
+    .as("testChatTool"),
   "chat-tool:create-custom": request<[meta: ChatToolMeta]>().as("createCustomChatTool"),
   "chat-tool:delete-custom": request<[toolId: string]>().as("deleteCustomChatTool"),
   "chat-tool:custom-tool-changed": push().as("onCustomToolChanged"),

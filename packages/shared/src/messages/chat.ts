@@ -20,39 +20,45 @@ import type {
   RecentMessagesOptions,
 } from "./types/chat";
 
+const chatRequest = <Arguments extends readonly unknown[] = [], Answer = unknown>() =>
+  request<Arguments, Answer>().servedByCore("chat");
+
 /** Chat mode: conversations, their branches and attachments, and replies as they stream in. */
 export const chatMessages = {
-  "chat:list-conversations": request<[includeArchived?: boolean], ConversationMeta[]>().scoped("listConversations"),
-  "chat:create-conversation": request<
+  "chat:list-conversations": chatRequest<[includeArchived?: boolean], ConversationMeta[]>().as("listConversations"),
+  "chat:create-conversation": chatRequest<
     [title?: string, modelId?: string, channelId?: string],
     ConversationMeta
-  >().scoped("createConversation"),
-  "chat:get-messages": request<[id: string], ConversationMessage[]>().scoped("getConversationMessages"),
-  "chat:get-recent-messages": request<
+  >().as("createConversation"),
+  "chat:get-messages": chatRequest<[id: string], ConversationMessage[]>().as("getConversationMessages"),
+  "chat:get-recent-messages": chatRequest<
     [id: string, limit: number, options?: RecentMessagesOptions],
     RecentMessages
-  >().scoped("getRecentMessages"),
-  "chat:update-title": request<[id: string, title: string], ConversationMeta>().scoped("updateConversationTitle"),
-  "chat:auto-title": request<[input: AutoTitleRequest], ConversationMeta | null>().scoped("autoTitleConversation"),
-  "chat:regenerate-title": request<
+  >().as("getRecentMessages"),
+  "chat:update-title": chatRequest<[id: string, title: string], ConversationMeta>().as("updateConversationTitle"),
+  "chat:auto-title": chatRequest<[input: AutoTitleRequest], ConversationMeta | null>().as("autoTitleConversation"),
+  "chat:regenerate-title": chatRequest<
     [id: string, channelId?: string, modelId?: string],
     ConversationMeta | null
-  >().scoped("regenerateConversationTitle"),
-  "chat:delete-conversation": request<[id: string], void>().scoped("deleteConversation"),
-  "chat:update-conversation-model": request<[id: string, modelId: string, channelId: string], ConversationMeta>()
-    .scoped("updateConversationModel")
-    .scoped("composer.chat.updateModel"),
-  "chat:send-message": request<[input: ChatSendRequest]>().scopedAt("sendMessage", 1),
-  "chat:submit-request": request<[input: ChatSendRequest], ChatRequestReceipt>().scopedAt("submitChatRequest", 1),
-  "chat:request-status": request<[input: { conversationId: string; runId: string }], CoreChatRequestStatus>().scopedAt(
-    "getChatRequestStatus",
-    1,
-  ),
-  "chat:stop-generation": request<[conversationId: string, runId?: string]>().scopedAt("stopGeneration", 2),
-  "chat:delete-message": request<[conversationId: string, messageId: string], ConversationMessage[]>().scoped(
+  >().as("regenerateConversationTitle"),
+  "chat:delete-conversation": chatRequest<[id: string], void>().as("deleteConversation"),
+  "chat:update-conversation-model": chatRequest<[id: string, modelId: string, channelId: string], ConversationMeta>()
+    .as("updateConversationModel")
+    .as("composer.chat.updateModel"),
+  "chat:send-message": chatRequest<[input: ChatSendRequest]>().scopedAt("sendMessage", 1),
+  "chat:submit-request": request<[input: ChatSendRequest], ChatRequestReceipt>()
+    .servedByCore("chat-submission", "chat:submit-request", { needs: "chat.requests.v1" })
+    .scopedAt("submitChatRequest", 1),
+  "chat:request-status": request<[input: { conversationId: string; runId: string }], CoreChatRequestStatus>()
+    .servedByCore("chat", "chat:request-status", { needs: "chat.requests.v1" })
+    .scopedAt("getChatRequestStatus", 1),
+  "chat:stop-generation": request<[conversationId: string, runId?: string]>()
+    .servedByCore("chat", "chat:stop-generation", { needs: "chat.stop.run.v1" })
+    .scopedAt("stopGeneration", 2),
+  "chat:delete-message": chatRequest<[conversationId: string, messageId: string], ConversationMessage[]>().as(
     "deleteMessage",
   ),
-  "chat:truncate-messages-from": request<
+  "chat:truncate-messages-from": chatRequest<
     [conversationId: string, messageId: string, preserveFirstMessageAttachments: boolean],
     ConversationMessage[]
   >()
@@ -61,53 +67,53 @@ export const chatMessages = {
       messageId,
       preserveFirstMessageAttachments,
     ])
-    .scoped("truncateMessagesFrom"),
-  "chat:get-branch": request<[conversationId: string], ConversationMessage[]>().scoped("getBranch"),
-  "chat:set-active-path": request<[conversationId: string, path: string[]], ConversationMeta>().scoped("setActivePath"),
-  "chat:get-branch-tree": request<[conversationId: string], BranchTreeSnapshot>().scoped("getBranchTree"),
-  "chat:fork-branch-at": request<
+    .as("truncateMessagesFrom"),
+  "chat:get-branch": chatRequest<[conversationId: string], ConversationMessage[]>().as("getBranch"),
+  "chat:set-active-path": chatRequest<[conversationId: string, path: string[]], ConversationMeta>().as("setActivePath"),
+  "chat:get-branch-tree": chatRequest<[conversationId: string], BranchTreeSnapshot>().as("getBranchTree"),
+  "chat:fork-branch-at": chatRequest<
     [conversationId: string, anchorId: string, payload: Pick<ConversationMessage, "role" | "content" | "attachments">],
     ConversationMessage
-  >().scoped("forkBranchAt"),
-  "chat:get-message-content": request<[conversationId: string, messageId: string], string>().scoped(
+  >().as("forkBranchAt"),
+  "chat:get-message-content": chatRequest<[conversationId: string, messageId: string], string>().as(
     "getMessageContent",
   ),
-  "chat:update-context-dividers": request<[conversationId: string, dividers: string[]], void>().scoped(
+  "chat:update-context-dividers": chatRequest<[conversationId: string, dividers: string[]], void>().as(
     "updateContextDividers",
   ),
-  "chat:generate-title": request<[input: GenerateTitleRequest], string | null>().scoped("generateTitle"),
-  "chat:save-attachment": request<
+  "chat:generate-title": chatRequest<[input: GenerateTitleRequest], string | null>().as("generateTitle"),
+  "chat:save-attachment": chatRequest<
     [input: { conversationId: string; filename: string; mediaType: string; data: string }],
     { attachment: ChatAttachment }
   >().scopedAt("saveAttachment", 1),
   /** Here and below, `sessionId` is the agent session whose message names the file: only its folders are looked into. */
-  "chat:read-attachment": request<[localPath: string, sessionId?: string], string>().scoped("readAttachment"),
+  "chat:read-attachment": chatRequest<[localPath: string, sessionId?: string], string>().as("readAttachment"),
   /** Answers a `data:` address. Pages have no network of their own. */
   "attachment:fetch-picture": request<[address: string], string>().as("fetchPicture"),
-  "chat:copy-image": request<[localPath: string, sessionId?: string], boolean>().scoped("copyImage"),
-  "chat:save-image-as": request<[localPath: string, defaultFilename?: string, sessionId?: string], boolean>().scoped(
+  "chat:copy-image": chatRequest<[localPath: string, sessionId?: string], boolean>().as("copyImage"),
+  "chat:save-image-as": chatRequest<[localPath: string, defaultFilename?: string, sessionId?: string], boolean>().as(
     "saveImageAs",
   ),
-  "chat:save-resource-file-as": request<[resourceRelativePath: string, defaultFilename?: string], boolean>().scoped(
+  "chat:save-resource-file-as": chatRequest<[resourceRelativePath: string, defaultFilename?: string], boolean>().as(
     "saveResourceFileAs",
   ),
-  "chat:delete-attachment": request<[localPath: string]>().scoped("deleteAttachment"),
-  "chat:open-file-dialog": request<[], FileDialogSelection>()
-    .scoped("openFileDialog")
-    .scoped("composer.chat.openFileDialog")
-    .scoped("composer.agent.openFileDialog"),
-  "chat:extract-attachment-text": request<[localPath: string, sessionId?: string], string>().scoped(
+  "chat:delete-attachment": chatRequest<[localPath: string]>().as("deleteAttachment"),
+  "chat:open-file-dialog": chatRequest<[], FileDialogSelection>()
+    .as("openFileDialog")
+    .as("composer.chat.openFileDialog")
+    .as("composer.agent.openFileDialog"),
+  "chat:extract-attachment-text": chatRequest<[localPath: string, sessionId?: string], string>().as(
     "extractAttachmentText",
   ),
-  "chat:parse-paper": request<unknown[]>(),
-  "chat:parse-paper-by-path": request<unknown[]>(),
-  "chat:estimate-paper-pages": request<unknown[]>(),
-  "chat:toggle-pin": request<[id: string], ConversationMeta>().scoped("togglePinConversation"),
-  "chat:toggle-archive": request<[id: string], ConversationMeta>().scoped("toggleArchiveConversation"),
-  "chat:search-messages": request<[query: string], ConversationSearchHit[]>().scoped("searchConversationMessages"),
-  "chat:get-tutorial-content": request<[], string>().scoped("getTutorialContent"),
-  "chat:create-welcome-conversation": request<[], ConversationMeta | null>().scoped("createWelcomeConversation"),
-  "chat:get-frp-guide-content": request().scoped("getFrpGuideContent"),
+  "chat:parse-paper": chatRequest<unknown[]>(),
+  "chat:parse-paper-by-path": chatRequest<unknown[]>(),
+  "chat:estimate-paper-pages": chatRequest<unknown[]>(),
+  "chat:toggle-pin": chatRequest<[id: string], ConversationMeta>().as("togglePinConversation"),
+  "chat:toggle-archive": chatRequest<[id: string], ConversationMeta>().as("toggleArchiveConversation"),
+  "chat:search-messages": chatRequest<[query: string], ConversationSearchHit[]>().as("searchConversationMessages"),
+  "chat:get-tutorial-content": chatRequest<[], string>().as("getTutorialContent"),
+  "chat:create-welcome-conversation": chatRequest<[], ConversationMeta | null>().as("createWelcomeConversation"),
+  "chat:get-frp-guide-content": chatRequest().as("getFrpGuideContent"),
   "chat:stream:chunk": push<[event: ChatStreamDelta]>().as("onStreamChunk"),
   "chat:stream:reasoning": push<[event: ChatStreamDelta]>().as("onStreamReasoning"),
   "chat:stream:complete": push<[event: ChatStreamComplete]>().as("onStreamComplete"),

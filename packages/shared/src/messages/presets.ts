@@ -16,22 +16,32 @@ import type {
 /** Presets: ways of working that the user gives agents. */
 export const presetMessages = {
   "agent:list-presets": request<[workspaceSlug: string, includeInactiveGlobal?: boolean], AgentPreset[]>()
-    .scoped("composer.agent.listPresets")
-    .scoped("listAgentPresets"),
-  "agent:get-preset-reference-report": request<[reference: PresetReference], PresetReferenceReport>().scoped(
-    "getPresetReferenceReport",
-  ),
-  "agent:delete-global-preset": request<[reference: PresetReference]>().scoped("deleteGlobalAgentPreset"),
+    .servedByCore("resource", "listAgentPresets")
+    .as("composer.agent.listPresets")
+    .as("listAgentPresets"),
+  "agent:get-preset-reference-report": request<[reference: PresetReference], PresetReferenceReport>()
+    .servedByCore("resource", "getPresetReferenceReport")
+    .as("getPresetReferenceReport"),
+  "agent:delete-global-preset": request<[reference: PresetReference]>()
+    .servedByCore("resource", "deleteGlobalAgentPreset", { needs: "resources.operations.v1" })
+    .as("deleteGlobalAgentPreset"),
   "agent:copy-preset-to-workspace": request<
     [reference: PresetReference, workspaceSlug: string, name?: string],
     AgentPreset
-  >().scoped("copyPresetToWorkspace"),
-  "agent:list-global-presets": request<[], AgentPreset[]>().scoped("listGlobalAgentPresets"),
-  "agent:create-global-preset": request<[input: PresetCreateInput], AgentPreset>().scoped("createGlobalAgentPreset"),
+  >()
+    .servedByCore("resource", "copyPresetToWorkspace")
+    .as("copyPresetToWorkspace"),
+  "agent:list-global-presets": request<[], AgentPreset[]>()
+    .servedByCore("resource", "listGlobalAgentPresets")
+    .as("listGlobalAgentPresets"),
+  "agent:create-global-preset": request<[input: PresetCreateInput], AgentPreset>()
+    .servedByCore("resource", "createGlobalAgentPreset", { needs: "resources.operations.v1" })
+    .as("createGlobalAgentPreset"),
   "agent:promote-workspace-preset-to-global": request<
     [workspaceSlug: string, presetId: string, targetWorkspaceSlugs: string[], keepWorkspaceCopy: boolean],
     AgentPreset
   >()
+    .servedByCore("resource", "promoteWorkspacePresetToGlobal")
     .sending(
       (workspaceSlug: string, presetId: string, targetWorkspaceSlugs: string[], keepWorkspaceCopy: boolean = true) => [
         workspaceSlug,
@@ -40,26 +50,28 @@ export const presetMessages = {
         keepWorkspaceCopy,
       ],
     )
-    .scoped("promoteWorkspacePresetToGlobal"),
-  "agent:update-global-preset": request<[presetId: string, updates: PresetUpdate], AgentPreset>().scoped(
-    "updateGlobalAgentPreset",
-  ),
-  "agent:set-default-preset-reference": request<
-    [workspaceSlug: string, reference: PresetReference],
-    PresetReference
-  >().scoped("setDefaultAgentPresetReference"),
-  "agent:enable-global-preset-in-workspace": request<[workspaceSlug: string, reference: PresetReference]>().scoped(
-    "enableGlobalPresetInWorkspace",
-  ),
-  "agent:disable-global-preset-in-workspace": request<[workspaceSlug: string, reference: PresetReference]>().scoped(
-    "disableGlobalPresetInWorkspace",
-  ),
+    .as("promoteWorkspacePresetToGlobal"),
+  "agent:update-global-preset": request<[presetId: string, updates: PresetUpdate], AgentPreset>()
+    .servedByCore("resource", "updateGlobalAgentPreset", { needs: "resources.operations.v1" })
+    .as("updateGlobalAgentPreset"),
+  "agent:set-default-preset-reference": request<[workspaceSlug: string, reference: PresetReference], PresetReference>()
+    .servedByCore("resource", "setDefaultPresetReference")
+    .as("setDefaultAgentPresetReference"),
+  "agent:enable-global-preset-in-workspace": request<[workspaceSlug: string, reference: PresetReference]>()
+    .servedByCore("resource", "enableGlobalPresetInWorkspace")
+    .as("enableGlobalPresetInWorkspace"),
+  "agent:disable-global-preset-in-workspace": request<[workspaceSlug: string, reference: PresetReference]>()
+    .servedByCore("resource", "disableGlobalPresetInWorkspace")
+    .as("disableGlobalPresetInWorkspace"),
   "agent:rebind-and-disable-global-preset-scope": request<
     [workspaceSlug: string, source: PresetReference, replacement?: PresetReference],
     PresetScopeRebindResult
-  >().scoped("rebindAndDisableGlobalPresetScope"),
-  "agent:set-workspace-preset-enabled":
-    request<[workspaceSlug: string, presetId: string, enabled: boolean]>().scoped("setWorkspacePresetEnabled"),
+  >()
+    .servedByCore("resource", "rebindAndDisableGlobalPresetScope", { needs: "resources.operations.v1" })
+    .as("rebindAndDisableGlobalPresetScope"),
+  "agent:set-workspace-preset-enabled": request<[workspaceSlug: string, presetId: string, enabled: boolean]>()
+    .servedByCore("resource", "setWorkspacePresetEnabled")
+    .as("setWorkspacePresetEnabled"),
   "agent:rebind-session-preset-reference": request<
     [sessionId: string, reference: PresetReference, expectedRevision?: number],
     AgentSessionRecord
@@ -70,37 +82,44 @@ export const presetMessages = {
     [automationId: string, reference: PresetReference | null],
     Automation
   >().as("rebindAutomationPresetReference"),
-  "agent:get-default-preset": request<[workspaceSlug?: string], string>().scoped("getDefaultAgentPreset"),
+  "agent:get-default-preset": request<[workspaceSlug?: string], string>()
+    .servedByCore("resource", "getDefaultPresetId")
+    .as("getDefaultAgentPreset"),
   "agent:update-session-preset": request<
     [sessionId: string, presetId: string, expectedRevision?: number],
     AgentSessionRecord
   >().as("updateAgentSessionPreset"),
-  "agent:set-default-preset": request<[workspaceSlug: string, presetId: string], string>().scoped(
-    "setDefaultAgentPreset",
-  ),
-  "agent:create-preset": request<[workspaceSlug: string, input: PresetCreateInput], AgentPreset>().scoped(
-    "createAgentPreset",
-  ),
-  "agent:copy-preset": request<[workspaceSlug: string, fromId: string, name?: string], AgentPreset>().scoped(
-    "copyAgentPreset",
-  ),
-  "agent:update-preset": request<
-    [workspaceSlug: string, presetId: string, updates: PresetUpdate],
-    AgentPreset
-  >().scoped("updateAgentPreset"),
-  "agent:delete-preset": request<[workspaceSlug: string, presetId: string]>().scoped("deleteAgentPreset"),
-  "agent:get-other-workspace-presets": request<[currentSlug: string], WorkspacePresetGroup[]>().scoped(
-    "getOtherWorkspacePresets",
-  ),
+  "agent:set-default-preset": request<[workspaceSlug: string, presetId: string], string>()
+    .servedByCore("resource", "setDefaultPresetId")
+    .as("setDefaultAgentPreset"),
+  "agent:create-preset": request<[workspaceSlug: string, input: PresetCreateInput], AgentPreset>()
+    .servedByCore("resource", "createAgentPreset")
+    .as("createAgentPreset"),
+  "agent:copy-preset": request<[workspaceSlug: string, fromId: string, name?: string], AgentPreset>()
+    .servedByCore("resource", "copyAgentPreset")
+    .as("copyAgentPreset"),
+  "agent:update-preset": request<[workspaceSlug: string, presetId: string, updates: PresetUpdate], AgentPreset>()
+    .servedByCore("resource", "updateAgentPreset")
+    .as("updateAgentPreset"),
+  "agent:delete-preset": request<[workspaceSlug: string, presetId: string]>()
+    .servedByCore("resource", "deleteAgentPreset")
+    .as("deleteAgentPreset"),
+  "agent:get-other-workspace-presets": request<[currentSlug: string], WorkspacePresetGroup[]>()
+    .servedByCore("resource", "getOtherWorkspacePresets")
+    .as("getOtherWorkspacePresets"),
   "agent:import-preset-from-workspace": request<
     [targetSlug: string, sourceSlug: string, presetId: string],
     AgentPreset
-  >().scoped("importPresetFromWorkspace"),
+  >()
+    .servedByCore("resource", "importPresetFromWorkspace")
+    .as("importPresetFromWorkspace"),
   /** Answers where the file lies, or null when the person has chosen no place. */
-  "agent:export-presets": request<[workspaceSlug: string, presetIds: string[]], string | null>().scoped(
-    "exportAgentPresets",
-  ),
+  "agent:export-presets": request<[workspaceSlug: string, presetIds: string[]], string | null>()
+    .servedByCore("resource", "exportAgentPresets", { needs: "resources.operations.v1" })
+    .as("exportAgentPresets"),
   /** What agents have changed, or asked for. The latest first. */
   "agent:list-preset-audit": request<[], PresetAuditEvent[]>().as("listPresetAuditEvents"),
-  "agent:import-presets": request<[workspaceSlug: string], PresetImportResult | null>().scoped("importAgentPresets"),
+  "agent:import-presets": request<[workspaceSlug: string], PresetImportResult | null>()
+    .servedByCore("resource", "importAgentPresets", { needs: "resources.operations.v1" })
+    .as("importAgentPresets"),
 };

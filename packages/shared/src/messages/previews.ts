@@ -22,14 +22,21 @@ export const previewMessages = {
 
   "screenshot:capture": request<[input: ScreenshotRequest], ScreenshotResult>().as("screenshotCapture"),
 
-  "visualization:list": request<[sessionId: string], VisualizationRecord[]>().scoped("listVisualizations"),
-  "visualization:read": request<[input: VisualizationRef], ShownVisualization>().scoped("readVisualization"),
-  "visualization:view-state": request<[input: VisualizationRef], Record<string, unknown>>().scoped(
-    "readVisualizationViewState",
-  ),
-  "visualization:save-view-state":
-    request<[input: VisualizationRef & { state: Record<string, unknown> }]>().scoped("saveVisualizationViewState"),
-  "visualization:export": request<[input: VisualizationRef], string | null>().scoped("exportVisualization"),
+  "visualization:list": request<[sessionId: string], VisualizationRecord[]>()
+    .servedByCore("domain", "listVisualizations")
+    .as("listVisualizations"),
+  "visualization:read": request<[input: VisualizationRef], ShownVisualization>()
+    .servedByCore("domain", "readVisualization")
+    .as("readVisualization"),
+  "visualization:view-state": request<[input: VisualizationRef], Record<string, unknown>>()
+    .servedByCore("domain", "readVisualizationViewState")
+    .as("readVisualizationViewState"),
+  "visualization:save-view-state": request<[input: VisualizationRef & { state: Record<string, unknown> }]>()
+    .servedByCore("domain", "saveVisualizationViewState")
+    .as("saveVisualizationViewState"),
+  "visualization:export": request<[input: VisualizationRef], string | null>()
+    .servedByCore("domain", "exportVisualization")
+    .as("exportVisualization"),
 
   "agent-preview:capture": request<[id: string], CapturedImage>().as("capture").from("agent-preview"),
   "agent-preview:ready": notice().as("notifyReady").from("agent-preview"),

@@ -3,6 +3,8 @@
  * bridge that stand for it. The types exist only for the compiler; at run time a row is a small plain record.
  */
 
+import type { CoreFamilyName, CoreService } from "../core/families";
+
 /** How a message travels. */
 export type MessageKind =
   /** page to host, the page awaits the answer */
@@ -16,31 +18,15 @@ export type MessageKind =
   /** host to page with a `handoffId`; the page answers with the notice "window:move-reply" */
   | "window-request";
 
-/** What an operation of the page bridge does with its message. */
-export type OperationKind =
-  /** sends a request and returns a promise of its answer */
-  | "invoke"
-  /** the same, bound to the Core target that is current at the call */
-  | "scoped"
-  /** the same, with an expected Core target as last parameter */
-  | "scoped-at"
-  /** subscribes a callback to a push */
-  | "push"
-  | "send"
-  | "sync"
-  /** subscribes a callback to a window request and answers it */
-  | "move";
-
 /** Which pages may send a message: any app page, or only the page of one special window. */
 export type Sender = "app" | "agent-preview";
 
 type List = readonly unknown[];
 
-export interface Operation<Name extends string = string> {
+export interface Operation {
   /** Member name in `desktopAPI`; members of nested groups are written with dots: "composer.chat.updateModel". */
-  readonly name: Name;
-  readonly kind: OperationKind;
-  /** Only for "scoped-at": the place of the expected Core target, counted from 0, after the other parameters. */
+  readonly name: string;
+  /** Where a page may name the Core target that it expects, counted from 0, after the other parameters. */
   readonly scopePosition?: number;
 }
 
@@ -68,56 +54,49 @@ export class MessageRow<
     readonly operations: readonly Operation[] = [],
     /** Makes the message's arguments from an operation's parameters; absent where they are the same. */
     readonly toArguments?: (...parameters: never) => List,
+    /** Present when a Core may answer the request in the desktop's place. */
+    readonly core?: CoreService,
   ) {}
 
-  /** The plain bridge operation of this message; its kind follows from the message's kind. */
+  /** The bridge operation of this message. For a request that a Core may answer, the bridge adds for which one it is. */
   as<Name extends string>(
     name: Name,
   ): MessageRow<Kind, Arguments, Answer, Names | Name, ScopedAtNames, Parameters, From> {
-    return this.with({ name, kind: plainOperation[this.kind] });
+    return this.with({ name });
   }
 
-  /** A request that goes to the Core target that is current when the page calls. */
-  scoped<Name extends string>(
-    name: Name,
-  ): MessageRow<Kind, Arguments, Answer, Names | Name, ScopedAtNames, Parameters, From> {
-    return this.with({ name, kind: "scoped" });
-  }
-
-  /** A scoped request whose last parameter, at `scopePosition`, names the expected Core target. */
+  /** The same, with one more parameter at `scopePosition`: the Core target that the page expects. */
   scopedAt<Name extends string>(
     name: Name,
     scopePosition: Parameters["length"],
   ): MessageRow<Kind, Arguments, Answer, Names, ScopedAtNames | Name, Parameters, From> {
-    return this.with({ name, kind: "scoped-at", scopePosition });
+    return this.with({ name, scopePosition });
   }
 
   /** For operations whose parameters are not simply the message's arguments: defaults, packed records. */
   sending<Own extends List>(
     toArguments: (...parameters: Own) => Arguments,
   ): MessageRow<Kind, Arguments, Answer, Names, ScopedAtNames, Own, From> {
-    return new MessageRow(this.kind, this.sender, this.operations, toArguments);
+    return new MessageRow(this.kind, this.sender, this.operations, toArguments, this.core);
+  }
+
+  /** A Core may answer the request, under the rules of the family and with this operation of its own. */
+  servedByCore(family: CoreFamilyName, operation?: string, details?: Pick<CoreService, "needs" | "scopeAt">): this {
+    const core = { family, operation, ...details };
+    return new MessageRow(this.kind, this.sender, this.operations, this.toArguments, core) as this;
   }
 
   /** Only this special window may send the message. */
   from<Special extends Sender>(
     sender: Special,
   ): MessageRow<Kind, Arguments, Answer, Names, ScopedAtNames, Parameters, Special> {
-    return new MessageRow(this.kind, sender, this.operations, this.toArguments);
+    return new MessageRow(this.kind, sender, this.operations, this.toArguments, this.core);
   }
 
   private with<Row>(operation: Operation): Row {
-    return new MessageRow(this.kind, this.sender, [...this.operations, operation], this.toArguments) as Row;
+    return new MessageRow(this.kind, this.sender, [...this.operations, operation], this.toArguments, this.core) as Row;
   }
 }
-
-const plainOperation = {
-  request: "invoke",
-  notice: "send",
-  sync: "sync",
-  push: "push",
-  "window-request": "move",
-} as const satisfies Record<MessageKind, OperationKind>;
 
 type NewRow<Kind extends MessageKind, Arguments extends List, Answer> = MessageRow<
   Kind,

@@ -74,11 +74,13 @@ export const workspaceMessages = {
   ),
   "agent:get-workspace-directories": request<[workspaceSlug: string], string[]>().as("getWorkspaceDirectories"),
   "agent:get-workspace-attached-files": request<[workspaceSlug: string], string[]>().as("getWorkspaceAttachedFiles"),
-  "agent:get-worktree-repos": request<[workspaceSlug: string], WorktreeRepo[]>().scoped("getWorktreeRepos"),
-  "agent:add-worktree-repo": request<[workspaceSlug: string, repo: WorktreeRepo], WorktreeRepo[]>().scoped(
-    "addWorktreeRepo",
-  ),
-  "agent:remove-worktree-repo": request<[workspaceSlug: string, repoPath: string], WorktreeRepo[]>().scoped(
-    "removeWorktreeRepo",
-  ),
+  "agent:get-worktree-repos": request<[workspaceSlug: string], WorktreeRepo[]>()
+    .servedByCore("domain", "getWorktreeRepos")
+    .as("getWorktreeRepos"),
+  "agent:add-worktree-repo": request<[workspaceSlug: string, repo: WorktreeRepo], WorktreeRepo[]>()
+    .servedByCore("domain", "addWorktreeRepo")
+    .as("addWorktreeRepo"),
+  "agent:remove-worktree-repo": request<[workspaceSlug: string, repoPath: string], WorktreeRepo[]>()
+    .servedByCore("domain", "removeWorktreeRepo")
+    .as("removeWorktreeRepo"),
 };

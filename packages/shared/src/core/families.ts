@@ -1,0 +1,103 @@
+/**
+ * What a Core may serve in the desktop's place comes in families. The row of a message names its family; what goes for
+ * all of a family (who may ask, and what is said when it cannot be) stands here.
+ */
+import { isCoreSessionId } from "../core-target/session-id";
+
+/** How a Core serves one request. */
+export interface CoreService {
+  readonly family: CoreFamilyName;
+  /** What the Core calls it. */
+  readonly operation?: string | undefined;
+  /** A capability that the Core must have besides those of the family. */
+  readonly needs?: string;
+  /** Where the page's Core target stands when it is an argument of its own; else it comes wrapped, as the last one. */
+  readonly scopeAt?: number;
+}
+
+export interface CoreFamily {
+  readonly malformed: string;
+  /** Another target has been selected since the page asked. */
+  readonly stale: string;
+  /**
+   * The Core that owns the data cannot be asked; the desktop's own data never stands in for it. Absent where the
+   * handler itself decides who answers.
+   */
+  readonly outOfReach?: string;
+  /** Refuses what belongs to a Core while the desktop serves the data. */
+  readonly checkForDesktop?: (firstArgument: unknown) => void;
+  /** What a Core must be capable of to serve the operation. */
+  readonly capabilities?: (operation: string, offered: readonly string[]) => readonly string[];
+  /** A refusal that begins with this tells the page that nothing was sent, so it may safely send another way. */
+  readonly refusalPrefix?: string;
+  /** The Core has taken the request on when it answers: that must be heard, whatever was selected meanwhile. */
+  readonly isHeardLate?: boolean;
+}
+
+const maintenance: CoreFamily = {
+  malformed: "Core 维护请求 scope 无效",
+  stale: "Core 已切换，拒绝旧维护请求",
+};
+
+const profile: CoreFamily = { ...maintenance, outOfReach: "当前 Core 未连接，无法读取所属领域数据" };
+
+const chat: CoreFamily = {
+  malformed: "Core Chat目标scope无效",
+  stale: "Core已切换，Chat请求目标已过期",
+  outOfReach: "当前Core未连接，Chat不会回退本机",
+  checkForDesktop(first) {
+    const conversationId =
+      typeof first === "object" && first && "conversationId" in first ? first.conversationId : first;
+    if (typeof conversationId === "string" && /^core-chat:[^:]+:./.test(conversationId)) {
+      throw new Error("Chat对话所属Core与当前目标不一致");
+    }
+  },
+  capabilities: () => ["chat"],
+};
+
+const families = {
+  /** Storage, backups and the access to the profile. */
+  maintenance,
+  /** What a Core does with the person's data: search, memory, visualizations, worktrees. */
+  domain: { ...profile, capabilities: (operation: string) => [`domain.${operation}.v1`] },
+  /** The person's profile, which every Core has and may guard with a password. */
+  profile,
+  /** MCP servers, Skills and presets. A later Core lists its operations one by one. */
+  resource: {
+    malformed: "Core 资源目标 scope 无效",
+    stale: "Core 已切换，资源请求目标已过期",
+    outOfReach: "当前 Core 未连接，不能访问资源；不会回退本机",
+    capabilities: (operation: string, offered: readonly string[]) =>
+      offered.includes("resources.operations.v1")
+        ? ["resources.manage", `resource:${operation}`]
+        : ["resources.manage"],
+  },
+  /** The full content of a session's messages. */
+  history: {
+    malformed: "Core payload scope 无效或已过期",
+    stale: "Core payload scope 无效或已过期",
+    outOfReach: "当前 Core 未连接，不能访问会话历史",
+    checkForDesktop(sessionId: unknown) {
+      if (typeof sessionId !== "string" || sessionId === "") throw new Error("会话标识不能为空");
+      if (isCoreSessionId(sessionId)) throw new Error("会话不属于当前本机 Core");
+    },
+  },
+  chat,
+  "chat-submission": { ...chat, refusalPrefix: "CHAT_SUBMIT_REJECTED: ", isHeardLate: true },
+  "chat-tool": {
+    malformed: "Core 已切换，请重试工具操作",
+    stale: "Core 已切换，请重试工具操作",
+    outOfReach: "当前 Core 未连接",
+    capabilities: () => ["chat.tools.v1"],
+  },
+} satisfies Record<string, CoreFamily>;
+
+export type CoreFamilyName = keyof typeof families;
+
+export const coreFamilies: Readonly<Record<CoreFamilyName, CoreFamily>> = families;
+
+/** Whether a Core with these capabilities serves the request; pages offer their controls by the same rule. */
+export function canCoreServe(offered: readonly string[], { family, operation = "", needs }: CoreService): boolean {
+  const wanted = coreFamilies[family].capabilities?.(operation, offered) ?? [];
+  return [...wanted, ...(needs ? [needs] : [])].every((capability) => offered.includes(capability));
+}
