@@ -23,6 +23,7 @@ export function createApprovals(ports: ApprovalPorts): Approvals {
       const run = createRunGuard(toGuard, grants, ports);
       runs.add(run);
       return {
+        offer: run.offer,
         canUseTool: run.canUseTool,
         permissionMode: run.permissionMode,
         setMode: run.setMode,

@@ -1,12 +1,13 @@
 /** Finds out what a call would do. All looking at the disk happens here, so that the verdict can be a pure rule. */
 import { resolve } from "node:path";
+import type { AgentTool } from "@riziro/agent-core/contract";
 import { isWithin, realPathOf } from "@riziro/session-store/files";
 import {
   isDangerousCommand,
   isReadOnlyPowerShellCommand,
   readCommandLine,
   rememberableProgram,
-  SAFE_TOOLS,
+  runtimeToolEffect,
   tokenizeShellWords,
   type PathUse,
   type Reach,
@@ -27,81 +28,31 @@ export interface CallPlace {
   environmentHoldsSecret(): Promise<boolean>;
 }
 
-const readingTools = new Map<string, Reach>([
-  ["Read", "file"],
-  ["Grep", "tree"],
-  ["Glob", "names"],
-  ["LS", "names"],
-  ["audit_ppt_delivery", "file"],
-  ["open_file_preview", "file"],
-  ["inspect_file_preview", "file"],
-  ["inspect_preview", "file"],
-  ["send_local_image", "file"],
-  // It shows the person what it has read, and refuses by itself what plan mode forbids.
-  ["present_visualization", "file"],
-]);
-const writingTools = ["Write", "Edit", "MultiEdit", "NotebookEdit"];
-/**
- * They keep the agent's own notes, context and background tasks, or bring the text of a Skill, and touch nothing else;
- * or they propose a change of presets, and make it after the person has confirmed exactly that in their message.
- */
-const bookkeepingTools = [
-  "Skill",
-  "TaskCreate",
-  "TaskUpdate",
-  "TaskList",
-  "TaskGet",
-  "TaskStop",
-  "CompactContext",
-  "plan_ppt_visuals",
-  "inspect_visualization",
-  "list_mcp_servers",
-  "mcp__goal__update_goal",
-  "mcp__goal_proposal__propose_goal",
-  "mcp__memory-archive__search_memory",
-  "mcp__global-memory__search_global_memory",
-  "mcp__global-memory__read_global_memory",
-  ...["list_automations", "get_automation"].map((name) => `mcp__automation__${name}`),
-  ...["list_todos", "get_todo", "list_calendar_events", "get_calendar_event"].map((name) => `mcp__planning__${name}`),
-  ...["list", "propose_update", "request_default_change", "commit_change"].map(
-    (name) => `mcp__agent-presets__preset_${name}`,
-  ),
-];
-/** What they do is done with the logins that the person has in the browser. */
-const browserEffects = new Map<string, CallFacts["effect"]>([
-  ...["Navigate", "GoBack", "GoForward", "Reload", "NewTab", "SelectTab", "PreviewOpen"].map(
-    (name) => [`Browser${name}`, "browses"] as const,
-  ),
-  ...["Click", "Fill", "Press"].map((name) => [`Browser${name}`, "interacts"] as const),
-  ["BrowserWaitFor", "reads"],
-]);
-/** It adds a line to the memory of the person, and tells them. Asked each time, they would rather be forgotten. */
-const MEMORY_APPEND = "mcp__global-memory__append_global_memory";
 const MAX_FOLDERS = 32;
 const MAX_GUESSED_WORDS = 100;
 
-export async function inspectCall({ toolName, input }: ToolCall, place: CallPlace): Promise<CallFacts> {
+/** `tool` is absent for those of the runtimes. */
+export async function inspectCall(call: ToolCall, tool: AgentTool | undefined, place: CallPlace): Promise<CallFacts> {
+  const { toolName, input } = call;
   const protectedPaths = () => findProtectedPaths(place.configDir, place.homeDir, place.ownIds);
-  const command = typeof input.command === "string" ? input.command : "";
-
-  if (toolName === "Bash") return inspectCommand(command, place, await protectedPaths());
-  if (toolName === "PowerShell") {
+  const effect = runtimeToolEffect(toolName);
+  if (effect === "runs commands") {
+    const command = typeof input.command === "string" ? input.command : "";
+    if (toolName === "Bash") return inspectCommand(command, place, await protectedPaths());
     return isReadOnlyPowerShellCommand(command) ? { effect: "reads" } : { effect: "acts", concern: dangerOf(command) };
   }
-  if (writingTools.includes(toolName)) return inspectWrite({ toolName, input }, place, await protectedPaths());
-  const reach = readingTools.get(toolName);
-  if (reach) return inspectRead({ toolName, input }, reach, place.cwd, await protectedPaths());
+  if (effect === "writes files") return inspectWrite(call, place, await protectedPaths());
+  if (typeof effect === "object") return inspectRead(call, effect.reads, place.cwd, await protectedPaths());
   if (toolName === "WebFetch" && /^\s*file:/i.test(String(input.url))) return { effect: "reads", concern: "unknown" };
-  const inBrowser = browserEffects.get(toolName);
-  if (inBrowser) return { effect: inBrowser };
-  if (SAFE_TOOLS.includes(toolName) || bookkeepingTools.includes(toolName)) return { effect: "reads" };
-  if (toolName.startsWith("mcp__task-graph__")) return { effect: "reads" };
-  // The sessions that it hands work to are held to its own rights, and ask for what they do.
-  if (toolName.startsWith("mcp__collaboration__")) return { effect: "delegates" };
-  if (toolName === MEMORY_APPEND) return { effect: "remembers" };
-  // What runs unattended has all rights, so each of these changes is looked at by itself.
-  if (toolName.startsWith("mcp__automation__")) return { effect: "acts" };
-  return { effect: "acts", grant: { toolName } };
+  if (effect) return { effect };
+
+  const own = tool?.effect ?? "acts";
+  if (typeof own === "object") {
+    const named = { toolName, input: { path: input[own.reads] } };
+    return inspectRead(named, "file", place.cwd, await protectedPaths());
+  }
+  if (own === "schedules") return { effect: "acts" };
+  return own === "acts" ? { effect: own, grant: { toolName } } : { effect: own };
 }
 
 const dangerOf = (command: string) => (isDangerousCommand(command) ? "dangerous" : undefined);
@@ -129,7 +80,7 @@ async function inspectRead(
   cwd: string,
   paths: ProtectedPaths,
 ): Promise<CallFacts> {
-  const given = [input.file_path, input.path, input.filePath].filter((path) => typeof path === "string");
+  const given = [input.file_path, input.path].filter((path) => typeof path === "string");
   const places = (given.length > 0 ? given : ["."]).flatMap((path) => placesForTool(path, cwd, paths));
   // A pattern can lead out of the folder that is searched.
   const patterns =

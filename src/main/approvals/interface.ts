@@ -1,4 +1,4 @@
-import type { CanUseTool } from "@riziro/agent-core/contract";
+import type { AgentTool, CanUseTool } from "@riziro/agent-core/contract";
 import type { PageMessages } from "@riziro/desktop";
 import type { ApprovalEvent, PendingRequests, PermissionRequest } from "@riziro/shared/messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
@@ -35,6 +35,8 @@ export interface RunToGuard {
 
 /** One per run, across all its attempts. */
 export interface RunGuard {
+  /** The tools of the query that follows, beside the runtime's own: each says what it does. */
+  offer(tools: readonly AgentTool[]): void;
   canUseTool: CanUseTool;
   permissionMode(): PermissionMode;
   /** Holds from now on, also for the calls that wait. Gives the mode that the cap leaves. It stores nothing. */

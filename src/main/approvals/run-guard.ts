@@ -1,7 +1,13 @@
 /** The one road of every tool call of a run: input guards, a verdict from the live mode, and the person when it says so. */
 import { randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
-import type { CanUseTool, PermissionDecision, ToolInput } from "@riziro/agent-core/contract";
+import {
+  findTool,
+  type AgentTool,
+  type CanUseTool,
+  type PermissionDecision,
+  type ToolInput,
+} from "@riziro/agent-core/contract";
 import type { ApprovalEvent, ExitPlanModeRequest, PermissionRequest } from "@riziro/shared/messages";
 import { knownPermissionMode, stricterPermissionMode, type PermissionMode } from "@riziro/shared/permissions";
 import { isToolDisabled } from "@riziro/shared/presets";
@@ -38,6 +44,7 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: Approval
   const factsOfRequests = new Map<string, CallFacts>();
   const capped = (wanted: PermissionMode) => stricterPermissionMode(knownPermissionMode(wanted), run.modeCap?.())!;
 
+  let offered: readonly AgentTool[] = [];
   let mode = capped(policy.permissionMode);
   /** Also while the agent plans of its own accord, which leaves the mode as it is. */
   let isPlanning = false;
@@ -49,7 +56,14 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: Approval
   const { configDir, homeDir, environmentHoldsSecret } = ports;
   const inspect = (call: ToolCall) => {
     const ownIds = [sessionId, run.runtimeSessionId?.() ?? sessionId];
-    return inspectCall(call, { cwd, planDirectory, configDir, homeDir, ownIds, environmentHoldsSecret });
+    return inspectCall(call, findTool(offered, call.toolName), {
+      cwd,
+      planDirectory,
+      configDir,
+      homeDir,
+      ownIds,
+      environmentHoldsSecret,
+    });
   };
   const requestFor = (input: ToolInput, { toolUseId }: CallContext) => ({
     requestId: randomUUID(),
@@ -163,6 +177,7 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: Approval
   return {
     sessionId,
     waiting,
+    offer: (tools) => void (offered = tools),
     canUseTool,
     setMode,
     permissionMode: () => mode,

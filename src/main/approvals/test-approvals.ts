@@ -1,12 +1,13 @@
 import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import type { ToolInput } from "@riziro/agent-core/contract";
+import type { AgentTool, ToolEffect, ToolInput } from "@riziro/agent-core/contract";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
 import type { ApprovalEvent } from "@riziro/shared/messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
 import { BUILTIN_AGENT_PRESETS, buildAgentPresetPolicy, type AgentPreset } from "@riziro/shared/presets";
 import { onTestFinished, vi } from "vitest";
+import * as z from "zod";
 import { removeFolder } from "../../../tools/testing/remove-folder";
 import { createApprovals, type RunToGuard } from ".";
 
@@ -15,6 +16,23 @@ export function fileAt(path: string, content = ""): string {
   writeFileSync(path, content);
   return path;
 }
+
+export function toolThat(effect: ToolEffect | undefined, name: string, server = "own"): AgentTool {
+  return { server, name, effect, description: "", input: z.object({}), run: () => Promise.reject(new Error()) };
+}
+
+/** One for each effect that a tool can have. */
+const offered = [
+  toolThat("reads", "read"),
+  toolThat({ reads: "filePath" }, "read_file"),
+  toolThat("browses", "browse"),
+  toolThat("interacts", "click"),
+  toolThat("delegates", "delegate"),
+  toolThat("remembers", "remember"),
+  toolThat("schedules", "schedule"),
+  toolThat("acts", "act"),
+  toolThat(undefined, "say_nothing"),
+];
 
 /** A home with keys in it, a session's folder below the configuration root, and a page. */
 export async function startTestApprovals() {
@@ -67,6 +85,7 @@ export async function startTestApprovals() {
       ledger: { wait: (id) => ledger.push(`wait ${id}`), resume: (id) => ledger.push(`resume ${id}`) },
       ...more,
     });
+    guard.offer(offered);
 
     /** Resolves once the call is decided or waits. */
     async function call(toolName: string, input: ToolInput, signal = new AbortController().signal) {

@@ -116,6 +116,7 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
     defineAgentTool({
       server,
       name: "list_automations",
+      effect: "reads",
       description:
         "列出 Riziro 持久化定时任务。用于查看已有长期反复任务、判断是否需要新建任务、检查运行状态和最近失败情况。",
       input: z.object({ active: z.boolean().optional(), includeHistory: z.boolean().optional() }),
@@ -130,6 +131,7 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
     defineAgentTool({
       server,
       name: "get_automation",
+      effect: "reads",
       description:
         "读取单个 Riziro 定时任务详情和运行记录。定时任务自动执行中可以省略 id 来读取当前任务，用于自检和自迭代。",
       input: z.object({ id: text.optional() }),
@@ -141,6 +143,7 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
     defineAgentTool({
       server,
       name: "create_automation",
+      effect: "schedules",
       description: [
         "创建 Riziro 持久化定时任务。",
         "适合有长期价值、无人值守的工作：长期反复任务（interval、daily、weekly、monthly），未来某一时刻的延迟单次执行（once 加 scheduledAt），以及限定次数的任务（maxRuns）。",
@@ -180,6 +183,7 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
     defineAgentTool({
       server,
       name: "update_automation",
+      effect: "schedules",
       description:
         "修改 Riziro 定时任务，包括名称、执行提示词、频率和启用状态。定时任务自动执行中可以省略 id 来修改当前任务。",
       input: z
@@ -205,6 +209,7 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
     defineAgentTool({
       server,
       name: "delete_automation",
+      effect: "schedules",
       description: "删除 Riziro 定时任务。只在用户明确要求删除，或任务已经长期无价值且用户确认后使用。",
       input: z.object({ id: text }),
       run: async ({ id }) => jsonOutcome({ deleted: service.deleteAutomation(written("id", id)) }),
@@ -212,6 +217,7 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
     defineAgentTool({
       server,
       name: "run_automation_now",
+      effect: "schedules",
       description:
         "立即运行 Riziro 定时任务。用于用户要求马上验证，或修改任务后需要试跑一次。定时任务自动执行中不要调用自己触发重入。",
       input: z.object({ id: text.optional() }),

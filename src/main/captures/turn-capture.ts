@@ -14,17 +14,10 @@ import {
 } from "@riziro/session-store/shadow-git";
 import type { ShadowCaptureResult, ShadowCaptureRoot, TurnHeading } from "@riziro/session-store/shadow-git";
 import { promptTextOf } from "@riziro/shared/agent-messages";
-import { readCommandLine, SAFE_TOOLS } from "@riziro/shared/permissions";
+import { runtimeToolEffect, writesFiles } from "@riziro/shared/permissions";
 import type { AccompaniedTurn, TurnHooks } from "../runs";
 import type { CapturesPorts } from "./ports";
 import { NoGitError, resolveWorkspaceShadowRoots, type Witness, type WorkspaceShadow } from "./workspace-shadow";
-
-const FILE_TOOLS: Readonly<Record<string, "write" | "edit">> = {
-  Write: "write",
-  Edit: "edit",
-  MultiEdit: "edit",
-  NotebookEdit: "edit",
-};
 
 const MOST_SHOWN = 100;
 /** Beyond so many changes a turn is recorded only at its end, or every further call would pay for all of them. */
@@ -116,7 +109,6 @@ export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, 
 
   return {
     async beforeTool(toolName, input, toolUseId) {
-      if (SAFE_TOOLS.includes(toolName) || isReadingCommand(toolName, input)) return;
       await baseline;
       const writing = before?.ok ? writingOf(toolName, input, own.cwd) : undefined;
       if (!writing) return;
@@ -178,14 +170,13 @@ export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, 
   };
 }
 
-const isReadingCommand = (toolName: string, { command }: ToolInput) =>
-  toolName === "Bash" && typeof command === "string" && readCommandLine(command) !== undefined;
-
 function writingOf(toolName: string, input: ToolInput, cwd: string) {
   const { command: line, file_path: path = input["notebook_path"] } = input;
-  const source = FILE_TOOLS[toolName];
-  if (source && typeof path === "string") return { source, path: resolve(cwd, path.replace(/^~(?=[\\/])/, homedir)) };
-  if (!["Bash", "PowerShell"].includes(toolName) || typeof line !== "string") return undefined;
+  if (writesFiles(toolName) && typeof path === "string") {
+    const source = toolName === "Write" ? ("write" as const) : ("edit" as const);
+    return { source, path: resolve(cwd, path.replace(/^~(?=[\\/])/, homedir)) };
+  }
+  if (runtimeToolEffect(toolName) !== "runs commands" || typeof line !== "string") return undefined;
   const command = readCommandEffects(line, cwd);
   return command.isOpenEnded || command.targets.length > 0 ? { source: "bash" as const, command } : undefined;
 }

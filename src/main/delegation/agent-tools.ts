@@ -18,7 +18,7 @@ interface ToolParts extends Pick<DelegationPorts, "sessions" | "presets" | "find
   views: ReturnType<typeof createViews>;
 }
 
-const server = "collaboration";
+const common = { server: "collaboration", effect: "delegates" } as const;
 const USUAL_WAIT_SECONDS = 300;
 const LONGEST_WAIT_SECONDS = 3600;
 
@@ -85,7 +85,7 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
 
   return [
     defineAgentTool({
-      server,
+      ...common,
       name: "list_available_agent_models",
       description:
         "列出当前父会话渠道下已启用、可用于协作子 Agent 的模型。需要给 delegate_agent/delegate_agents 指定 modelId 前应先调用此工具。",
@@ -111,7 +111,7 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
       },
     }),
     defineAgentTool({
-      server,
+      ...common,
       name: "delegate_agent",
       description: `把一项互不依赖的子任务交给一个新的协作子会话（Worker），它随即开始工作。按职责选择 presetReference，可选：${choices()}`,
       input: z.object(task),
@@ -131,7 +131,7 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
       },
     }),
     defineAgentTool({
-      server,
+      ...common,
       name: "delegate_agents",
       description:
         "一次派出多项互不依赖的子任务，各由一个协作子会话（Worker）同时完成。每一项的字段与 delegate_agent 相同。",
@@ -171,7 +171,7 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
       },
     }),
     defineAgentTool({
-      server,
+      ...common,
       name: "wait_for_delegations",
       description:
         "等待一个或多个 Riziro 协作子会话完成，并返回结构化结果摘要。支持 all 等全部完成，或 any 等部分完成。子会话被阻塞（提问/权限）时提前返回 status=blocked 与 blockedEvent，先决定代答或交给用户。",
@@ -202,7 +202,7 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
       },
     }),
     defineAgentTool({
-      server,
+      ...common,
       name: "list_delegations",
       description: "列出当前父会话创建的 Riziro 协作子会话及状态。",
       input: z.object({ includeCompleted: z.boolean().default(true) }),
@@ -216,7 +216,7 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
       },
     }),
     defineAgentTool({
-      server,
+      ...common,
       name: "get_delegation_results",
       description:
         "按委派 ID 读取一个或多个 Riziro 协作子会话的结果摘要。适合先 list 后按需取结果，或父会话恢复后读取已完成子会话。",
@@ -227,14 +227,14 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
       },
     }),
     defineAgentTool({
-      server,
+      ...common,
       name: "stop_delegation",
       description: "停止一个正在运行的 Riziro 协作子会话。",
       input: z.object({ delegationId: text }),
       run: async ({ delegationId }) => jsonOutcome(stop(delegationId)),
     }),
     defineAgentTool({
-      server,
+      ...common,
       name: "stop_delegations",
       description: "批量停止多个正在运行的 Riziro 协作子会话。",
       input: z.object({ delegationIds }),
@@ -244,7 +244,7 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
       },
     }),
     defineAgentTool({
-      server,
+      ...common,
       name: "answer_delegation_question",
       description:
         "代答协作子会话的阻塞问题（AskUserQuestion），或审批权限请求（Permission）与计划。只有在能从用户指令或已核验上下文直接推出唯一答案时才代答；需要用户偏好、取舍或高风险授权时不要代答，问题会留在用户界面等待用户回答。从 blockedEvent 或 delegation 的 pendingBlockedEvents 获取 blockedEventId。",
@@ -268,7 +268,7 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
       },
     }),
     defineAgentTool({
-      server,
+      ...common,
       name: "continue_delegation",
       description:
         "给已经结束的协作子会话（完成、失败、取消或中断）追加指令，由原来的 Worker 带着它的上下文继续，并等待它的结果。",

@@ -29,6 +29,7 @@ export function createGoalProposals({ accept, ask }: ProposalPorts) {
       defineAgentTool({
         server: "goal_proposal",
         name: "propose_goal",
+        effect: "reads",
         description:
           "Propose creating a long-running Goal for this session. Use only when the work clearly needs multiple iterations (build/verify/iterate) and cannot be finished in this turn. The user must confirm; this tool does not start the Goal by itself and does not block the current turn.",
         input: z.object({

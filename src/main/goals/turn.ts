@@ -60,6 +60,7 @@ export function createGoalTurns(runs: () => Pick<Runs, "runAgentHeadless">) {
       return [
         defineAgentTool({
           ...GOAL_REPORT_TOOL,
+          effect: "reads",
           description:
             "Report the current Goal turn result to the host. This is an internal control tool, not a user-facing message. Use status complete only with real evidence; use blocked only when user input or an external state change is required.",
           input: reportInput,

@@ -1,8 +1,15 @@
 /** What goes along with every turn without being a part of it. No companion can make a turn fail. */
 import { once } from "node:events";
-import type { AgentQueryRequest, CanUseTool, ToolInput } from "@riziro/agent-core/contract";
+import {
+  findTool,
+  type AgentQueryRequest,
+  type AgentTool,
+  type CanUseTool,
+  type ToolInput,
+} from "@riziro/agent-core/contract";
 import type { SDKContentBlock, SDKMessage } from "@riziro/shared/agent-messages";
 import type { RetryStatus, RiziroEvent, RunCompletion } from "@riziro/shared/messages";
+import { readCommandLine, runtimeToolEffect } from "@riziro/shared/permissions";
 import type { RunContext } from "./turn/admission";
 
 export interface TurnCompanion {
@@ -23,7 +30,7 @@ export interface AccompaniedTurn extends RunContext {
 export interface TurnHooks {
   /** Laid over what the runtime is given. */
   query?: Partial<AgentQueryRequest>;
-  /** A call has been allowed, and runs when this has resolved. */
+  /** A call that may change files has been allowed, and runs when this has resolved. */
   beforeTool?(toolName: string, input: ToolInput, toolUseId: string): unknown;
   /** With this, a call waits only so long for `beforeTool`. Then it goes ahead, and no later one of the turn waits. */
   overtaken?(): void;
@@ -94,10 +101,10 @@ export function joinCompanions(companions: readonly TurnCompanion[], turn: Accom
       all.reduce<Partial<AgentQueryRequest>>((query, hooks) => ({ ...query, ...hooks?.query }), {}),
     ),
     watching:
-      (canUseTool: CanUseTool): CanUseTool =>
+      (canUseTool: CanUseTool, tools: readonly AgentTool[]): CanUseTool =>
       async (toolName, input, call) => {
         const decision = await canUseTool(toolName, input, call);
-        if (decision.behavior === "deny") return decision;
+        if (decision.behavior === "deny" || !mayChangeFiles(toolName, decision.updatedInput, tools)) return decision;
         const tell = (hooks: TurnHooks) =>
           waitFor(hooks, () => hooks.beforeTool?.(toolName, decision.updatedInput, call.toolUseId));
         await Promise.all([...present].map(([companion, hooks]) => attempt(companion, () => tell(hooks))));
@@ -125,4 +132,12 @@ export function joinCompanions(companions: readonly TurnCompanion[], turn: Accom
       await Promise.all([...present].map(([companion, hooks]) => attempt(companion, () => hooks.end?.(ended))));
     },
   };
+}
+
+function mayChangeFiles(toolName: string, { command }: ToolInput, tools: readonly AgentTool[]): boolean {
+  if (toolName === "Bash" && typeof command === "string") return readCommandLine(command) === undefined;
+  const effect = runtimeToolEffect(toolName);
+  if (effect) return effect === "runs commands" || effect === "writes files";
+  const own = findTool(tools, toolName)?.effect;
+  return !(own === "reads" || own === "browses" || own === "interacts");
 }

@@ -5,7 +5,7 @@ import { abandonment, annotateTaskDescription, TASK_STATUSES } from "@riziro/pro
 import * as z from "zod";
 import type { TaskGraphs } from ".";
 
-const server = "task-graph";
+const common = { server: "task-graph", effect: "reads" } as const;
 const text = z.string();
 
 export function createTaskGraphTools(
@@ -15,7 +15,7 @@ export function createTaskGraphTools(
 ): AgentTool[] {
   return [
     defineAgentTool({
-      server,
+      ...common,
       name: "riziro_task_create",
       description: "创建任务。依赖用 dependsOn 数组直填。用此工具替代 TaskCreate。",
       input: z.object({
@@ -35,7 +35,7 @@ export function createTaskGraphTools(
       },
     }),
     defineAgentTool({
-      server,
+      ...common,
       name: "riziro_task_update",
       description: "更新任务状态/依赖/放弃。发现遗漏的依赖关系时在此补 dependsOn。用此工具替代 TaskUpdate。",
       input: z.object({

@@ -68,6 +68,8 @@ export function createVisualizationTools({ store, readPage, ...ports }: Visualiz
       server,
       name: "present_visualization",
       knownAs: "present_visualization",
+      // It shows the person what it has read, and refuses by itself what plan mode forbids.
+      effect: { reads: "filePath" },
       description: PRESENT_VISUALIZATION_DESCRIPTION,
       input,
       async run(args, { toolUseId: toolCallId, signal }) {
@@ -87,6 +89,7 @@ export function createVisualizationTools({ store, readPage, ...ports }: Visualiz
       server,
       name: "inspect_visualization",
       knownAs: "inspect_visualization",
+      effect: "reads",
       description: INSPECT_VISUALIZATION_DESCRIPTION,
       input: z.object({ visualizationId: z.string().min(1).max(200), revision: z.string().max(200).optional() }),
       async run({ visualizationId, revision }) {

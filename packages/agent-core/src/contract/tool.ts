@@ -14,6 +14,20 @@ export interface ForeignTool {
   parameters: Record<string, unknown>;
 }
 
+/**
+ * What a call does, by which the host decides whether the person is asked. It
+ * - "reads": it looks, or at most keeps the agent's own notes,
+ * - `{ reads }`: it looks into the file that this argument names,
+ * - "browses" with the logins that the person has in the browser,
+ * - "interacts" with a page there,
+ * - "delegates" to sessions that are judged by themselves,
+ * - "remembers" what the person has said, and tells them,
+ * - "acts" in any other way, or
+ * - "schedules" what will run unattended with all rights, so that the person sees each such call.
+ */
+export type ToolEffect =
+  "reads" | { reads: string } | "browses" | "interacts" | "delegates" | "remembers" | "acts" | "schedules";
+
 /** A tool that the host runs, defined once. Each runtime turns it into its own form. */
 export interface AgentTool<Input extends z.ZodObject = z.ZodObject> {
   /** The tool server that it belongs to. */
@@ -26,6 +40,8 @@ export interface AgentTool<Input extends z.ZodObject = z.ZodObject> {
   knownAs?: string;
   description: string;
   input: Input;
+  /** A tool that says nothing acts. One that stands in for a runtime's own has the effect of that one. */
+  effect?: ToolEffect;
   /** It is slow and touches nothing that others need: the calls of one reply run side by side. */
   runsBesideOthers?: boolean;
   /** For a tool of a person's own server. */
@@ -33,8 +49,15 @@ export interface AgentTool<Input extends z.ZodObject = z.ZodObject> {
   run(input: z.output<Input>, call: { toolUseId: string; signal: AbortSignal }): Promise<ToolOutcome>;
 }
 
-/** As model, permission rules and timeline know it, on both runtimes. */
+/** As a runtime's library knows it that has tools of servers. */
 export const fullToolName = ({ server, name }: Pick<AgentTool, "server" | "name">): string => `mcp__${server}__${name}`;
+
+/** As permission rules, presets and timeline know it, on both runtimes. */
+export const knownToolName = (tool: Pick<AgentTool, "server" | "name" | "knownAs">): string =>
+  tool.knownAs ?? fullToolName(tool);
+
+export const findTool = (tools: readonly AgentTool[], toolName: string): AgentTool | undefined =>
+  tools.find((tool) => knownToolName(tool) === toolName);
 
 /** What a model is told of a tool's parameters. */
 export function parametersOf({ input, foreign }: Pick<AgentTool, "input" | "foreign">) {

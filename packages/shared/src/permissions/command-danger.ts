@@ -1,6 +1,32 @@
 /** Which commands a person must see every time, and which they may allow for a whole session. */
-import { DANGEROUS_COMMANDS } from "./known-tools";
 import { hasShellComposition, tokenizeShellWords } from "./shell-words";
+
+/** Commands that a person should see before they run, however often they were allowed. */
+export const DANGEROUS_COMMANDS: readonly string[] = [
+  "rm",
+  "rmdir",
+  "sudo",
+  "su",
+  "chmod",
+  "chown",
+  "mv",
+  "dd",
+  "kill",
+  "killall",
+  "pkill",
+  "git push",
+  "git reset",
+  "git rebase",
+  "git checkout",
+  "git clean",
+  "git branch -D",
+  "git branch -d",
+  "npm publish",
+  "curl",
+  "wget",
+  "ssh",
+  "scp",
+];
 
 const programName = (word: string) => word.replace(/^.*[\\/]|\.(exe|cmd)$/gi, "").toLowerCase();
 

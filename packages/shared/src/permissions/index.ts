@@ -1,9 +1,9 @@
-export { isDangerousCommand, rememberableProgram } from "./command-danger";
+export { DANGEROUS_COMMANDS, isDangerousCommand, rememberableProgram } from "./command-danger";
 export { readCommandLine, type ReadingStep } from "./command-line";
 export { isReadOnlyGitCommand } from "./git-command";
-export * from "./known-tools";
 export * from "./permission-mode";
 export { isReadOnlyPowerShellCommand } from "./powershell-command";
+export { runtimeToolEffect, writesFiles } from "./runtime-tools";
 export { HELD_FOR_INSTRUCTIONS, REFUSED_BY_PERSON } from "./refusal";
 export { noticeOfRequest, type PersonRequest } from "./request-notice";
 export type { PathUse, Reach } from "./shell-command";

@@ -17,6 +17,7 @@ export function createArchiveTool({ workspaceSlug, search }: ArchiveToolPorts): 
   return defineAgentTool({
     server: "memory-archive",
     name: "search_memory",
+    effect: "reads",
     description:
       "全文搜索当前工作区已沉淀的长期记忆（memory-archive 主题文件，FTS5，中英文均支持）。当用户询问之前研究、踩坑、做过什么或有没有记录时调用。只读。",
     input: z.object({ query: query.describe("中文短语、英文/代码词、路径片段"), topK }),
@@ -48,6 +49,7 @@ export function createGlobalMemoryTools(memory: GlobalMemory): AgentTool[] {
     defineAgentTool({
       server,
       name: "search_global_memory",
+      effect: "reads",
       description:
         "按需全文搜索跨工作区共享的用户级长期记忆（用户背景、稳定偏好、设备、服务器）。相关时调用；搜索结果可能过时，动态状态应与用户当轮信息核对。只读。",
       input: z.object({ query, topK }),
@@ -60,6 +62,7 @@ export function createGlobalMemoryTools(memory: GlobalMemory): AgentTool[] {
     defineAgentTool({
       server,
       name: "read_global_memory",
+      effect: "reads",
       description: "读取 MEMORY.md 索引或搜索命中的全局用户记忆 Markdown 主题文件。只读。",
       input: z.object({ relativePath: z.string().min(1).max(500) }),
       run: async ({ relativePath }) => jsonOutcome(await memory.read(relativePath)),
@@ -67,6 +70,8 @@ export function createGlobalMemoryTools(memory: GlobalMemory): AgentTool[] {
     defineAgentTool({
       server,
       name: "append_global_memory",
+      // Asked each time, people would rather be forgotten.
+      effect: "remembers",
       description: [
         "向所有工作区共享的用户记忆追加一条单行结论，不覆盖已有内容；已有相同内容时不重复写入。",
         "profile：用户明确说过的背景和长期目标。preferences：稳定的偏好和工作方式。",

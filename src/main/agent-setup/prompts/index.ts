@@ -2,7 +2,7 @@
 import { homedir } from "node:os";
 import { relative, sep } from "node:path";
 import { promptTextOf } from "@riziro/shared/agent-messages";
-import { fullToolName, type AgentTool } from "@riziro/agent-core/contract";
+import { knownToolName, type AgentTool } from "@riziro/agent-core/contract";
 import { isToolDisabled } from "@riziro/shared/presets";
 import { toolsOfTurn } from "../tool-servers";
 import type { PromptPorts, Prompts, TurnPrompts, TurnToPrompt } from "./interface";
@@ -94,7 +94,7 @@ export function createPrompts(ports: PromptPorts): Prompts {
   async function standardTurn(turn: TurnToPrompt, tools: readonly AgentTool[]): Promise<Omit<TurnPrompts, "tools">> {
     const { session, policy, cwd, message, workspace, runtime } = turn;
     const project = { root: cwd, runtime: turn.runtime };
-    const toolsOfServers = tools.map((tool) => tool.knownAs ?? fullToolName(tool));
+    const toolsOfServers = tools.map(knownToolName);
     const [projectCandidates, ofRoot, profile, skills] = await Promise.all([
       scanProjectCandidates(turn.additionalDirectories),
       resolveProjectInstructions(project),

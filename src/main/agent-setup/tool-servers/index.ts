@@ -1,5 +1,5 @@
 /** The servers through which an agent reaches Riziro's own features: which of them a turn gets, and their tools. */
-import { fullToolName, type AgentTool } from "@riziro/agent-core/contract";
+import { knownToolName, type AgentTool } from "@riziro/agent-core/contract";
 import type { RunInitiator } from "@riziro/shared/messages";
 import { isToolDisabled, type AgentPresetPolicy } from "@riziro/shared/presets";
 import type { AgentRuntime } from "@riziro/shared/sessions";
@@ -71,5 +71,5 @@ export async function toolsOfTurn(servers: ToolServers, turn: ToolServerTurn): P
       console.warn(`[Agent 工具] 内置服务器不可用: ${JSON.stringify({ id, reason: "injector-failed", detail })}`);
     }
   }
-  return tools.filter((tool) => !isToolDisabled(turn.policy, tool.knownAs ?? fullToolName(tool)));
+  return tools.filter((tool) => !isToolDisabled(turn.policy, knownToolName(tool)));
 }

@@ -37,6 +37,7 @@ export function createPptTools(
       server,
       name: "plan_ppt_visuals",
       knownAs: "plan_ppt_visuals",
+      effect: "reads",
       description: "在生成多页 PPT 前创建逐页视觉计划。每页必须指定真实图片、图表、图解或数据大字之一。",
       input: z.object({
         deckIntent: z.string().min(1).max(300),
@@ -56,6 +57,7 @@ export function createPptTools(
       server,
       name: "audit_ppt_delivery",
       knownAs: "audit_ppt_delivery",
+      effect: { reads: "filePath" },
       description: AUDIT_DESCRIPTIONS[runtime],
       input: z.object({ filePath: z.string().min(1), visualPlan: visualPlan.optional() }),
       run: async (input) => jsonOutcome(await documents.auditPptxFile(resolve(cwd, input.filePath), input.visualPlan)),

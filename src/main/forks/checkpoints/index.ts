@@ -10,7 +10,6 @@ import type { Git } from "@riziro/session-store/git";
 import { createKeyedQueue } from "@riziro/session-store/work";
 import type { FileRewindResult } from "@riziro/shared/messages";
 import { assertSafePathSegment } from "@riziro/shared/paths";
-import { SAFE_TOOLS } from "@riziro/shared/permissions";
 import { z } from "zod";
 import type { TurnCompanion } from "../../runs";
 import type { SessionFolders } from "../../sessions";
@@ -83,7 +82,7 @@ export function createCheckpoints(ports: { rootDir: string; git(): Promise<Git |
         .catch((error: unknown) =>
           console.warn(`[Agent 服务] Pi 文件检查点创建失败，本轮继续但不可文件回退 (${id}):`, error),
         );
-      return { beforeTool: (toolName) => SAFE_TOOLS.includes(toolName) || taken, overtaken: () => waiting.abort() };
+      return { beforeTool: () => taken, overtaken: () => waiting.abort() };
     },
   };
 

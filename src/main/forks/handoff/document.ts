@@ -3,6 +3,7 @@ import { relative, sep } from "node:path";
 import { isRecord } from "@riziro/shared";
 import { promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentHandoff } from "@riziro/shared/messages";
+import { writesFiles } from "@riziro/shared/permissions";
 import { HANDOFF_REQUEST_TEXT } from "@riziro/shared/run-prompts";
 import { isMainReply } from "../conversation/cut-point";
 
@@ -10,7 +11,6 @@ const LONGEST_BODY = 12_000;
 const LONGEST_QUOTE = 600;
 const RECENT_TURNS = 6;
 const MOST_FILES = 40;
-const WRITING_TOOLS = ["Write", "Edit", "MultiEdit", "NotebookEdit"];
 
 export function handoffDocument(
   { id, title }: { id: string; title: string },
@@ -56,10 +56,7 @@ export function transcriptSummary(log: readonly SDKMessage[], cwd: string): stri
     if (turn) turn.reply = replyText([message]) || turn.reply;
     for (const block of message.message.content) {
       const path =
-        block.type === "tool_use" &&
-        WRITING_TOOLS.includes(block.name) &&
-        isRecord(block.input) &&
-        block.input["file_path"];
+        block.type === "tool_use" && writesFiles(block.name) && isRecord(block.input) && block.input["file_path"];
       if (typeof path === "string") files.add(path.startsWith(cwd + sep) ? relative(cwd, path) : path);
     }
   }

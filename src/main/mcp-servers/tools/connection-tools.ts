@@ -53,6 +53,7 @@ export function createConnectionTools({ workspaceSlug, servers, connections }: C
       server: "mcp",
       name: "list_mcp_servers",
       knownAs: "list_mcp_servers",
+      effect: "reads",
       description:
         "列出当前工作区的用户 MCP 服务器及其常驻连接的状态。needsRestart=true 表示服务器的配置已经变化，而常驻进程仍在使用旧配置。某个服务器的工具持续报连接错误，或工具清单过时的时候，先在这里查看，再决定是否重启。",
       input: z.object({}),

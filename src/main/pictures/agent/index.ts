@@ -209,6 +209,7 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
         server: "agent-image-output",
         name: "send_local_image",
         knownAs: "send_local_image",
+        effect: { reads: "path" },
         description:
           "Show the user an image file that already exists: PNG, JPEG, GIF or WebP, up to 20 MB, in the session's folders. Riziro puts it into the reply, so do not repeat it as Markdown. Not for images that you only look at yourself.",
         input: z.object({

@@ -20,6 +20,7 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
     defineAgentTool({
       server,
       name: "list_todos",
+      effect: "reads",
       description: "列出当前 Agent 项目中的规划 Todo。规划 Todo 与任务图不同，适合记录用户待办和后续事项。",
       input: z.object({ status: status.optional(), dueBefore: optionalTime, limit }),
       run: async (query) => jsonOutcome({ todos: operations.listTodos(query) }),
@@ -27,6 +28,7 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
     defineAgentTool({
       server,
       name: "get_todo",
+      effect: "reads",
       description: "读取当前 Agent 项目中某个规划 Todo 的原始最新记录。更新前必须先读取，以获得 expectedUpdatedAt。",
       input: z.object({ id: idText }),
       run: async ({ id }) => jsonOutcome({ todo: operations.getTodo(id) }),
@@ -67,6 +69,7 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
     defineAgentTool({
       server,
       name: "list_calendar_events",
+      effect: "reads",
       description: "列出当前 Riziro 工作区的本地日程。用户未明确要求同步外部日历时，日程默认指这里。",
       input: z.object({ from: optionalTime, to: optionalTime, limit }),
       run: async (query) => jsonOutcome({ events: operations.listEvents(query) }),
@@ -74,6 +77,7 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
     defineAgentTool({
       server,
       name: "get_calendar_event",
+      effect: "reads",
       description: "读取当前 Riziro 工作区某个本地日程的最新记录；更新前必须先读取以获得 expectedUpdatedAt。",
       input: z.object({ id: idText }),
       run: async ({ id }) => jsonOutcome({ event: operations.getEvent(id) }),

@@ -43,6 +43,7 @@ export function createPreviewTools(place: AgentPlace, ports: PreviewToolPorts): 
       server,
       name: "open_file_preview",
       knownAs: "open_file_preview",
+      effect: { reads: "filePath" },
       description: DESCRIPTIONS.open,
       input: z.object({ filePath, readOnly: z.boolean().optional() }),
       async run({ filePath, readOnly = true }) {
@@ -58,6 +59,7 @@ export function createPreviewTools(place: AgentPlace, ports: PreviewToolPorts): 
       server,
       name: "inspect_file_preview",
       knownAs: "inspect_file_preview",
+      effect: { reads: "filePath" },
       description: DESCRIPTIONS.slides,
       input: z.object({ filePath, scope, page }),
       async run({ filePath, scope = "overview", page }) {
@@ -82,6 +84,7 @@ export function createPreviewTools(place: AgentPlace, ports: PreviewToolPorts): 
       server,
       name: "inspect_preview",
       knownAs: "inspect_preview",
+      effect: { reads: "filePath" },
       description: DESCRIPTIONS.file,
       input: z.object({
         filePath,

@@ -52,6 +52,8 @@ export async function prepareProviderQuery(
     mentionedSessionIds: request.mentionedSessionIds,
   });
   const ofProcesses = processes.forQuery({ cwd, executionEnv, credentials });
+  const tools = [...prompts.tools, ...ofProcesses.tools];
+  guard.offer(tools);
 
   return {
     prompts,
@@ -68,7 +70,7 @@ export async function prepareProviderQuery(
       ...ofProcesses,
       stateDirectories,
       promptsFor: prompts.promptsFor,
-      tools: [...prompts.tools, ...ofProcesses.tools],
+      tools,
       skills: prompts.skills,
       disallowedTools: disabledToolNames(policy),
       withoutTools: request.withoutTools,

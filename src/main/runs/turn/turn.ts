@@ -148,7 +148,11 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
     const added = await Promise.race([companions.joined, stopped]);
     if (!prepared || !added) return {};
     transcript.tell(prepared.prompts.notice);
-    const query = { ...prepared.query, ...added, canUseTool: companions.watching(prepared.query.canUseTool) };
+    const query = {
+      ...prepared.query,
+      ...added,
+      canUseTool: companions.watching(prepared.query.canUseTool, prepared.query.tools),
+    };
     return runAttempts({
       ...prepared,
       query,

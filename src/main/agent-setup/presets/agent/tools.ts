@@ -86,6 +86,7 @@ export function createPresetTools(operations: PresetOperations, context: PresetT
     propose_update: defineAgentTool({
       server,
       name: "preset_propose_update",
+      effect: "reads",
       description:
         "仅当当前用户明确要求修改当前工作区自定义预设时使用。只生成提案，不写盘；返回影响摘要后必须等待用户下一条明确确认。",
       input: z.object({
@@ -99,6 +100,7 @@ export function createPresetTools(operations: PresetOperations, context: PresetT
     propose_default: defineAgentTool({
       server,
       name: "preset_request_default_change",
+      effect: "reads",
       description:
         "仅当当前用户明确要求设置工作区默认预设时使用。只生成提案，不写盘；返回影响摘要后必须等待用户下一条明确确认。",
       input: z.object(targetInput),
@@ -108,6 +110,8 @@ export function createPresetTools(operations: PresetOperations, context: PresetT
     commit_change: defineAgentTool({
       server,
       name: "preset_commit_change",
+      // The person has confirmed exactly this change in their message.
+      effect: "reads",
       description:
         "仅当用户刚刚明确确认了当前会话的预设变更提案时使用。无参数提交主进程冻结的提案，模型不能修改提案内容。",
       input: z.object({}),
@@ -119,6 +123,7 @@ export function createPresetTools(operations: PresetOperations, context: PresetT
     defineAgentTool({
       server,
       name: "preset_list",
+      effect: "reads",
       description: "列出当前工作区可用的全部 Agent 预设，并标注默认预设。",
       input: z.object({}),
       run: async () => jsonOutcome(operations.list(context)),

@@ -1,9 +1,8 @@
 import type { SDKMessage } from "@riziro/shared/agent-messages";
+import { writesFiles } from "@riziro/shared/permissions";
 import { pathOf, recordsField, textField } from "../../tools/tool-call";
 import { toolOutcomesIn } from "./tool-calls";
 import type { TurnStep } from "./turn-steps";
-
-const FILE_TOOL_NAMES = ["Write", "Edit", "MultiEdit", "NotebookEdit"];
 
 /** Each once. What the host has seen a call change counts; of a call that it has not watched, the file that it names. */
 export function collectChangedPaths(steps: readonly TurnStep[], turnMessages: readonly SDKMessage[]): string[] {
@@ -12,7 +11,7 @@ export function collectChangedPaths(steps: readonly TurnStep[], turnMessages: re
     if (step.type !== "tool") return [];
     const { id, toolName, input, isDone, isError } = step.call;
     const seen = recordsField(outcomes.get(id)?.block, "riziroFileChanges").map((change) => textField(change, "path"));
-    const named = isDone && !isError && FILE_TOOL_NAMES.includes(toolName) ? [pathOf(input)] : [];
+    const named = isDone && !isError && writesFiles(toolName) ? [pathOf(input)] : [];
     return [...(seen.length > 0 ? seen : named), ...step.steps.flatMap(pathsOf)];
   }
   // An agent's notes to itself are no work for the person to look at.

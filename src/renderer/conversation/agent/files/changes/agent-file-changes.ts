@@ -1,5 +1,6 @@
 import { isRecord } from "@riziro/shared";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
+import { writesFiles } from "@riziro/shared/permissions";
 
 export interface AgentFileChange {
   /** As the tool was given it. */
@@ -7,8 +8,6 @@ export interface AgentFileChange {
   kind: "created" | "edited";
   at: number;
 }
-
-const FILE_TOOLS = ["Read", "Write", "Edit", "MultiEdit", "NotebookEdit"];
 
 /**
  * What the agent's file tools have written, each file once; its notes to itself are left out. Where the runtime does
@@ -21,7 +20,7 @@ export function agentFileChangesIn(messages: readonly SDKMessage[]): AgentFileCh
   for (const message of messages) {
     if ((message.type !== "assistant" && message.type !== "user") || !Array.isArray(message.message.content)) continue;
     for (const block of message.message.content) {
-      if (block.type === "tool_use" && FILE_TOOLS.includes(block.name) && isRecord(block.input)) {
+      if (block.type === "tool_use" && (block.name === "Read" || writesFiles(block.name)) && isRecord(block.input)) {
         const path = block.input.file_path ?? block.input.notebook_path ?? block.input.path;
         if (typeof path === "string" && !/(^|[\\/])\.context[\\/]/.test(path))
           calls.set(block.id, { tool: block.name, path });

@@ -1,0 +1,20 @@
+import type { Reach } from "./shell-command";
+
+/** "reads" looks at no file of this machine, or at most keeps the agent's own notes. */
+type RuntimeToolEffect = "runs commands" | "writes files" | "reads" | { reads: Reach };
+
+const each = (names: string, effect: RuntimeToolEffect) => names.split(" ").map((name) => [name, effect] as const);
+
+/** The tools that the runtimes bring along, and those that stand in for one. Every other says itself what it does. */
+const effects = new Map<string, RuntimeToolEffect>([
+  ...each("Bash PowerShell", "runs commands"),
+  ...each("Write Edit MultiEdit NotebookEdit", "writes files"),
+  ["Read", { reads: "file" }],
+  ["Grep", { reads: "tree" }],
+  ...each("Glob LS", { reads: "names" }),
+  ...each("WebSearch WebFetch Skill CompactContext TodoRead TodoWrite", "reads"),
+  ...each("TaskCreate TaskUpdate TaskList TaskGet TaskOutput TaskStop", "reads"),
+]);
+
+export const runtimeToolEffect = (toolName: string): RuntimeToolEffect | undefined => effects.get(toolName);
+export const writesFiles = (toolName: string): boolean => effects.get(toolName) === "writes files";
