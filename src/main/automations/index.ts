@@ -58,7 +58,7 @@ const CORE_OWNS = "Automation已由本机Core接管，桌面不得执行旧任�
 export type Automations = ReturnType<typeof createAutomations>;
 
 export function createAutomations(ports: AutomationsPorts) {
-  const { paths, windows, sessions, presets, isOwnedByCore } = ports;
+  const { paths, windows, sessions, presets } = ports;
   const mirrors = createProjectMirrors(ports);
 
   function assertValidBoundAutomation(automation: Automation): void {
@@ -114,11 +114,16 @@ export function createAutomations(ports: AutomationsPorts) {
 
   /** The file is read when it is first needed, and the copy in a project as soon as that is there. */
   let opened: ReturnType<typeof open> | undefined;
-  function service(): AutomationService {
-    if (isOwnedByCore()) throw new Error("Automation已由本机Core接管，请从Core查询");
+  function ownService(): AutomationService | undefined {
+    if (ports.isOwnedByCore()) return undefined;
     opened ??= open();
     if (mirrors.mergeInto(opened.file)) tellOfChange();
     return opened.service;
+  }
+  function service(): AutomationService {
+    const own = ownService();
+    if (!own) throw new Error("Automation已由本机Core接管，请从Core查询");
+    return own;
   }
   const lazily = new Proxy({} as AutomationService, {
     get: (_, name) => service()[name as keyof AutomationService],
@@ -126,7 +131,7 @@ export function createAutomations(ports: AutomationsPorts) {
 
   const runner = createAutomationRunner({ ...ports, service: lazily });
   async function runAutomation(automation: Automation, isManual = false): Promise<void> {
-    if (isOwnedByCore()) throw new Error(CORE_OWNS);
+    if (!ownService()) throw new Error(CORE_OWNS);
     await runner.run(automation, isManual);
   }
   const scheduler = createAutomationScheduler({
@@ -146,11 +151,11 @@ export function createAutomations(ports: AutomationsPorts) {
     changed: () => windows.sendToAll("recommendation:changed"),
   });
   sessions.onWorkspaceDeleted(async (workspace) => {
-    if (isOwnedByCore()) return;
+    const own = ownService();
     // The folder of a project stays, and may become a workspace again.
-    if (workspace.rootPath) return void lazily.pauseAutomationsForWorkspace(workspace.id);
-    for (const { id, workspaceId } of lazily.listAutomations()) {
-      if (workspaceId === workspace.id) lazily.deleteAutomation(id);
+    if (workspace.rootPath) return void own?.pauseAutomationsForWorkspace(workspace.id);
+    for (const { id, workspaceId } of own?.listAutomations() ?? []) {
+      if (workspaceId === workspace.id) own?.deleteAutomation(id);
     }
   });
 
@@ -166,11 +171,7 @@ export function createAutomations(ports: AutomationsPorts) {
 
   return {
     companion,
-    start(): void {
-      // It does nothing then, and goes on when they are the desktop's again.
-      if (isOwnedByCore()) console.info("[定时任务] 本地Core已接管，桌面调度器不启动");
-      scheduler.start();
-    },
+    start: scheduler.start,
     stop: scheduler.stop,
     registerHandlers: (messages: PageMessages) =>
       registerAutomationHandlers(messages, { ...ports, service: lazily, runAutomationNow, recommendations }),
@@ -190,7 +191,7 @@ export function createAutomations(ports: AutomationsPorts) {
     },
     /** For the presets: who uses them. */
     presetUsers: {
-      listAutomations: (): readonly Automation[] => (isOwnedByCore() ? [] : lazily.listAutomations()),
+      listAutomations: (): readonly Automation[] => ownService()?.listAutomations() ?? [],
       rebindAutomation(id: string, reference: PresetReference | null): Automation {
         const automation = lazily.updateAutomation({
           id,

@@ -87,6 +87,8 @@ export function createAutomationScheduler(ports: SchedulerPorts) {
       if (timer) return;
       ignorePower = presence.onPower((event) => event === "resumed" && look());
       timer = setTimeout(look, 0);
+      // It does nothing then, and goes on when they are the desktop's again.
+      if (isOwnedByCore()) console.info("[定时任务] 本地Core已接管，桌面调度器不启动");
       console.info(`[定时任务] 调度器已启动，tick 周期 ${LONGEST_WAIT_MS / 1000}s`);
     },
     /** Something has changed: a due time may be nearer now. */

@@ -78,10 +78,16 @@ export function createGoals(ports: GoalsPorts) {
     runner.list().forEach(records.skip);
     return opened;
   }
-  function open(): typeof runner {
-    if (ports.isOwnedByCore()) throw new Error("当前远程内核未连接");
+  /** Undefined while they are not kept here. */
+  function ownGoals(): typeof runner | undefined {
+    if (ports.isOwnedByCore()) return undefined;
     file();
     return runner;
+  }
+  function open(): typeof runner {
+    const own = ownGoals();
+    if (!own) throw new Error("当前远程内核未连接");
+    return own;
   }
 
   /** Whatever hinders the records, the goal goes on. */
@@ -144,7 +150,7 @@ export function createGoals(ports: GoalsPorts) {
 
   async function forgetSession(sessionId: string): Promise<void> {
     proposals.forgetSession(sessionId);
-    const goal = ports.isOwnedByCore() ? undefined : open().get(sessionId);
+    const goal = ownGoals()?.get(sessionId);
     if (goal && getGoalControls(goal).canPause) await runner.pause(sessionId);
     if (goal) runner.clear(sessionId);
   }
@@ -163,10 +169,10 @@ export function createGoals(ports: GoalsPorts) {
     join({ session: { id, parentSessionId: payer }, request: { initiator, taskNotice, withoutTools, userMessage } }) {
       if (initiator === "delegation") return { end: ({ messages }) => runner.addCost(payer ?? id, usageOf(messages)) };
       const isWord = !taskNotice && !withoutTools && userMessage.trim() !== "/compact";
-      if (!isWord || (initiator !== "user" && initiator !== "external") || ports.isOwnedByCore()) return undefined;
+      if (!isWord || (initiator !== "user" && initiator !== "external")) return undefined;
       return {
         end({ outcomeStatus }) {
-          const goal = open().get(id);
+          const goal = ownGoals()?.get(id);
           if (!goal || outcomeStatus !== "completed") return;
           if (resumesWithMessage(goal)) runner.resume(id);
           else runner.noteUserActivity(id);
@@ -178,7 +184,7 @@ export function createGoals(ports: GoalsPorts) {
   return {
     companion,
     /** What an earlier host was working on is shown as paused. */
-    restore: () => void (ports.isOwnedByCore() || open()),
+    restore: () => void ownGoals(),
     pauseAll: runner.pauseAll,
     hearRequest(sessionId: string, event: ApprovalEvent): void {
       if ("request" in event) runner.noteRequest(sessionId, event.request.requestId, true);
@@ -193,9 +199,9 @@ export function createGoals(ports: GoalsPorts) {
       if (initiator === "goal") return turns.reportToolFor(sessionId);
       const { goalProposalPolicy } = settings();
       if (initiator !== "user" || policy.permissionMode === "plan" || goalProposalPolicy === "disabled") return [];
-      if (ports.isOwnedByCore()) return [];
-      const goal = open().get(sessionId);
-      return goal && goal.status !== "completed" ? [] : [proposals.toolFor(sessionId, goalProposalPolicy)];
+      const own = ownGoals();
+      const goal = own?.get(sessionId);
+      return !own || (goal && goal.status !== "completed") ? [] : [proposals.toolFor(sessionId, goalProposalPolicy)];
     },
     registerHandlers: (messages: PageMessages) =>
       registerGoalHandlers(messages, {

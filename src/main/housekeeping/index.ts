@@ -22,7 +22,7 @@ export function createHousekeeping(ports: HousekeepingPorts) {
       archiveAfterDays: days = DEFAULT_ARCHIVE_AFTER_DAYS,
       archiveKeepRecentPerWorkspace: keep = DEFAULT_ARCHIVE_KEEP_PER_WORKSPACE,
     } = ports.settings();
-    if (ports.isOwnedByCore() || !(days > 0)) return;
+    if (!(days > 0)) return;
     try {
       const [conversations, sessions] = [ports.archiveConversations(days), ports.archiveSessions(days, keep)];
       if (conversations + sessions > 0)
@@ -32,12 +32,18 @@ export function createHousekeeping(ports: HousekeepingPorts) {
     }
   }
 
+  function dropStalePaths(): void {
+    ports.dropStaleAttachedPaths().catch((error) => console.error("[启动清理] 清理失效附加路径失败:", error));
+  }
+
+  function tidy(...tasks: (() => void)[]): void {
+    if (!ports.isOwnedByCore()) for (const task of tasks) task();
+  }
+
   return {
     start(): void {
-      archive();
-      timer = setInterval(archive, DAY_MS).unref();
-      if (ports.isOwnedByCore()) return;
-      ports.dropStaleAttachedPaths().catch((error) => console.error("[启动清理] 清理失效附加路径失败:", error));
+      tidy(archive, dropStalePaths);
+      timer = setInterval(() => tidy(archive), DAY_MS).unref();
     },
     stop: () => clearInterval(timer),
   };

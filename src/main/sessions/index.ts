@@ -41,7 +41,7 @@ export function createSessions(ports: SessionsPorts) {
   const { index } = mirrors;
   const logFiles = createLogFiles(layout, workspaces.get);
   const { store, ...messageFiles } = createMessageFiles(paths, { index, logFiles, workspaces });
-  const queue = createDeletionQueue(layout.agentSessionDeletionsPath, isOwnedByCore);
+  const queue = createDeletionQueue(layout.agentSessionDeletionsPath, index.isReadOnly);
   const announce = createAnnouncements(ports.windows);
   const folders = createFolders(layout, workspaces, logFiles);
   const isRunning = (id: string) => runs?.isRunning(id) ?? false;
@@ -59,7 +59,6 @@ export function createSessions(ports: SessionsPorts) {
     store,
     index,
     records,
-    isOwnedByCore,
     persistenceChanged: (...news) => runs?.persistenceChanged(...news),
   });
   const sessionData = createSessionData({ layout, folders, logFiles, workspaces, removeLog: store.remove });
@@ -68,7 +67,6 @@ export function createSessions(ports: SessionsPorts) {
     queue,
     index,
     announce,
-    isOwnedByCore,
     removeSessionData: (place) =>
       shifts.run("", async (): Promise<void> => {
         await sessionData.remove(place);

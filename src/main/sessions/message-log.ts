@@ -10,11 +10,10 @@ interface MessageLogParts {
   store: MessageStore;
   index: SessionIndexStore;
   records: Pick<Records, "note">;
-  isOwnedByCore(): boolean;
   persistenceChanged: SessionRuns["persistenceChanged"];
 }
 
-export function createMessageLog({ store, index, records, isOwnedByCore, persistenceChanged }: MessageLogParts) {
+export function createMessageLog({ store, index, records, persistenceChanged }: MessageLogParts) {
   /** Trouble with the list is no reason to lose a message. */
   function admits(id: string, messages: readonly SDKMessage[]): boolean {
     try {
@@ -29,7 +28,7 @@ export function createMessageLog({ store, index, records, isOwnedByCore, persist
   }
 
   function write(id: string, messages: readonly SDKMessage[]): void {
-    if (isOwnedByCore()) throw new Error("会话由Core管理，桌面不能写入");
+    if (index.isReadOnly()) throw new Error("会话由Core管理，桌面不能写入");
     if (admits(id, messages)) store.append(id, messages);
     else console.warn(`[Agent 会话] 会话已删除，丢弃后续消息写入: ${id}`);
   }

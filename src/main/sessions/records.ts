@@ -57,7 +57,7 @@ export function createRecords(ports: SessionsPorts, parts: RecordParts) {
   }
 
   function create(input: NewSession = {}): StoredAgentSession {
-    if (ports.isOwnedByCore()) throw new Error("会话索引由Core管理，桌面不能写入");
+    index.assertWritable();
     index.read(); // a list that cannot be read refuses before any folder is made
     const { title, workspaceId, channelId, modelId, agentRuntime, presetId, draft, fields } = input;
     const workspace = workspaceId ? workspaces.known(workspaceId) : undefined;

@@ -18,6 +18,10 @@ export interface SessionIndexStore {
   put(session: StoredAgentSession): void;
   /** Answers the record that is gone. */
   remove(id: string): StoredAgentSession | undefined;
+  /** True while somebody else owns the sessions: then nothing of them may be changed here. */
+  isReadOnly(): boolean;
+  /** For work that must not even begin then. */
+  assertWritable(): void;
 }
 
 export interface SessionIndexStoreOptions {
@@ -90,9 +94,13 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
     }
   }
 
+  function assertWritable(): void {
+    if (readOnly()) throw new Error("会话索引由Core管理，桌面不能写入");
+  }
+
   /** With `changedId`, all other sessions are taken as stored: they grow with every turn ever run. */
   function write(index: AgentSessionIndex, changedId?: string): void {
-    if (readOnly()) throw new Error("会话索引由Core管理，桌面不能写入");
+    assertWritable();
     if (!isValidSessionIndex(index)) throw new Error("Agent 会话索引格式无效，已阻止写入");
     read(); // refuses when there is a list that cannot be read
     try {
@@ -142,6 +150,8 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
   return {
     read,
     write,
+    isReadOnly: readOnly,
+    assertWritable,
     list: (includeArchived = false) =>
       read()
         .sessions.filter((session) => includeArchived || !session.archived)

@@ -13,6 +13,10 @@ export interface WorkspaceList {
   write(workspaces: readonly AgentWorkspace[]): void;
   /** Takes the place of a list that cannot be read; its files are kept under other names. */
   replaceLost(workspaces: readonly AgentWorkspace[]): void;
+  /** True while somebody else owns the workspaces. */
+  isReadOnly(): boolean;
+  /** For work that must not even begin then. */
+  assertWritable(): void;
 }
 
 export interface WorkspaceListOptions {
@@ -63,8 +67,12 @@ export function createWorkspaceList(options: WorkspaceListOptions): WorkspaceLis
     }
   }
 
-  function store(index: AgentWorkspaceIndex): void {
+  function assertWritable(): void {
     if (isReadOnly()) throw new Error("工作区索引由Core管理，桌面不能写入");
+  }
+
+  function store(index: AgentWorkspaceIndex): void {
+    assertWritable();
     cached = undefined;
     try {
       file.write(index);
@@ -78,6 +86,8 @@ export function createWorkspaceList(options: WorkspaceListOptions): WorkspaceLis
     read: () => readIndex().workspaces,
     write: (workspaces) => store({ version: Math.max(VERSION, readIndex().version), workspaces }),
     replaceLost: (workspaces) => store({ version: VERSION, workspaces }),
+    isReadOnly,
+    assertWritable,
   };
 }
 

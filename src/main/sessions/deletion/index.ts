@@ -16,7 +16,6 @@ interface DeletionParts {
   index: SessionIndexStore;
   announce: Announcements;
   releaseRun(sessionId: string): Promise<void>;
-  isOwnedByCore(): boolean;
   /** Its files would stay, and bring it back with the folder. */
   isProjectAway(workspaceId: string): boolean;
 }
@@ -37,7 +36,7 @@ export function createDeletion(parts: DeletionParts) {
     announce.deletion({ requestId: id, status, sessionId, title: titles.get(id) ?? "", ...(error && { error }) });
 
   function request(roots: readonly StoredAgentSession[], reason: "user" | "workspace"): DeletionRequest[] {
-    if (parts.isOwnedByCore()) throw new Error("会话索引由Core管理，桌面不能写入");
+    index.assertWritable();
     const { sessions } = index.read();
     const waiting = queue.requests();
     const requests = roots.map(({ id: sessionId, workspaceId }): DeletionRequest => {
@@ -59,7 +58,7 @@ export function createDeletion(parts: DeletionParts) {
 
   /** Resolves when the queue is empty, or cannot be worked off now. */
   function work(): Promise<void> {
-    if (parts.isOwnedByCore()) return Promise.resolve();
+    if (index.isReadOnly()) return Promise.resolve();
     return (runner ??= Promise.resolve().then(async () => {
       try {
         for (let next; !isClosed && (next = queue.requests()[0]);) await attempt(next);

@@ -31,11 +31,11 @@ interface MoveParts extends TransferParts {
 
 const BUSY = "会话树中有会话正在运行或分叉，请停止后再迁移";
 
-export function createMoves({ layout, isOwnedByCore }: SessionsPorts, parts: MoveParts) {
+export function createMoves({ layout }: SessionsPorts, parts: MoveParts) {
   const { index, records, workspaces, logFiles, shifts } = parts;
   const journal = createJsonDocument<{ version: 1; transfers: Transfer[] }>({
     path: layout.agentSessionMovesPath,
-    isReadOnly: isOwnedByCore,
+    isReadOnly: index.isReadOnly,
     initial: () => ({ version: 1, transfers: [] }),
     parse(stored) {
       if (!isRecord(stored) || !Array.isArray(stored.transfers)) throw new Error("no transfers");
@@ -109,7 +109,7 @@ export function createMoves({ layout, isOwnedByCore }: SessionsPorts, parts: Mov
   }
 
   async function whileHeld(ids: string[], refusal: string, work: () => Promise<void>): Promise<void> {
-    if (isOwnedByCore()) throw new Error("会话索引由Core管理，桌面不能写入");
+    index.assertWritable();
     let hasBegun = false;
     const texts = { running: refusal, meanwhile: "会话正在迁移，请稍候再试" };
     const hold = async ([id, ...others]: string[]): Promise<void> => {
@@ -163,7 +163,7 @@ export function createMoves({ layout, isOwnedByCore }: SessionsPorts, parts: Mov
     },
 
     /** Answers what cannot be finished now, in words. */
-    finishInterrupted: async (): Promise<string[]> => (isOwnedByCore() ? [] : shifts.run("", () => settle())),
+    finishInterrupted: async (): Promise<string[]> => (index.isReadOnly() ? [] : shifts.run("", () => settle())),
   };
 }
 

@@ -75,7 +75,7 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
   }
 
   async function reconcileAll(): Promise<void> {
-    if (ports.isOwnedByCore()) return;
+    if (parts.index.isReadOnly()) return;
     // A project that still lists a session which has moved away and was deleted would bring it back.
     mirrors.flush();
     for (const { id, rootPath } of workspaces.list()) if (rootPath) await reconcile(id);

@@ -11,7 +11,7 @@ export function registerWorkspaceHandlers(
 ): void {
   messages.handle("agent:list-workspaces", () => {
     try {
-      if (!ports.isOwnedByCore()) workspaces.ensureDefault();
+      if (!workspaces.isReadOnly()) workspaces.ensureDefault();
       return [...workspaces.list()];
     } catch (error) {
       ports.listUnreadable();

@@ -36,10 +36,6 @@ export function createWorkspaces({ layout, windows, isOwnedByCore }: SessionsPor
     windows.sendToAll("agent-workspaces:changed");
   }
 
-  function assertWritable(): void {
-    if (isOwnedByCore()) throw new Error("工作区索引由Core管理，桌面不能写入");
-  }
-
   function assertNameFree(name: string, ownId?: string): void {
     if (list.read().some((other) => other.name === name && other.id !== ownId)) {
       throw new Error(`工作区名称「${name}」已存在`);
@@ -49,7 +45,7 @@ export function createWorkspaces({ layout, windows, isOwnedByCore }: SessionsPor
   function ensureDefault(): AgentWorkspace {
     const found = findBySlug(DEFAULT_SLUG);
     if (found) return found;
-    assertWritable();
+    list.assertWritable();
     const workspace = newWorkspace(DEFAULT_NAME, DEFAULT_SLUG);
     folders.prepare(DEFAULT_SLUG);
     store([...list.read(), workspace]);
@@ -82,7 +78,7 @@ export function createWorkspaces({ layout, windows, isOwnedByCore }: SessionsPor
   }
 
   async function create(name: string): Promise<AgentWorkspace> {
-    assertWritable();
+    list.assertWritable();
     ensureDefault();
     assertNameFree(name);
     const slug = freeSlug(name);
@@ -128,7 +124,7 @@ export function createWorkspaces({ layout, windows, isOwnedByCore }: SessionsPor
 
   /** For those that the application keeps; a project is only unbound. */
   async function remove(id: string, deleteContent: () => Promise<void>): Promise<void> {
-    assertWritable();
+    list.assertWritable();
     const { name, slug } = known(id);
     if (slug === DEFAULT_SLUG) throw new Error("默认项目不能删除");
     if (list.read().length <= 1) throw new Error("至少需要保留一个项目");
@@ -164,7 +160,8 @@ export function createWorkspaces({ layout, windows, isOwnedByCore }: SessionsPor
     get,
     known,
     findBySlug,
-    assertWritable,
+    isReadOnly: list.isReadOnly,
+    assertWritable: list.assertWritable,
     ensureDefault,
     addProject,
     replace,
