@@ -1,0 +1,59 @@
+import { randomUUID } from "node:crypto";
+import { open, rm } from "node:fs/promises";
+import { dirname } from "node:path";
+import { ensureFolder, flushFolder } from "../files/durable-write";
+import { renamePatiently } from "../files/rename";
+import { createSeal } from "./seal";
+
+const PIECE_BYTES = 256 * 1024;
+
+/** What the archive is written into. It stands under its name when it is whole, and not before. */
+export interface ArchiveFile {
+  write(bytes: Buffer): Promise<void>;
+  /** Puts it under its name, also over an older one. */
+  finish(): Promise<void>;
+  /** Leaves nothing behind, and never rejects. */
+  drop(): Promise<void>;
+}
+
+/** With a pass phrase all of it goes through the cipher, so that nothing lies on the disk in clear. */
+export async function openArchiveFile(path: string, passphrase?: string): Promise<ArchiveFile> {
+  const seal = passphrase === undefined ? undefined : await createSeal(passphrase);
+  ensureFolder(dirname(path));
+  const temporary = `${path}.tmp-${process.pid}-${randomUUID().slice(0, 8)}`;
+  const file = await open(temporary, "wx", 0o600);
+  let waiting: Buffer[] = [];
+  let waitingBytes = 0;
+  if (seal) keep(seal.header);
+
+  function keep(bytes: Buffer): void {
+    waiting.push(bytes);
+    waitingBytes += bytes.length;
+  }
+  async function put(): Promise<void> {
+    const piece = waiting.length === 1 ? waiting[0]! : Buffer.concat(waiting);
+    [waiting, waitingBytes] = [[], 0];
+    for (let start = 0; start < piece.length;) {
+      start += (await file.write(piece, start, piece.length - start)).bytesWritten;
+    }
+  }
+
+  return {
+    async write(bytes) {
+      keep(seal ? seal.update(bytes) : bytes);
+      if (waitingBytes >= PIECE_BYTES) await put();
+    },
+    async finish() {
+      if (seal) keep(seal.end());
+      await put();
+      await file.sync();
+      await file.close();
+      renamePatiently(temporary, path);
+      await flushFolder(dirname(path));
+    },
+    async drop() {
+      await file.close().catch(() => {});
+      await rm(temporary, { force: true }).catch(() => {});
+    },
+  };
+}

@@ -1,0 +1,4 @@
+/** ZIP archives that carry a person's work to another computer, plain or sealed with a pass phrase. */
+export { openArchiveFile, type ArchiveFile } from "./archive-file";
+export { isSealed, SealError, unsealFile } from "./seal";
+export { ArchiveSourceError, createZipWriter, type ArchivedFile, type ZipWriter } from "./zip-writer";
