@@ -1,6 +1,6 @@
 /** The host decides every tool call of an agent, and asks the person when the mode says so. */
-import type { ApprovalPorts, Approvals } from "./interface";
-import { answerAsParent, pendingRequestsOf, registerApprovalHandlers } from "./handlers";
+import type { ApprovalListener, ApprovalPorts, Approvals } from "./interface";
+import { answerAsParent, createAnswersOfPerson, pendingRequestsOf } from "./answers";
 import { createRunGuard, type GuardedRun } from "./run-guard";
 import type { Grant } from "./verdict";
 
@@ -10,6 +10,18 @@ export function createApprovals(ports: ApprovalPorts): Approvals {
   const runs = new Set<GuardedRun>();
   /** What the person has allowed for a session. It ends with the host. */
   const grantsOfSessions = new Map<string, Grant[]>();
+  const listeners = new Set<ApprovalListener>();
+
+  const emit: ApprovalListener = (sessionId, event) => {
+    ports.emit(sessionId, event);
+    for (const listener of listeners) {
+      try {
+        listener(sessionId, event);
+      } catch (error) {
+        console.error(`[Agent 权限] 请求的消息没有送到: sessionId=${sessionId}`, error);
+      }
+    }
+  };
 
   function close(run: GuardedRun): void {
     runs.delete(run);
@@ -17,10 +29,15 @@ export function createApprovals(ports: ApprovalPorts): Approvals {
   }
 
   return {
+    ...createAnswersOfPerson(runs),
+    follow(listener) {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
     guard(toGuard) {
       const grants = grantsOfSessions.get(toGuard.sessionId) ?? [];
       grantsOfSessions.set(toGuard.sessionId, grants);
-      const run = createRunGuard(toGuard, grants, ports);
+      const run = createRunGuard(toGuard, grants, { ...ports, emit });
       runs.add(run);
       return {
         offer: run.offer,
@@ -40,6 +57,5 @@ export function createApprovals(ports: ApprovalPorts): Approvals {
         close(run);
       }
     },
-    registerHandlers: (messages) => registerApprovalHandlers(messages, runs),
   };
 }

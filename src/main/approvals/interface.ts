@@ -1,6 +1,12 @@
 import type { AgentTool, CanUseTool } from "@riziro/agent-core/contract";
-import type { PageMessages } from "@riziro/desktop";
-import type { ApprovalEvent, PendingRequests, PermissionRequest } from "@riziro/shared/messages";
+import type {
+  ApprovalEvent,
+  AskUserResponse,
+  ExitPlanModeResponse,
+  PendingRequests,
+  PermissionRequest,
+  PermissionResponse,
+} from "@riziro/shared/messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
 import type { AgentPresetPolicy } from "@riziro/shared/presets";
 
@@ -10,10 +16,13 @@ export interface ApprovalPorts {
   homeDir: string;
   /** Commands get the person's proxy in their variables, and with it its password, if it has one. */
   environmentHoldsSecret: () => Promise<boolean>;
-  emit(sessionId: string, event: ApprovalEvent): void;
+  /** To the pages. A call that they cannot be told of is refused. */
+  emit: ApprovalListener;
   /** The person approved a plan: the session goes on in this mode, as one that they chose. */
   storeMode(sessionId: string, mode: PermissionMode): void;
 }
+
+export type ApprovalListener = (sessionId: string, event: ApprovalEvent) => void;
 
 export interface RunToGuard {
   sessionId: string;
@@ -59,15 +68,23 @@ export interface ParentAnswerOutcome {
   note?: string;
 }
 
-export interface Approvals {
+/** The first answer counts. One that is not taken is thrown, so that nobody takes the request off the screen for it. */
+export interface AnswersOfPerson {
+  answerPermission(response: PermissionResponse): void;
+  answerQuestions(response: AskUserResponse): void;
+  answerPlan(response: ExitPlanModeResponse): void;
+}
+
+export interface Approvals extends AnswersOfPerson {
   /** Tells the pages at once when the run begins in plan mode. */
   guard(run: RunToGuard): RunGuard;
   pendingRequests(): PendingRequests;
+  /** Hears of every request, and of its end, wherever it was answered. Gives the way to end it. */
+  follow(listener: ApprovalListener): () => void;
   /**
    * An agent answers for a session that it has handed work to. It can allow only what it may do itself without asking.
    */
   answerAsParent(parentSessionId: string, asked: AskedRequest, answer: ParentAnswer): ParentAnswerOutcome;
   /** The session is deleted: its requests are refused, and what was always allowed is forgotten. */
   forgetSession(sessionId: string): void;
-  registerHandlers(messages: PageMessages): void;
 }

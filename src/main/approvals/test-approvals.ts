@@ -2,7 +2,6 @@ import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import type { AgentTool, ToolEffect, ToolInput } from "@riziro/agent-core/contract";
-import { createMemoryDesktop } from "@riziro/desktop/memory";
 import type { ApprovalEvent } from "@riziro/shared/messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
 import { BUILTIN_AGENT_PRESETS, buildAgentPresetPolicy, type AgentPreset } from "@riziro/shared/presets";
@@ -35,7 +34,7 @@ const offered = [
 ];
 
 /** A home with keys in it, a session's folder below the configuration root, and a page. */
-export async function startTestApprovals() {
+export function startTestApprovals() {
   const homeDir = realpathSync(mkdtempSync(join(tmpdir(), "riziro-approvals-")));
   for (const level of ["info", "warn"] as const) vi.spyOn(console, level).mockImplementation(() => {});
   onTestFinished(async () => {
@@ -65,9 +64,6 @@ export async function startTestApprovals() {
       if ("request" in event) onRequest();
     },
   });
-  const desktop = createMemoryDesktop();
-  approvals.registerHandlers(desktop.messages);
-  const { page } = await desktop.windows.open({ address: "app:///" });
 
   function run(
     mode: PermissionMode,
@@ -103,5 +99,5 @@ export async function startTestApprovals() {
     return { guard, ledger, call };
   }
 
-  return { homeDir, cwd, approvals, page, events, storeMode, proxy, run };
+  return { homeDir, cwd, approvals, events, storeMode, proxy, run };
 }

@@ -13,7 +13,7 @@ const callOf = (call: Call): [string, ToolInput] => (typeof call === "string" ? 
 const write = (file_path: string): Call => ["Write", { file_path, content: "" }];
 
 async function startWithTraps() {
-  const host = await startTestApprovals();
+  const host = startTestApprovals();
   const { cwd, homeDir } = host;
   fileAt(join(cwd, "options/--pre=evil"));
   fileAt(join(cwd, "blanks/a -i"));
@@ -139,11 +139,11 @@ test("a run that only reads does so in every mode, and leaves nothing behind tha
 });
 
 test("always allow holds for the session, and only for what is of the same kind and harmless", async () => {
-  const { run, page, approvals, homeDir } = await startWithTraps();
+  const { run, approvals, homeDir } = await startWithTraps();
   const first = run("auto");
   for (const call of [write("a.txt"), "cp a b", "git add .", "rm x", "python3 a.py"]) {
     const { ids } = await first.call(...callOf(call));
-    await page.call("agent:permission:respond", { ...ids, behavior: "allow", alwaysAllow: true });
+    approvals.answerPermission({ ...ids, behavior: "allow", alwaysAllow: true });
   }
   first.guard.close();
 
@@ -195,17 +195,17 @@ test("always allow holds for the session, and only for what is of the same kind 
 });
 
 test("a file that becomes a link while its request waits is asked about again", async () => {
-  const { run, page, events, cwd, homeDir } = await startTestApprovals();
+  const { run, approvals, events, cwd, homeDir } = startTestApprovals();
   const { ids } = await run("auto").call(...callOf("cp src/a.ts notes"));
   symlinkSync(join(homeDir, ".ssh/id_rsa"), join(cwd, "notes"));
-  await page.call("agent:permission:respond", { ...ids, behavior: "allow", alwaysAllow: false });
+  approvals.answerPermission({ ...ids, behavior: "allow", alwaysAllow: false });
   await expect
     .poll(() => events.at(-1))
     .toMatchObject({ type: "permission_request", request: { dangerLevel: "dangerous" } });
 });
 
 test("the environment is a secret while it holds the password of a proxy, and a pipe is no file", async () => {
-  const { run, proxy, cwd } = await startTestApprovals();
+  const { run, proxy, cwd } = startTestApprovals();
   for (const command of ["env", "printenv HTTP_PROXY", "ls; echo $https_proxy", "jq -n env"]) {
     for (proxy.hasPassword of [false, true]) {
       expect
@@ -218,7 +218,7 @@ test("the environment is a secret while it holds the password of a proxy, and a 
 });
 
 test("git reads only where the repository names no program, and the check runs none", async () => {
-  const { run, homeDir } = await startTestApprovals();
+  const { run, homeDir } = startTestApprovals();
   const git = (folder: string, ...words: string[]) =>
     execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a@b", "-C", folder, ...words], { stdio: "ignore" });
   const program = `touch ${join(homeDir, "ran")}`;
@@ -259,7 +259,7 @@ test.each<[Call, string]>([
   [["WebFetch", { url: "https://example.com" }], "当前预设已禁用工具 WebFetch"],
   [["Agent", { prompt: "去查一下" }], "当前预设已禁用工具 Agent"],
 ])("refused in every mode: case %#", async (call, words) => {
-  const { run } = await startTestApprovals();
+  const { run } = startTestApprovals();
   const { decision } = await run("bypassPermissions", {
     preset: { disabledTools: ["WebFetch"], allowSubagents: false },
   }).call(...callOf(call));
@@ -275,7 +275,7 @@ test.each([
   ["Read", "pi-sessions/one/command-output/link", "ask"],
   ["Write", "pi-sessions/one/command-output/a.log", "ask"],
 ])("of the runtimes' files a session reads its own long output unasked: %s %s", async (toolName, name, outcome) => {
-  const { homeDir, run } = await startTestApprovals();
+  const { homeDir, run } = startTestApprovals();
   const state = join(homeDir, ".riziro/sdk-config");
   const log = fileAt(join(state, "pi-sessions/one/command-output/a.log"));
   symlinkSync(join(homeDir, ".ssh/id_rsa"), join(log, "../link"));

@@ -7,21 +7,21 @@ const touch = (name: string) => ["Bash", { command: `touch ${name}` }] as const;
 const refusal = (message: string) => ({ behavior: "deny", message });
 
 test("several calls wait at once, and the ledger runs again when the last is answered", async () => {
-  const { run, page, events } = await startTestApprovals();
+  const { run, approvals, events } = startTestApprovals();
   const { call, ledger } = run("auto");
   const [one, two] = [await call(...touch("a")), await call("Bash", { command: "rm b" })];
-  expect((await page.call("agent:get-pending-requests")).permissions).toMatchObject([
+  expect(approvals.pendingRequests().permissions).toMatchObject([
     { command: "touch a", dangerLevel: "normal", alwaysAllows: "单独的 touch 命令" },
     { command: "rm b", dangerLevel: "dangerous" },
   ]);
 
   const answer = { behavior: "allow", alwaysAllow: false } as const;
   for (const foreign of [{ sessionId: "two" }, { runId: undefined }, { requestId: "other" }]) {
-    await expect(page.call("agent:permission:respond", { ...one.ids, ...answer, ...foreign })).rejects.toThrow();
+    expect(() => approvals.answerPermission({ ...one.ids, ...answer, ...foreign })).toThrow();
   }
-  await page.call("agent:permission:respond", { ...one.ids, ...answer });
-  await expect(page.call("agent:permission:respond", { ...one.ids, ...answer })).rejects.toThrow("已经结束");
-  await page.call("agent:permission:respond", { ...two.ids, ...answer, behavior: "deny" });
+  approvals.answerPermission({ ...one.ids, ...answer });
+  expect(() => approvals.answerPermission({ ...one.ids, ...answer })).toThrow("已经结束");
+  approvals.answerPermission({ ...two.ids, ...answer, behavior: "deny" });
 
   expect([await one.decision, (await two.decision).behavior]).toEqual([
     { behavior: "allow", updatedInput: { command: "touch a" } },
@@ -41,7 +41,7 @@ test.each<[wanted: string, cap: PermissionMode | undefined, mode: PermissionMode
   ["bypassPermissions", "auto", "auto", undefined],
   ["acceptEdits", undefined, "auto", undefined],
 ])("a switch to %s under the cap %s holds for what waits", async (wanted, cap, mode, told) => {
-  const { run, approvals } = await startTestApprovals();
+  const { run, approvals } = startTestApprovals();
   const { call, guard } = run("auto", { modeCap: () => cap });
   const { decision } = await call(...touch("a"));
   expect(guard.setMode(wanted as PermissionMode)).toBe(mode);
@@ -50,7 +50,7 @@ test.each<[wanted: string, cap: PermissionMode | undefined, mode: PermissionMode
 });
 
 test("an abort, a stop and a deletion refuse what waits, and tell the page", async () => {
-  const { run, approvals, events } = await startTestApprovals();
+  const { run, approvals, events } = startTestApprovals();
   const stopped = run("auto");
   const abort = new AbortController();
   const calls = [
@@ -75,7 +75,7 @@ test("an abort, a stop and a deletion refuse what waits, and tell the page", asy
 });
 
 test("a question is asked in every mode, and takes only texts for answers", async () => {
-  const { run, page } = await startTestApprovals();
+  const { run, approvals } = startTestApprovals();
   const input = {
     questions: [7, { question: "哪个？", options: [{ label: "甲", preview: "长".repeat(10_001) }, null] }],
   };
@@ -83,23 +83,23 @@ test("a question is asked in every mode, and takes only texts for answers", asyn
   expect(request).toMatchObject({
     questions: [{ question: "哪个？", multiSelect: false, options: [{ label: "甲", preview: "长".repeat(10_000) }] }],
   });
-  await expect(page.call("agent:ask-user:respond", { ...ids, answers: { "哪个？": 1 as never } })).rejects.toThrow();
-  await page.call("agent:ask-user:respond", { ...ids, answers: { "哪个？": "甲" } });
+  expect(() => approvals.answerQuestions({ ...ids, answers: { "哪个？": 1 as never } })).toThrow();
+  approvals.answerQuestions({ ...ids, answers: { "哪个？": "甲" } });
   expect(await decision).toEqual({ behavior: "allow", updatedInput: { ...input, answers: { "哪个？": "甲" } } });
 });
 
 test("a plan gets feedback and then approval, within the cap", async () => {
-  const { run, page, cwd, events, storeMode } = await startTestApprovals();
+  const { run, approvals, cwd, events, storeMode } = startTestApprovals();
   const { call, guard } = run("plan", { modeCap: () => "auto" });
   await call("Write", { file_path: fileAt(join(cwd, ".context/plan/a.md"), "# 计划"), content: "# 计划" });
 
   const first = await call("ExitPlanMode", { allowedPrompts: [{ prompt: "运行测试" }, { tool: "Bash" }] });
   expect(first.request).toMatchObject({ plan: "# 计划", allowedPrompts: [{ tool: "Bash", prompt: "运行测试" }] });
-  await page.call("agent:exit-plan-mode:respond", { ...first.ids, action: "feedback", feedback: "再细一点" });
+  approvals.answerPlan({ ...first.ids, action: "feedback", feedback: "再细一点" });
   expect([await first.decision, guard.permissionMode()]).toEqual([refusal("再细一点"), "plan"]);
 
   const second = await call("ExitPlanMode", {});
-  await page.call("agent:exit-plan-mode:respond", { ...second.ids, action: "approve_auto" });
+  approvals.answerPlan({ ...second.ids, action: "approve_auto" });
   expect(await second.decision).toMatchObject({ behavior: "allow", targetMode: "auto" });
   expect(storeMode.mock.calls).toEqual([["one", "auto"]]);
   expect(events.filter(({ type }) => !type.startsWith("exit_plan"))).toMatchObject([
@@ -111,19 +111,19 @@ test("a plan gets feedback and then approval, within the cap", async () => {
 });
 
 test("an approval that the ledger cannot follow changes no mode", async () => {
-  const { run, page, storeMode } = await startTestApprovals();
+  const { run, approvals, storeMode } = startTestApprovals();
   const resume = () => {
     throw new Error("磁盘已满");
   };
   const { call, guard } = run("plan", { ledger: { wait() {}, resume } });
   const { ids, decision } = await call("ExitPlanMode", {});
-  await page.call("agent:exit-plan-mode:respond", { ...ids, action: "approve_edit" });
+  approvals.answerPlan({ ...ids, action: "approve_edit" });
   expect(await decision).toEqual(refusal("计划审批恢复记账失败：磁盘已满"));
   expect([guard.permissionMode(), storeMode.mock.calls]).toEqual(["plan", []]);
 });
 
 test("in bypass the agent enters and leaves plan mode without asking", async () => {
-  const { run, events } = await startTestApprovals();
+  const { run, events } = startTestApprovals();
   const { call } = run("bypassPermissions");
   for (const name of ["EnterPlanMode", "ExitPlanMode"]) expect((await call(name, {})).outcome).toBe("allow");
   expect(events).toMatchObject([true, false].map((active) => ({ type: "plan_mode_changed", active, source: "tool" })));
@@ -135,12 +135,12 @@ test.each<[PermissionMode, parentsOwn: string | undefined, isAnswered: boolean]>
   ["plan", undefined, false],
   ["bypassPermissions", undefined, true],
 ])("a parent in the mode %s that may itself run %s allows its child that: %s", async (mode, own, isAnswered) => {
-  const { run, page, approvals } = await startTestApprovals();
+  const { run, approvals } = startTestApprovals();
   const parent = run(mode, { sessionId: "parent", runId: "of parent" });
   if (own) {
     const { ids } = await parent.call("Bash", { command: own });
     const asked = { ...ids, sessionId: "parent", runId: "of parent" };
-    await page.call("agent:permission:respond", { ...asked, behavior: "allow", alwaysAllow: true });
+    approvals.answerPermission({ ...asked, behavior: "allow", alwaysAllow: true });
   }
   const { ids, decision } = await run("auto").call(...touch("a"));
   const answer = (behavior: "allow" | "deny") => approvals.answerAsParent("parent", ids, { behavior }).answered;
@@ -150,7 +150,7 @@ test.each<[PermissionMode, parentsOwn: string | undefined, isAnswered: boolean]>
 });
 
 test("a parent answers every question of its child, or none", async () => {
-  const { run, approvals } = await startTestApprovals();
+  const { run, approvals } = startTestApprovals();
   run("auto", { sessionId: "parent", runId: "of parent" });
   const questions = ["甲？", "乙？"].map((question) => ({ question, options: [{ label: "好" }] }));
   const { ids, decision } = await run("auto").call("AskUserQuestion", { questions });
@@ -165,7 +165,7 @@ test.each<[PermissionMode, isApproved: boolean]>([
   ["auto", false],
   ["bypassPermissions", true],
 ])("a parent in the mode %s approves its child's plan: %s", async (mode, isApproved) => {
-  const { run, approvals, storeMode } = await startTestApprovals();
+  const { run, approvals, storeMode } = startTestApprovals();
   run(mode, { sessionId: "parent", runId: "of parent" });
   const { call, guard } = run("plan", { modeCap: () => mode });
   const first = await call("ExitPlanMode", { plan: "一、二" });
@@ -180,7 +180,7 @@ test.each<[PermissionMode, isApproved: boolean]>([
 });
 
 test("a child is held to its parent's mode as it is now, and has no plan of its own to be approved", async () => {
-  const { run } = await startTestApprovals();
+  const { run } = startTestApprovals();
   let cap: PermissionMode = "bypassPermissions";
   const { call } = run("bypassPermissions", { modeCap: () => cap });
   expect((await call(...touch("a"))).outcome).toBe("allow");

@@ -22,7 +22,7 @@ export interface Governor {
   companion: TurnCompanion;
   /** Gives a fork the goals that its source had settled at that time. */
   forkLog(sourceId: string, targetId: string, cutoff: number): Promise<number>;
-  registerHandlers(messages: PageMessages, runs: Pick<Runs, "runAgent">): void;
+  registerHandlers(messages: PageMessages, runs: Pick<Runs, "send">): void;
 }
 
 export function createGovernor({ sessions, graphs }: GovernorPorts): Governor {
@@ -54,7 +54,7 @@ export function createGovernor({ sessions, graphs }: GovernorPorts): Governor {
         const uuid = randomUUID();
         continuedTasks.set(uuid, taskId);
         await runs
-          .runAgent({ sessionId, uuid, userMessage: buildContinuationMessage(graph.nodes[taskId]!) }, window)
+          .send({ sessionId, uuid, userMessage: buildContinuationMessage(graph.nodes[taskId]!) }, { window })
           .finally(() => continuedTasks.delete(uuid));
       });
     },

@@ -1,6 +1,5 @@
 /** Every turn comes in here. */
 import { randomUUID } from "node:crypto";
-import type { DesktopWindow } from "@riziro/desktop";
 import type { AgentSendRequest } from "@riziro/shared/messages";
 import type { RunsPorts } from "./ports";
 import { applyHeadlessRequestProvenance, requestOfPerson, type RunRequest } from "./request/run-request";
@@ -23,8 +22,8 @@ export interface RunEntries {
    * it rejects, it is not. The callbacks hear of the turn that took it.
    */
   deliver(request: RunRequest, options?: DeliveryOptions): Promise<void>;
-  /** Resolves as soon as the user's message is stored. When it rejects, the message is not. */
-  runAgent(request: AgentSendRequest, window: DesktopWindow): Promise<void>;
+  /** Resolves as soon as the person's message is stored. When it rejects, the message is not. */
+  send(request: AgentSendRequest, asker?: Asker): Promise<void>;
   /** Resolves when the turn has ended. */
   runAgentHeadless(request: RunRequest, callbacks: HeadlessRunCallbacks): Promise<void>;
 }
@@ -78,7 +77,11 @@ export function createRunEntries(
         await owner.released;
       }
     },
-    runAgent: (request, window) => untilAccepted(requestOfPerson(request), { window }),
+    send: async (request, asker = {}) =>
+      untilAccepted(
+        asker.source ? applyHeadlessRequestProvenance(request, asker.source) : requestOfPerson(request),
+        asker,
+      ),
     runAgentHeadless: (request, callbacks) =>
       enter(applyHeadlessRequestProvenance(request, callbacks.source), callbacks),
   };

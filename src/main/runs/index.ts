@@ -8,6 +8,7 @@ import { createRunEntries, type RunEntries } from "./entries";
 import { registerRunHandlers } from "./handlers";
 import { closeInterruptedRuns } from "./interrupted-runs";
 import { createRunLedger, type RunLedger } from "./ledger/run-ledger";
+import { createPersonActions, type PersonActions } from "./person";
 import type { RunsPorts } from "./ports";
 import { createSessionLocks, type WithSessionLock } from "./session-locks";
 import { createRunStream, type RunStream } from "./stream";
@@ -17,10 +18,12 @@ import { createUnattendedRuns, outcomeOf, type RunUnattended } from "./unattende
 import { createUnattendedWork } from "./turn/unattended-work";
 
 export type { AccompaniedTurn, TurnHooks, TurnCompanion } from "./companions";
+export type { PersonActions } from "./person";
 export type { RunChannel, RunsPorts } from "./ports";
 export type { LockTexts, WithSessionLock } from "./session-locks";
 
 export interface Runs extends RunEntries, SessionRuns {
+  person: PersonActions;
   /** A turn that nobody watches, to its very end. */
   runUnattended: RunUnattended;
   /** A turn has the session, or a rewind, a fork or a move: none can begin now. */
@@ -58,9 +61,11 @@ export function createRuns(ports: RunsPorts): Runs {
     isLedgerInitialized = true;
   }
   const entries = createRunEntries(turns, { executionPlaceOf, closeInterruptedRuns: initializeAgentRunLedger });
+  const person = createPersonActions({ ...ports, entries, turns });
 
   return {
     ...entries,
+    person,
     isRunning,
     isBusy: (sessionId) => isRunning(sessionId) || locks.refusalFor(sessionId) !== undefined,
     findRunByTrigger: ledger.findByTrigger,
@@ -89,6 +94,6 @@ export function createRuns(ports: RunsPorts): Runs {
     follow: stream.follow,
     initializeAgentRunLedger,
     stopAll: () => Promise.all([turns.stopAll(), locks.allReleased()]),
-    registerHandlers: (messages) => registerRunHandlers(messages, { ...ports, entries, turns, stream, titles }),
+    registerHandlers: (messages) => registerRunHandlers(messages, { ...ports, person, turns, stream, titles }),
   };
 }

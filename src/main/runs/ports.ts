@@ -47,7 +47,7 @@ export interface RunsPorts {
   attachedTo: Files["attachedTo"];
   presets: Pick<Presets, "policyOf">;
   prompts: Prompts;
-  approvals: Pick<Approvals, "guard" | "forgetSession">;
+  approvals: Approvals;
   channels: RunChannels;
   windows: RunWindows;
   companions: readonly TurnCompanion[];

@@ -80,15 +80,15 @@ export function wireAgents(
     configDir: layout.configDir,
     homeDir: homedir(),
     environmentHoldsSecret: async () => /:[^/]+@/.test((await channels.proxyAddress()) ?? ""),
-    emit(sessionId, event) {
-      runs.emitEvent(sessionId, event);
-      delegation.hearRequest(sessionId, event);
-      goals.hearRequest(sessionId, event);
-      // Otherwise a page tells of it.
-      if ("request" in event && shell.appWindows.all().length === 0) tellOfRequest(event.request);
-    },
+    emit: (sessionId, event) => runs.emitEvent(sessionId, event),
     storeMode: (sessionId, permissionMode) =>
       sessions.updateSession(sessionId, { permissionMode, permissionModeSource: "user" }),
+  });
+  approvals.follow(delegation.hearRequest);
+  approvals.follow(goals.hearRequest);
+  approvals.follow((_, event) => {
+    // Otherwise a page tells of it.
+    if ("request" in event && shell.appWindows.all().length === 0) tellOfRequest(event.request);
   });
   function tellOfRequest(request: PersonRequest): void {
     const { sessionId } = request;
@@ -168,7 +168,6 @@ export function wireAgents(
   forks.connectRuns(runs);
   runs.registerHandlers(desktop.messages);
   processes.registerHandlers(desktop.messages);
-  approvals.registerHandlers(desktop.messages);
   return {
     runs,
     processes,

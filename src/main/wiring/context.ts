@@ -27,7 +27,7 @@ export function wireContext(
   });
   retrospective.registerHandlers(desktop.messages);
   usage.registerHandlers(desktop.messages);
-  governor.registerHandlers(desktop.messages, { runAgent: (request, window) => runs().runAgent(request, window) });
+  governor.registerHandlers(desktop.messages, { send: (request, asker) => runs().send(request, asker) });
   return {
     usage,
     graphs,

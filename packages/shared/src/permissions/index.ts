@@ -5,6 +5,7 @@ export * from "./permission-mode";
 export { isReadOnlyPowerShellCommand } from "./powershell-command";
 export { runtimeToolEffect, writesFiles } from "./runtime-tools";
 export { HELD_FOR_INSTRUCTIONS, REFUSED_BY_PERSON } from "./refusal";
+export * from "./request-choices";
 export { noticeOfRequest, type PersonRequest } from "./request-notice";
 export type { PathUse, Reach } from "./shell-command";
 export { hasShellComposition, tokenizeShellWords } from "./shell-words";

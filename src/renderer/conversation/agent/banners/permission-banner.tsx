@@ -1,4 +1,5 @@
 import type { PermissionRequest, PermissionResponse } from "@riziro/shared/messages";
+import { permissionChoices } from "@riziro/shared/permissions";
 import { Shield, ShieldAlert, ShieldCheck } from "lucide-react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { readableToolName } from "../../../timeline";
@@ -36,11 +37,15 @@ export function PermissionBanner({ request, waiting, onRequestStop }: BannerProp
       onRequestStop={onRequestStop}
       buttons={
         <>
-          <Button onClick={onSingleClick(() => answer.run("deny", false))}>拒绝</Button>
-          {alwaysAllows && <Button onClick={onSingleClick(() => answer.run("allow", true))}>本次会话总是允许</Button>}
-          <Button kind="primary" onClick={onSingleClick(() => answer.run("allow", false))}>
-            允许
-          </Button>
+          {permissionChoices(request).map(({ label, behavior, alwaysAllow }) => (
+            <Button
+              key={label}
+              kind={behavior === "allow" && !alwaysAllow ? "primary" : "ordinary"}
+              onClick={onSingleClick(() => answer.run(behavior, alwaysAllow))}
+            >
+              {label}
+            </Button>
+          ))}
         </>
       }
     >

@@ -1,4 +1,5 @@
 import type { ExitPlanModeRequest, ExitPlanModeResponse } from "@riziro/shared/messages";
+import { PLAN_CHOICES } from "@riziro/shared/permissions";
 import { ClipboardList, MessageSquare, ShieldCheck, X, Zap } from "lucide-react";
 import { useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
@@ -9,17 +10,7 @@ import { bannerBody, BannerFrame, onSingleClick } from "./banner-frame";
 import { ChoiceRow, rowAfterKey } from "./choice-row";
 import { useAnswer, type BannerProps } from "./use-answer";
 
-const PLAN_APPROVAL_OPTIONS = [
-  { action: "approve_auto", icon: <Zap />, label: "批准并完全自动执行", description: "后续工具调用全部自动允许" },
-  {
-    action: "approve_edit",
-    icon: <ShieldCheck />,
-    label: "批准并自动审批",
-    description: "使用 SDK 自动审批器判断后续操作",
-  },
-  { action: "deny", icon: <X />, label: "拒绝计划", description: "直接拒绝，Agent 不会执行计划" },
-  { action: "feedback", icon: <MessageSquare />, label: "提供修改意见", description: "告诉 Agent 需要调整什么" },
-] as const;
+const icons = { approve_auto: <Zap />, approve_edit: <ShieldCheck />, deny: <X />, feedback: <MessageSquare /> };
 
 /** A plan that waits to be approved. */
 export function ExitPlanModeBanner({ request, waiting, onRequestStop }: BannerProps<ExitPlanModeRequest>) {
@@ -33,14 +24,14 @@ export function ExitPlanModeBanner({ request, waiting, onRequestStop }: BannerPr
   const sendFeedback = () => feedback.trim() && answer.run("feedback");
 
   function choose(row: number): void {
-    const { action } = PLAN_APPROVAL_OPTIONS[row]!;
+    const { action } = PLAN_CHOICES[row]!;
     setFocused(row);
     if (action === "feedback") setIsWriting(true);
     else answer.run(action);
   }
 
   function onKey(key: string): boolean {
-    const row = key === "Enter" ? focused : rowAfterKey(key, focused, PLAN_APPROVAL_OPTIONS.length);
+    const row = key === "Enter" ? focused : rowAfterKey(key, focused, PLAN_CHOICES.length);
     if (row !== undefined) (key.startsWith("Arrow") ? setFocused : choose)(row);
     return row !== undefined;
   }
@@ -73,10 +64,11 @@ export function ExitPlanModeBanner({ request, waiting, onRequestStop }: BannerPr
         )}
       </div>
       <div className="grid shrink-0 gap-1 px-4 pt-2 low:grid-cols-2">
-        {PLAN_APPROVAL_OPTIONS.map(({ action, ...option }, row) => (
+        {PLAN_CHOICES.map(({ action, ...option }, row) => (
           <ChoiceRow
             key={action}
             {...option}
+            icon={icons[action]}
             number={row + 1}
             descriptionClass="low:sr-only"
             isFocused={row === focused}

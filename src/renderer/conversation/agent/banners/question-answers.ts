@@ -1,4 +1,5 @@
 import type { UserQuestion } from "@riziro/shared/messages";
+import { answerToQuestion } from "@riziro/shared/permissions";
 
 export interface UserQuestionAnswer {
   selected: readonly string[];
@@ -26,10 +27,6 @@ export function withRowChosen(
 }
 
 /** What the agent is told; empty as long as nothing is answered. */
-export function answerText(
-  { options }: UserQuestion,
-  { selected, customText, showCustom }: UserQuestionAnswer,
-): string {
-  const labels = options.map(({ label }) => label).filter((label) => selected.includes(label));
-  return [...labels, showCustom ? customText.trim() : ""].filter(Boolean).join(", ");
+export function answerText(question: UserQuestion, { selected, customText, showCustom }: UserQuestionAnswer): string {
+  return answerToQuestion(question, selected, showCustom ? customText : "");
 }

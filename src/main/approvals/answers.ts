@@ -1,8 +1,8 @@
-import type { PageMessages } from "@riziro/desktop";
+/** What is said to the calls that wait, by the person or by the agent that has handed on the work. */
 import { isRecord } from "@riziro/shared";
 import type { PendingRequests } from "@riziro/shared/messages";
 import { REFUSED_BY_PERSON } from "@riziro/shared/permissions";
-import type { AskedRequest, ParentAnswer, ParentAnswerOutcome } from "./interface";
+import type { AnswersOfPerson, AskedRequest, ParentAnswer, ParentAnswerOutcome } from "./interface";
 import { allow, type GuardedRun } from "./run-guard";
 import { refuse, type RequestEvent } from "./waiting-calls";
 
@@ -79,38 +79,37 @@ export function answerAsParent(
   return { answered: true };
 }
 
-/** An answer that is not taken fails, so that the page does not take the request off the screen. */
-export function registerApprovalHandlers(messages: Pick<PageMessages, "handle">, runs: Iterable<GuardedRun>): void {
+export function createAnswersOfPerson(runs: Iterable<GuardedRun>): AnswersOfPerson {
   function answered<Type extends RequestEvent["type"]>(type: Type, response: unknown) {
     const found = askedIn(runs, type, response);
     if (!found) throw new Error("这个请求已经结束，无需再回答");
     return found;
   }
 
-  messages.handle("agent:get-pending-requests", () => pendingRequestsOf(runs));
+  return {
+    answerPermission(response) {
+      const { run, request } = answered("permission_request", response);
+      if (response.behavior === "allow") run.permit(request, response.alwaysAllow === true);
+      else run.waiting.settle(request.requestId, refuse(REFUSED_BY_PERSON));
+    },
 
-  messages.handle("agent:permission:respond", (_, response) => {
-    const { run, request } = answered("permission_request", response);
-    if (response.behavior === "allow") run.permit(request, response.alwaysAllow === true);
-    else run.waiting.settle(request.requestId, refuse(REFUSED_BY_PERSON));
-  });
+    answerQuestions(response) {
+      const { run, request } = answered("ask_user_request", response);
+      const { answers } = response;
+      if (!isRecord(answers) || !Object.values(answers).every((answer) => typeof answer === "string")) {
+        throw new Error("回答的格式无效");
+      }
+      run.waiting.settle(request.requestId, allow({ ...request.toolInput, answers }));
+    },
 
-  messages.handle("agent:ask-user:respond", (_, response) => {
-    const { run, request } = answered("ask_user_request", response);
-    const { answers } = response;
-    if (!isRecord(answers) || !Object.values(answers).every((answer) => typeof answer === "string")) {
-      throw new Error("回答的格式无效");
-    }
-    run.waiting.settle(request.requestId, allow({ ...request.toolInput, answers }));
-  });
-
-  messages.handle("agent:exit-plan-mode:respond", (_, response) => {
-    const { run, request } = answered("exit_plan_mode_request", response);
-    const { action, feedback } = response;
-    if (action === "approve_auto") return run.approvePlan(request, "bypassPermissions");
-    if (action === "approve_edit") return run.approvePlan(request, "auto");
-    const wish = (typeof feedback === "string" && feedback.trim()) || "用户要求修改计划";
-    const reason = action === "deny" ? "用户拒绝了计划" : action === "feedback" ? wish : "未知操作";
-    run.waiting.settle(request.requestId, refuse(reason));
-  });
+    answerPlan(response) {
+      const { run, request } = answered("exit_plan_mode_request", response);
+      const { action, feedback } = response;
+      if (action === "approve_auto") return run.approvePlan(request, "bypassPermissions");
+      if (action === "approve_edit") return run.approvePlan(request, "auto");
+      const wish = (typeof feedback === "string" && feedback.trim()) || "用户要求修改计划";
+      const reason = action === "deny" ? "用户拒绝了计划" : action === "feedback" ? wish : "未知操作";
+      run.waiting.settle(request.requestId, refuse(reason));
+    },
+  };
 }

@@ -1,0 +1,59 @@
+/**
+ * What a person can do with their agents, in any session and without a window. Pages, phones and messengers call these
+ * functions with what they were sent, so the checks are here; a refusal is thrown, in words for the person.
+ */
+import type { AgentQueueRequest, AgentSendRequest } from "@riziro/shared/messages";
+import type { Approvals } from "../../approvals";
+import type { RunEntries } from "../entries";
+import type { RunsPorts } from "../ports";
+import { addedByPerson } from "../request/run-request";
+import type { Asker, Turns } from "../turn";
+import { NOT_RUNNING } from "../turn/queued-input";
+import { createSessionChoices, type SessionChoices } from "./session-choices";
+
+/** What can be said to a request stands in `shared/permissions`, for whoever shows it. */
+type Requests = "pendingRequests" | "follow" | "answerPermission" | "answerQuestions" | "answerPlan";
+
+export interface PersonActions extends Pick<Approvals, Requests>, SessionChoices {
+  /** Begins a turn, and resolves as soon as the message is stored. With a `source` it is no page or phone that asks. */
+  send(request: AgentSendRequest, asker?: Asker): Promise<void>;
+  /** Gives a message to the turn that is running. Gives its id. */
+  queue(request: AgentQueueRequest): Promise<string>;
+  /** Resolves when the session is free again. With a `runId` only that run is stopped. */
+  stop(sessionId: string, runId?: string): Promise<"stopped" | "already_finished">;
+}
+
+interface PersonPorts extends Pick<RunsPorts, "sessions" | "approvals" | "callOff"> {
+  entries: Pick<RunEntries, "send">;
+  turns: Pick<Turns, "ownerOf">;
+}
+
+export function createPersonActions({ sessions, approvals, callOff, entries, turns }: PersonPorts): PersonActions {
+  const { pendingRequests, follow, answerPermission, answerQuestions, answerPlan } = approvals;
+  return {
+    pendingRequests,
+    follow,
+    answerPermission,
+    answerQuestions,
+    answerPlan,
+    ...createSessionChoices(sessions, turns.ownerOf),
+    send: entries.send,
+
+    async queue(sent) {
+      const request = addedByPerson(sent);
+      const owner = turns.ownerOf(request.sessionId);
+      if (!owner) throw new Error(NOT_RUNNING);
+      if (owner.isStopping) throw new Error("会话正在停止，无法追加消息");
+      await owner.queue(request);
+      return request.uuid;
+    },
+
+    async stop(sessionId, runId) {
+      const owner = turns.ownerOf(sessionId);
+      if (!owner && !runId && callOff(sessionId)) return "stopped";
+      if (!owner || (runId && runId !== owner.runId)) return "already_finished";
+      await owner.stopAndWait("user");
+      return "stopped";
+    },
+  };
+}

@@ -1,0 +1,47 @@
+/** A chat or a phone speaks for the person: no window of the session is needed, and all of them see what is said. */
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import type { ApprovalEvent } from "@riziro/shared/messages";
+import { permissionChoices } from "@riziro/shared/permissions";
+import { expect, test, vi } from "vitest";
+import { createRuns, type Runs } from "../runs";
+import { startAgentHost, until } from "./test-agent-host";
+import { provideHome } from "./test-home";
+
+vi.mock("../runs", { spy: true });
+provideHome();
+
+test("a turn is sent, reined in, answered and stopped from outside, and the first answer counts", async ({
+  onTestFinished,
+}) => {
+  const host = await startAgentHost("pi");
+  onTestFinished(host.end);
+  const { sessionId, page } = host;
+  const { person } = vi.mocked(createRuns).mock.results.at(-1)!.value as Runs;
+  const heard: ApprovalEvent["type"][] = [];
+  const stopListening = person.follow((_, { type }) => void heard.push(type));
+
+  expect(person.setPermissionMode(sessionId, "auto")).toMatchObject({ permissionMode: "auto" });
+  const touch = (name: string) => ({ steps: [{ call: "Bash", with: { command: `touch ${name}` } }] });
+  host.provider.play(touch("a"), touch("b"), { steps: ["silence"] });
+  await person.send({ sessionId, userMessage: "建两个文件" });
+  await expect(person.send({ sessionId, userMessage: "再来" })).rejects.toThrow("上一条消息仍在处理中");
+
+  const first = await until(() => person.pendingRequests().permissions[0]);
+  const [, always] = permissionChoices(first);
+  expect(always).toMatchObject({ label: "本次会话总是允许" });
+  person.answerPermission({ ...first, ...always! });
+  await expect(
+    page.call("agent:permission:respond", { ...first, behavior: "deny", alwaysAllow: false }),
+  ).rejects.toThrow("这个请求已经结束，无需再回答");
+  await until(() => existsSync(join(host.cwd, "b")));
+  expect(heard).toEqual(["permission_request", "permission_resolved"]);
+  expect(host.events("permission_resolved")).toHaveLength(1);
+
+  stopListening();
+  expect(() => person.setEffort(sessionId, "low")).toThrow("Agent 正在运行");
+  expect(await person.stop(sessionId, "another")).toBe("already_finished");
+  expect(await person.stop(sessionId)).toBe("stopped");
+  await until(() => host.events("run_idle")[0]);
+  expect((await host.record()).stoppedByUser).toBe(true);
+});
