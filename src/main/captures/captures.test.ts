@@ -5,6 +5,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpath
 import { statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join, relative } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { findProgram } from "@riziro/desktop/processes";
 import { createGit } from "@riziro/session-store/git";
 import { layoutOf } from "@riziro/session-store/root";
@@ -23,7 +24,16 @@ afterAll(() => removeFolder(parent));
 const text = (...changed: number[]) =>
   Array.from({ length: 20 }, (_, line) => `${line}${changed.includes(line) ? " changed" : ""}\n`).join("");
 
-function setUp(files: Record<string, string>, { hasGit = true } = {}) {
+/** Its first import lasts until `finish`, as that of a large project would. */
+function slowGit() {
+  const path = join(parent, "slow-git");
+  const slowness = 'mkdir "$0.begun" 2>/dev/null && until [ -e "$0.finish" ]; do sleep 0.05; done';
+  const script = `#!/bin/sh\ncase "$*" in *fast-import*) ${slowness};; esac\nexec '${findProgram("git")!}' "$@"\n`;
+  writeFileSync(path, script, { mode: 0o755 });
+  return { path, finish: () => writeFileSync(`${path}.finish`, "") };
+}
+
+function setUp(files: Record<string, string>, gitPath = findProgram("git")) {
   const home = mkdtempSync(join(parent, "home-"));
   const project = join(home, "project");
   const attached = [join(home, "attached"), join(home, "unplugged")];
@@ -42,7 +52,7 @@ function setUp(files: Record<string, string>, { hasGit = true } = {}) {
     const started = createCaptures({
       layout,
       threadProgram,
-      git: () => Promise.resolve(hasGit ? createGit(findProgram("git")!) : undefined),
+      git: () => Promise.resolve(gitPath ? createGit(gitPath) : undefined),
       sessions: { foldersOf: () => folders, getWorkspace: () => workspace, listWorkspaces: () => [workspace] },
       storageOf: () => ({ mode: "project", ...bound, configDir: project, runtimeDir: layout.configDir }),
       attachedFoldersOf: () => attached,
@@ -297,14 +307,32 @@ test("without a protective capture nothing is written", async () => {
   expect(bench.read("file")).toBe("new");
 });
 
-test("a turn whose call has not waited for the capture has no way back", async () => {
-  const bench = setUp({ file: "old" });
-  await bench.turn((agent) => (agent.overtake(), agent.write("file", "new")));
-  expect([await bench.takeBack(), bench.read("file")]).toEqual(["未能记录文件变化：等待文件快照超时", "new"]);
+test("what a call names is safe before it runs, however long the first capture takes", async () => {
+  const git = slowGit();
+  const bench = setUp({ letter: "old", "docs/a": "a", film1: "", film2: "", film3: "" }, git.path);
+  execSync("truncate -s 45M film1 film2; truncate -s 46M film3; echo old >> film3", { cwd: bench.project });
+  await bench.turn(async (agent) => {
+    await agent.write("letter", "new");
+    await agent.write("letter", "newer");
+    await agent.write("made", "made");
+    const command = agent.run("rm -r docs; sh -c 'echo new > film3' film3");
+    await setTimeout(1500);
+    agent.overtake();
+    await command;
+    git.finish();
+  });
+  expect(await bench.takeBack("film3")).toEqual({
+    letter: "restore restored-verbatim",
+    made: "delete restored-verbatim",
+    "docs/a": "restore restored-verbatim",
+    film3: "restore restored-verbatim or skip",
+  });
+  expect(["letter", "docs/a"].map(bench.read)).toEqual(["old", "a"]);
+  expect(bench.read("film3")).toMatch(/\0old\n$/);
 });
 
 test("without git the agent works, and there is no way back", async () => {
-  const bench = setUp({}, { hasGit: false });
+  const bench = setUp({}, "");
   await bench.turn((agent) => agent.write("file", "new"));
   expect([await bench.takeBack(), bench.read("file")]).toEqual(["git 不可用", "new"]);
 });

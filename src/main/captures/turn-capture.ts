@@ -1,18 +1,16 @@
 /**
  * The captures around a turn, and a look before and after each call that may write. The host sees the calls of both
- * runtimes alike, so neither has to report anything. The model never waits for a capture; a call that may write does.
+ * runtimes alike, so neither has to report anything. The model never waits for a capture, and a call that names its file
+ * only for a look at that; a command waits for the whole.
  */
 import { homedir } from "node:os";
 import { resolve } from "node:path";
 import type { ToolInput } from "@riziro/agent-core/contract";
 import { realPathOf } from "@riziro/session-store/files";
-import {
-  readCommandEffects,
-  type Sighting,
-  type TurnEvidence,
-  type WritingCall,
-} from "@riziro/session-store/shadow-git";
+import { readCommandEffects } from "@riziro/session-store/shadow-git";
+import type { CommandEffects, LocatedFile, SeenChange, Sighting } from "@riziro/session-store/shadow-git";
 import type { ShadowCaptureResult, ShadowCaptureRoot, TurnHeading } from "@riziro/session-store/shadow-git";
+import type { TurnEvidence, WritingCall } from "@riziro/session-store/shadow-git";
 import { promptTextOf } from "@riziro/shared/agent-messages";
 import { runtimeToolEffect, writesFiles } from "@riziro/shared/permissions";
 import type { AccompaniedTurn, TurnHooks } from "../runs";
@@ -20,6 +18,9 @@ import type { CapturesPorts } from "./ports";
 import { NoGitError, resolveWorkspaceShadowRoots, type Witness, type WorkspaceShadow } from "./workspace-shadow";
 
 const MOST_SHOWN = 100;
+const OVERTAKEN = "等待文件快照超时";
+/** Some disks know only every other second. */
+const DISK_TICK_MS = 2000;
 /** Beyond so many changes a turn is recorded only at its end, or every further call would pay for all of them. */
 const MOST_KEPT_AS_IT_RUNS = 2000;
 
@@ -39,30 +40,40 @@ export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, 
   let before: ShadowCaptureResult | undefined;
   let note: string | undefined;
   let hasEnded = false;
-  /** A call has run unseen, so what is seen from now on may be in the middle of its work. */
-  let isOvertaken = false;
+  let overtaken = Promise.withResolvers<undefined>();
 
   const witness: Witness = {
     openCalls: () => [...open],
-    see: (sighting) => void sightings.push(sighting),
+    see({ changes, ...sighting }) {
+      // The first capture also finds what the person has done before the turn.
+      const isOfTurn = ({ changedAt = Infinity, seenAt = 0 }: SeenChange) =>
+        changedAt > startedAt - DISK_TICK_MS && sighting.during.some((call) => call.startedAt < seenAt);
+      sightings.push({ ...sighting, changes: before ? changes : changes.filter(isOfTurn) });
+    },
     miss: (why) => void (note ??= why),
   };
+  workspace.witnesses.add(witness);
 
   const logging = (what: string) => (error: unknown) => {
     note ??= (error as Error).message;
     if (!(error instanceof NoGitError)) console.warn(`[Shadow Git] ${what}:`, error);
   };
 
+  async function findPlaces(): Promise<void> {
+    const [cwd, storageDir, errorsLogPath] = await Promise.all(
+      [folders.cwd, folders.storageDir, folders.errorsLogPath].map(realPathOf),
+    );
+    own = { ...folders, cwd: cwd!, storageDir: storageDir!, errorsLogPath: errorsLogPath! };
+    roots = await resolveWorkspaceShadowRoots(ports, folders.workspace, attached);
+  }
+  const placesFound = findPlaces();
+  placesFound.catch(() => {});
+
   const baseline = workspace
     .run(async (shadow) => {
-      roots = await resolveWorkspaceShadowRoots(ports, folders.workspace, attached);
-      const [cwd, storageDir, errorsLogPath] = await Promise.all(
-        [folders.cwd, folders.storageDir, folders.errorsLogPath].map(realPathOf),
-      );
-      own = { ...folders, cwd: cwd!, storageDir: storageDir!, errorsLogPath: errorsLogPath! };
+      await placesFound;
       before = await shadow.capture("turn-before", roots);
       if (!before.ok) throw new Error(before.error);
-      if (!isOvertaken) workspace.witnesses.add(witness);
     })
     .catch(logging("turn-before 采集失败，本轮归属可能不准"));
 
@@ -94,40 +105,51 @@ export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, 
     };
   }
 
+  const unlessOvertaken = <Seen>(looking: Promise<Seen>) => Promise.race([looking, overtaken.promise]);
+
+  async function lookBeforeWriting(path: string): Promise<LocatedFile> {
+    const seen = await unlessOvertaken(workspace.runAtOnce((shadow) => shadow.look(roots, path)));
+    if (!seen) throw new Error(OVERTAKEN);
+    return seen.file!;
+  }
+
+  async function lookBeforeCommand({ paths }: CommandEffects): Promise<void> {
+    const named = before ? undefined : workspace.runAtOnce((shadow) => shadow.lookFirst(roots, paths));
+    const everywhere = baseline.then(() => workspace.run((shadow) => shadow.look(roots)));
+    if (!(await unlessOvertaken(Promise.all([named, everywhere])))) witness.miss(OVERTAKEN);
+  }
+
   /** Resolves with the files that the call has changed. */
   function close(call: WritingCall): Promise<string[]> {
     call.endedAt = Date.now();
-    return workspace
-      .run(async (shadow) => {
-        await shadow.look(roots, call.file?.absolutePath).finally(() => open.delete(call));
-        if (!sightings.some(({ during }) => during.includes(call))) return [];
-        if (sightings.reduce((sum, { changes }) => sum + changes.length, 0) > MOST_KEPT_AS_IT_RUNS) return [];
-        return shadow.call("recordRunningTurn", headingOf(), evidence(), call.seq);
-      })
-      .catch((error: unknown) => (logging("工具执行后采集失败")(error), []));
+    return (call.file ? workspace.runAtOnce : workspace.run)(async (shadow) => {
+      await shadow.look(roots, call.file?.absolutePath).finally(() => open.delete(call));
+      if (!sightings.some(({ during }) => during.includes(call))) return [];
+      if (sightings.reduce((sum, { changes }) => sum + changes.length, 0) > MOST_KEPT_AS_IT_RUNS) return [];
+      return shadow.call("recordRunningTurn", headingOf(), evidence(), call.seq);
+    }).catch((error: unknown) => (logging("工具执行后采集失败")(error), []));
   }
 
   return {
     async beforeTool(toolName, input, toolUseId) {
-      await baseline;
-      const writing = before?.ok ? writingOf(toolName, input, own.cwd) : undefined;
-      if (!writing) return;
+      await placesFound;
+      const writing = writingOf(toolName, input, own.cwd);
+      if (!writing || before?.ok === false) return;
       const { source, command, path } = writing;
-      await workspace
-        .run(async (shadow) => {
-          const { file } = await shadow.look(roots, path);
-          if (isOvertaken) return;
-          const call = { seq: calls.length + 1, toolName, source, file, command, startedAt: Date.now() };
-          calls.push(call);
-          open.add(call);
-          awaitingResult.set(toolUseId, call);
-        })
-        .catch(logging("工具执行前采集失败"));
+      try {
+        const file = command ? void (await lookBeforeCommand(command)) : await lookBeforeWriting(path);
+        const call = { seq: calls.length + 1, toolName, source, file, command, startedAt: Date.now() };
+        calls.push(call);
+        open.add(call);
+        awaitingResult.set(toolUseId, call);
+      } catch (error) {
+        logging("工具执行前采集失败")(error);
+      }
     },
 
     overtaken() {
-      isOvertaken = true;
-      witness.miss("等待文件快照超时");
+      overtaken.resolve(undefined);
+      overtaken = Promise.withResolvers();
     },
 
     afterTool(toolUseId, hasFailed) {
@@ -137,7 +159,10 @@ export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, 
       call.hasFailed = hasFailed;
       const goesOn = turn.endOfTask(toolUseId);
       if (goesOn) return void goesOn.then(() => (hasEnded ? [] : close(call)));
-      return close(call).then((paths) => {
+      const closed = close(call);
+      // Its result does not wait for a first capture that it has overtaken.
+      if (!call.file && !before) return undefined;
+      return closed.then((paths) => {
         // The input of a file tool names its file already.
         if (call.file || paths.length === 0) return undefined;
         return { riziroFileChanges: paths.slice(0, MOST_SHOWN).map((path) => ({ path, source: call.source })) };

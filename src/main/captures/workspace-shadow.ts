@@ -5,7 +5,7 @@ import { shadowPathsOf, shadowRootsOf, startShadowThread } from "@riziro/session
 import type { CaptureReason, SeenChange, ShadowCaptureRoot, ShadowThread } from "@riziro/session-store/shadow-git";
 import type { Sighting, WritingCall } from "@riziro/session-store/shadow-git";
 import type { AgentWorkspace } from "@riziro/shared/messages";
-import { createKeyedQueue } from "@riziro/session-store/work";
+import { createKeyedQueue, createSingleFlight } from "@riziro/session-store/work";
 import type { CapturesPorts } from "./ports";
 
 export type WorkspaceShadow = ReturnType<typeof createWorkspaceShadow>;
@@ -33,14 +33,17 @@ const REST_AFTER_MS = 5 * 60_000;
 export function createWorkspaceShadow(ports: CapturesPorts, workspaceId: string) {
   const { shadowGitDir: shadowDir, configDir } = ports.layout;
   const queue = createKeyedQueue();
+  const namedFiles = createKeyedQueue();
+  const opening = createSingleFlight<ShadowThread>();
   const witnesses = new Set<Witness>();
   let thread: ShadowThread | undefined;
   let timers: NodeJS.Timeout[] = [];
   let hasRecovered = false;
   let isClosed = false;
 
-  async function open(): Promise<ShadowThread> {
-    if (thread && !thread.hasEnded) return thread;
+  const open = async () => (thread && !thread.hasEnded ? thread : opening.run(workspaceId, start));
+
+  async function start(): Promise<ShadowThread> {
     const git = await ports.git();
     if (!git) throw new NoGitError();
     const workspace = ports.sessions.getWorkspace(workspaceId);
@@ -113,6 +116,10 @@ export function createWorkspaceShadow(ports: CapturesPorts, workspaceId: string)
     run<Value>(task: (shadow: Shadow) => Promise<Value>): Promise<Value> {
       return queue.run(workspaceId, async () => task(shadowOver(await open(), witnesses))).finally(planTidying);
     },
+    /** Past that queue, for looks at files that are named: a call that writes one does not wait for a capture. */
+    runAtOnce<Value>(task: (shadow: Shadow) => Promise<Value>): Promise<Value> {
+      return namedFiles.run(workspaceId, async () => task(shadowOver(await open(), witnesses))).finally(planTidying);
+    },
     witnesses,
     rest: () => tidyUp(true),
     retire,
@@ -143,6 +150,8 @@ function shadowOver(thread: ShadowThread, witnesses: ReadonlySet<Witness>) {
   return {
     call: thread.call,
     look: (roots: readonly ShadowCaptureRoot[], file?: string) => telling(thread.call("look", roots, file)),
+    lookFirst: (roots: readonly ShadowCaptureRoot[], paths: readonly string[]) =>
+      telling(thread.call("lookFirst", roots, paths)),
     async capture(reason: CaptureReason, roots: readonly ShadowCaptureRoot[], including: readonly string[] = []) {
       const { result } = await telling(thread.call("capture", reason, roots, including), reason === "rewind-after");
       if (!result.ok) missed(result.error);

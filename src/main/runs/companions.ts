@@ -32,7 +32,7 @@ export interface TurnHooks {
   query?: Partial<AgentQueryRequest>;
   /** A call that may change files has been allowed, and runs when this has resolved. */
   beforeTool?(toolName: string, input: ToolInput, toolUseId: string): unknown;
-  /** With this, a call waits only so long for `beforeTool`. Then it goes ahead, and no later one of the turn waits. */
+  /** With this, a call waits only so long for `beforeTool`. Then it goes ahead, and a later one of the turn soon does. */
   overtaken?(): void;
   /** Its result is shown and stored when this has resolved, with what it resolves with. */
   afterTool?(toolUseId: string, hasFailed: boolean): Promise<ToolResultAddition | undefined> | undefined;
@@ -49,6 +49,7 @@ export interface TurnHooks {
 type ToolResultAddition = Pick<Extract<SDKContentBlock, { type: "tool_result" }>, "riziroFileChanges">;
 
 const LONGEST_WAIT_MS = 20_000;
+const LATER_WAIT_MS = 2000;
 
 export function joinCompanions(companions: readonly TurnCompanion[], turn: AccompaniedTurn) {
   const present = new Map<TurnCompanion, TurnHooks>();
@@ -73,10 +74,10 @@ export function joinCompanions(companions: readonly TurnCompanion[], turn: Accom
   }
 
   async function waitFor(hooks: TurnHooks, step: () => unknown): Promise<void> {
-    if (overtaken.has(hooks)) return;
     const timeUp = Promise.withResolvers<void>();
     const goAhead = () => (overtaken.add(hooks), hooks.overtaken?.(), timeUp.resolve());
-    const timer = hooks.overtaken && setTimeout(goAhead, LONGEST_WAIT_MS).unref();
+    const limit = overtaken.has(hooks) ? LATER_WAIT_MS : LONGEST_WAIT_MS;
+    const timer = hooks.overtaken && setTimeout(goAhead, limit).unref();
     try {
       await Promise.race([step(), timeUp.promise]);
     } finally {

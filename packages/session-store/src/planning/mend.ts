@@ -1,5 +1,5 @@
 /** What a damaged planning database still holds is carried over into a new one. The damaged one is kept beside it. */
-import { existsSync, rmSync } from "node:fs";
+import { closeSync, existsSync, fstatSync, ftruncateSync, openSync, readSync, rmSync } from "node:fs";
 import type { DatabaseSync, SQLInputValue } from "node:sqlite";
 import { openDatabase } from "../databases";
 import { renamePatiently, setAside } from "../files";
@@ -7,6 +7,7 @@ import { indexes, tables } from "./schema";
 
 /** What SQLite says of a file that has lost parts, or that is none of its own. */
 const DAMAGED = new Set([11, 26]);
+const SIGNATURE = "SQLite format 3\0";
 const COMPANIONS = ["", "-wal", "-shm"];
 const names = [...tables.matchAll(/CREATE TABLE IF NOT EXISTS (\w+)/g)].map(([, name]) => name!);
 
@@ -26,6 +27,7 @@ export function mendPlanningDatabase(path: string): void {
   const target = openDatabase(mended);
   try {
     target.exec(`PRAGMA foreign_keys = OFF; ${tables} ${indexes} BEGIN`);
+    fillUp(path);
     const source = openDatabase(path);
     try {
       const count = names.reduce((sum, name) => sum + carryOver(source, target, name), 0);
@@ -40,6 +42,24 @@ export function mendPlanningDatabase(path: string): void {
   }
   for (const companion of COMPANIONS) if (existsSync(path + companion)) setAside(path + companion);
   finishMending(path);
+}
+
+/** SQLite refuses all of a file that has lost its end, though only the rows that were there are gone. */
+function fillUp(path: string): void {
+  const file = openSync(path, "r+");
+  try {
+    const header = Buffer.alloc(100);
+    const { size } = fstatSync(file);
+    if (readSync(file, header, 0, header.length, 0) < header.length || !header.toString("latin1").startsWith(SIGNATURE))
+      return;
+    // The value 1 stands for the largest page.
+    const pageBytes = header.readUInt16BE(16) === 1 ? 65_536 : header.readUInt16BE(16);
+    const wanted = header.readUInt32BE(28) * pageBytes;
+    // What is far beyond it is no size, but damage itself.
+    if (wanted > size && wanted < size * 4) ftruncateSync(file, wanted);
+  } finally {
+    closeSync(file);
+  }
 }
 
 /** From both ends up to the damage. */

@@ -7,6 +7,7 @@ import {
   renameSync,
   rmSync,
   statSync,
+  truncateSync,
   writeFileSync,
   writeSync,
 } from "node:fs";
@@ -182,6 +183,23 @@ test("a database that another program holds is refused soon, in words, and can b
   held.createTodo({ title: "b" });
   expect(held.listTodos()).toHaveLength(2);
   held.closePlanningDatabase();
+});
+
+test("a database that has lost its end gives back all the rest", () => {
+  const path = join(folder, "planning.db");
+  mkdirSync(folder, { recursive: true });
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const open = () => createPlanningStore({ databasePath: () => path });
+  const before = open();
+  for (let count = 0; count < 100; count++) before.createTodo({ title: `t${count}`, notes: "n".repeat(200) });
+  before.closePlanningDatabase();
+  for (const lostBytes of [4096, 1000]) {
+    truncateSync(path, statSync(path).size - lostBytes);
+    const after = open();
+    expect(after.listTodos().length).toBeGreaterThan(70);
+    after.closePlanningDatabase();
+  }
+  vi.restoreAllMocks();
 });
 
 test("a damaged database gives back what it still holds, and the rest goes on without what is lost", () => {

@@ -90,14 +90,15 @@ function claimAll({ changes, during, elsewhere, followsRewind }: Sighting, evide
     const rootPath = evidence.roots.find(({ rootId }) => rootId === change.rootId)?.rootPath;
     if (!rootPath) return [];
     const absolutePath = join(rootPath, change.path);
-    const claim = during.find((call) => names(call, change, rootPath));
+    const hadBegun = ({ startedAt }: WritingCall) => startedAt < (change.seenAt ?? Infinity);
+    const claim = during.find((call) => hadBegun(call) && names(call, change, rootPath));
     if (!claim && !concerns(evidence, absolutePath)) return [];
     // "cp ../x . && rm ../x": what it has made may be the only copy of what it has taken away.
     if (claim && isNew(change) && takesFromOutside(claim, evidence)) {
       return [{ ...change, absolutePath, claim: undefined, suspects: [claim] }];
     }
     const isExplained = claim || followsRewind || elsewhere.some((call) => names(call, change, rootPath));
-    const suspects = isExplained ? [] : during.filter((call) => mayHaveMade(call, change));
+    const suspects = isExplained ? [] : during.filter((call) => hadBegun(call) && mayHaveMade(call, change));
     return [{ ...change, absolutePath, claim, suspects }];
   });
 

@@ -9,6 +9,8 @@ export interface CommandEffects {
   targets: RegExp[];
   /** All else that may be a path, such as the arguments of other programs. */
   mentions: RegExp[];
+  /** Of both, those that are spelled out. */
+  paths: string[];
   /** What it moves away. Empty texts for what only the shell can spell out. */
   movedPaths: string[];
   /** What it removes, written in the same way. */
@@ -30,12 +32,23 @@ const HERE_DOCUMENT = /(<<-?\s*(['"]?)(\w+)\2)(.*\n)(?:[^]*?\n)??\t*\3(?=\n|$)/g
 const TOKEN = /#.*|\d?>&[\d-]|[\d&]?>[>|]?|<+|[;&|()`\n]|(?:"(?:\\[^]|[^"\\])*"|'[^']*'|\\[^]|[^\s;&|<>()`"'\\])+/g;
 
 export function readCommandEffects(line: string, cwd: string): CommandEffects {
-  const effects: CommandEffects = { targets: [], mentions: [], movedPaths: [], removedPaths: [], isOpenEnded: false };
+  const effects: CommandEffects = {
+    targets: [],
+    mentions: [],
+    paths: [],
+    movedPaths: [],
+    removedPaths: [],
+    isOpenEnded: false,
+  };
   let folder = cwd;
   const wildcards: RegExp[] = [];
   const target = (word: string) => {
     if (word.includes("$")) effects.isOpenEnded = true;
-    else if (word !== "/dev/null") (hasWildcard(word) ? wildcards : effects.targets).push(patternOf(folder, word));
+    else if (hasWildcard(word)) wildcards.push(patternOf(folder, word));
+    else if (word !== "/dev/null") {
+      effects.targets.push(patternOf(folder, word));
+      effects.paths.push(resolve(folder, word));
+    }
   };
 
   function read(given: readonly string[]): void {
@@ -63,7 +76,9 @@ export function readCommandEffects(line: string, cwd: string): CommandEffects {
     if (/^(mv|move-item)$/.test(program)) effects.movedPaths.push(...operands.slice(0, -1).map(pathOf));
     if (/^(rm|unlink|remove-item)$/.test(program)) effects.removedPaths.push(...operands.map(pathOf));
     if (program === "mkdir" || !HARMLESS.has(program)) {
-      effects.mentions.push(...operands.filter((word) => !hasWildcard(word)).map((word) => patternOf(folder, word)));
+      const spelledOut = operands.filter((word) => !hasWildcard(word));
+      effects.mentions.push(...spelledOut.map((word) => patternOf(folder, word)));
+      effects.paths.push(...spelledOut.map((word) => resolve(folder, word)));
     }
   }
 

@@ -1,5 +1,5 @@
-export type { Sighting, TurnEvidence, WritingCall } from "./attribution";
-export { readCommandEffects } from "./command-effects";
+export type { LocatedFile, Sighting, TurnEvidence, WritingCall } from "./attribution";
+export { readCommandEffects, type CommandEffects } from "./command-effects";
 export { shadowPathsOf, shadowRootsOf } from "./layout";
 export type * from "./records";
 export { openShadowRepository, type TurnHeading } from "./repository";

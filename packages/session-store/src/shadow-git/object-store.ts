@@ -25,6 +25,7 @@ const MARKER = "riziro-shadow-repo.json";
 /** With glibc, git otherwise gives memory back and takes it again for every file: 20,000 took 25 s instead of 0.5. */
 const KEEP_MEMORY = { MALLOC_TRIM_THRESHOLD_: String(256 * 1024 ** 2) };
 const BATCH_BYTES = 64 * 1024 ** 2;
+const NEW_LINE = Buffer.from("\n");
 
 export const isObjectId = (value: unknown): value is string => typeof value === "string" && /^[\da-f]{40}$/.test(value);
 export const blobIdOf = (bytes: Uint8Array) =>
@@ -60,26 +61,41 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
   }
   await check();
 
-  let unsent: (string | Uint8Array)[] = [];
+  let unsent = new Map<string, Uint8Array>();
   let unsentBytes = 0;
+  /** Git has not said yet that they are on the disk. */
+  const unconfirmed = new Set<string>();
 
   async function send(commands = ""): Promise<string> {
-    const pieces = [...unsent, commands, "done\n"];
-    unsent = [];
+    const sending = unsent;
+    unsent = new Map();
     unsentBytes = 0;
-    const input = Buffer.concat(pieces.map((piece) => (typeof piece === "string" ? Buffer.from(piece) : piece)));
-    return run(["fast-import", "--quiet", "--done", "--force", "--depth=0"], { input, env: KEEP_MEMORY });
+    const blobs = [...sending.values()].flatMap((bytes) => [
+      Buffer.from(`blob\ndata ${bytes.length}\n`),
+      bytes,
+      NEW_LINE,
+    ]);
+    const input = Buffer.concat([...blobs, Buffer.from(`${commands}done\n`)]);
+    const answer = await run(["fast-import", "--quiet", "--done", "--force", "--depth=0"], { input, env: KEEP_MEMORY });
+    for (const sha of sending.keys()) unconfirmed.delete(sha);
+    return answer;
   }
 
   return {
     check,
     /** It is in the repository after the next `flush` or `commit`. */
-    async addBlob(bytes: Uint8Array): Promise<void> {
-      unsent.push(`blob\ndata ${bytes.length}\n`, bytes, "\n");
+    async addBlob(sha: string, bytes: Uint8Array): Promise<void> {
+      unsent.set(sha, bytes);
+      unconfirmed.add(sha);
       if ((unsentBytes += bytes.length) > BATCH_BYTES) await send();
     },
+    isOnDisk: (sha: string) => !unconfirmed.has(sha),
+    /** Past all that waits. It lies in a file of its own, which a thinning that is going on leaves alone. */
+    async saveBlob(bytes: Uint8Array): Promise<void> {
+      await run(["hash-object", "-w", "--stdin"], { input: bytes });
+    },
     async flush(): Promise<void> {
-      if (unsent.length > 0) await send();
+      if (unsent.size > 0) await send();
     },
 
     /** Moves the head, unless it has this very tree. Answers with the roots' trees in their order. */
@@ -114,13 +130,14 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
     /** Besides these contents only the head's tree stays, in a commit without a past. */
     async keepOnly(shas: readonly string[]): Promise<void> {
       if (!head) return;
+      const begun = Math.floor(Date.now() / 1000);
       const kept = await run(["mktree"], { input: shas.map((sha) => `100644 blob ${sha}\t${sha}\n`).join("") });
       await run(["update-ref", KEPT_REF, kept.trim()]);
       const commitId = (await run(["commit-tree", "-m", "riziro-shadow: thinned", head.treeSha])).trim();
       await run(["update-ref", headRef, commitId]);
       head = { commitId, treeSha: head.treeSha };
       // What is loose goes first: on a disk that is nearly full, that makes the room for the new pack.
-      await run(["prune", "--expire=now"]);
+      await run(["prune", `--expire=${begun}`]);
       await run(["repack", "-a", "-d", "-q", "-n", "--window=0", "--no-write-bitmap-index"], { env: KEEP_MEMORY });
     },
 

@@ -39,6 +39,8 @@ export interface SeenChange extends FileStep {
   path: string;
   /** By the disk's clock; unknown for what is gone. */
   changedAt?: number;
+  /** A call that began later has not made it. A look takes its time, and tells all at its end. */
+  seenAt?: number;
   /** It says that it was last written before the look that did not find it so. */
   isAged?: boolean;
   /** The outermost folder around it that was not there before. */

@@ -1,6 +1,6 @@
 /** The shadow repository of one workspace. One call at a time: whoever uses it keeps the queue. */
 import { randomUUID } from "node:crypto";
-import { rmSync } from "node:fs";
+import { rmSync, statSync } from "node:fs";
 import { realPathOf } from "../files";
 import type { Git } from "../git";
 import { attributeTurn, type LocatedFile, type TurnEvidence } from "./attribution";
@@ -80,15 +80,26 @@ export async function openShadowRepository(git: Git, options: ShadowRepositoryOp
     return changes.flat();
   }
 
-  async function lookAt(watched: readonly RootWatch[], file: string) {
+  async function lookAt(watched: readonly RootWatch[], file: string, isUrgent = false) {
     const absolutePath = await realPathOf(file);
     for (const watch of watched) {
       const path = pathInside(watch.root.rootPath, absolutePath);
       if (!path) continue;
       const place = { rootId: watch.root.rootId, path, isCovered: watch.covers(path) };
-      return { file: { absolutePath, place }, changes: place.isCovered ? await watch.lookAt(path) : [] };
+      return { file: { absolutePath, place }, changes: place.isCovered ? await watch.lookAt(path, isUrgent) : [] };
     }
     return { file: { absolutePath }, changes: [] };
+  }
+
+  async function lookAhead(watched: readonly RootWatch[], path: string): Promise<SeenChange[]> {
+    const isFolder = statSync(path, { throwIfNoEntry: false })?.isDirectory();
+    if (!isFolder) return (await lookAt(watched, path, true)).changes;
+    const absolutePath = await realPathOf(path);
+    const inside = watched.map(({ root, lookThrough }) => {
+      const folder = pathInside(root.rootPath, absolutePath);
+      return folder === undefined ? [] : lookThrough(folder);
+    });
+    return (await Promise.all(inside)).flat();
   }
 
   return {
@@ -114,7 +125,7 @@ export async function openShadowRepository(git: Git, options: ShadowRepositoryOp
         return await storing(async () => {
           const changes = await lookThrough(watched);
           for (const file of including) changes.push(...(await lookAt(watched, file)).changes);
-          const deltas = watched.map((watch) => watch.delta());
+          const deltas = watched.map((watch) => watch.takeDelta());
           isManifestBehind ||= deltas.some(({ files }) => files.size > 0);
           const { trees, ...commit } = await store.commit(`riziro-shadow: ${reason} ${captureId}`, deltas);
           const taken = { ...commit, roots: watched.map((watch, index) => watch.committedAs(trees[index]!)) };
@@ -130,16 +141,31 @@ export async function openShadowRepository(git: Git, options: ShadowRepositoryOp
       }
     },
 
-    /** Between two captures: stores what has changed, in the one file or everywhere, and makes no commit. */
+    /**
+     * Between two captures: stores what has changed, in the one file or everywhere, and makes no commit. A look at one
+     * file can be had at any time, also while the first capture of a large project goes on.
+     */
     async look(
       roots: readonly ShadowCaptureRoot[],
       file?: string,
     ): Promise<{ changes: SeenChange[]; file?: LocatedFile }> {
       const watched = watchesOf(roots);
       return storing(async () => {
-        const seen = file === undefined ? { changes: await lookThrough(watched) } : await lookAt(watched, file);
+        if (file !== undefined) return lookAt(watched, file, true);
+        const changes = await lookThrough(watched);
         await store.flush();
-        return seen;
+        return { changes };
+      });
+    },
+
+    /** Stores first what is at these paths, while a capture that takes long goes on. */
+    async lookFirst(roots: readonly ShadowCaptureRoot[], paths: readonly string[]): Promise<{ changes: SeenChange[] }> {
+      const watched = watchesOf(roots);
+      return storing(async () => {
+        const changes: SeenChange[] = [];
+        for (const path of paths) changes.push(...(await lookAhead(watched, path)));
+        await store.flush();
+        return { changes };
       });
     },
 

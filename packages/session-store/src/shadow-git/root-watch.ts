@@ -7,12 +7,13 @@ import type { ManifestRoot, ShadowManifestEntry } from "./manifest";
 import { blobIdOf, EMPTY_TREE, type ObjectStore, type TreeDelta } from "./object-store";
 import { MOVED_IN, NOT_REACHED } from "./records";
 import type { CapturedRoot, FileVersion, SeenChange, ShadowCaptureRoot, StoredVersion } from "./records";
-import { isAbsence, isIgnoredName, skipReasonOf, walkShadowRoot, type ShadowWalk, type ShadowWalkLimits } from "./walk";
+import { createBreather, isAbsence, isIgnoredName, skipReasonOf, walkShadowRoot } from "./walk";
+import type { ShadowWalk, ShadowWalkLimits } from "./walk";
 
 export type RootWatch = ReturnType<typeof watchRoot>;
 
 export interface RootWatchOptions {
-  store: Pick<ObjectStore, "addBlob">;
+  store: Pick<ObjectStore, "addBlob" | "saveBlob" | "isOnDisk">;
   limits: ShadowWalkLimits;
   excludedPaths: readonly string[];
   remembered: ManifestRoot | undefined;
@@ -28,10 +29,16 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
   const excluded = new Set(excludedPaths.flatMap((path) => pathInside(rootPath, path) || []));
   const files = remembered?.files ?? new Map<string, ShadowManifestEntry>();
   let treeSha = remembered?.treeSha ?? EMPTY_TREE;
-  const uncommitted = new Map<string, StoredVersion | null>();
+  let uncommitted = new Map<string, StoredVersion | null>();
   let last: (ShadowWalk & { at: number }) | undefined;
   /** In places that the walk does not reach, only a look at the very path tells that nothing is there. */
   const knownAbsent = new Set<string>();
+  /** What was looked at by name, also before the first look everywhere has ended. */
+  const named = new Set<string>();
+  /** The same, since the last look everywhere has begun. */
+  const namedMeanwhile = new Set<string>();
+  /** What the look everywhere that goes on has still to take in, once it has found all files. */
+  let found: Promise<[string, Stats][]> | undefined;
 
   function isUnchanged(path: string, stats: Stats): boolean {
     const entry = files.get(path);
@@ -39,14 +46,16 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
     return entry.size === stats.size && entry.ino === stats.ino && entry.mode === (stats.mode & 0o777);
   }
 
-  async function entryOf(path: string, found: Stats): Promise<ShadowManifestEntry | undefined> {
+  async function entryOf(path: string, found: Stats, isUrgent: boolean): Promise<ShadowManifestEntry | undefined> {
     const content = readContent(join(rootPath, path), found, limits);
     if (!content) return undefined;
     const { size, mtimeMs, ctimeMs, ino, mode } = content.stats;
     const identity = { size, mtimeMs, ctimeMs, ino, mode: mode & 0o777 };
     if (!content.bytes) return { ...identity, skipped: content.skipped };
     const sha = blobIdOf(content.bytes);
-    if (sha !== storedOf(files.get(path))?.sha) await store.addBlob(content.bytes);
+    const isKnown = sha === storedOf(files.get(path))?.sha;
+    if (isUrgent && !(isKnown && store.isOnDisk(sha))) await store.saveBlob(content.bytes);
+    else if (!isKnown) await store.addBlob(sha, content.bytes);
     // Another write within the same tick would leave no trace, so a file this fresh is read once more.
     return { ...identity, sha, ...(Math.abs(content.readAt - ctimeMs) < tickOf(ctimeMs) && { ctimeMs: 0 }) };
   }
@@ -69,22 +78,32 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
     return {};
   }
 
-  async function takeIn(differing: readonly [string, Stats][], gone: readonly string[]): Promise<SeenChange[]> {
+  async function takeIn(
+    differing: readonly [string, Stats][],
+    gone: readonly string[],
+    isUrgent: boolean,
+  ): Promise<SeenChange[]> {
     const changes: SeenChange[] = [];
+    const breathe = createBreather();
     const goneInodes = new Set(gone.map((path) => files.get(path)!.ino));
     for (const [path, stats] of [...gone.map((path) => [path] as const), ...differing]) {
+      await breathe();
+      // Taken in with its folder.
+      if (stats && !isUrgent && isUnchanged(path, stats)) continue;
       const known = files.get(path);
-      const entry = stats && (await entryOf(path, stats));
+      const entry = stats && (await entryOf(path, stats, isUrgent));
+      // Somebody has looked at it by name meanwhile, and knows better.
+      if (files.get(path) !== known) continue;
       if (entry) files.set(path, entry);
       else files.delete(path);
       if (isSameContent(known, entry)) continue;
       uncommitted.set(path, storedOf(entry));
       // Against a manifest of another day everything may differ, and nobody asks.
-      if (!last) continue;
+      if (!last && !named.has(path)) continue;
       const before = known || !stats ? versionOf(known) : originOf(path, stats, goneInodes);
-      const isAged = stats && stats.mtimeMs < last.at - tickOf(stats.mtimeMs);
+      const isAged = stats && last && stats.mtimeMs < last.at - tickOf(stats.mtimeMs);
       const when = stats && { changedAt: stats.ctimeMs, ...(isAged && { isAged }), ...newFolderAround(path) };
-      changes.push({ rootId, path, before, after: versionOf(entry), ...when });
+      changes.push({ rootId, path, before, after: versionOf(entry), seenAt: Date.now(), ...when });
     }
     return changes;
   }
@@ -97,9 +116,13 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
 
     async lookEverywhere(): Promise<SeenChange[]> {
       const at = Date.now();
+      const finding = Promise.withResolvers<[string, Stats][]>();
+      found = finding.promise;
       const seen: string[] = [];
       const differing: [string, Stats][] = [];
-      const walk = walkShadowRoot(rootPath, { limits, excluded }, (path, stats) => {
+      knownAbsent.clear();
+      namedMeanwhile.clear();
+      const walk = await walkShadowRoot(rootPath, { limits, excluded }, (path, stats) => {
         seen.push(path);
         if (!isUnchanged(path, stats)) differing.push([path, stats]);
       });
@@ -107,30 +130,56 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
       const present = seen.length - newCount < files.size ? new Set(seen) : undefined;
       // What was not looked at is not gone.
       const unseen = [...walk.blind, ...walk.leftOut];
-      const gone = present ? [...files.keys()].filter((path) => !present.has(path) && !isUnder(unseen, path)) : [];
-      const changes = await takeIn(differing, gone);
+      const isGone = (path: string) => !present!.has(path) && !isUnder(unseen, path) && !namedMeanwhile.has(path);
+      const gone = present ? [...files.keys()].filter(isGone) : [];
+      // Of a project that takes long, what people write is safe before their films are.
+      differing.sort(([, one], [, other]) => one.size - other.size);
+      finding.resolve(differing);
+      const changes = await takeIn(differing, gone, false);
+      found = undefined;
       last = { ...walk, at };
-      knownAbsent.clear();
       return changes;
     },
 
-    /** The path has no link on its way. */
-    async lookAt(path: string): Promise<SeenChange[]> {
+    /** The path has no link on its way. What an urgent look finds is on the disk when it has ended. */
+    async lookAt(path: string, isUrgent: boolean): Promise<SeenChange[]> {
       let stats: Stats | undefined;
       try {
         stats = lstatSync(join(rootPath, path));
       } catch (error) {
         if (!isAbsence(error)) return [];
       }
-      if (stats && !stats.isDirectory()) return takeIn(isUnchanged(path, stats) ? [] : [[path, stats]], []);
-      knownAbsent.add(path);
-      return takeIn([], files.has(path) ? [path] : []);
+      namedMeanwhile.add(path);
+      try {
+        if (!stats || stats.isDirectory()) {
+          knownAbsent.add(path);
+          return await takeIn([], files.has(path) ? [path] : [], isUrgent);
+        }
+        const entry = isUnchanged(path, stats) && files.get(path);
+        const isHeld = entry && (!isUrgent || !("sha" in entry) || store.isOnDisk(entry.sha));
+        return await takeIn(isHeld ? [] : [[path, stats]], [], isUrgent);
+      } finally {
+        named.add(path);
+      }
     },
 
-    delta: (): TreeDelta => ({ rootId, treeSha, files: uncommitted }),
+    /** What a look everywhere has found in the folder, and has not come to yet. */
+    async lookThrough(folder: string): Promise<SeenChange[]> {
+      return takeIn(
+        ((await found) ?? []).filter(([path]) => isUnder([folder], path)),
+        [],
+        false,
+      );
+    },
+
+    /** What is seen from now on is for the next commit. */
+    takeDelta(): TreeDelta {
+      const files = uncommitted;
+      uncommitted = new Map();
+      return { rootId, treeSha, files };
+    },
     committedAs(tree: string): CapturedRoot {
       treeSha = tree;
-      uncommitted.clear();
       const skipped: [string, string][] = [];
       files.forEach((entry, path) => "skipped" in entry && skipped.push([path, entry.skipped]));
       const failures = skipped.filter(([, reason]) => reason.startsWith("unreadable")).map(([path]) => path);

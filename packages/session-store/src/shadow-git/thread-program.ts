@@ -1,4 +1,4 @@
-/** What runs in a repository's thread. Its first report says that the repository is open. */
+/** What runs in a repository's thread. */
 import { format } from "node:util";
 import { parentPort, workerData } from "node:worker_threads";
 import { diskReason } from "../files";
@@ -13,10 +13,10 @@ console.warn = (...parts) => report({ warning: format(...parts) });
 const { gitPath, ...options } = workerData as ThreadSetup;
 const repository = await openShadowRepository(createGit(gitPath), options);
 
-parentPort!.on("message", ({ operation, args }: ThreadOrder) => {
+parentPort!.on("message", ({ id, operation, args }: ThreadOrder) => {
   new Promise((resolve) => resolve(Reflect.apply(repository[operation], undefined, args))).then(
-    (value) => report({ value }),
-    (error: unknown) => report({ error: diskReason(error) }),
+    (value) => report({ id, value }),
+    (error: unknown) => report({ id, error: diskReason(error) }),
   );
 });
-report({ value: undefined });
+report({ id: 0, value: undefined });

@@ -1,6 +1,7 @@
-/** Finds the files of a root. It waits for the disk without letting go, so it belongs in the repository's thread. */
+/** Finds the files of a root. It waits for the disk and seldom lets go, so it belongs in the repository's thread. */
 import { lstatSync, readdirSync, type Dirent, type Stats } from "node:fs";
 import { sep } from "node:path";
+import { setImmediate as letOthersIn } from "node:timers/promises";
 import { errorCode } from "../files";
 
 export interface ShadowWalkLimits {
@@ -23,6 +24,8 @@ export interface ShadowWalk {
   /** Where there may be files that were not found: folders that cannot be read, or "" when a limit ended the walk. */
   blind: string[];
 }
+
+const LONGEST_BREATH_MS = 50;
 
 /** Only what is never written by hand: "build" or "dist" may well be. */
 const IGNORED_NAMES = new Set(
@@ -49,16 +52,17 @@ export function rootStatusOf(rootPath: string): "ok" | "missing" | "unreadable" 
 export const isAbsence = (error: unknown) => ["ENOENT", "ENOTDIR"].includes(errorCode(error) ?? "");
 
 /** Tells `visit` of all that is no folder. Links are never followed. Paths are relative, with "/". */
-export function walkShadowRoot(
+export async function walkShadowRoot(
   rootPath: string,
   { limits, excluded }: { limits: ShadowWalkLimits; excluded: ReadonlySet<string> },
   visit: (path: string, stats: Stats) => void,
-): ShadowWalk {
+): Promise<ShadowWalk> {
   const walk: ShadowWalk = { folders: new Set(), leftOut: [], blind: [] };
   const base = rootPath + sep;
   const waiting = [""];
   let entryCount = 0;
   let totalBytes = 0;
+  const breathe = createBreather();
 
   function attempt<Value>(path: string, read: (absolutePath: string) => Value): Value | undefined {
     try {
@@ -70,6 +74,7 @@ export function walkShadowRoot(
   }
 
   for (let folder; (folder = waiting.pop()) !== undefined;) {
+    await breathe();
     const entries = attempt(folder, entriesOf);
     if (!entries) continue;
     if (folder && isMadeByProgram(entries)) {
@@ -93,6 +98,15 @@ export function walkShadowRoot(
     while (inner.length > 0) waiting.push(inner.pop()!);
   }
   return walk;
+}
+
+/** A file that is about to be written is looked at in between, however long the work takes. */
+export function createBreather(): () => Promise<void> | undefined {
+  let since = performance.now();
+  return () => {
+    if (performance.now() - since < LONGEST_BREATH_MS) return undefined;
+    return letOthersIn().then(() => void (since = performance.now()));
+  };
 }
 
 const entriesOf = (folder: string) => readdirSync(folder, { withFileTypes: true });

@@ -82,7 +82,10 @@ export function createCheckpoints(ports: { rootDir: string; git(): Promise<Git |
         .catch((error: unknown) =>
           console.warn(`[Agent 服务] Pi 文件检查点创建失败，本轮继续但不可文件回退 (${id}):`, error),
         );
-      return { beforeTool: () => taken, overtaken: () => waiting.abort() };
+      return {
+        beforeTool: () => waiting.signal.aborted || taken,
+        overtaken: () => waiting.abort(),
+      };
     },
   };
 
