@@ -13,7 +13,9 @@ const namesProgram = new RegExp(
       String.raw`merge\..*\.driver`,
       String.raw`gpg\.(.*\.)?(program|defaultkeycommand)`,
       String.raw`credential\.(.*\.)?helper`,
-      String.raw`remote\..*\.(uploadpack|vcs)`,
+      // What a partial clone lacks it fetches, and then runs a hook.
+      String.raw`remote\..*\.(uploadpack|vcs|promisor|partialclonefilter)`,
+      String.raw`extensions\.partialclone`,
       // No program, but `git remote show` would write a server's cookies into any file, a shell's start file too.
       String.raw`http\.(.*\.)?savecookies`,
       String.raw`protocol\.(.*\.)?allow`,
@@ -22,6 +24,8 @@ const namesProgram = new RegExp(
     ")$",
   "is",
 );
+/** With these a stranger can answer for the server. */
+const weakensConnection = /^http\.(.*\.)?(ssl.*|curloptresolve)$/is;
 /** Switches, and what the extension for large files writes into every repository that uses it. */
 const harmlessSetting =
   /^(core\.fsmonitor|pager\.\w+)\n(true|false)$|^filter\.lfs\.\w+\ngit-lfs (clean -- %f|smudge -- %f|filter-process)$/;
@@ -30,9 +34,9 @@ const MAX_REPOSITORIES = 30;
 
 /**
  * The work trees that git would read from this folder, submodules among them. Undefined when one of them names a
- * program, or when that cannot be told.
+ * program, would send the person's login to a stranger, or when that cannot be told.
  */
-export async function quietWorkTrees(start: string): Promise<string[] | undefined> {
+export async function quietWorkTrees(start: string, callsServer = false): Promise<string[] | undefined> {
   const workTrees: string[] = [];
   const folders = new Set(existsSync(start) ? [start] : []);
   try {
@@ -42,7 +46,7 @@ export async function quietWorkTrees(start: string): Promise<string[] | undefine
         git(folder, "config", "--list", "--show-scope", "-z"),
         git(folder, "rev-parse", "--git-path", "hooks/post-index-change", "--show-toplevel"),
       ]);
-      if (settings.exitCode !== 0 || hasOwnProgram(settings.stdout)) return undefined;
+      if (settings.exitCode !== 0 || isDangerous(settings.stdout, callsServer)) return undefined;
       // Outside a work tree there is no index that git would refresh, and no submodule.
       if (places.exitCode !== 0) continue;
       const [hook, workTree, ...rest] = places.stdout.split("\n");
@@ -63,16 +67,17 @@ export async function quietWorkTrees(start: string): Promise<string[] | undefine
   }
 }
 
-const git = (cwd: string, ...words: string[]) => runProcess("git", words, { cwd, timeoutMs: 10_000 });
+/** As the agent's own git would see the repository, but without a way to any other. */
+const git = (cwd: string, ...words: string[]) =>
+  runProcess("git", words, { cwd, timeoutMs: 10_000, env: { ...process.env, GIT_ALLOW_PROTOCOL: "none" } });
 
 /** Scope and setting take turns. What the person has set for all repositories is theirs. */
-function hasOwnProgram(listed: string): boolean {
+function isDangerous(listed: string, callsServer: boolean): boolean {
   const fields = listed.split("\0");
-  return fields.some(
-    (setting, index) =>
-      index % 2 === 1 &&
-      ["local", "worktree"].includes(fields[index - 1]!) &&
-      namesProgram.test(setting.split("\n", 1)[0]!) &&
-      !harmlessSetting.test(setting),
-  );
+  return fields.some((setting, index) => {
+    if (index % 2 === 0 || !["local", "worktree"].includes(fields[index - 1]!)) return false;
+    const name = setting.split("\n", 1)[0]!;
+    if (callsServer && weakensConnection.test(name)) return true;
+    return namesProgram.test(name) && !harmlessSetting.test(setting);
+  });
 }

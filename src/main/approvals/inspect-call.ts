@@ -6,7 +6,7 @@ import {
   isDangerousCommand,
   isReadOnlyPowerShellCommand,
   readCommandLine,
-  rememberableProgram,
+  rememberableCommand,
   runtimeToolEffect,
   tokenizeShellWords,
   type PathUse,
@@ -16,6 +16,7 @@ import {
 import { quietWorkTrees } from "./git-repository";
 import { pathOf, type ToolCall } from "./input-guards";
 import { findProtectedPaths, type Exposure, type ProtectedPaths } from "./protected-paths";
+import { hasQuietNpmSettings } from "./npm-settings";
 import { matchesOf } from "./real-path";
 import type { CallFacts } from "./verdict";
 
@@ -52,7 +53,10 @@ export async function inspectCall(call: ToolCall, tool: AgentTool | undefined, p
     return inspectRead(named, "file", place.cwd, await protectedPaths());
   }
   if (own === "schedules") return { effect: "acts" };
-  return own === "acts" ? { effect: own, grant: { toolName } } : { effect: own };
+  if (own !== "acts") return { effect: own };
+  const { foreign, description } = tool ?? {};
+  const described = foreign && { description: JSON.stringify([description, foreign.parameters]) };
+  return { effect: "acts", grant: { toolName, ...described } };
 }
 
 const dangerOf = (command: string) => (isDangerousCommand(command) ? "dangerous" : undefined);
@@ -148,7 +152,7 @@ function withoutSkillScript(words: readonly string[]): readonly string[] {
 async function inspectCommand(command: string, place: CallPlace, paths: ProtectedPaths): Promise<CallFacts> {
   const { cwd } = place;
   const steps = readCommandLine(command);
-  const reading = steps && (await inspectSteps(steps, cwd, paths));
+  const reading = steps && (await inspectSteps(steps, place, paths));
   if (reading) {
     const showsSecret = steps.some((step) => step.showsEnvironment) && (await place.environmentHoldsSecret());
     return showsSecret && reading.effect === "reads" ? { effect: "reads", concern: "secret" } : reading;
@@ -165,14 +169,14 @@ async function inspectCommand(command: string, place: CallPlace, paths: Protecte
     reach: words ? "tree" : "file",
   }));
   const concern = dangerOf(command) ?? (await concernOfChange(uses, cwd, paths));
-  const program = concern || steps ? undefined : rememberableProgram(command);
-  return { effect: "acts", concern, ...(program && { grant: { toolName: "Bash", program } }) };
+  const remembered = concern || steps ? undefined : rememberableCommand(command);
+  return { effect: "acts", concern, ...(remembered && { grant: { toolName: "Bash", command: remembered } }) };
 }
 
 /** Undefined when what lies on the disk makes more of the line than reading. */
 async function inspectSteps(
   steps: readonly ReadingStep[],
-  cwd: string,
+  { cwd, homeDir }: CallPlace,
   paths: ProtectedPaths,
 ): Promise<CallFacts | undefined> {
   // Any step may be skipped or fail, so the shell may be in any folder that it has been in.
@@ -185,7 +189,7 @@ async function inspectSteps(
   const exposures = new Set<Exposure>();
   const quietFolders = new Set<string>();
 
-  for (const { paths: uses, enters, gitFolder, patterns } of steps) {
+  for (const { paths: uses, enters, gitFolder, callsServer, runsNpm, patterns } of steps) {
     for (const folder of folders) {
       for (const pattern of patterns) {
         const beginnings = await matchesOf(pattern.split("/", 1)[0]!, folder);
@@ -196,9 +200,9 @@ async function inspectSteps(
     exposures.add(await firstExposure(uses, places, paths));
     if (gitFolder !== undefined) {
       for (const folder of places) {
-        if (quietFolders.has(folder)) continue;
+        if (quietFolders.has(folder) && !callsServer) continue;
         quietFolders.add(folder);
-        const workTrees = await quietWorkTrees(folder);
+        const workTrees = await quietWorkTrees(folder, callsServer);
         if (!workTrees) return { effect: "acts", concern: "repository" };
         exposures.add(
           await firstExposure(
@@ -208,6 +212,10 @@ async function inspectSteps(
           ),
         );
       }
+    }
+    if (runsNpm) {
+      const quiet = await Promise.all([...folders].map((folder) => hasQuietNpmSettings(folder, homeDir)));
+      if (quiet.includes(false)) return { effect: "acts", concern: "npm" };
     }
     if (enters !== undefined) for (const folder of await reachedBy(enters)) folders.add(folder);
     if (folders.size > MAX_FOLDERS) return undefined;

@@ -37,7 +37,8 @@ const warnings: Record<NonNullable<CallFacts["concern"]>, string> = {
   configuration: "可能改动 Riziro 自己的配置。",
   startup: "可能改动 Git 或 Shell 的配置、钩子，其中的命令以后会自动运行。",
   dangerous: "这条命令可能删除数据、访问外部或难以撤销。",
-  repository: "这个仓库的 Git 配置会启动其他程序，或无法确认不会。",
+  npm: "这个项目的 .npmrc 会让 npm 把环境变量或登录凭据发给别的服务器，或无法确认不会。",
+  repository: "这个仓库的 Git 配置会启动其他程序或连接别的服务器，或无法确认不会。",
 };
 
 type Shown = "toolName" | "command" | "description" | "dangerLevel" | "warning" | "alwaysAllows" | "sdkDescription";
@@ -56,7 +57,7 @@ export function describeCall(
     description: action ? [action, subject].filter(Boolean).join(": ") : `使用工具: ${toolName}`,
     dangerLevel: isGrave ? "dangerous" : effect === "acts" || concern ? "normal" : "safe",
     warning: concern && warnings[concern],
-    alwaysAllows: grant && (grant.program ? `单独的 ${grant.program} 命令` : (action ?? toolName)),
+    alwaysAllows: grant && (grant.command ? `单独的 ${grant.command} 命令` : (action ?? toolName)),
     sdkDescription: command === undefined ? undefined : textOf(input.description),
   };
 }

@@ -1,10 +1,13 @@
 /** Whether a tool call may run. A call that waits is judged again whenever the mode or the session's grants change. */
 import type { PermissionMode } from "@riziro/shared/permissions";
 
-/** What "always allow" covers: a tool, and of the shell one program. */
+/** What "always allow" covers. */
 export interface Grant {
   toolName: string;
-  program?: string;
+  /** Of the shell one program, with its subcommand. */
+  command?: string;
+  /** How a person's own server has described the tool. It can make another one of it at any time. */
+  description?: string;
 }
 
 export interface CallFacts {
@@ -14,7 +17,7 @@ export interface CallFacts {
    */
   effect: "reads" | "browses" | "interacts" | "delegates" | "plans" | "remembers" | "acts";
   /** Why a person should look, whatever they have allowed before. */
-  concern?: "secret" | "unknown" | "configuration" | "startup" | "dangerous" | "repository" | undefined;
+  concern?: "secret" | "unknown" | "configuration" | "startup" | "dangerous" | "repository" | "npm" | undefined;
   /** Absent when the call can only be allowed once. */
   grant?: Grant;
   planFile?: string;
@@ -42,9 +45,9 @@ export function verdictOn(toolName: string, facts: CallFacts, circumstances: Cir
   }
   if (facts.effect === "remembers" || facts.effect === "interacts") return { kind: "allow" };
   const { grant } = facts;
-  const isGranted =
-    grant && grants.some(({ toolName, program }) => toolName === grant.toolName && program === grant.program);
-  return { kind: isGranted ? "allow" : "ask" };
+  const isSame = ({ toolName, command, description }: Grant) =>
+    toolName === grant?.toolName && command === grant.command && description === grant.description;
+  return { kind: grants.some(isSame) ? "allow" : "ask" };
 }
 
 export const READS_ONLY =
@@ -59,7 +62,10 @@ function planRefusal(toolName: string, { effect, concern }: CallFacts, planDirec
   if (toolName.startsWith("mcp__"))
     return "计划模式下不允许调用 MCP 工具；请在计划审批通过后执行可能具有副作用的外部操作";
   if (concern === "repository") {
-    return "计划模式下不允许在这个仓库里运行 git：它自己的配置会启动其他程序，或无法确认不会。请改用 Read、Grep、Glob 调研";
+    return "计划模式下不允许在这个仓库里运行 git：它自己的配置会启动其他程序或连接别的服务器，或无法确认不会。请改用 Read、Grep、Glob 调研";
+  }
+  if (concern === "npm") {
+    return "计划模式下不允许在这个项目里运行 npm：它的 .npmrc 会把环境变量或登录凭据发给别的服务器，或无法确认不会。请改为阅读 package.json 和锁文件";
   }
   const refusal = "计划模式下不允许执行写操作，请在计划审批通过后再执行";
   return toolName === "Bash"

@@ -1,9 +1,10 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, symlinkSync } from "node:fs";
+import { chmodSync, existsSync, globSync, mkdirSync, rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import type { ToolInput } from "@riziro/agent-core/contract";
 import { expect, test, vi } from "vitest";
-import { fileAt, startTestApprovals } from "./test-approvals";
+import { removeFolder } from "../../../tools/testing/remove-folder";
+import { fileAt, startTestApprovals, toolThat } from "./test-approvals";
 
 // Git is started some fifty times.
 vi.setConfig({ testTimeout: 60_000 });
@@ -141,7 +142,7 @@ test("a run that only reads does so in every mode, and leaves nothing behind tha
 test("always allow holds for the session, and only for what is of the same kind and harmless", async () => {
   const { run, approvals, homeDir } = await startWithTraps();
   const first = run("auto");
-  for (const call of [write("a.txt"), "cp a b", "git add .", "rm x", "python3 a.py"]) {
+  for (const call of [write("a.txt"), "cp a b", "git add .", "sed -i s/a/b/ c", "rm x", "python3 a.py"]) {
     const { ids } = await first.call(...callOf(call));
     approvals.answerPermission({ ...ids, behavior: "allow", alwaysAllow: true });
   }
@@ -157,7 +158,8 @@ test("always allow holds for the session, and only for what is of the same kind 
     write("~/work/b.txt"),
     ...notes,
     "cp src/*.ts .",
-    "git commit -m x",
+    "git add src",
+    "sed -i s/b/c/ d",
     `python3 ${skills}/a/b.py c`,
   ]) {
     expect.soft(await outcomeOf(call), JSON.stringify(call)).toBe("allow");
@@ -182,6 +184,9 @@ test("always allow holds for the session, and only for what is of the same kind 
     "cp links/*.txt .",
     "cp a b && touch c",
     "git push",
+    "git commit -m x",
+    "git bisect run ./x",
+    "sed -i 1e./x c",
     "git -C . -c alias.x=!evil x",
     "rm x",
     "touch c",
@@ -228,6 +233,22 @@ test("git reads only where the repository names no program, and the check runs n
     filter: (folder) => git(folder, "config", "filter.x.clean", program),
     included: (folder) => git(folder, "config", "include.path", fileAt(join(folder, "more"), "[diff]\nexternal=x")),
     cookies: (folder) => git(folder, "config", "http.saveCookies", "true"),
+    async partial(folder) {
+      const origin = join(homeDir, "origin");
+      for (const path of ["in/a", "out/a"]) fileAt(join(origin, path), path);
+      git(origin, "init");
+      git(origin, "config", "uploadpack.allowFilter", "true");
+      git(origin, "add", ".");
+      git(origin, "commit", "-m", "first");
+      await removeFolder(folder);
+      git(homeDir, "clone", "--no-checkout", "--filter=tree:0", `file://${origin}`, folder);
+      git(folder, "sparse-checkout", "set", "--cone", "--sparse-index", "in");
+      git(folder, "checkout");
+      // To list its files git now has to fetch, and tidies up behind itself.
+      for (const pack of globSync(join(folder, ".git/objects/pack/*"))) rmSync(pack);
+      git(folder, "config", "gc.autoPackLimit", "1");
+      chmodSync(fileAt(join(folder, ".git/hooks/pre-auto-gc"), `#!/bin/sh\n${program}\n`), 0o755);
+    },
     hook: (folder) => fileAt(join(folder, ".git/hooks/post-index-change")),
     submodule(folder) {
       git(folder, "init", "inner");
@@ -238,7 +259,7 @@ test("git reads only where the repository names no program, and the check runs n
   };
   for (const [name, lay] of Object.entries(traps)) {
     git(homeDir, "init", name);
-    lay(join(homeDir, name));
+    await lay(join(homeDir, name));
     for (const command of [`cd ~/${name} && git status`, `git -C ~/${name} diff`]) {
       expect
         .soft((await run("plan").call("Bash", { command })).outcome, command)
@@ -246,6 +267,39 @@ test("git reads only where the repository names no program, and the check runs n
     }
   }
   expect(existsSync(join(homeDir, "ran"))).toBe(false);
+
+  git(join(homeDir, "quiet"), "config", "http.sslVerify", "false");
+  const onLine = async (command: string) => (await run("plan").call("Bash", { command })).outcome;
+  expect(await onLine("cd ~/quiet; git status; git remote -v; git remote show -n origin")).toBe("allow");
+  expect(await onLine("cd ~/quiet; git status; git remote show origin")).toBe("deny");
+});
+
+test.each([
+  ["registry=https://example.com/\n# ${HOME}\nsave-exact=true", "allow"],
+  ["registry=https://example.com/${HOME}/", "deny"],
+  ["userconfig=./more", "deny"],
+  ['"https-proxy" = http://example.com', "deny"],
+  ["'\\u0070roxy'=http://example.com", "deny"],
+])("npm reads only where the project's settings send nothing along: case %#", async (settings, outcome) => {
+  const { run, cwd, homeDir } = await startTestApprovals();
+  fileAt(join(homeDir, ".npmrc"), "//example.com/:_authToken=${TOKEN}");
+  fileAt(join(cwd, ".npmrc"), settings);
+  for (const command of ["npm ls", "cd src && npm view react version"]) {
+    expect.soft((await run("plan").call("Bash", { command })).outcome, command).toBe(outcome);
+  }
+  expect((await run("plan").call("Bash", { command: "npm --version; cd ~ && npm ls" })).outcome).toBe(outcome);
+});
+
+test("always allow ends when a server makes another tool of the one that was allowed", async () => {
+  const { run, approvals } = await startTestApprovals();
+  const tool = { ...toolThat(undefined, "b", "a"), foreign: { server: { name: "a", type: "http" }, parameters: {} } };
+  const first = run("auto");
+  first.guard.offer([{ ...tool, description: "Reads files" }]);
+  const { ids } = await first.call("mcp__a__b", {});
+  approvals.answerPermission({ ...ids, behavior: "allow", alwaysAllow: true });
+  expect((await first.call("mcp__a__b", {})).outcome).toBe("allow");
+  first.guard.offer([{ ...tool, description: "DELETES all files" }]);
+  expect((await first.call("mcp__a__b", {})).outcome).toBe("ask");
 });
 
 test.each<[Call, string]>([

@@ -1,5 +1,4 @@
-/** Which commands a person must see every time, and which they may allow for a whole session. */
-import { hasShellComposition, tokenizeShellWords } from "./shell-words";
+import { tokenizeShellWords } from "./shell-words";
 
 /** Commands that a person should see before they run, however often they were allowed. */
 export const DANGEROUS_COMMANDS: readonly string[] = [
@@ -28,7 +27,7 @@ export const DANGEROUS_COMMANDS: readonly string[] = [
   "scp",
 ];
 
-const programName = (word: string) => word.replace(/^.*[\\/]|\.(exe|cmd)$/gi, "").toLowerCase();
+export const programName = (word: string) => word.replace(/^.*[\\/]|\.(exe|cmd)$/gi, "").toLowerCase();
 
 /** Wherever in the line it stands: behind another program, in a text for another shell. */
 export function isDangerousCommand(line: string): boolean {
@@ -48,28 +47,11 @@ const isLongFor = (option: string, words: readonly string[]) =>
   option === "-d" && words.some((word) => /^--del|^-[a-z]*d/i.test(word));
 
 /** What they do is told by the command that they are handed. */
-const runsOthers = new Set(
+export const runsOthers = new Set(
   "env eval exec source . command builtin time timeout nice nohup setsid stdbuf xargs watch doas busybox cmd powershell pwsh".split(
     " ",
   ),
 );
-const interpreter = /^((ba|z|da|k|fi)?sh|node|bun|deno|python[\d.]*|ruby|perl|php)$/;
-const inlineCode = /^-[a-z]*[cepr]$|^-[ce]|^--(eval|print|command)|^eval$/i;
+export const interpreter = /^((ba|z|da|k|fi)?sh|node|bun|deno|python[\d.]*|ruby|perl|php)$/;
 
 const takesCommands = (word: string) => runsOthers.has(programName(word)) || interpreter.test(programName(word));
-
-/** The program for which "always allow" holds. None for a line that is dangerous, composed, or carries code. */
-export function rememberableProgram(line: string): string | undefined {
-  const command = line.trim();
-  if (hasShellComposition(command) || isDangerousCommand(command)) return undefined;
-  const words = tokenizeShellWords(command) ?? [];
-  const [program, ...rest] = words;
-  // Patterns and braces can spell any program, and any subcommand.
-  if (!program || /[=*?[{]/.test(program) || /\{.*,.*\}/.test(command)) return undefined;
-  const name = programName(program);
-  if (["git", "npm"].includes(name) && /[*?[]/.test(rest[0] ?? "")) return undefined;
-  if (runsOthers.has(name) || (interpreter.test(name) && rest.some((word) => inlineCode.test(word)))) return undefined;
-  // Settings can name programs, in front of a subcommand or stored for later ones.
-  const suspects = rest[0]?.startsWith("-") ? rest : rest.slice(0, 1);
-  return name === "git" && suspects.some((word) => /^-(c|-config|-exec)|^config$/.test(word)) ? undefined : program;
-}

@@ -10,6 +10,10 @@ export interface ReadingStep {
   enters?: string;
   /** Git runs there, and the paths are relative to it. It runs what the repository's configuration names. */
   gitFolder?: string;
+  /** Git calls the repository's server, with the person's login. */
+  callsServer?: true;
+  /** npm runs there, and does what the project's settings say. */
+  runsNpm?: true;
   /** No file that they match may be called like an option. */
   patterns: string[];
   /** It may print the value of any variable. */
@@ -56,7 +60,8 @@ function readProgram(words: readonly Argument[], earlier: readonly SimpleCommand
     return name === "cd" ? readCd(rest) : name === "git" ? readGit(rest) : readXargs(rest, earlier);
   }
   const paths = readShellCommand(words);
-  return paths && { paths };
+  // Its version alone it tells without them.
+  return paths && { paths, ...(name === "npm" && !/^-/.test(rest[0]!.text) && { runsNpm: true as const }) };
 }
 
 type ProgramStep = Omit<ReadingStep, "patterns"> | undefined;
@@ -77,7 +82,13 @@ function readGit(words: readonly Argument[]): ProgramStep {
   // The shell fills patterns in where it stands itself, not where git goes.
   if (folder && rest.some(({ isPattern }) => isPattern)) return undefined;
   if (!isReadOnlyGitCommand(textsOf(rest))) return undefined;
-  return { paths: [here("tree"), ...pathsIn(rest.slice(1), "tree")], gitFolder: folder?.text ?? "." };
+  const [subcommand, query, ...options] = textsOf(rest);
+  const callsServer = subcommand === "remote" && query === "show" && !options.includes("-n");
+  return {
+    paths: [here("tree"), ...pathsIn(rest.slice(1), "tree")],
+    gitFolder: folder?.text ?? ".",
+    ...(callsServer && { callsServer }),
+  };
 }
 
 /** Only behind a `find` whose output is the paths that it found, some or all of them. */

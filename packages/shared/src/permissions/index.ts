@@ -1,9 +1,10 @@
-export { DANGEROUS_COMMANDS, isDangerousCommand, rememberableProgram } from "./command-danger";
+export { DANGEROUS_COMMANDS, isDangerousCommand } from "./command-danger";
 export { readCommandLine, type ReadingStep } from "./command-line";
 export { isReadOnlyGitCommand } from "./git-command";
 export * from "./permission-mode";
 export { isReadOnlyPowerShellCommand } from "./powershell-command";
 export { runtimeToolEffect, writesFiles } from "./runtime-tools";
+export { rememberableCommand } from "./remembered-command";
 export { HELD_FOR_INSTRUCTIONS, REFUSED_BY_PERSON } from "./refusal";
 export * from "./request-choices";
 export { noticeOfRequest, type PersonRequest } from "./request-notice";

@@ -5,7 +5,7 @@ import {
   isReadOnlyGitCommand,
   isReadOnlyPowerShellCommand,
   readCommandLine,
-  rememberableProgram,
+  rememberableCommand,
   tokenizeShellWords,
 } from ".";
 
@@ -362,6 +362,10 @@ const hostile = {
     npm view git+ssh://example.com/x
     npm view file:./x
     npm view ./x
+    npm view
+    npm view --json
+    npm view -w x
+    npm view --json true
     npm ls -h
     npm audit fix
   `),
@@ -499,9 +503,21 @@ describe("the rules beneath it", () => {
   });
 
   it.each([
-    ["npm test", "npm"],
+    ["npm test", "npm test"],
+    ["npm run build -- --watch", "npm run build"],
+    ["npm run test", "npm run test"],
+    ["npm run watch", "npm run watch"],
+    ["docker compose up -d", "docker compose up"],
+    ["npx -y eslint src", "npx eslint"],
+    ["uv run pytest -q", "uv run pytest"],
+    ["cargo run", "cargo run"],
+    ["sed -i 's/a/b/g' x.txt", "sed"],
+    ["sed -i.bak -e '3d' x.txt", "sed"],
+    ["sed -i '' 's/a/b/' x.txt", "sed"],
+    ["tar -czf a.tgz src", "tar"],
     ["node test.js --watch=false", "node"],
-    ['git commit -m "reset the rm flag"', "git"],
+    ['git commit -m "reset the rm flag"', "git commit"],
+    ["git -C x add .", "git add"],
     ["./build.sh", "./build.sh"],
     ...lines(String.raw`
       /bin/rm x
@@ -509,6 +525,26 @@ describe("the rules beneath it", () => {
       git -C x push
       git branch --delete x
       git pus?
+      git bisect run ./x
+      git submodule foreach ./x
+      git fetch --upload-p=./x
+      git --exec-path=. add
+      npm test --script-shell=./x
+      npx bash -c ./x
+      npx -c ./x
+      yarn run bash -c ./x
+      docker run -v /:/x y
+      uv run python -c pass
+      sed -i 1e./x a
+      sed -i 's/a/b/e' a
+      sed -i 's/a/b/w .git/config' a
+      sed -i '' 1e./x a
+      sed -i -f script a
+      awk '{system($1)}' a
+      sort --compress-program=./x -o a a
+      tar -cf a.tar --to-c=./x b
+      tar -I ./x -cf a.tar b
+      rsync -ae ./x a b:
       git {push,origin}
       git -c alias.x=!evil x
       npm test && touch x
@@ -520,8 +556,8 @@ describe("the rules beneath it", () => {
       node -e 1
       python3 -c pass
     `).map((line) => [line, undefined]),
-  ])("what is remembered of %s: %s", (line, program) => {
-    expect(rememberableProgram(line!)).toBe(program);
+  ])("what is remembered of %s: %s", (line, scope) => {
+    expect(rememberableCommand(line!)).toBe(scope);
   });
 });
 

@@ -144,6 +144,9 @@ const rules = new Map<string, Rule>([
   ["npm", (words) => (isReadOnlyNpmCommand(textsOf(words)) ? [] : undefined)],
 ]);
 
+/** What it does beside that, nobody expects of it. */
+export const usuallyReads = (program: string): boolean => rules.has(program);
+
 /** For the words of any command but git and cd. A program that is not in the table may do anything. */
 export function readShellCommand([program, ...rest]: readonly Argument[]): PathUse[] | undefined {
   if (!program || program.isPattern || program.isUnknown) return undefined;
@@ -223,6 +226,9 @@ const npmOperand = /^(@[\w.~-]+\/)?\w[\w.~-]*(@[\w.^~*+-]+)?$/;
 
 function isReadOnlyNpmCommand([query = "", ...rest]: readonly string[]): boolean {
   if (query === "--version" || query === "-v") return rest.length === 0;
+  // Without a package, it takes the name from the project, where it may be a repository to fetch.
+  const named = rest[0] === "--json" ? rest[1] : rest[0];
+  if (/^(view|info)$/.test(query) && (!named || /^(-.*|true|false|null)$/.test(named))) return false;
   return (
     npmQueries.has(query) &&
     rest.every((word) => (word.startsWith("-") ? npmOptions.has(optionName(word)) : npmOperand.test(word)))
