@@ -216,6 +216,24 @@ test("the only copy of a moved file is never removed", async () => {
   });
 });
 
+test("names of any encoding come back, and of a repository that cannot it is said", async () => {
+  const bench = setUp({ "docs/a": "a", "docs/lib/b": "b" });
+  const name = "$(printf '\\316\\304\\261\\276')";
+  execSync(`mkdir docs/${name}; echo x > docs/${name}/${name}.txt; git init -q docs/lib`, { cwd: bench.project });
+  const list = () => execSync("find . | sort | od -c", { cwd: bench.project, encoding: "utf8" });
+  const before = list();
+  await bench.turn((agent) => agent.run("rm -r docs && mkdir new && cd new && git init -q --bare"));
+  expect(await bench.takeBack()).toMatchObject({
+    "docs/a": "restore restored-verbatim",
+    "docs/lib/b": "restore restored-verbatim",
+    "docs/\udcce\udcc4\udcb1\udcbe/\udcce\udcc4\udcb1\udcbe.txt": "restore restored-verbatim",
+    "docs/lib/.git": "skip capture-skipped",
+    new: "skip capture-skipped",
+  });
+  execSync("rm -r new; git init -q docs/lib", { cwd: bench.project });
+  expect(list()).toBe(before);
+});
+
 test("a file comes back where a folder was put, unless the person has something in it", async () => {
   const bench = setUp({ tool: "tool", used: "used", "d/x": "x", one: "1" });
   await bench.turn(async (agent) => {

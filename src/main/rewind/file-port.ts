@@ -3,7 +3,7 @@ import { createHash, randomUUID } from "node:crypto";
 import { lstat, mkdir, open, readdir, readFile, realpath, rm } from "node:fs/promises";
 import { dirname, isAbsolute, join } from "node:path";
 import { setImmediate as breathe } from "node:timers/promises";
-import { errorCode, renamePatiently } from "@riziro/session-store/files";
+import { errorCode, onDisk, renamePatiently } from "@riziro/session-store/files";
 import type { FileVersion } from "@riziro/session-store/rewind";
 import { RewindError } from "./rewind-error";
 
@@ -51,7 +51,7 @@ export async function checkFile({ rootPath, relativePath }: FilePlace): Promise<
 /** Undefined when there is no such file. */
 export async function inspectFile(place: FilePlace): Promise<FileContent | undefined> {
   const { path, mode } = await checkFile(place);
-  return mode === undefined ? undefined : { content: await readFile(path), mode };
+  return mode === undefined ? undefined : { content: await readFile(onDisk(path)), mode };
 }
 
 export async function currentRevision(place: FilePlace): Promise<string> {
@@ -69,11 +69,11 @@ export async function currentRevision(place: FilePlace): Promise<string> {
 export async function swapFile(place: FilePlace, next: FileContent | undefined, expected: string): Promise<void> {
   const { path } = await checkFile(place);
   if ((await currentRevision(place)) !== expected) throw new RewindError("CAS_MISMATCH", "文件在回退前已变化");
-  if (!next) return rm(path, { force: true });
+  if (!next) return rm(onDisk(path), { force: true });
 
-  await mkdir(dirname(path), { recursive: true });
+  await mkdir(onDisk(dirname(path)), { recursive: true });
   const temporary = join(dirname(path), `.riziro-rewind-${randomUUID()}.tmp`);
-  const file = await open(temporary, "wx", 0o600);
+  const file = await open(onDisk(temporary), "wx", 0o600);
   try {
     try {
       await file.writeFile(next.content);
@@ -86,7 +86,7 @@ export async function swapFile(place: FilePlace, next: FileContent | undefined, 
     if ((await currentRevision(place)) !== expected) throw new RewindError("CAS_MISMATCH", "文件在原子替换前已变化");
     renamePatiently(temporary, path);
   } catch (error) {
-    await rm(temporary, { force: true }).catch(() => {});
+    await rm(onDisk(temporary), { force: true }).catch(() => {});
     throw error;
   }
 }
@@ -94,12 +94,12 @@ export async function swapFile(place: FilePlace, next: FileContent | undefined, 
 /** What a swap that was cut off has left beside the file. */
 export async function removeLeftovers(place: FilePlace): Promise<void> {
   const folder = dirname((await checkFile(place)).path);
-  const left = (await readdir(folder)).filter((name) => /^\.riziro-rewind-[\da-f-]{36}\.tmp$/.test(name));
-  for (const name of left) await rm(join(folder, name));
+  const left = (await readdir(onDisk(folder))).filter((name) => /^\.riziro-rewind-[\da-f-]{36}\.tmp$/.test(name));
+  for (const name of left) await rm(onDisk(join(folder, name)));
 }
 
 function look(path: string) {
-  return lstat(path).catch((error: unknown) => {
+  return lstat(onDisk(path)).catch((error: unknown) => {
     if (errorCode(error) !== "ENOENT" && errorCode(error) !== "ENOTDIR") throw error;
     return undefined;
   });

@@ -23,7 +23,12 @@ export function summarizeRewindResult(
   now: number,
 ): RewindNoticeSummary | undefined {
   const cleaned = files.conflicts
-    .map((path) => path.replaceAll(/[\r\n\t]+/g, " ").trim())
+    .map((path) =>
+      path
+        .toWellFormed()
+        .replaceAll(/[\r\n\t]+/g, " ")
+        .trim(),
+    )
     .filter(Boolean)
     .map((path) => (path.length > LONGEST_PATH ? `${path.slice(0, LONGEST_PATH)}…` : path));
   const kept = [...new Set(cleaned)].sort((a, b) => a.localeCompare(b));

@@ -1,5 +1,9 @@
 import { expect, test } from "vitest";
-import { splitDisplayPath } from "./display-path";
+import { legiblePath, splitDisplayPath } from "./display-path";
+
+test("a name in GBK can be read", () => {
+  expect(legiblePath("docs/\udcce\udcc4\udcb1\udcbe/🙂.txt")).toBe("docs/文本/🙂.txt");
+});
 
 test.each([
   ["~\\notes\\a.md", "~", "notes\\a.md", "/"],

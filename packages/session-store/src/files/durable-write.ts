@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import { closeSync, fsyncSync, mkdirSync, openSync, rmSync, writeFileSync, writevSync } from "node:fs";
 import { mkdir, open, rm, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
+import { onDisk } from "./disk-names";
 import { errorCode } from "./error-code";
 import { renamePatiently } from "./rename";
 
@@ -71,7 +72,7 @@ export function createWholeFile(
   data: WholeData,
   { isFlushed, mode = 0o600 }: { isFlushed: boolean; mode?: number },
 ): void {
-  const file = openSync(path, "wx", mode);
+  const file = openSync(onDisk(path), "wx", mode);
   try {
     try {
       if (isList(data)) writeParts(file, data);
@@ -81,7 +82,7 @@ export function createWholeFile(
       closeSync(file);
     }
   } catch (error) {
-    rmSync(path, { force: true });
+    rmSync(onDisk(path), { force: true });
     throw error;
   }
 }

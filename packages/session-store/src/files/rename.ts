@@ -1,4 +1,5 @@
 import { renameSync } from "node:fs";
+import { onDisk } from "./disk-names";
 import { errorCode } from "./error-code";
 import { pauseSync } from "./pause";
 
@@ -15,5 +16,5 @@ export function renamePatiently(from: string, to: string): void {
       pauseSync(pauseMs);
     }
   }
-  renameSync(from, to);
+  renameSync(onDisk(from), onDisk(to));
 }

@@ -210,6 +210,8 @@ async function initialize(git: Git, repoDir: string): Promise<void> {
   writeFileSync(join(repoDir, MARKER), JSON.stringify({ schemaVersion: 1, createdAt: Date.now() }));
 }
 
+const octalOf = (character: string) => `\\${(character.charCodeAt(0) & 0xff).toString(8).padStart(3, "0")}`;
+
 /** Git answers with the whole tree, the roots' trees and the commit, a line each. */
 function commitCommands(ref: string, parent: string | undefined, message: string, roots: readonly TreeDelta[]): string {
   const committer = `committer Riziro <riziro@localhost> ${Math.floor(Date.now() / 1000)} +0000`;
@@ -217,8 +219,7 @@ function commitCommands(ref: string, parent: string | undefined, message: string
   if (parent) lines.push(`from ${parent}`);
   lines.push("deleteall");
   for (const { rootId, treeSha, files } of roots) {
-    const quoted = (path: string) =>
-      `"roots/${rootId}/${path.replace(/["\\\n]/g, (found) => (found === "\n" ? "\\n" : `\\${found}`))}"`;
+    const quoted = (path: string) => `"roots/${rootId}/${path.replace(/["\\\n\udc80-\udcff]/gu, octalOf)}"`;
     if (treeSha !== EMPTY_TREE) lines.push(`M 040000 ${treeSha} roots/${rootId}`);
     // Removals first: a folder may stand where a file stood.
     for (const [path, file] of files) if (!file) lines.push(`D ${quoted(path)}`);

@@ -42,7 +42,7 @@ test("files are captured, and no link, pipe, repository or cache is; what has no
     touch sub/.git node_modules/x/y target/CACHEDIR.TAG bare/HEAD keys.json; ln -s /etc/passwd link; mkfifo pipe`);
   let repository = await open({ maxFileBytes: 10 });
   const { result } = await repository.capture();
-  expect(result).toMatchObject({ ok: true, roots: [{ fileCount: 2, skippedCount: 3, partial: true }] });
+  expect(result).toMatchObject({ ok: true, roots: [{ fileCount: 2, skippedCount: 5, partial: true }] });
   expect(await captured()).toEqual(["a", "sub/b"]);
 
   await repository.capture();

@@ -1,6 +1,7 @@
 /** The shadow repository of one workspace. One call at a time: whoever uses it keeps the queue. */
 import { randomUUID } from "node:crypto";
 import { rmSync, statSync } from "node:fs";
+import { posix } from "node:path";
 import { realPathOf } from "../files";
 import type { Git } from "../git";
 import { attributeTurn, type LocatedFile, type TurnEvidence } from "./attribution";
@@ -13,7 +14,7 @@ import type { CaptureReason, SeenChange, ShadowCaptureResult, ShadowCaptureRoot,
 import { createRestorer } from "./restore";
 import { watchRoot, type RootWatch } from "./root-watch";
 import { isDueForThinning, THINNING, thinOut } from "./thinning";
-import { DEFAULT_LIMITS, rootStatusOf, type ShadowWalkLimits } from "./walk";
+import { DEFAULT_LIMITS, isRepositoryName, rootStatusOf, type ShadowWalkLimits } from "./walk";
 
 export type ShadowGitRepository = Awaited<ReturnType<typeof openShadowRepository>>;
 
@@ -175,9 +176,10 @@ export async function openShadowRepository(git: Git, options: ShadowRepositoryOp
     recordRunningTurn(heading: TurnHeading, evidence: TurnEvidence, seq: number): string[] {
       const found = attributeTurn(evidence);
       keepRunningTurn({ ...heading, ...found, note: "本轮被中断" });
-      return found.changes.flatMap(({ evidenceSeq, doubtfulSeq, absolutePath }) =>
-        evidenceSeq.includes(seq) || doubtfulSeq?.includes(seq) ? [absolutePath] : [],
-      );
+      return found.changes
+        .filter(({ evidenceSeq, doubtfulSeq }) => evidenceSeq.includes(seq) || doubtfulSeq?.includes(seq))
+        .filter(({ path }) => !isRepositoryName(posix.basename(path)))
+        .map(({ absolutePath }) => absolutePath.toWellFormed());
     },
 
     /** The captures that a host did not live to end, since the last one that did. */

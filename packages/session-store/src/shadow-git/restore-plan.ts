@@ -3,7 +3,7 @@ import { createHash } from "node:crypto";
 import { lstatSync, readdirSync, type Stats } from "node:fs";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
-import { errorCode } from "../files";
+import { errorCode, onDisk, readFolderSync } from "../files";
 import { blobIdOf, isObjectId, type ObjectStore } from "./object-store";
 import { NOT_REACHED } from "./records";
 import type { ExplainedOutcome as Outcome, FileStep, ShadowRestoreEntry, StoredVersion } from "./records";
@@ -59,6 +59,7 @@ const SKIP_REASONS: Readonly<Record<string, string>> = {
   "not-regular-file": "不是普通文件",
   "file-too-large": "文件过大",
   excluded: "位于不采集的目录中",
+  repository: "Git 等版本库的历史",
 };
 
 const skip = (reason: (Outcome & { action: "skip" })["reason"], detail?: string): Outcome => ({
@@ -171,11 +172,11 @@ export function findPlace(rootPath: string, relativePath: string): Outcome | Pic
   try {
     let path = rootPath;
     for (const name of steps.slice(0, -1)) {
-      const stats = lstatSync((path = join(path, name)));
+      const stats = lstatSync(onDisk((path = join(path, name))));
       if (stats.isSymbolicLink()) return skip("unsafe-path", "路径经过符号链接");
       if (!stats.isDirectory()) return { obstacle: { files: [path], detail: "所在文件夹的位置上已有同名文件" } };
     }
-    return { found: lstatSync(join(rootPath, relativePath)) };
+    return { found: lstatSync(onDisk(join(rootPath, relativePath))) };
   } catch (error) {
     return isAbsence(error) ? {} : keep("current-unreadable", `读取失败：${errorCode(error)}`);
   }
@@ -216,8 +217,8 @@ export const folded = (name: string) => name.normalize().toLowerCase();
 /** Where the disk ignores case, a file that was renamed to "README" is still found as "readme". */
 function namesakeAt(rootPath: string, relativePath: string): Obstacle | undefined {
   const spelled = relativePath.split("/").reduce((folder, wanted) => {
-    const names = readdirSync(folder).filter((name) => folded(name) === folded(wanted));
-    return join(folder, names.length === 1 ? names[0]! : wanted);
+    const names = readFolderSync(folder).filter(({ name }) => folded(name) === folded(wanted));
+    return join(folder, names.length === 1 ? names[0]!.name : wanted);
   }, rootPath);
   return spelled === join(rootPath, relativePath)
     ? undefined

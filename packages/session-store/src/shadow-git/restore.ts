@@ -1,9 +1,9 @@
 /** Carries a plan out. Every file is replaced by one rename, and a record says beforehand which files those will be. */
 import { randomUUID } from "node:crypto";
-import { chmodSync, existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmdirSync, rmSync } from "node:fs";
+import { chmodSync, existsSync, lstatSync, mkdirSync, readFileSync, rmdirSync, rmSync } from "node:fs";
 import type { Stats } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { atomicWriteFileSync, createFlushedFile, diskReason, renamePatiently } from "../files";
+import { atomicWriteFileSync, createFlushedFile, diskReason, onDisk, readFolderSync, renamePatiently } from "../files";
 import type { ShadowPaths } from "./layout";
 import type { ObjectStore } from "./object-store";
 import type { ShadowRestoreEntry, ShadowRestoreRecord } from "./records";
@@ -89,7 +89,7 @@ export function createRestorer({ store, paths, workspaceId, limits }: RestorerOp
       if (!pending) return undefined;
       const { restoreId, sessionId, turnId, outcomes } = pending;
       for (const path of new Set(outcomes.map(({ path }) => temporaryFor(path, restoreId)))) {
-        if (existsSync(path)) rmSync(path);
+        if (existsSync(onDisk(path))) rmSync(onDisk(path));
       }
       const record = { error: INTERRUPTED, ...pending, status: "interrupted", completedAt: Date.now() } as const;
       writeRecord(record);
@@ -124,30 +124,31 @@ function carryOut({ entry, work }: PlannedFile, scratch: Scratch, restoreId: str
     if (work.obstacle) removeEmptyTree(work.rootPath, relativePath);
     if (!isAsPlanned()) return overtaken;
     if (!work.wanted) {
-      rmSync(path);
+      rmSync(onDisk(path));
       removeEmptiedFolders(dirname(path), work.rootPath, work.since);
       return { ...entry, afterRevision: "absent" };
     }
-    mkdirSync(dirname(path), { recursive: true });
+    mkdirSync(onDisk(dirname(path)), { recursive: true });
     const bytes = scratch.read(work.wanted.sha);
     createFlushedFile(temporary, bytes);
     try {
-      chmodSync(temporary, work.wanted.mode);
+      chmodSync(onDisk(temporary), work.wanted.mode);
       // Not every disk takes the mode that it is given.
-      const afterRevision = revisionText(bytes, lstatSync(temporary).mode & 0o777);
+      const afterRevision = revisionText(bytes, lstatSync(onDisk(temporary)).mode & 0o777);
       // Writing has taken its time.
       if (!isAsPlanned()) return overtaken;
       renamePatiently(temporary, path);
       return { ...entry, afterRevision };
     } finally {
-      rmSync(temporary, { force: true });
+      rmSync(onDisk(temporary), { force: true });
     }
   } catch (error) {
     return { ...kept, reason: "write-failed", detail: diskReason(error) };
   }
 }
 
-const isListed = (path: string) => readdirSync(dirname(path)).some((name) => folded(name) === folded(basename(path)));
+const isListed = (path: string) =>
+  readFolderSync(dirname(path)).some(({ name }) => folded(name) === folded(basename(path)));
 
 const isSameFile = (one: Stats | undefined, other: Stats | undefined) =>
   (["dev", "ino", "size", "mtimeMs", "mode"] as const).every((field) => one?.[field] === other?.[field]);
@@ -156,16 +157,17 @@ const isSameFile = (one: Stats | undefined, other: Stats | undefined) =>
 function removeEmptyTree(rootPath: string, relativePath: string): void {
   const place = findPlace(rootPath, relativePath);
   if ("action" in place || !place.found?.isDirectory()) return;
-  for (const name of readdirSync(join(rootPath, relativePath))) removeEmptyTree(rootPath, `${relativePath}/${name}`);
-  rmdirSync(join(rootPath, relativePath));
+  for (const { name } of readFolderSync(join(rootPath, relativePath)))
+    removeEmptyTree(rootPath, `${relativePath}/${name}`);
+  rmdirSync(onDisk(join(rootPath, relativePath)));
 }
 
 /** Only those that came with the turn. */
 function removeEmptiedFolders(innermost: string, rootPath: string, since: number): void {
   try {
     for (let folder = innermost; folder !== rootPath; folder = dirname(folder)) {
-      if (lstatSync(folder).birthtimeMs < since) return;
-      rmdirSync(folder);
+      if (lstatSync(onDisk(folder)).birthtimeMs < since) return;
+      rmdirSync(onDisk(folder));
     }
   } catch {
     // It holds something else.

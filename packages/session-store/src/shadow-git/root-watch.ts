@@ -1,13 +1,13 @@
 /** What is known of the files of one root. Each look stores what is new, and tells what differs from the last one. */
 import { closeSync, constants, fstatSync, lstatSync, openSync, readFileSync, type Stats } from "node:fs";
-import { join } from "node:path";
-import { errorCode } from "../files";
+import { join, posix } from "node:path";
+import { errorCode, onDisk } from "../files";
 import { pathInside } from "./layout";
 import type { ManifestRoot, ShadowManifestEntry } from "./manifest";
 import { blobIdOf, EMPTY_TREE, type ObjectStore, type TreeDelta } from "./object-store";
 import { MOVED_IN, NOT_REACHED } from "./records";
 import type { CapturedRoot, FileVersion, SeenChange, ShadowCaptureRoot, StoredVersion } from "./records";
-import { createBreather, isAbsence, isIgnoredName, skipReasonOf, walkShadowRoot } from "./walk";
+import { createBreather, isAbsence, isIgnoredName, isRepositoryName, skipReasonOf, walkShadowRoot } from "./walk";
 import type { ShadowWalk, ShadowWalkLimits } from "./walk";
 
 export type RootWatch = ReturnType<typeof watchRoot>;
@@ -18,6 +18,9 @@ export interface RootWatchOptions {
   excludedPaths: readonly string[];
   remembered: ManifestRoot | undefined;
 }
+
+/** It counts only whether it is there. */
+const REPOSITORY = { size: 0, mtimeMs: 0, ctimeMs: 0, ino: 0, mode: 0, skipped: "repository" };
 
 /** Clocks of disks are coarse, some by whole seconds. */
 const tickOf = (time: number) => (time % 1000 === 0 ? 2000 : 20);
@@ -47,6 +50,7 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
   }
 
   async function entryOf(path: string, found: Stats, isUrgent: boolean): Promise<ShadowManifestEntry | undefined> {
+    if (found.isDirectory() || isRepositoryName(posix.basename(path))) return REPOSITORY;
     const content = readContent(join(rootPath, path), found, limits);
     if (!content) return undefined;
     const { size, mtimeMs, ctimeMs, ino, mode } = content.stats;
@@ -145,7 +149,7 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
     async lookAt(path: string, isUrgent: boolean): Promise<SeenChange[]> {
       let stats: Stats | undefined;
       try {
-        stats = lstatSync(join(rootPath, path));
+        stats = lstatSync(onDisk(join(rootPath, path)));
       } catch (error) {
         if (!isAbsence(error)) return [];
       }
@@ -198,7 +202,7 @@ export function readContent(path: string, found: Stats, limits: ShadowWalkLimits
   if (skipped) return { stats: found, skipped };
   let file: number | undefined;
   try {
-    file = openSync(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
+    file = openSync(onDisk(path), constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
     const readAt = Date.now();
     const stats = fstatSync(file);
     const skipped = skipReasonOf(stats, limits);

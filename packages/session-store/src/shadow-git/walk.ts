@@ -1,8 +1,8 @@
 /** Finds the files of a root. It waits for the disk and seldom lets go, so it belongs in the repository's thread. */
-import { lstatSync, readdirSync, type Dirent, type Stats } from "node:fs";
+import { lstatSync, type Stats } from "node:fs";
 import { sep } from "node:path";
 import { setImmediate as letOthersIn } from "node:timers/promises";
-import { errorCode } from "../files";
+import { errorCode, onDisk, readFolderSync, type FolderEntry } from "../files";
 
 export interface ShadowWalkLimits {
   maxEntries: number;
@@ -33,6 +33,9 @@ const IGNORED_NAMES = new Set(
    .turbo .parcel-cache .pnpm-store .ds_store thumbs.db`.split(/\s+/),
 );
 
+/** What they hold is no file that a person writes, and cannot be made anew: whoever takes a turn back is told of them. */
+const REPOSITORY_NAMES = new Set([".git", ".hg", ".svn", ".jj"]);
+export const isRepositoryName = (name: string) => REPOSITORY_NAMES.has(name.toLowerCase());
 export const isIgnoredName = (name: string) => IGNORED_NAMES.has(name.toLowerCase());
 
 /** Why the content of such a thing is not captured. */
@@ -51,7 +54,7 @@ export function rootStatusOf(rootPath: string): "ok" | "missing" | "unreadable" 
 
 export const isAbsence = (error: unknown) => ["ENOENT", "ENOTDIR"].includes(errorCode(error) ?? "");
 
-/** Tells `visit` of all that is no folder. Links are never followed. Paths are relative, with "/". */
+/** Tells `visit` of all that is no folder, and of repositories. Links are never followed. Paths are relative, with "/". */
 export async function walkShadowRoot(
   rootPath: string,
   { limits, excluded }: { limits: ShadowWalkLimits; excluded: ReadonlySet<string> },
@@ -75,9 +78,10 @@ export async function walkShadowRoot(
 
   for (let folder; (folder = waiting.pop()) !== undefined;) {
     await breathe();
-    const entries = attempt(folder, entriesOf);
+    const entries = attempt(folder, readFolderSync);
     if (!entries) continue;
-    if (folder && isMadeByProgram(entries)) {
+    if (folder && isBareRepository(entries)) attempt(folder, (absolutePath) => visit(folder, statsOf(absolutePath)));
+    if (folder && (isMadeByProgram(entries) || isBareRepository(entries))) {
       walk.leftOut.push(folder);
       continue;
     }
@@ -86,7 +90,11 @@ export async function walkShadowRoot(
     for (const entry of entries) {
       if (++entryCount > limits.maxEntries) return { ...walk, blind: [""] };
       const path = folder ? `${folder}/${entry.name}` : entry.name;
-      if (isIgnoredName(entry.name) || excluded.has(path)) continue;
+      if (excluded.has(path)) continue;
+      if (isIgnoredName(entry.name)) {
+        if (isRepositoryName(entry.name)) attempt(path, (absolutePath) => visit(path, statsOf(absolutePath)));
+        continue;
+      }
       const stats = entry.isDirectory() ? undefined : attempt(path, statsOf);
       if (entry.isDirectory() || stats?.isDirectory()) inner.push(path);
       else if (stats) {
@@ -109,11 +117,13 @@ export function createBreather(): () => Promise<void> | undefined {
   };
 }
 
-const entriesOf = (folder: string) => readdirSync(folder, { withFileTypes: true });
-const statsOf = (path: string) => lstatSync(path);
+const statsOf = (path: string) => lstatSync(onDisk(path));
 
-/** A cache, a Python environment, or the inside of a repository that is not called ".git". */
-function isMadeByProgram(entries: readonly Dirent[]): boolean {
-  const has = (wanted: string) => entries.some(({ name }) => name === wanted);
-  return has("CACHEDIR.TAG") || has("pyvenv.cfg") || (has("HEAD") && has("objects") && has("refs"));
-}
+const has = (entries: readonly FolderEntry[], wanted: string) => entries.some(({ name }) => name === wanted);
+
+/** A cache, or a Python environment. */
+const isMadeByProgram = (entries: readonly FolderEntry[]) => has(entries, "CACHEDIR.TAG") || has(entries, "pyvenv.cfg");
+
+/** The inside of a repository that is not called ".git". */
+const isBareRepository = (entries: readonly FolderEntry[]) =>
+  ["HEAD", "objects", "refs"].every((name) => has(entries, name));

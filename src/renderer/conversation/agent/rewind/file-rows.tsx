@@ -1,6 +1,7 @@
 /** A list of a rewind's files, of which only the first are shown until more are asked for. */
 import type { RewindPlanItem } from "@riziro/shared/messages";
 import { useState, type ReactNode } from "react";
+import { legiblePath } from "../../../lib/display-path";
 
 const SHOWN_AT_FIRST = 4;
 const SHOWN_MORE = 200;
@@ -47,10 +48,12 @@ export function FileName({
   namesRoot: boolean;
 }) {
   const depth = relativePath.split("/").length + (namesRoot ? 1 : 0);
-  const segments = path.split(/[/\\]/).slice(rootId ? -depth : 0);
+  const segments = legiblePath(path)
+    .split(/[/\\]/)
+    .slice(rootId ? -depth : 0);
   const name = segments.pop();
   return (
-    <span title={path} className="min-w-0 wrap-anywhere select-text">
+    <span title={legiblePath(path)} className="min-w-0 wrap-anywhere select-text">
       {segments.length > 0 && <span className="text-muted-foreground">{segments.join("/")}/</span>}
       {name}
     </span>

@@ -1,0 +1,38 @@
+/**
+ * On Linux a name is any row of bytes, and old Chinese archives leave names behind that are no UTF-8. In texts, each byte
+ * of such a name that is not ASCII stands as half of a surrogate pair, which no other name holds.
+ */
+import { readdirSync, type Dirent } from "node:fs";
+
+const BYTES = /([\udc80-\udcff]+)/u;
+const strict = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
+
+/** What the file system takes for such a text. Every other path stays as it is. */
+export function onDisk(path: string): string | Buffer {
+  if (path.isWellFormed()) return path;
+  const pieces = path.split(BYTES);
+  return Buffer.concat(
+    pieces.map((piece, index) =>
+      index % 2 === 1 ? Uint8Array.from(piece, (half) => half.charCodeAt(0) & 0xff) : Buffer.from(piece),
+    ),
+  );
+}
+
+export function nameFromDisk(bytes: Uint8Array): string {
+  try {
+    return strict.decode(bytes);
+  } catch {
+    return Array.from(bytes, (byte) => String.fromCharCode(byte < 0x80 ? byte : 0xdc00 + byte)).join("");
+  }
+}
+
+export type FolderEntry = Pick<Dirent, "name" | "isDirectory">;
+
+export function readFolderSync(path: string): FolderEntry[] {
+  const entries = readdirSync(onDisk(path), { withFileTypes: true }) as Dirent[];
+  if (!entries.some(({ name }) => name.includes("\ufffd"))) return entries;
+  return readdirSync(onDisk(path), { withFileTypes: true, encoding: "buffer" }).map((entry) => ({
+    name: nameFromDisk(entry.name),
+    isDirectory: () => entry.isDirectory(),
+  }));
+}
