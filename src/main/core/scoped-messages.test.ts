@@ -4,14 +4,30 @@ import type { RequestName } from "@riziro/shared/messages";
 import { expect, test } from "vitest";
 import { registerCoreHandlers } from "./handlers";
 import { createCore } from "./index";
-import { desktopAlone, type CoreTargets } from "./selection";
+import { desktopAlone, type CoreClient, type CoreTargets } from "./selection";
 
 const current = { targetId: "local", generation: 0 };
 const stale = { targetId: "local", generation: 1 };
 const wrapped = (scope: unknown) => ({ [coreScopeKey]: scope });
 
-/** Sends a request as the bridge does and answers with the arguments that its handler saw. */
-async function argumentsAfter(name: RequestName, args: unknown[], targets?: CoreTargets): Promise<unknown> {
+/** It answers with what it was asked. */
+function coreWith(capabilities: string[]) {
+  const state = { generation: 0, capabilities, meanwhile() {} };
+  const client = {
+    get capabilities() {
+      return state.capabilities;
+    },
+    async operate(...asked: unknown[]) {
+      state.meanwhile();
+      return asked;
+    },
+  } as unknown as CoreClient;
+  const selection = () => ({ targetId: "local", generation: state.generation, owner: "local-core", client }) as const;
+  return { state, targets: { ...desktopAlone, selection } };
+}
+
+/** Sends a request as the bridge does. What reaches its handler comes back. */
+async function askDesktop(name: RequestName, args: unknown[], targets?: CoreTargets): Promise<unknown> {
   const desktop = createMemoryDesktop();
   const { page } = await desktop.windows.open({ address: "app:///index.html" });
   const seen = (_: unknown, ...rest: unknown[]) => rest;
@@ -31,7 +47,7 @@ test.each<[RequestName, unknown[], unknown[]]>([
   ["chat-tool:update-state", ["search", stale, null], ["search", stale]],
   ["settings:update", [wrapped(stale)], [wrapped(stale)]],
 ])("%s: the handler sees plain arguments", async (name, sent, seen) => {
-  expect(await argumentsAfter(name, sent)).toEqual(seen);
+  expect(await askDesktop(name, sent)).toEqual(seen);
 });
 
 test.each<[RequestName, unknown[], string]>([
@@ -51,7 +67,7 @@ test.each<[RequestName, unknown[], string]>([
   ["chat-tool:update-state", ["search", {}, stale], "Core 已切换，请重试工具操作"],
   ["chat:submit-request", [{}, wrapped(stale)], "CHAT_SUBMIT_REJECTED: Core已切换，Chat请求目标已过期"],
 ])("%s %j is refused", async (name, sent, refusal) => {
-  await expect(argumentsAfter(name, sent)).rejects.toThrow(refusal);
+  await expect(askDesktop(name, sent)).rejects.toThrow(refusal);
 });
 
 test.each<[RequestName, string]>([
@@ -62,7 +78,37 @@ test.each<[RequestName, string]>([
   ["chat-tool:get-all-tools", "当前 Core 未连接"],
 ])("%s is never answered from the desktop's data while a Core owns it", async (name, refusal) => {
   const targets: CoreTargets = { ...desktopAlone, selection: () => ({ ...current, owner: "local-core" }) };
-  await expect(argumentsAfter(name, [], targets)).rejects.toThrow(refusal);
+  await expect(askDesktop(name, [], targets)).rejects.toThrow(refusal);
+});
+
+const manage = "resources.manage";
+const preset = { presetScope: "user-global", presetId: "p" };
+test.each<[RequestName, unknown[], capabilities: string[], answer: unknown]>([
+  ["agent:list-presets", ["ws"], [manage], ["resource", "listAgentPresets", ["ws"]]],
+  ["agent:get-skills", ["ws"], [manage], ["resource", "getAllWorkspaceSkills", ["ws", true]]],
+  ["agent:create-global-preset", [{}], [manage], ["resource", "createAgentPreset", [null, {}]]],
+  ["agent:delete-global-preset", [preset], [manage], ["resource", "deleteAgentPreset", [null, "p"]]],
+  ["agent:delete-global-preset", [{ presetId: "p" }], [manage], "只允许删除明确引用的用户全局预设"],
+  ["agent:export-presets", ["ws"], [manage], "当前 Core 不支持资源操作: exportAgentPresets；不会回退本机"],
+  ["agent:list-presets", ["ws"], [], "当前 Core 不支持 resources.manage；不会回退本机"],
+  ["agent:search-messages", ["词"], ["domain.sessionMessageSearch.v1"], "当前 Core 未连接，无法读取所属领域数据"],
+])("%s %j goes to a Core that owns the data and has %j", async (name, sent, capabilities, answer) => {
+  const { targets } = coreWith(capabilities);
+  const asked = askDesktop(name, [...sent, wrapped(current)], targets);
+  if (typeof answer === "string") await expect(asked).rejects.toThrow(answer);
+  else expect(await asked).toEqual(answer);
+});
+
+test("a Core's answer is dropped when it was left meanwhile, or may no longer give it", async () => {
+  for (const [change, refusal] of [
+    [{ generation: 1 }, "Core 已切换，忽略旧 Core 资源响应"],
+    [{ capabilities: [] }, "Core 资源权限已变化，忽略旧资源响应"],
+  ] as const) {
+    const { targets, state } = coreWith([manage]);
+    state.meanwhile = () => Object.assign(state, change);
+    await expect(askDesktop("agent:get-skills", ["ws", wrapped(current)], targets)).rejects.toThrow(refusal);
+  }
+  await expect(askDesktop("agent:get-skills", ["ws"], coreWith([manage]).targets)).rejects.toThrow("缺少目标 scope");
 });
 
 test("without another Core the desktop is the only target, and no request reaches one", async () => {

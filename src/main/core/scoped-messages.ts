@@ -3,11 +3,12 @@ import { isRecord } from "@riziro/shared";
 import { coreFamilies, type CoreService } from "@riziro/shared/core";
 import { coreScopeKey, type CoreResourceScope } from "@riziro/shared/core-target";
 import { messageCatalog } from "@riziro/shared/messages";
-import type { CoreSelection, CoreTargets } from "./selection";
+import { askCore } from "./ask-core";
+import type { CoreTargets } from "./selection";
 
 /**
- * The messages on which all features register. A request that a Core may serve reaches its handler only while the Core
- * target that the page meant is selected and the desktop serves its data, and without the target among its arguments.
+ * The messages on which all features register. A request that a Core may serve is answered only while the Core target
+ * that the page meant is selected: by its handler when the desktop serves the data, and by the Core when that owns it.
  */
 export function withScopeChecks(messages: PageMessages, targets: CoreTargets): PageMessages {
   return {
@@ -15,24 +16,27 @@ export function withScopeChecks(messages: PageMessages, targets: CoreTargets): P
     handle(name, handler) {
       const { core } = messageCatalog[name];
       if (!core) return messages.handle(name, handler);
-      return messages.handle(name, (request, ...args) =>
-        handler(request, ...(admittedArguments(core, args, targets.selection()) as typeof args)),
-      );
+      const family = coreFamilies[core.family];
+      const refusal = (reason: string) => new Error(`${family.refusalPrefix ?? ""}${reason}`);
+      return messages.handle(name, (request, ...args) => {
+        const selection = targets.selection();
+        const { scope, rest } = takeScope(core, args);
+        if (scope != null) {
+          if (!isScope(scope)) throw refusal(family.malformed);
+          const isSelected = scope.targetId === selection.targetId && scope.generation === selection.generation;
+          if (!isSelected) throw refusal(family.stale);
+        }
+        const isOwnedByCore = selection.owner !== "desktop";
+        if (isOwnedByCore && family.outOfReach) {
+          if (!selection.client || !family.carried) throw refusal(family.outOfReach);
+          if (scope == null) throw refusal(family.carried.unscoped);
+          return askCore(targets, core, rest) as ReturnType<typeof handler>;
+        }
+        if (!isOwnedByCore) family.checkForDesktop?.(rest[0]);
+        return handler(request, ...(rest as typeof args));
+      });
     },
   };
-}
-
-function admittedArguments(core: CoreService, args: readonly unknown[], selection: CoreSelection): unknown[] {
-  const family = coreFamilies[core.family];
-  const refuse = (reason: string) => new Error(`${family.refusalPrefix ?? ""}${reason}`);
-  const { scope, rest } = takeScope(core, args);
-  if (scope != null) {
-    if (!isScope(scope)) throw refuse(family.malformed);
-    if (scope.targetId !== selection.targetId || scope.generation !== selection.generation) throw refuse(family.stale);
-  }
-  if (selection.owner === "desktop") family.checkForDesktop?.(rest[0]);
-  else if (family.outOfReach) throw refuse(family.outOfReach);
-  return rest;
 }
 
 function takeScope({ scopeAt }: CoreService, args: readonly unknown[]): { scope?: unknown; rest: unknown[] } {

@@ -1,7 +1,12 @@
+import type { CoreFamilyName } from "@riziro/shared/core";
 import type { CoreTargetSnapshot } from "@riziro/shared/core-target";
 
 /** What the host asks of a connection to one Core. */
 export interface CoreClient {
+  /** As the Core has told them last. */
+  readonly capabilities: readonly string[];
+  /** Asks for an operation of one family. Rejects with the Core's own refusal. */
+  operate(family: CoreFamilyName, operation: string, args: readonly unknown[]): Promise<unknown>;
   applySessionUiAction(sessionId: string, action: unknown): Promise<CoreSession>;
   updateSessionMeta(sessionId: string, patch: unknown): Promise<CoreSession>;
 }

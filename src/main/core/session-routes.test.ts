@@ -3,6 +3,8 @@ import { createCore } from "./index";
 import { desktopAlone, type CoreClient, type CoreSelection, type CoreTargets } from "./selection";
 
 const client: CoreClient = {
+  capabilities: [],
+  operate: async () => undefined,
   applySessionUiAction: async (id, action) => ({ id, action }),
   updateSessionMeta: async (id, patch) => ({ id, patch }),
 };

@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { messageRow } from "../messages";
-import { canCoreServe, readPairingKeys, readProfileKeys } from ".";
+import { missingCapability, readPairingKeys, readProfileKeys } from ".";
 
 describe("what a Core is capable of", () => {
   const manage = "resources.manage";
@@ -19,7 +19,7 @@ describe("what a Core is capable of", () => {
     [["chat"], "chat:stop-generation", false],
     [["chat.tools.v1", "chat.tools.credentials.v1"], "chat-tool:test", true],
   ])("%j, asked for %s: %s", (capabilities, request, expected) => {
-    expect(canCoreServe(capabilities, messageRow(request)!.core!)).toBe(expected);
+    expect(missingCapability(capabilities, messageRow(request)!.core!) === undefined).toBe(expected);
   });
 });
 

@@ -28,10 +28,21 @@ export interface CoreFamily {
   readonly checkForDesktop?: (firstArgument: unknown) => void;
   /** What a Core must be capable of to serve the operation. */
   readonly capabilities?: (operation: string, offered: readonly string[]) => readonly string[];
+  /** What can be said on the way to the Core and back. Without it, the family's requests are not carried to one. */
+  readonly carried?: CarriedTexts;
   /** A refusal that begins with this tells the page that nothing was sent, so it may safely send another way. */
   readonly refusalPrefix?: string;
   /** The Core has taken the request on when it answers: that must be heard, whatever was selected meanwhile. */
   readonly isHeardLate?: boolean;
+}
+
+export interface CarriedTexts {
+  readonly unscoped: string;
+  readonly incapable: (missing: string, operation: string) => string;
+  /** Another Core, or another connection to it, was there before the answer. */
+  readonly switched: string;
+  /** The Core may no longer do what it has answered. */
+  readonly withdrawn: string;
 }
 
 const maintenance: CoreFamily = {
@@ -71,6 +82,13 @@ const families = {
       offered.includes("resources.operations.v1")
         ? ["resources.manage", `resource:${operation}`]
         : ["resources.manage"],
+    carried: {
+      unscoped: "Core 资源请求缺少目标 scope",
+      incapable: (missing: string, operation: string) =>
+        `当前 Core 不支持${missing === "resources.manage" ? ` ${missing}` : `资源操作: ${operation}`}；不会回退本机`,
+      switched: "Core 已切换，忽略旧 Core 资源响应",
+      withdrawn: "Core 资源权限已变化，忽略旧资源响应",
+    },
   },
   /** The full content of a session's messages. */
   history: {
@@ -96,8 +114,11 @@ export type CoreFamilyName = keyof typeof families;
 
 export const coreFamilies: Readonly<Record<CoreFamilyName, CoreFamily>> = families;
 
-/** Whether a Core with these capabilities serves the request; pages offer their controls by the same rule. */
-export function canCoreServe(offered: readonly string[], { family, operation = "", needs }: CoreService): boolean {
+/** What a Core with these capabilities lacks to serve the request; pages offer their controls by the same rule. */
+export function missingCapability(
+  offered: readonly string[],
+  { family, operation = "", needs }: CoreService,
+): string | undefined {
   const wanted = coreFamilies[family].capabilities?.(operation, offered) ?? [];
-  return [...wanted, ...(needs ? [needs] : [])].every((capability) => offered.includes(capability));
+  return [...wanted, ...(needs ? [needs] : [])].find((capability) => !offered.includes(capability));
 }
