@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
-import { startLoopbackProxy } from "../tools/loopback-proxy";
+import { asElsewhere, startLoopbackProxy } from "../tools/loopback-proxy";
 import { startModelProvider } from "../tools/model-provider";
 import { focused, tabTo } from "./frame/keyboard";
 import { openSettings } from "./frame/settings-dialog";
@@ -119,10 +119,10 @@ test("an address that has just been typed is the one that is tested and taken", 
   await page.getByRole("option", { name: "模型渠道" }).click();
   await page.getByRole("button", { name: "OpenAI", exact: true }).click();
   await page.getByLabel("API Key", { exact: true }).fill("sk-1");
-  await page.getByLabel("服务端点").fill(`${provider.url}/v1`);
+  await page.getByLabel("服务端点").fill(`${asElsewhere(provider.url)}/v1`);
   await page.getByRole("button", { name: "获取模型" }).click();
   await page.getByRole("switch", { name: "启用 riziro-small" }).waitFor();
-  expect(proxy.targets).toEqual([new URL(provider.url).host]);
+  expect(proxy.targets).toEqual([new URL(asElsewhere(provider.url)).host]);
   expect(riziro.log()).not.toContain("geheim");
 });
 

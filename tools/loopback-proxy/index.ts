@@ -1,4 +1,7 @@
-/** A proxy on this machine that notes whom it was asked to reach: HTTP's way, and SOCKS 5 for what begins like it. */
+/**
+ * A proxy on this machine that notes whom it was asked to reach: HTTP's way, and SOCKS 5 for what begins like it. It
+ * finds every name below ".test" on this machine, whose own names no client would ask a proxy for.
+ */
 import { createServer as createHttpServer, request as httpRequest, type IncomingMessage } from "node:http";
 import { connect, createServer, type AddressInfo, type Socket } from "node:net";
 import type { Duplex } from "node:stream";
@@ -18,6 +21,11 @@ interface ProxyOptions {
   tunnelsTo?: string;
 }
 
+/** The address of a server here as one that is elsewhere. */
+export const asElsewhere = (url: string) => url.replace("127.0.0.1", "elsewhere.test");
+const placeOf = (url: string) =>
+  url.replace(/^(http:\/\/)[\w.-]+\.test(?=[:/]|$)/, (_, scheme: string) => `${scheme}127.0.0.1`);
+
 export async function startLoopbackProxy({ login, tunnelsTo }: ProxyOptions = {}): Promise<LoopbackProxy> {
   const targets: string[] = [];
   const sockets = new Set<Socket>();
@@ -29,9 +37,13 @@ export async function startLoopbackProxy({ login, tunnelsTo }: ProxyOptions = {}
     const target = new URL(request.url ?? "");
     targets.push(target.host);
     const { "proxy-authorization": _, ...headers } = request.headers;
-    const onward = httpRequest(target, { method: request.method ?? "GET", headers }, (answer) => {
-      answer.pipe(response.writeHead(answer.statusCode ?? 502, answer.headers));
-    });
+    const onward = httpRequest(
+      new URL(placeOf(target.href)),
+      { method: request.method ?? "GET", headers },
+      (answer) => {
+        answer.pipe(response.writeHead(answer.statusCode ?? 502, answer.headers));
+      },
+    );
     onward.on("error", () => response.destroy());
     response.on("close", () => onward.destroy());
     request.pipe(onward);
@@ -43,7 +55,7 @@ export async function startLoopbackProxy({ login, tunnelsTo }: ProxyOptions = {}
 
   function joinTo(target: string, socket: Duplex, greeting: string | Buffer): void {
     targets.push(target);
-    const { hostname, port } = new URL(`http://${tunnelsTo ?? target}`);
+    const { hostname, port } = new URL(placeOf(`http://${tunnelsTo ?? target}`));
     const onward = connect(Number(port || 80), hostname, () => socket.write(greeting));
     onward.pipe(socket).pipe(onward);
     for (const end of [onward, socket]) end.on("error", () => [onward, socket].forEach((one) => one.destroy()));

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { PageMessages } from "@riziro/desktop";
-import type { HttpClient } from "@riziro/desktop/network";
+import { isOnThisMachine, type HttpClient } from "@riziro/desktop/network";
 import type { ChannelLoginPrompt, DeviceIdentity } from "@riziro/shared/messages";
 import { createPageRequests } from "./page-requests";
 import type { ChannelProbes } from "./probes";
@@ -81,7 +81,8 @@ export function registerChannelHandlers(messages: PageMessages, ports: ChannelHa
     testProxy({
       address: proxy.address,
       http,
-      channelAddress: () => store.list().find(({ enabled, baseUrl }) => enabled && baseUrl)?.baseUrl,
+      channelAddress: () =>
+        store.list().find(({ enabled, baseUrl }) => enabled && baseUrl && !isOnThisMachine(baseUrl))?.baseUrl,
     }),
   );
 

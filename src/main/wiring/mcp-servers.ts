@@ -1,9 +1,6 @@
 import { rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { createHttpClient } from "@riziro/desktop/network";
-import { productUserAgent } from "@riziro/shared/providers";
-import { version } from "../../../package.json";
 import { createMcpServers } from "../mcp-servers";
 import type { AgentSetupArea } from "./agent-setup";
 import type { Base } from "./base";
@@ -26,8 +23,6 @@ interface AreasBelow {
 /** The person's own servers of agent tools. */
 export function wireMcpServers({ layout, desktop }: Base, { services, environment, sessions, agentSetup }: AreasBelow) {
   const { channels } = services;
-  // A proxy is on another machine, and would look for the server there.
-  const direct = createHttpClient({ proxyUrl: async () => undefined, userAgent: productUserAgent(version) });
   // Servers outlive sessions, so what the person has installed since the last start is looked for.
   const forgetSnapshot = rm(join(layout.shellSnapshotsDir, SNAPSHOT), { recursive: true, force: true }).catch(() => {});
 
@@ -44,21 +39,12 @@ export function wireMcpServers({ layout, desktop }: Base, { services, environmen
       const place = { sessionId: SNAPSHOT, cwd: homedir(), runtime: "pi", proxyUrl } as const;
       return { ...process.env, ...(await environment.executionEnv(place)).env };
     },
-    httpFor: (url) => (isOnThisMachine(url) ? direct : channels.http),
+    http: channels.http,
   });
   servers.registerHandlers(desktop.messages);
   desktop.messages.handle("agent:get-capabilities", async (_, slug) => ({
     skills: await agentSetup.skills.listWorkspaceSkills(slug),
     mcpServers: servers.serversIn(slug),
   }));
-  return {
-    ...servers,
-    async close(): Promise<void> {
-      await servers.dispose();
-      await direct.close();
-    },
-  };
+  return { ...servers, close: servers.dispose };
 }
-
-const isOnThisMachine = (url: string) =>
-  /^(localhost|.+\.localhost|127(\.\d+){3}|\[::1\])$/.test(new URL(url).hostname);

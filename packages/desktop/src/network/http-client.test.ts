@@ -1,7 +1,7 @@
 import { createServer } from "node:net";
 import type { AddressInfo } from "node:net";
 import { afterEach, expect, test } from "vitest";
-import { startLoopbackProxy } from "../../../../tools/loopback-proxy";
+import { asElsewhere, startLoopbackProxy } from "../../../../tools/loopback-proxy";
 import { startModelProvider, type ModelProvider } from "../../../../tools/model-provider";
 import { createHttpClient, HttpFailure, type HttpClient } from ".";
 
@@ -81,25 +81,45 @@ test("what went wrong is said in a sentence without path and key", async () => {
 });
 
 test.each(["http", "socks5"])("with a %s proxy every request goes through it, and none around it", async (scheme) => {
-  const { url, requests } = await provider();
-  const { host } = new URL(url);
+  const { url: own, requests } = await provider();
+  const url = asElsewhere(own);
   const proxy = await startLoopbackProxy();
   releases.push(proxy.close);
   let proxyUrl: string | undefined = `${scheme}://${proxy.address}`;
   const client = clientThrough(() => proxyUrl);
   expect((await client.send({ url: `${url}/v1/models`, headers })).status).toBe(200);
-  expect(proxy.targets).toEqual([host]);
+  expect(proxy.targets).toEqual([new URL(url).host]);
 
   proxyUrl = `${scheme}://127.0.0.1:9`;
   await expect(client.send({ url: `${url}/v1/models` })).rejects.toMatchObject({ kind: "proxy" });
   expect(requests).toHaveLength(1);
   proxyUrl = undefined;
-  expect((await client.send({ url: `${url}/v1/models`, headers })).status).toBe(200);
+  expect((await client.send({ url: `${own}/v1/models`, headers })).status).toBe(200);
   expect(proxy.targets).toHaveLength(1);
 });
 
-test("a proxy gets its login, says when it is wrong, and may refuse a tunnel", async () => {
+test("no proxy hears of a request to this machine, and none is needed for it", async () => {
   const { url } = await provider();
+  const proxy = await startLoopbackProxy();
+  releases.push(proxy.close);
+  const client = clientThrough(() => `http://${proxy.address}`);
+  const lost = clientThrough(() => {
+    throw new Error("代理设置无法读取");
+  });
+  for (const name of ["127.0.0.1", "localhost", "model.localhost", "0.0.0.0", "[::ffff:127.0.0.1]"]) {
+    for (const one of [client, lost]) {
+      const failure = await one.send({ url: `${url.replace("127.0.0.1", name)}/v1/models`, headers }).catch(String);
+      // Not every system knows every name.
+      if (name === "127.0.0.1") expect(failure).toMatchObject({ status: 200 });
+      else expect(String(failure)).not.toMatch(/代理/);
+    }
+  }
+  expect(proxy.targets).toEqual([]);
+  await expect(lost.send({ url: asElsewhere(url) })).rejects.toThrow("代理设置无法读取");
+});
+
+test("a proxy gets its login, says when it is wrong, and may refuse a tunnel", async () => {
+  const url = asElsewhere((await provider()).url);
   const proxy = await startLoopbackProxy({ login: "我:a b" });
   releases.push(proxy.close);
   const through = (login: string) => clientThrough(() => `http://${login}@${proxy.address}`);

@@ -1,7 +1,11 @@
 import type { Dispatcher } from "undici";
 import { explainFailure } from "./http-failure";
+import { isOnThisMachine } from "./this-machine";
 
-/** The one way from the host to the network: every request goes through the proxy that the user has chosen. */
+/**
+ * The one way from the host to the network: every request goes through the proxy that the user has chosen. Those to this
+ * machine never do: the proxy would look for them on its own, and get their keys.
+ */
 export interface HttpClient {
   /**
    * Resolves when the answer begins, whatever its status is. Redirects are answers too: to follow one would carry the
@@ -38,27 +42,30 @@ export interface HttpAnswer {
 export interface HttpClientOptions {
   /** The address of the proxy for the next request. What it throws fails the request: nothing goes around a proxy. */
   proxyUrl(): Promise<string | undefined>;
+  /** For a proxy of ours that judges every address. */
+  proxiesThisMachine?: boolean;
   /** Some services turn away who does not say what it is. */
   userAgent: string;
 }
 
-export function createHttpClient({ proxyUrl, userAgent }: HttpClientOptions): HttpClient {
-  /** Keeps connections open for the next request, until another proxy is chosen. */
-  let route: { proxy: string | undefined; dispatcher: Dispatcher } | undefined;
+export function createHttpClient({ proxyUrl, proxiesThisMachine, userAgent }: HttpClientOptions): HttpClient {
+  // Both keep connections open for the next request.
+  let direct: Dispatcher | undefined;
+  let proxied: { proxy: string; dispatcher: Dispatcher } | undefined;
 
   function roadThrough(proxy: string | undefined, { Agent, ProxyAgent }: typeof import("undici")): Dispatcher {
-    if (route && route.proxy === proxy) return route.dispatcher;
-    void route?.dispatcher.close(); // once its last answer has been read
+    if (!proxy) return (direct ??= new Agent());
+    if (proxied?.proxy === proxy) return proxied.dispatcher;
+    void proxied?.dispatcher.close(); // once its last answer has been read
     // Only what is encrypted needs a tunnel; many proxies refuse one for anything else.
-    const dispatcher = proxy ? new ProxyAgent({ uri: proxy, proxyTunnel: false }) : new Agent();
-    route = { proxy, dispatcher };
-    return dispatcher;
+    proxied = { proxy, dispatcher: new ProxyAgent({ uri: proxy, proxyTunnel: false }) };
+    return proxied.dispatcher;
   }
 
   return {
     async send({ url, method = "GET", headers, body, signal, answerTimeoutMs = 30_000, silenceTimeoutMs = 120_000 }) {
       signal?.throwIfAborted();
-      const proxy = await proxyUrl();
+      const proxy = !proxiesThisMachine && isOnThisMachine(url) ? undefined : await proxyUrl();
       const explain = (error: unknown) => (signal?.aborted ? signal.reason : explainFailure(error, url, proxy));
       try {
         const undici = await import("undici"); // loaded when it is first needed, not at start
@@ -78,8 +85,8 @@ export function createHttpClient({ proxyUrl, userAgent }: HttpClientOptions): Ht
     },
 
     async close() {
-      await route?.dispatcher.destroy();
-      route = undefined;
+      await Promise.all([direct?.destroy(), proxied?.dispatcher.destroy()]);
+      direct = proxied = undefined;
     },
   };
 }

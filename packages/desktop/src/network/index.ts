@@ -7,5 +7,6 @@ export {
 } from "./http-client";
 export { explainFailure, HttpFailure } from "./http-failure";
 export { askService, type ServiceAnswer } from "./ask-service";
+export { isOnThisMachine } from "./this-machine";
 export { parseHttpUrl } from "./public-address";
 export { fetchPicture, fetchPictureFile } from "./remote-picture";

@@ -147,7 +147,11 @@ export function createWebNetwork(ports: WebNetworkPorts): WebNetwork {
     guardProxy ??= startGuardProxy(proxyPorts);
     return (await guardProxy).address;
   }
-  const http = createHttpClient({ proxyUrl: async () => `http://${await guardAddress()}`, userAgent: "Mozilla/5.0" });
+  const http = createHttpClient({
+    proxyUrl: async () => `http://${await guardAddress()}`,
+    proxiesThisMachine: true,
+    userAgent: "Mozilla/5.0",
+  });
 
   return {
     proxyAddress: guardAddress,

@@ -2,7 +2,7 @@ import { readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { ProxySettings } from "@riziro/shared/messages";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { startLoopbackProxy, type LoopbackProxy } from "../../../../tools/loopback-proxy";
+import { asElsewhere, startLoopbackProxy, type LoopbackProxy } from "../../../../tools/loopback-proxy";
 import { startModelProvider, type ModelProvider } from "../../../../tools/model-provider";
 import type { RunCommand } from "../system-program";
 import { startTestDesktop, type TestDesktop } from "../test-desktop";
@@ -30,11 +30,11 @@ const save = (settings: Partial<ProxySettings>) =>
   desktop.page.call("proxy:update-settings", { enabled: true, mode: "manual", manualUrl: "", ...settings });
 const shown = () => desktop.page.call("proxy:get-settings");
 const check = () => desktop.page.call("proxy:test");
-const fetchModels = () =>
+const fetchModels = (url = asElsewhere(provider.url)) =>
   desktop.page.call("channel:fetch-models", {
     requestId: "r",
     provider: "openai",
-    baseUrl: `${provider.url}/v1`,
+    baseUrl: `${url}/v1`,
     apiKey: "sk-1",
   });
 
@@ -52,14 +52,14 @@ test("requests take the proxy that was typed; its password is stored encrypted a
 
   await desktop.page.call("proxy:update-settings", settings); // as it was shown
   expect((await fetchModels()).success).toBe(true);
-  expect(proxy.targets).toEqual([new URL(provider.url).host]);
+  expect(proxy.targets).toEqual([new URL(asElsewhere(provider.url)).host]);
   expect((await check()).message).toMatch(/^代理 .* 有响应/);
   expect(desktop.everythingSaid()).not.toContain("geheim");
 
   await save({ manualUrl: `http://me:other@${proxy.address}` });
   expect(await fetchModels()).toMatchObject({ message: "拉取模型失败：代理要求登录，请检查它的用户名和密码" });
   await save({ enabled: false });
-  expect((await fetchModels()).success).toBe(true);
+  expect((await fetchModels(provider.url)).success).toBe(true);
   expect(proxy.targets).toHaveLength(1);
 });
 
@@ -86,14 +86,20 @@ test("nothing goes around a proxy that cannot be used or found out", async () =>
 
   // Switched on without an address, which only an earlier version could store.
   writeFileSync(path, '{"enabled":true,"mode":"manual"}');
-  expect((await fetchModels()).success).toBe(true);
+  expect((await fetchModels(provider.url)).success).toBe(true);
 });
 
 test("with a channel the test goes all the way to its provider, without the key", async () => {
-  const channel = { name: "一", provider: "openai", baseUrl: `${provider.url}/v1`, models: [], enabled: true };
+  const channel = {
+    name: "一",
+    provider: "openai",
+    baseUrl: `${asElsewhere(provider.url)}/v1`,
+    models: [],
+    enabled: true,
+  };
   await desktop.page.call("channel:create", { ...channel, apiKey: "sk-1" });
   await save({ manualUrl: `http://me:geheim@${proxy.address}` });
-  const { host } = new URL(provider.url);
+  const { host } = new URL(asElsewhere(provider.url));
   expect(await check()).toEqual({ success: true, message: `经过代理 ${proxy.address} 可以到达 ${host}` });
   expect(provider.requests.map(({ key }) => key)).toEqual(["none"]);
 });
@@ -141,7 +147,7 @@ test.each<[platform: NodeJS.Platform, run: RunCommand, found: string]>([
 test("on Linux the environment names it", async () => {
   await save({ mode: "system" });
   expect(await desktop.page.call("proxy:detect-system")).toEqual({ success: false, message: "系统未配置代理环境变量" });
-  expect((await fetchModels()).success).toBe(true);
+  expect((await fetchModels(provider.url)).success).toBe(true);
   vi.stubEnv("http_proxy", "http://127.0.0.1:9");
   vi.stubEnv("HTTPS_PROXY", `http://me:geheim@${proxy.address}`);
   expect(await desktop.page.call("proxy:detect-system")).toEqual({

@@ -24,7 +24,7 @@ function open() {
   const folder = mkdtempSync(join(tmpdir(), "riziro-mcp-"));
   const processes = createProcessGuard();
   const http = createHttpClient({ proxyUrl: async () => undefined, userAgent: "test" });
-  const ports = { processes, programEnvironment: async () => process.env, httpFor: () => http };
+  const ports = { processes, programEnvironment: async () => process.env, http };
   const connections = createMcpConnections(ports);
   onTestFinished(async () => {
     await connections.dispose();

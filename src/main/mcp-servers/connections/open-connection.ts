@@ -25,7 +25,7 @@ export interface ConnectionPorts {
   processes: Pick<ProcessScope, "openScope">;
   /** Of programs, without what their server's own entry adds. */
   programEnvironment(): Promise<Readonly<Record<string, string | undefined>>>;
-  httpFor(url: string): HttpClient;
+  http: HttpClient;
 }
 
 export interface Connection {
@@ -132,7 +132,7 @@ function connectionOver(
 async function openLine(
   entry: McpServerEntry,
   cwd: string,
-  { processes, programEnvironment, httpFor }: ConnectionPorts,
+  { processes, programEnvironment, http }: ConnectionPorts,
   { deserializeMessage, serializeMessage, StreamableHTTPClientTransport, SSEClientTransport }: McpLibrary,
 ): Promise<Line> {
   if (entry.type === "stdio") {
@@ -157,7 +157,7 @@ async function openLine(
   if (!url || !/^https?:$/.test(url.protocol)) throw new McpFailure("unknown", "服务地址格式不合法");
   let networkFailure: unknown;
   const options = {
-    fetch: createWebFetch(httpFor(address), (error) => (networkFailure = error)),
+    fetch: createWebFetch(http, (error) => (networkFailure = error)),
     requestInit: { headers: headers ?? {} },
   };
   const transport =

@@ -116,8 +116,8 @@ test("requests go through the person's proxy", async () => {
   await new Promise<void>((resolve) => proxy.listen(0, "127.0.0.1", resolve));
   onTestFinished(() => void proxy.close());
   const proxyUrl = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
-  const { replies } = await turn({ credentials: { ...credentials, proxyUrl } });
-  expect(addresses).toEqual([`${provider.url}/v1/messages?beta=true`]);
+  const { replies } = await turn({ credentials: { ...credentials, baseUrl: "http://models.invalid", proxyUrl } });
+  expect(addresses).toEqual(["http://models.invalid/v1/messages?beta=true"]);
   expect(provider.requests).toEqual([]);
   expect(replies).toMatchObject([{ _errorCode: "billing_error" }]);
 });
