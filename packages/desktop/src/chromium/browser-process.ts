@@ -7,8 +7,8 @@ import { browserFlags, type BrowserSettings } from "./browser-flags";
 import { loadCompanion, type Companion } from "./companion";
 import type { FirstFrame, Tone } from "./first-frame";
 import { freeProfile, hostFlag } from "./left-over-browser";
-import { startAddress } from "./page-server";
-import { preparePreferences, webPreferences } from "./profile-preferences";
+import { appOrigin, startAddress } from "./page-server";
+import { merge, noRights, preparePreferences, rightsOf } from "./profile-preferences";
 import { createDevToolsPipe, type DevToolsPipe } from "./devtools-pipe";
 
 export interface Browser {
@@ -63,7 +63,10 @@ export async function startBrowser(
   }
   const [environment] = await Promise.all([
     browserEnvironment(),
-    preparePreferences(settings.profileDirectory, settings.webUserAgent ? webPreferences : firstFrame?.preferences),
+    preparePreferences(
+      settings.profileDirectory,
+      firstFrame ? merge(rightsOf(appOrigin), firstFrame.preferences) : noRights,
+    ),
   ]);
   const env = { ...environment, ...firstFrame?.environment };
   const flags = browserFlags(settings);

@@ -27,10 +27,11 @@ const ourPreferences: Preferences = {
   webrtc: { ip_handling_policy: "disable_non_proxied_udp" },
 };
 
+const allowed = 1;
 const blocked = 2;
 
-/** A page of the web gets no permission, and asks nobody for one. */
-export const webPreferences: Preferences = {
+/** A page gets no permission, and asks nobody for one. */
+export const noRights: Preferences = {
   profile: {
     default_content_setting_values: Object.fromEntries(
       (
@@ -43,6 +44,16 @@ export const webPreferences: Preferences = {
     ),
   },
 };
+
+/**
+ * What a desktop program simply has. Only the pages of this origin get it: what is granted over DevTools counts for every
+ * frame in them, also for a foreign one.
+ */
+export function rightsOf(origin: string): Preferences {
+  const ofOrigin = { [`${origin}:80,*`]: { setting: allowed } };
+  const exceptions = { notifications: ofOrigin, media_stream_mic: ofOrigin, clipboard: ofOrigin };
+  return merge(noRights, { profile: { content_settings: { exceptions } } });
+}
 
 /** Writes our preferences into the profile before the browser starts. What else it remembers stays. */
 export async function preparePreferences(profileDirectory: string, more: Preferences = {}): Promise<void> {

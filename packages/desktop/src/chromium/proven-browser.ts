@@ -1,4 +1,3 @@
-import type { Protocol } from "devtools-protocol";
 import type { Browser } from "./browser-process";
 import type { PageTarget } from "./page-arrivals";
 import type { PageServer } from "./page-server";
@@ -9,14 +8,12 @@ export interface BrowserStart {
   start(isDirect: boolean): Promise<Browser>;
   /** An empty page, for the proof. */
   openPage(browser: Browser): Promise<PageTarget>;
-  /** What the pages of an origin may do. Everything else is refused without asking the user. */
-  permissions: Protocol.Browser.GrantPermissionsRequest;
 }
 
 /** Starts a browser for our pages. It gets no secret before its way to the server is proven. */
 export async function startProvenBrowser(
   server: Pick<PageServer, "acceptDirectRequests" | "proxyAddress" | "cookies">,
-  { start, openPage, permissions }: BrowserStart,
+  { start, openPage }: BrowserStart,
 ): Promise<Browser> {
   for (const isDirect of [false, true]) {
     if (isDirect) server.acceptDirectRequests();
@@ -25,7 +22,6 @@ export async function startProvenBrowser(
       if (await reachesServer(await openPage(browser), server.proxyAddress)) {
         const cookies = server.cookies.map((cookie) => ({ ...cookie, httpOnly: true, sameSite: "Strict" as const }));
         await browser.pipe.send("Storage.setCookies", { cookies });
-        await browser.pipe.send("Browser.grantPermissions", permissions);
         return browser;
       }
     } catch (error) {

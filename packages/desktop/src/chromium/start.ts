@@ -152,11 +152,6 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
           },
         ),
       openPage: windows.connect,
-      permissions: {
-        origin: new URL(server.schemes.addressOf("app", "")).origin,
-        // What a desktop program simply has.
-        permissions: ["audioCapture", "clipboardReadWrite", "clipboardSanitizedWrite", "notifications"],
-      },
     });
     power.follow(browser);
     return browser;
@@ -170,7 +165,6 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     return startProvenBrowser(server, {
       start: (isDirect) => startBrowser(browserPath, { ...settings, isDirect, isConfined: true }),
       openPage: openEmptyPage,
-      permissions: { permissions: [] },
     });
   }
 

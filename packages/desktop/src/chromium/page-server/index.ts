@@ -1,3 +1,3 @@
 export * from "./contract";
 export { createPageServer } from "./server";
-export { startAddress } from "./addresses";
+export { appOrigin, startAddress } from "./addresses";
