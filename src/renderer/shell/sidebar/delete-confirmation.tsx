@@ -4,7 +4,7 @@ import { toast } from "sonner";
 import { Confirmation } from "../../ui/confirmation";
 import { useShortcut } from "../../state/keys";
 import { focusNextRow } from "./rows/row-focus";
-import { reporting } from "./rows/session-actions";
+import { reporting } from "./rows/change-session";
 import { pendingDeletionAtom } from "./sidebar-atoms";
 
 export function DeleteConfirmation() {

@@ -1,4 +1,4 @@
-import { useAtom, useAtomValue, useSetAtom } from "jotai";
+import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { Archive, ArrowLeft, FolderPlus, Plus, Search } from "lucide-react";
 import { appModeAtom, type SessionType } from "../../state";
 import { Button } from "../../ui/button";
@@ -6,7 +6,7 @@ import { IconButton } from "../../ui/icon-button";
 import { sessionKinds } from "../session-kinds";
 import { SessionList } from "./list/session-list";
 import { ModeSwitcher } from "./mode-switcher";
-import { useNewSession } from "./new-session";
+import { newSession } from "./new-session";
 import { OpenSessionList } from "./open/open-session-list";
 import { withKeys } from "./rail";
 import { listViewAtom, newProjectOpenAtom, searchOpenAtom } from "./sidebar-atoms";
@@ -45,7 +45,7 @@ function CurrentHeader({ mode }: { mode: SessionType }) {
   const setView = useSetAtom(listViewAtom);
   const setSearchOpen = useSetAtom(searchOpenAtom);
   const setNewProjectOpen = useSetAtom(newProjectOpenAtom);
-  const createSession = useNewSession();
+  const store = useStore();
   return (
     <>
       <span className="flex min-w-0 flex-1">
@@ -54,7 +54,7 @@ function CurrentHeader({ mode }: { mode: SessionType }) {
           icon={<Plus />}
           data-riziro-navigation-item="new-session"
           data-tour="new-session"
-          onClick={createSession}
+          onClick={() => void newSession(store)}
         >
           新建{noun}
         </Button>

@@ -1,17 +1,12 @@
-import { useStore } from "jotai";
+import { appModeAtom, createSession, type Store } from "../../state";
 import { focusHome } from "../../state/keys";
-import { appModeAtom, createSession } from "../../state";
 import { listViewAtom } from "./sidebar-atoms";
 
 /** Creates a session of the window's mode to write in at once, and shows the list in which it will stand. */
-export function useNewSession(workspaceId?: string): () => void {
-  const store = useStore();
-  return () => {
-    store.set(listViewAtom, "current");
-    const focused = document.activeElement;
-    // Not for whoever has gone on to something else meanwhile.
-    void createSession(store, store.get(appModeAtom), { workspaceId }).then(
-      (id) => id && requestAnimationFrame(() => document.activeElement === focused && focusHome()),
-    );
-  };
+export async function newSession(store: Store, workspaceId?: string): Promise<void> {
+  store.set(listViewAtom, "current");
+  const focused = document.activeElement;
+  const id = await createSession(store, store.get(appModeAtom), { workspaceId });
+  // Not for whoever has gone on to something else meanwhile.
+  if (id) requestAnimationFrame(() => document.activeElement === focused && focusHome());
 }

@@ -11,7 +11,7 @@ import { IconButton } from "../../ui/icon-button";
 import { shortcutOf, type ShortcutId } from "../../state/keys";
 import { sessionKinds, sessionTypes } from "../session-kinds";
 import { chooseMode } from "./mode-switcher";
-import { useNewSession } from "./new-session";
+import { newSession } from "./new-session";
 import { isListHiddenAtom, searchOpenAtom, sidebarCollapsedAtom } from "./sidebar-atoms";
 import { ProjectHoverMenu } from "./workspaces/project-hover-menu";
 
@@ -22,7 +22,6 @@ export function Rail() {
   const isHidden = useAtomValue(isListHiddenAtom);
   const setSearchOpen = useSetAtom(searchOpenAtom);
   const openSettings = useSetAtom(openSettingsAtom);
-  const createSession = useNewSession();
   const store = useStore();
   const mode = useAtomValue(appModeAtom);
   const needsAttention = useAtomValue(environmentNeedsAttentionAtom);
@@ -36,7 +35,7 @@ export function Rail() {
         shortcut="new-session"
         icon={<Plus />}
         data-riziro-navigation-item="new-session"
-        onClick={createSession}
+        onClick={() => void newSession(store)}
       />
       <RailButton
         label="搜索"

@@ -1,20 +1,24 @@
 import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
+import { useActionKeys } from "../../controls/actions";
 import { WidthHandle } from "../../ui/width-handle";
 import { useShortcut } from "../../state/keys";
-import { appModeAtom, currentSessionIdAtom, switchToMode } from "../../state";
+import { appModeAtom, currentSessionIdAtom, sessionListAtoms, switchToMode } from "../../state";
+import { agentWorkspacesAtom } from "../../state/agents";
 import { DeleteConfirmation } from "./delete-confirmation";
 import { ListDrawer } from "./list-drawer";
+import { workspaceRowId } from "./list/list-items";
 import { ListPanel } from "./list-panel";
-import { useNewSession } from "./new-session";
+import { newSession } from "./new-session";
 import { Rail } from "./rail";
-import { useSessionActions } from "./rows/session-actions";
 import { rowAt } from "./rows/row-focus";
+import { sessionActions } from "./rows/session-actions";
 import { SearchDialog } from "./search/search-dialog";
-import { isNarrowAtom, listWidthAtom, renamedRowAtom, searchOpenAtom, sidebarCollapsedAtom } from "./sidebar-atoms";
+import { isNarrowAtom, listWidthAtom, searchOpenAtom, sidebarCollapsedAtom } from "./sidebar-atoms";
 import { useSidebarNavigation } from "./sidebar-navigation";
 import { MoveSessionDialog } from "./workspaces/move-session-dialog";
 import { NewProjectDialog } from "./workspaces/new-project-dialog";
 import { ProjectRequestsDialog } from "./workspaces/project-requests-dialog";
+import { workspaceActions } from "./workspaces/workspace-actions";
 
 /** A narrow rail that always stays, and beside it the list of sessions, which the user can put away. */
 export function Sidebar() {
@@ -54,24 +58,24 @@ export function Sidebar() {
 function useSidebarShortcuts(): void {
   const [isCollapsed, setIsCollapsed] = useAtom(sidebarCollapsedAtom);
   const setSearchOpen = useSetAtom(searchOpenAtom);
-  const rename = useSetAtom(renamedRowAtom);
   const currentId = useAtomValue(currentSessionIdAtom);
-  const createSession = useNewSession();
   const store = useStore();
   const mode = useAtomValue(appModeAtom);
-  const { askToDelete } = useSessionActions(mode);
-
-  /** The row with the focus, else the open session. */
-  const findMeant = () =>
-    rowAt(document.activeElement) ?? (currentId === null ? undefined : { list: "open" as const, id: currentId });
 
   useShortcut("toggle-sidebar", () => setIsCollapsed(!isCollapsed));
   useShortcut("toggle-mode", () => void switchToMode(store, mode === "chat" ? "agent" : "chat"));
-  useShortcut("new-session", createSession);
+  useShortcut("new-session", () => void newSession(store));
   useShortcut("global-search", () => setSearchOpen(true));
-  useShortcut("rename-item", () => !isCollapsed && rename(findMeant() ?? null));
-  useShortcut("delete-item", () => {
-    const meant = findMeant();
-    if (meant) askToDelete(meant.id);
+
+  // They mean the row with the focus, else the open session.
+  useActionKeys(sessionActions, () => {
+    const row = rowAt(document.activeElement) ?? (currentId === null ? undefined : { list: "open", id: currentId });
+    const session = store.get(sessionListAtoms[mode]).find(({ id }) => id === row?.id);
+    return row && session && { store, list: row.list, type: mode, session };
+  });
+  useActionKeys(workspaceActions, () => {
+    const row = rowAt(document.activeElement);
+    const workspace = store.get(agentWorkspacesAtom).find(({ id }) => workspaceRowId(id) === row?.id);
+    return workspace && { store, workspace };
   });
 }

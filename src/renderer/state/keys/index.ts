@@ -2,6 +2,7 @@ export { KeyboardNavigation } from "./navigation/keyboard-navigation";
 export { onNavigation, type NavigationCommand, type NavigationHandler } from "./navigation/navigation-commands";
 export {
   KeyboardShortcuts,
+  onShortcut,
   shortcutOf,
   shortcutWith,
   suspendShortcuts,

@@ -14,6 +14,8 @@ export type ListItem = { id: string } & (
   | { kind: "more"; workspaceId: string; hiddenCount: number }
 );
 
+export const workspaceRowId = (workspaceId: string) => `workspace:${workspaceId}`;
+
 /** So many of a workspace's resting sessions are shown before somebody asks for more. */
 const PREVIEW_LIMIT = 6;
 /** A line that says "2 more" would save next to nothing. */
@@ -65,7 +67,7 @@ export function itemsByWorkspace(
     const members = groups.get(workspace.id) ?? [];
     const isFolded = foldedIds.includes(workspace.id);
     const status = isFolded ? mostUrgent(members.map(statusOf)) : "idle";
-    const header: ListItem = { kind: "workspace", id: `workspace:${workspace.id}`, workspace, isFolded, status };
+    const header: ListItem = { kind: "workspace", id: workspaceRowId(workspace.id), workspace, isFolded, status };
     if (isFolded) return [header];
 
     const extraCount = extraCounts[workspace.id] ?? 0;

@@ -19,7 +19,7 @@ import { useSessionsOfOtherWindows } from "../rows/other-windows";
 import { useRowDrag } from "../../../ui/row-drag";
 import { useRowFocus } from "../rows/row-focus";
 import { renamedRowAtom } from "../sidebar-atoms";
-import { moveWorkspace } from "../workspaces/workspace-actions";
+import { moveWorkspace } from "../workspaces/change-workspace";
 import { MoreSessionsRow, WorkspaceRow } from "../workspaces/workspace-row";
 import { useHeldWhilePressed } from "./held-while-pressed";
 import type { ListItem } from "./list-items";

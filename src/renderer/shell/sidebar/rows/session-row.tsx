@@ -3,6 +3,7 @@ import { MENTIONS_DRAG_TYPE, mentionToken } from "@riziro/shared/quotes";
 import { atom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { AppWindow, CalendarClock, Compass, Ellipsis, Globe, PencilLine, Pin, Users, X } from "lucide-react";
 import { memo, useMemo, useState, type ReactNode } from "react";
+import { ActionItems } from "../../../controls/actions";
 import { GoalStatusIcon } from "../../../goals";
 import { useGoal } from "../../../state/goals/goals";
 import { IconButton } from "../../../ui/icon-button";
@@ -22,12 +23,11 @@ import { renameSession, StatusMark, useSessionStatus } from "../../tabs";
 import { WorkspaceName } from "../../workspace-name";
 import { regeneratingTitleIdsAtom, renamedRowAtom, type ListName } from "../sidebar-atoms";
 import { ArchiveButton } from "./archive-button";
-import { useSessionActions } from "./session-actions";
+import { toggleArchive, togglePin } from "./change-session";
 import { relativeTime } from "../../../lib/relative-time";
 import { FamilyToggle, OutcomeMark } from "./family-marks";
 import { RenamedRow } from "./renamed-row";
-import { focusNextRow } from "./row-focus";
-import { RowMenu, type TabClosing } from "./row-menu";
+import { sessionActions, type TabClosing } from "./session-actions";
 
 const accentBar =
   "classic:before:absolute classic:before:inset-y-2 classic:before:left-0.5 classic:before:w-0.5 classic:before:rounded-full classic:before:bg-primary";
@@ -64,7 +64,6 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
   const hasBrowser = useAtomValue(useMemo(() => atom((get) => get(browserSessionStatesAtom).has(id)), [id]));
   const openSession = useOpenSession();
   const setRenamed = useSetAtom(renamedRowAtom);
-  const { togglePin } = useSessionActions(type);
   const isRegenerating = useAtomValue(regeneratingTitleIdsAtom).includes(id);
   const open = () => void openSession(type, id, title);
   const preview = useSessionPreview({ type, id, title }, { side: "right", isDisabled: isActive });
@@ -84,13 +83,10 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
     );
   const isNested = isChild ? `ml-6 ${guideLine}` : "";
   const menu = (
-    <RowMenu
-      list={list}
-      type={type}
-      session={session}
-      isActive={isActive}
-      tab={tab}
-      onGoToWindow={isInOtherWindow ? open : undefined}
+    <ActionItems
+      actions={sessionActions}
+      subject={{ store, list, type, session, tab, onGoToWindow: isInOtherWindow ? open : undefined }}
+      showsKeys={isActive}
     />
   );
   return (
@@ -108,7 +104,13 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
           }`}
         >
           {showsPin && (
-            <IconButton size="small" tabIndex={-1} label="取消置顶" icon={<Pin />} onClick={() => void togglePin(id)} />
+            <IconButton
+              size="small"
+              tabIndex={-1}
+              label="取消置顶"
+              icon={<Pin />}
+              onClick={() => void togglePin(store, type, id)}
+            />
           )}
           {isInOtherWindow && (
             <IconButton
@@ -221,7 +223,7 @@ interface RowActionsProps {
 /** When the session last changed; under the pointer, what can be done with it. */
 function RowActions({ type, session, isStop, hasFamily, now, children }: RowActionsProps) {
   const { id, archived = false, updatedAt } = session;
-  const { toggleArchive } = useSessionActions(type);
+  const store = useStore();
   const [isMenuOpen, setIsMenuOpen] = useState(false);
   const [isArmed, setIsArmed] = useState(false);
   const areShown = isMenuOpen || isArmed;
@@ -242,7 +244,7 @@ function RowActions({ type, session, isStop, hasFamily, now, children }: RowActi
           isArchived={archived}
           tabIndex={tabIndex}
           onArmedChange={setIsArmed}
-          onToggle={() => void toggleArchive(id).then(focusNextRow)}
+          onToggle={() => void toggleArchive(store, type, id)}
         />
         <Menu
           align="end"

@@ -10,7 +10,7 @@ import { Dialog } from "../../../ui/dialog";
 import { Notice } from "../../../ui/notice";
 import { Select } from "../../../ui/select";
 import { movedSessionIdAtom } from "../sidebar-atoms";
-import { setFolded } from "./workspace-actions";
+import { setFolded } from "./change-workspace";
 import { sortedWorkspacesAtom } from "./workspace-order";
 
 export function MoveSessionDialog() {

@@ -10,7 +10,7 @@ import { Button } from "../../../ui/button";
 import { Dialog } from "../../../ui/dialog";
 import { TextField } from "../../../ui/text-field";
 import { newProjectOpenAtom } from "../sidebar-atoms";
-import { createWorkspace, enterWorkspace } from "./workspace-actions";
+import { createWorkspace, enterWorkspace } from "./change-workspace";
 
 export function NewProjectDialog() {
   const store = useStore();

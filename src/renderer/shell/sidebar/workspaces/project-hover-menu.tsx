@@ -7,7 +7,7 @@ import { currentWorkspaceIdAtom } from "../../../state/agents";
 import { floatingSurface } from "../../../ui/floating";
 import { IconButton } from "../../../ui/icon-button";
 import { TextField } from "../../../ui/text-field";
-import { chooseWorkspace, createWorkspace } from "./workspace-actions";
+import { chooseWorkspace, createWorkspace } from "./change-workspace";
 import { sortedWorkspacesAtom } from "./workspace-order";
 
 const CLOSE_DELAY_MS = 150;

@@ -1,18 +1,19 @@
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { ChevronDown, ChevronRight, Ellipsis, FolderOpen, Plus, TriangleAlert } from "lucide-react";
 import { useState, type KeyboardEvent } from "react";
+import { ActionItems } from "../../../controls/actions";
 import { currentWorkspaceIdAtom, useProjectStatus } from "../../../state/agents";
 import { IconButton } from "../../../ui/icon-button";
 import { ContextMenu, Menu } from "../../../ui/menu";
 import { Tooltip } from "../../../ui/tooltip";
 import { StatusMark } from "../../tabs";
 import type { ListItem } from "../list/list-items";
-import { useNewSession } from "../new-session";
+import { newSession } from "../new-session";
 import { RenamedRow } from "../rows/renamed-row";
 import type { RowDrag } from "../../../ui/row-drag";
 import { extraCountsAtom } from "../sidebar-atoms";
-import { chooseWorkspace, renameWorkspace, setFolded } from "./workspace-actions";
-import { WorkspaceMenu } from "./workspace-menu";
+import { chooseWorkspace, renameWorkspace, setFolded } from "./change-workspace";
+import { workspaceActions } from "./workspace-actions";
 
 /** So many more sessions each click shows. */
 const MORE_STEP = 20;
@@ -32,7 +33,6 @@ export function WorkspaceRow({ item, isStop, isRenaming, drag }: WorkspaceRowPro
   const store = useStore();
   const isCurrent = useAtomValue(currentWorkspaceIdAtom) === id;
   const [isMenuOpen, setIsMenuOpen] = useState(false);
-  const newSession = useNewSession(id);
   const tabIndex = isStop ? 0 : -1;
 
   if (isRenaming) {
@@ -49,7 +49,7 @@ export function WorkspaceRow({ item, isStop, isRenaming, drag }: WorkspaceRowPro
     event.preventDefault();
     setFolded(store, id, !isFolded);
   }
-  const menu = <WorkspaceMenu workspace={workspace} rowId={item.id} />;
+  const menu = <ActionItems actions={workspaceActions} subject={{ store, workspace }} />;
   const row = (
     <div
       data-row
@@ -93,7 +93,7 @@ export function WorkspaceRow({ item, isStop, isRenaming, drag }: WorkspaceRowPro
             tabIndex={tabIndex}
             label="在此项目中新建会话"
             icon={<Plus />}
-            onClick={newSession}
+            onClick={() => void newSession(store, id)}
           />
         )}
         <Menu

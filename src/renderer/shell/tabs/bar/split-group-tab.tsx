@@ -2,10 +2,12 @@ import { useAtomValue } from "jotai";
 import { Columns2, Ungroup, X } from "lucide-react";
 import type { PointerEvent } from "react";
 import { activeTabIdAtom, browserSessionStatesAtom, tabsAtom, type SplitGroup, type TabRecord } from "../../../state";
+import { ActionItems } from "../../../controls/actions";
 import { IconButton } from "../../../ui/icon-button";
-import { ContextMenu, MenuDivider, MenuItem } from "../../../ui/menu";
+import { ContextMenu } from "../../../ui/menu";
+import { pairActions } from "../tab-actions";
 import { StatusMark, useSessionStatus } from "./status-mark";
-import { TabTypeIcon } from "./tab-type-icon";
+import { TabKindIcon } from "../tab-kinds";
 
 interface SplitGroupTabProps {
   id: string;
@@ -94,15 +96,16 @@ export function SplitGroupTab({ id, group, isActive, isStop, others, right, ...a
   );
   return (
     <ContextMenu trigger={item}>
-      <MenuItem onSelect={actions.onDissolve}>解散组合</MenuItem>
-      <MenuItem onSelect={actions.onClose}>关闭组合</MenuItem>
-      <MenuDivider />
-      <MenuItem disabled={others.length === 0} onSelect={() => actions.onCloseMany(others)}>
-        关闭其他
-      </MenuItem>
-      <MenuItem disabled={right.length === 0} onSelect={() => actions.onCloseMany(right)}>
-        关闭右侧
-      </MenuItem>
+      <ActionItems
+        actions={pairActions}
+        subject={{
+          others,
+          right,
+          dissolve: actions.onDissolve,
+          close: actions.onClose,
+          closeMany: actions.onCloseMany,
+        }}
+      />
     </ContextMenu>
   );
 }
@@ -117,7 +120,7 @@ function Side({ tab, isFocused }: { tab: TabRecord | undefined; isFocused: boole
         {tab.title}
       </span>
       {tab.type === "agent" && <StatusMark type={tab.type} status={status} />}
-      {tab.type === "browser" && <TabTypeIcon tab={tab} />}
+      {tab.type === "browser" && <TabKindIcon tab={tab} />}
     </span>
   );
 }

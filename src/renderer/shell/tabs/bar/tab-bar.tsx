@@ -24,11 +24,12 @@ import { Menu, MenuChoice } from "../../../ui/menu";
 import { chooseTab, closeTabInFocus, closeTabsHere } from "../keep-focus";
 import { moveToRight } from "../right/move-to-right";
 import { canPair, dropPlaceOf } from "../split/tab-drop";
+import type { TabBarCommands } from "../tab-actions";
 import { useSlidingTabs } from "./sliding-tabs";
 import { SplitGroupTab } from "./split-group-tab";
 import { buildTabBarItems, type TabBarItem } from "./tab-bar-items";
 import { followTabDrag } from "./tab-drag";
-import { TabItem, type TabActions } from "./tab-item";
+import { TabItem } from "./tab-item";
 import { closeCandidates, moveItem } from "./tab-order";
 import { TabTools } from "./tab-tools";
 import { useIsOverflowing } from "./use-is-overflowing";
@@ -63,7 +64,7 @@ export function TabBar() {
     return () => sizes.disconnect();
   }, [activeItemId, renamedTabId]);
 
-  const actions = useMemo<TabActions>(
+  const commands = useMemo<TabBarCommands>(
     () => ({
       activate: (tab) => chooseTab(store, tab),
       close(tabIds, survivor) {
@@ -138,8 +139,8 @@ export function TabBar() {
               onActivate={() => activateTab(store, tabOf(group.focusedTabId))}
               onDissolve={() => dissolveSplitGroup(store, group)}
               onClose={() => closeTabsHere(store, tabIds)}
-              onCloseMany={(closed) => actions.close(closed, tabOf(group.focusedTabId))}
-              onDragStart={(press) => actions.drag(tabOf(id), press)}
+              onCloseMany={(closed) => commands.close(closed, tabOf(group.focusedTabId))}
+              onDragStart={(press) => commands.drag(tabOf(id), press)}
             />
           ) : (
             <TabItem
@@ -150,7 +151,7 @@ export function TabBar() {
               isStop={id === stopId}
               isRenaming={id === renamedTabId}
               canPair={tabOf(id).sessionId === activeTab?.sessionId && canPair(store, tabOf(id), "right")}
-              actions={actions}
+              commands={commands}
             />
           ),
         )}

@@ -1,39 +1,23 @@
 import { useAtomValue, useStore } from "jotai";
 import { X } from "lucide-react";
-import { useRef, type PointerEvent } from "react";
+import { useRef } from "react";
+import { ActionItems } from "../../../controls/actions";
 import { IconButton } from "../../../ui/icon-button";
-import { ContextMenu, MenuDivider, MenuItem } from "../../../ui/menu";
+import { ContextMenu } from "../../../ui/menu";
 import { Tooltip } from "../../../ui/tooltip";
-import { shortcutOf } from "../../../state/keys";
 import { useSessionPreview } from "../../preview/session-preview";
-import { canLeaveAtom, isMainWindowAtom, isSessionTab, isWorkTab, scratchTabId, type TabRecord } from "../../../state";
+import { canLeaveAtom, isMainWindowAtom, isSessionTab, type TabRecord } from "../../../state";
 import { WorkspaceName } from "../../workspace-name";
+import { tabActions, type TabBarCommands, type TabSubject } from "../tab-actions";
 import { renameSession } from "./rename-session";
 import { StatusMark, useSessionStatus } from "./status-mark";
 import type { TabBarItem } from "./tab-bar-items";
 import { closeCandidates } from "./tab-order";
-import { TabTypeIcon } from "./tab-type-icon";
+import { TabKindIcon } from "../tab-kinds";
 import { TitleField } from "./title-field";
 
 /** Two clicks on a title that follow each other this closely are meant for the title. */
 const doubleClickMs = 320;
-
-export interface TabActions {
-  activate(tab: TabRecord): void;
-  /** `survivor` is shown when the active tab is among the closed ones. */
-  close(tabIds: readonly string[], survivor?: TabRecord): void;
-  rename(tab: TabRecord): void;
-  endRenaming(tab: TabRecord, isByKey: boolean): void;
-  move(tab: TabRecord, place: number): void;
-  /** Into a window of its own. */
-  detach(tab: TabRecord): void;
-  returnToMain(tab: TabRecord): void;
-  drag(tab: TabRecord, press: PointerEvent<HTMLElement>): void;
-  /** Beside its session. */
-  moveToRight(tab: TabRecord): void;
-  /** Beside the active tab. */
-  pair(tab: TabRecord): void;
-}
 
 interface TabItemProps {
   tab: TabRecord;
@@ -45,10 +29,10 @@ interface TabItemProps {
   isRenaming: boolean;
   /** Whether it can stand beside the active tab. */
   canPair: boolean;
-  actions: TabActions;
+  commands: TabBarCommands;
 }
 
-export function TabItem({ tab, items, isActive, isStop, isRenaming, canPair, actions }: TabItemProps) {
+export function TabItem({ tab, items, isActive, isStop, isRenaming, canPair, commands }: TabItemProps) {
   const lastTitleClick = useRef(-Infinity);
   const store = useStore();
   const isSession = isSessionTab(tab);
@@ -57,7 +41,6 @@ export function TabItem({ tab, items, isActive, isStop, isRenaming, canPair, act
   const canLeave = useAtomValue(canLeaveAtom);
   const status = useSessionStatus(tab.type, tab.sessionId);
   const place = items.findIndex(({ id }) => id === tab.id);
-  const { others, right } = closeCandidates(items, tab.id);
   const preview = useSessionPreview(
     { type: isSession ? tab.type : "chat", id: tab.sessionId, title: tab.title },
     { side: "bottom", isDisabled: !isSession || isActive },
@@ -69,7 +52,7 @@ export function TabItem({ tab, items, isActive, isStop, isRenaming, canPair, act
         <TitleField
           title={tab.title}
           save={(title) => renameSession(store, tab.type, tab.sessionId, title)}
-          onEnd={(isByKey) => actions.endRenaming(tab, isByKey)}
+          onEnd={(isByKey) => commands.endRenaming(tab, isByKey)}
         />
       </div>
     );
@@ -88,13 +71,13 @@ export function TabItem({ tab, items, isActive, isStop, isRenaming, canPair, act
         const isOnTitle = event.detail > 0 && (event.target as Element).matches(".one-line");
         const isSecond = isOnTitle && event.timeStamp - lastTitleClick.current < doubleClickMs;
         lastTitleClick.current = isOnTitle && !isSecond ? event.timeStamp : -Infinity;
-        if (isSecond && isSession) actions.rename(tab);
-        else actions.activate(tab);
+        if (isSecond && isSession) commands.rename(tab);
+        else commands.activate(tab);
       }}
       className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md px-2.5 text-control focus-visible:-outline-offset-2"
     >
       <span className="grid size-4 shrink-0 place-items-center">
-        {isSession && status !== "idle" ? <StatusMark type={tab.type} status={status} /> : <TabTypeIcon tab={tab} />}
+        {isSession && status !== "idle" ? <StatusMark type={tab.type} status={status} /> : <TabKindIcon tab={tab} />}
       </span>
       {/* The workspace is named only beside a title that is whole: else it wraps, out of sight. */}
       <span className="flex h-8 min-w-0 flex-1 flex-wrap content-start items-center gap-x-1.5 overflow-hidden">
@@ -121,12 +104,12 @@ export function TabItem({ tab, items, isActive, isStop, isRenaming, canPair, act
       role="presentation"
       // A finger scrolls the strip, and a pen is never quite still when it taps.
       onPointerDown={(event) =>
-        event.button === 0 && event.pointerType === "mouse" && isMovable && actions.drag(tab, event)
+        event.button === 0 && event.pointerType === "mouse" && isMovable && commands.drag(tab, event)
       }
       // The middle button would begin to scroll, and on Linux paste into the composer when it is let go.
       onMouseDown={(event) => event.button === 1 && event.preventDefault()}
       onMouseUp={(event) => event.button === 1 && event.preventDefault()}
-      onAuxClick={(event) => event.button === 1 && actions.close([tab.id])}
+      onAuxClick={(event) => event.button === 1 && commands.close([tab.id])}
       className={`${skinHooks} group relative flex h-8 items-center rounded-md transition-colors data-tab-dragging:z-10 data-tab-dragging:bg-popover data-tab-dragging:shadow-floating ${
         isSession ? "@container min-w-32 flex-[0_1_200px]" : "max-w-50 shrink-0"
       } ${isActive ? "bg-selected" : "bg-foreground/3 text-muted-foreground hover:bg-hover hover:text-foreground"}`}
@@ -143,47 +126,27 @@ export function TabItem({ tab, items, isActive, isStop, isRenaming, canPair, act
             tabIndex={-1}
             label={`关闭 ${tab.title}`}
             icon={<X />}
-            onClick={() => actions.close([tab.id])}
+            onClick={() => commands.close([tab.id])}
           />
         </span>
       )}
     </div>
   );
 
+  const subject: TabSubject = {
+    tab,
+    place,
+    previous: items[place - 1],
+    ...closeCandidates(items, tab.id),
+    closeMany: (tabIds) => commands.close(tabIds, tab),
+    isMainWindow,
+    canLeave,
+    canPair,
+    commands,
+  };
   return (
     <ContextMenu trigger={item}>
-      {isSession && (
-        <MenuItem keys={isActive ? shortcutOf("rename-item").keys : undefined} onSelect={() => actions.rename(tab)}>
-          重命名
-        </MenuItem>
-      )}
-      {isSession && canLeave && <MenuItem onSelect={() => actions.detach(tab)}>在新窗口打开</MenuItem>}
-      {isSession && !isMainWindow && <MenuItem onSelect={() => actions.returnToMain(tab)}>移回主窗口</MenuItem>}
-      {isMovable && (
-        <>
-          <MenuItem
-            disabled={place === 0 || items[place - 1]!.id === scratchTabId}
-            onSelect={() => actions.move(tab, place - 1)}
-          >
-            向左移动
-          </MenuItem>
-          <MenuItem disabled={right.length === 0} onSelect={() => actions.move(tab, place + 1)}>
-            向右移动
-          </MenuItem>
-          {isWorkTab(tab) && <MenuItem onSelect={() => actions.moveToRight(tab)}>移到右侧工作区</MenuItem>}
-          {canPair && <MenuItem onSelect={() => actions.pair(tab)}>与当前标签并排</MenuItem>}
-          <MenuDivider />
-          <MenuItem keys={isActive ? shortcutOf("close-tab").keys : undefined} onSelect={() => actions.close([tab.id])}>
-            关闭
-          </MenuItem>
-        </>
-      )}
-      <MenuItem disabled={others.length === 0} onSelect={() => actions.close(others, tab)}>
-        关闭其他
-      </MenuItem>
-      <MenuItem disabled={right.length === 0} onSelect={() => actions.close(right, tab)}>
-        关闭右侧
-      </MenuItem>
+      <ActionItems actions={tabActions} subject={subject} showsKeys={isActive} />
     </ContextMenu>
   );
 }

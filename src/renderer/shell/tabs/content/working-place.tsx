@@ -4,7 +4,7 @@ import { desktopAPI } from "../../../lib/desktop-api";
 import { useHostData } from "../../../lib/use-host-data";
 import { agentStateOf, agentWorkspacesAtom, isPickingProjectAtom, openProjectFolder } from "../../../state/agents";
 import { Button } from "../../../ui/button";
-import { enterWorkspace } from "../../sidebar/workspaces/workspace-actions";
+import { enterWorkspace } from "../../sidebar/workspaces/change-workspace";
 
 const readRuntimeStatus = () => desktopAPI.getRuntimeStatus();
 

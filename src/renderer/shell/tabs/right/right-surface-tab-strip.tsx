@@ -1,10 +1,12 @@
 import { useAtomValue, useStore } from "jotai";
 import { FolderTree } from "lucide-react";
 import { useEffect, useRef, type KeyboardEvent, type PointerEvent } from "react";
-import { moveRightSurfaceTab, openTerminal, rightSurfaceTabsAtom, type TabRecord } from "../../../state";
-import { ContextMenu, MenuDivider, MenuItem } from "../../../ui/menu";
-import { TabTypeIcon } from "../bar/tab-type-icon";
+import { moveRightSurfaceTab, rightSurfaceTabsAtom, type TabRecord } from "../../../state";
+import { ActionItems } from "../../../controls/actions";
+import { ContextMenu } from "../../../ui/menu";
+import { TabKindIcon } from "../tab-kinds";
 import { chooseTab, closeTabsHere, keepFocus, moveToMain } from "../keep-focus";
+import { rightTabActions } from "../tab-actions";
 import { closeFilePanel, filePanelKey, isFilePanelAmongTabsAtom, showFilePanel } from "./file-panel-place";
 import { followRightTabDrag } from "./right-tab-drag";
 import { StripTab } from "./strip-tab";
@@ -91,7 +93,7 @@ function RightTab({ tab, isSelected, drag }: RightTabProps) {
   const item = (
     <StripTab
       data-right-tab-id={tab.id}
-      icon={<TabTypeIcon tab={tab} />}
+      icon={<TabKindIcon tab={tab} />}
       title={tab.title}
       tooltip={tab.filePath ?? tab.title}
       isSelected={isSelected}
@@ -102,10 +104,7 @@ function RightTab({ tab, isSelected, drag }: RightTabProps) {
   );
   return (
     <ContextMenu trigger={item}>
-      {tab.type === "terminal" && <MenuItem onSelect={() => openTerminal(store, tab.sessionId)}>新建终端</MenuItem>}
-      <MenuItem onSelect={() => moveToMain(store, tab.id)}>移到主区</MenuItem>
-      <MenuDivider />
-      <MenuItem onSelect={close}>关闭</MenuItem>
+      <ActionItems actions={rightTabActions} subject={{ store, tab }} />
     </ContextMenu>
   );
 }

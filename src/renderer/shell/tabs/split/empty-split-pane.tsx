@@ -11,7 +11,7 @@ import {
 import { Button } from "../../../ui/button";
 import { EmptyState } from "../../../ui/empty-state";
 import { Menu, MenuItem } from "../../../ui/menu";
-import { TabTypeIcon } from "../bar/tab-type-icon";
+import { TabKindIcon } from "../tab-kinds";
 
 /** The side of a pair whose tab has gone, with what else could stand there. */
 export function EmptySplitPane({ group }: { group: SplitGroup }) {
@@ -31,7 +31,7 @@ export function EmptySplitPane({ group }: { group: SplitGroup }) {
               {candidates.map((tab) => (
                 <MenuItem
                   key={tab.id}
-                  icon={<TabTypeIcon tab={tab} />}
+                  icon={<TabKindIcon tab={tab} />}
                   onSelect={() => dropIntoSplit(store, tab.id, side)}
                 >
                   {tab.title}

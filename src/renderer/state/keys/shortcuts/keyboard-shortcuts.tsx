@@ -33,6 +33,9 @@ export function useShortcut(
   );
 }
 
+/** The same outside of a view, until the returned function is called. */
+export const onShortcut = (id: ShortcutId, run: () => void): (() => void) => dispatcher.on(id, run);
+
 /** No shortcut does anything until the returned function is called: somebody records a new one. */
 export const suspendShortcuts = (): (() => void) => dispatcher.suspend();
 

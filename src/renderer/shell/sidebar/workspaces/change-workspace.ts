@@ -11,7 +11,7 @@ import {
   isProjectFolder,
 } from "../../../state/agents";
 import type { DropPlace } from "../../../ui/row-drag";
-import { reporting } from "../rows/session-actions";
+import { reporting } from "../rows/change-session";
 import { foldedWorkspaceIdsAtom, listViewAtom, pendingDeletionAtom } from "../sidebar-atoms";
 import { sortedWorkspacesAtom, workspaceSortModeAtom } from "./workspace-order";
 

@@ -1,0 +1,54 @@
+import { deletionOrder } from "@riziro/shared/sessions";
+import { toast } from "sonner";
+import { failureText } from "../../../lib/failure-text";
+import { closeTabsOf, markCore, type ListedSession, type SessionType, type Store } from "../../../state";
+import { agentSessionsAtom, agentWorkspacesAtom, isProjectFolder, setUnread } from "../../../state/agents";
+import { sessionKinds } from "../../session-kinds";
+import { pendingDeletionAtom, regeneratingTitleIdsAtom } from "../sidebar-atoms";
+import { focusNextRow } from "./row-focus";
+
+// What a person does with a session besides reading it. The host tells every window of the change.
+
+export const togglePin = (store: Store, type: SessionType, id: string) =>
+  reporting("置顶状态没能保存", sessionKinds[type].togglePin(store, id));
+
+export const toggleArchive = (store: Store, type: SessionType, id: string) =>
+  reporting("归档状态没能保存", sessionKinds[type].toggleArchive(store, id)).then(focusNextRow);
+
+export const markUnread = (store: Store, id: string, isUnread: boolean) =>
+  reporting(isUnread ? "标记未读失败" : "确认已读失败", setUnread(store, id, isUnread));
+
+export async function regenerateTitle(store: Store, type: SessionType, id: string): Promise<void> {
+  store.set(regeneratingTitleIdsAtom, (ids) => [...ids, id]);
+  await reporting("标题没能重新生成", sessionKinds[type].regenerateTitle(store, id));
+  store.set(regeneratingTitleIdsAtom, (ids) => ids.filter((each) => each !== id));
+}
+
+export function askToDeleteSession(store: Store, type: SessionType, { id, title, workspaceId }: ListedSession): void {
+  const workspace = store.get(agentWorkspacesAtom).find((each) => each.id === workspaceId);
+  const fateOfFiles =
+    workspace && isProjectFolder(workspace)
+      ? "Agent 写在项目里的文件不受影响。"
+      : "Agent 在这个会话的工作目录里写下的文件会一并删除。";
+  const children = deletionOrder(id, store.get(agentSessionsAtom)).length - 1;
+  const besides = children > 0 ? `并将同时永久删除 ${children} 个协作子会话。` : "确定要删除这个对话吗？";
+  store.set(pendingDeletionAtom, {
+    title: "确认删除对话",
+    name: title,
+    warning: `${type === "agent" ? fateOfFiles : ""}删除后将无法恢复，${besides}`,
+    confirmLabel: "删除",
+    failure: type === "chat" ? "删除对话失败" : "删除未确认",
+    isSameCore: markCore(store),
+    remove: () => sessionKinds[type].remove(store, id).then(() => closeTabsOf(store, [id])),
+  });
+}
+
+/** Ends with the work, and tells the user when that has failed. */
+export async function reporting(failure: string, work: Promise<unknown>): Promise<void> {
+  try {
+    await work;
+  } catch (error) {
+    console.error(`[侧边栏] ${failure}`, error);
+    toast.error(failure, { description: failureText(error) });
+  }
+}

@@ -1,0 +1,66 @@
+import { BookOpen, NotebookPen, SquareTerminal, type LucideIcon } from "lucide-react";
+import { lazy, Suspense, type ComponentType } from "react";
+import { ChatView } from "../../conversation/chat";
+import type { TabRecord, TabType } from "../../state";
+import { FileTypeIcon } from "../../ui/file-type-icon";
+import { ScratchPadView } from "../../views/scratch-pad/scratch-pad-view";
+import { sessionKinds } from "../session-kinds";
+import { AgentTab } from "./content/agent-tab";
+import { AgentIcon, PageIcon, tabIconLook } from "./tab-icons";
+
+const PreviewTab = lazy(async () => ({ default: (await import("../../views/preview/preview-tab")).PreviewTab }));
+const TerminalTabContent = lazy(async () => ({
+  default: (await import("../../views/terminal/terminal-tab-content")).TerminalTabContent,
+}));
+const BrowserTabContent = lazy(async () => ({
+  default: (await import("../../views/browser/browser-tab-content")).BrowserTabContent,
+}));
+const TutorialView = lazy(async () => ({ default: (await import("./content/tutorial-view")).TutorialView }));
+
+interface TabKind {
+  Icon: ComponentType<{ tab: TabRecord }>;
+  View: ComponentType<{ tab: TabRecord }>;
+}
+
+/** What a tab shows, and the mark before its title. */
+export const tabKinds: Readonly<Record<TabType, TabKind>> = {
+  agent: {
+    Icon: ({ tab }) => <AgentIcon sessionId={tab.sessionId} />,
+    View: ({ tab }) => <AgentTab sessionId={tab.sessionId} />,
+  },
+  chat: { Icon: always(sessionKinds.chat.icon), View: ({ tab }) => <ChatView conversationId={tab.sessionId} /> },
+  preview: {
+    Icon: ({ tab }) => <FileTypeIcon name={tab.filePath ?? tab.title} />,
+    View: ({ tab }) => (
+      // A click into a text gives the keyboard to it.
+      <div tabIndex={-1} data-riziro-navigation-region="work" className="h-full focus-visible:-outline-offset-2">
+        <Suspense>
+          <PreviewTab tab={tab} />
+        </Suspense>
+      </div>
+    ),
+  },
+  terminal: {
+    Icon: always(SquareTerminal),
+    View: ({ tab }) => <TerminalTabContent terminalId={tab.terminalId ?? ""} sessionId={tab.sessionId} />,
+  },
+  browser: {
+    Icon: PageIcon,
+    View: ({ tab }) => (
+      <BrowserTabContent tabId={tab.id} sessionId={tab.sessionId} browserTabId={tab.browserTabId ?? ""} />
+    ),
+  },
+  scratch: { Icon: always(NotebookPen), View: ScratchPadView },
+  tutorial: { Icon: always(BookOpen), View: TutorialView },
+};
+
+function always(Icon: LucideIcon) {
+  return function TabIcon() {
+    return <Icon aria-hidden className={tabIconLook} />;
+  };
+}
+
+export function TabKindIcon({ tab }: { tab: TabRecord }) {
+  const { Icon } = tabKinds[tab.type];
+  return <Icon tab={tab} />;
+}
