@@ -4,7 +4,7 @@ import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import type { ChannelFormController } from "../../channel-form";
 import { enableFirstModels, mergeFetchedModels, needsKey } from "../form/form-rules";
-import { withCredentialMode, withProvider, type ChannelFormValues } from "../form/form-values";
+import { accessFields, withCredentialMode, withProvider, type ChannelFormValues } from "../form/form-values";
 import { combineTestResults, planTest } from "./connection-test";
 import {
   canAskProvider,
@@ -51,9 +51,6 @@ interface EditorPorts {
   settled?(): Promise<void>;
 }
 
-/** A change of these makes the answer to an earlier question worthless. */
-const accessFields = ["provider", "baseUrl", "apiKey", "apiProtocol", "credentialMode"] as const;
-
 /** The part of the channel editor that new and saved channels share: the form, and the questions to the provider. */
 export function createChannelEditor({ store, initial, changed, settled }: EditorPorts): ChannelEditor {
   const stateAtom = atom(initial);
@@ -81,6 +78,7 @@ export function createChannelEditor({ store, initial, changed, settled }: Editor
 
   function change(values: Partial<ChannelFormValues>, typing: TextFieldName | null): void {
     abandonTest();
+    // These make the answer to an earlier question worthless.
     if (accessFields.some((field) => field in values)) abandonFetch();
     update({ values: { ...read().values, ...values }, typing });
   }

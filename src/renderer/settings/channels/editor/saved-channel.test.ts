@@ -75,6 +75,27 @@ test("the agents' endpoint that the form shows stays when the channel moves", as
   editor.end();
 });
 
+test("what another window has changed is followed, and never written back", async () => {
+  const { store, editor, sent } = open();
+  const model = (id: string, enabled = true) => ({ id, name: id, enabled });
+  const elsewhere = (updatedAt: number, models: Channel["models"]) =>
+    store.set(channelsAtom, [{ ...channel, updatedAt, name: "家里", models }]);
+  const known = channel.models[0]!;
+
+  elsewhere(2, [known, model("new")]);
+  expect(editor.read().values).toMatchObject({ name: "家里", models: [known, model("new")] });
+  editor.choose({ models: [model("mine"), { ...known, enabled: false }, model("new")] });
+  // Before the host has answered.
+  elsewhere(3, [known, model("newest")]);
+  editor.choose({ enabled: false });
+  await editor.flush();
+  expect(sent().at(-1)).toEqual({
+    models: [model("mine"), { ...known, enabled: false }, model("newest")],
+    enabled: false,
+  });
+  editor.end();
+});
+
 test("what breaks the rules waits, and its user decides", async () => {
   const { editor, sent, isAtRisk } = open();
   editor.type("baseUrl", "api.deepseek.com");

@@ -1,12 +1,12 @@
 import type { Channel } from "@riziro/shared/messages";
 import { subscriptionOf } from "@riziro/shared/providers";
 import { toast } from "sonner";
-import { showChannelAtom } from "../../../state/channels/channel-list";
+import { channelsAtom, showChannelAtom } from "../../../state/channels/channel-list";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { createLatestValueQueue } from "../../../lib/latest-value-queue";
 import { followAgentAvailability } from "../agents/agent-defaults";
 import { isChannelAgentUsable } from "../../../state/channels/agent-use";
-import { changesBetween, valuesOf, type ChannelFormValues } from "../form/form-values";
+import { changesBetween, rebased, valuesOf, type ChannelFormValues } from "../form/form-values";
 import { createChannelEditor, type LeavableEditor, type Store } from "./channel-editor";
 import { describeObstacle, initialState, settledValues } from "./editor-state";
 import { signIn, SUBSCRIPTIONS } from "./sign-in";
@@ -18,7 +18,7 @@ interface SavedChannelEditor extends LeavableEditor {
 
 /** Saves every change of a channel by itself, as soon as it counts and the form passes the rules. */
 export function createSavedChannelEditor(store: Store, channel: Channel): SavedChannelEditor {
-  const queue = createLatestValueQueue(saveChanges);
+  const queue = createLatestValueQueue<void>(saveChanges);
   const editor = createChannelEditor({
     store,
     initial: initialState(valuesOf(channel), { channel, values: valuesOf(channel) }),
@@ -28,7 +28,9 @@ export function createSavedChannelEditor(store: Store, channel: Channel): SavedC
   let hasEnded = false;
   let isKnownAsUsable = isChannelAgentUsable(channel);
 
-  async function saveChanges(values: ChannelFormValues): Promise<void> {
+  async function saveChanges(): Promise<void> {
+    // As it stands now: while this waited, somebody else may have changed the channel too.
+    const values = settledValues(editor.read());
     const saved = editor.read().saved!;
     const changes = changesBetween(saved.values, values);
     if (!changes) return editor.update({ save: { ...editor.read().save, error: null } });
@@ -45,16 +47,26 @@ export function createSavedChannelEditor(store: Store, channel: Channel): SavedC
     await tellAgents();
   }
 
-  function take(updated: Channel, values: ChannelFormValues): void {
+  /** `sent` is what the form held when the host was told of it. */
+  function take(updated: Channel, sent: ChannelFormValues): void {
+    const { save } = editor.read();
+    adopt(updated, sent);
+    editor.update({ save: { isRunning: false, error: null, count: save.count + 1 } });
     store.set(showChannelAtom, updated);
-    const { values: shown, save } = editor.read();
-    editor.update({
-      saved: { channel: updated, values: { ...values, apiKey: "" } },
-      // The key is the host's now, and blank means that it stays.
-      values: shown.apiKey === values.apiKey ? { ...shown, apiKey: "" } : shown,
-      save: { isRunning: false, error: null, count: save.count + 1 },
-    });
   }
+
+  function adopt(newer: Channel, begunFrom: ChannelFormValues): void {
+    const values = valuesOf(newer);
+    editor.update({ saved: { channel: newer, values }, values: rebased(editor.read().values, begunFrom, values) });
+  }
+
+  /** Another window, an agent or the provider's list has changed the channel meanwhile. */
+  function follow(): void {
+    const { saved } = editor.read();
+    const newer = store.get(channelsAtom)?.find(({ id }) => id === channel.id);
+    if (newer && newer.updatedAt > saved!.channel.updatedAt) adopt(newer, saved!.values);
+  }
+  const stopFollowing = store.sub(channelsAtom, follow);
 
   async function tellAgents(): Promise<void> {
     const { channel: updated } = editor.read().saved!;
@@ -70,12 +82,11 @@ export function createSavedChannelEditor(store: Store, channel: Channel): SavedC
 
   /** True when nothing is left to save. */
   async function save(): Promise<boolean> {
-    const values = settledValues(editor.read());
-    if (describeObstacle(editor.read(), values)) {
+    if (describeObstacle(editor.read(), settledValues(editor.read()))) {
       queue.cancel();
       return false;
     }
-    queue.replace(values);
+    queue.replace();
     return queue.flush().then(
       () => true,
       () => false,
@@ -121,6 +132,7 @@ export function createSavedChannelEditor(store: Store, channel: Channel): SavedC
     },
     end() {
       hasEnded = true;
+      stopFollowing();
       window.removeEventListener("riziro:closing", saveBeforeClosing);
       editor.end();
     },

@@ -87,6 +87,44 @@ export function withCredentialMode(
   return { ...values, credentialMode, apiKey: "", baseUrl, agentExperimentalEnabled };
 }
 
+/** An address, and the key that is sent there, are one choice. */
+export const accessFields = ["provider", "baseUrl", "apiKey", "apiProtocol", "credentialMode"] as const;
+const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
+
+/**
+ * What the form shows when the host has something newer than what it began from: what the person has changed stays
+ * theirs, and of the models each one for itself.
+ */
+export function rebased(
+  shown: ChannelFormValues,
+  begunFrom: ChannelFormValues,
+  newer: ChannelFormValues,
+): ChannelFormValues {
+  const own = Object.entries(shown).filter(([name, value]) => !isSame(value, begunFrom[name as keyof typeof shown]));
+  const hasOwnAccess = own.some(([name]) => accessFields.some((field) => field === name));
+  return {
+    ...newer,
+    ...Object.fromEntries(own),
+    ...(hasOwnAccess && Object.fromEntries(accessFields.map((field) => [field, shown[field]]))),
+    models: rebasedModels(shown.models, begunFrom.models, newer.models),
+  };
+}
+
+function rebasedModels(
+  shown: readonly ChannelModel[],
+  begunFrom: readonly ChannelModel[],
+  newer: readonly ChannelModel[],
+) {
+  const [shownById, knownById] = [shown, begunFrom].map((list) => new Map(list.map((model) => [model.id, model])));
+  const kept = newer.flatMap((model) => {
+    const [own, known] = [shownById!.get(model.id), knownById!.get(model.id)];
+    if (!own) return known ? [] : [model];
+    return [isSame(own, known) ? model : own];
+  });
+  const ids = new Set(newer.map(({ id }) => id));
+  return [...kept, ...shown.filter(({ id }) => !ids.has(id) && !knownById!.has(id))];
+}
+
 /** The record of the host that the values stand for. */
 function recordOf(values: ChannelFormValues) {
   const { credentialMode, apiProtocol, agentExperimentalEnabled, ...fields } = values;
