@@ -101,3 +101,14 @@ test("a conversation goes into its own window with what is being written, and co
   // The other window has nothing left to show.
   await expect.poll(() => riziro.windows().length).toBe(1);
 });
+
+test("what is being written outlives its conversation, which another window deletes", async ({ startRiziro }) => {
+  const { first, second, conversationId } = await openTwoWindows(await startRiziro());
+  await composerOf(second).click();
+  await second.keyboard.type("写到一半");
+  await first.evaluate((id) => window.desktopAPI.deleteConversation(id), conversationId);
+  await second.getByText("「周报」已被删除").waitFor();
+  await second.keyboard.type("，接着写");
+  await expect.poll(() => composerOf(second).innerText()).toContain("写到一半，接着写");
+  await expect.poll(() => tabOf(second).count()).toBe(0);
+});

@@ -39,6 +39,7 @@ export * from "./sessions/activate-tab";
 export { closeTabsOf } from "./sessions/close-tabs-of";
 export * from "./sessions/create-session";
 export { openHere, openSession, useOpenSession } from "./sessions/open-session";
+export { deletingHere } from "./sessions/rescue-drafts";
 export { useVisitSession } from "./sessions/visit-session";
 export { switchToMode } from "./sessions/switch-mode";
 export type { SessionRoute } from "./sessions/route-session";

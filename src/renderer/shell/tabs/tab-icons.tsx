@@ -1,12 +1,5 @@
 import { useAtomValue } from "jotai";
-import {
-  CalendarClock,
-  CircleAlert,
-  Compass,
-  Globe,
-  Users,
-  Volume2,
-} from "lucide-react";
+import { CalendarClock, CircleAlert, Compass, Globe, Users, Volume2 } from "lucide-react";
 import { browserSessionStatesAtom, type TabRecord } from "../../state";
 import { agentStateOf } from "../../state/agents";
 import { Spinner } from "../../ui/spinner";

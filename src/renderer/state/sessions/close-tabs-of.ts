@@ -11,6 +11,7 @@ import type { SessionType } from "../tabs/tab-record";
 import { splitGroupsAtom } from "../tabs/work-surfaces";
 import { endTerminal } from "../terminals/end-terminal";
 import { markActiveTab } from "./activate-tab";
+import { isWrittenHere, rescueDraft } from "./rescue-drafts";
 
 /**
  * The one way in which tabs leave the window. A session's tab has the session's id. The shells of its terminals end,
@@ -49,8 +50,13 @@ export function followListInTabs(
   const ids = new Set(sessions.map(({ id }) => id));
   const tabs = withCurrentTitles(store.get(tabsAtom), sessions);
   store.set(tabsAtom, tabs);
+  const lost = tabs.filter(({ id, type }) => type === kind && !ids.has(id));
+  const { written = [], rest = [] } = Object.groupBy(lost, ({ id }) =>
+    isWrittenHere(store, kind, id) ? "written" : "rest",
+  );
+  for (const tab of written) void rescueDraft(store, kind, tab, () => closeTabsOf(store, [tab.id]));
   closeTabsOf(
     store,
-    tabs.flatMap(({ id, type }) => (type === kind && !ids.has(id) ? [id] : [])),
+    rest.map(({ id }) => id),
   );
 }

@@ -2,6 +2,7 @@ import { createStore, entries, promisifyRequest } from "idb-keyval";
 import { toast } from "sonner";
 import { markCore, type Store } from "../core-target/core-target-atoms";
 import type { SessionType } from "../tabs/tab-record";
+import { isWrittenHere } from "./rescue-drafts";
 import { draftsAtoms, sessionListAtoms } from "./session-atoms";
 
 /** An empty text is no draft. */
@@ -32,6 +33,10 @@ export function keepDrafts(store: Store, kind: SessionType): () => void {
     saved = drafts;
     if (changes.length === 0) return;
     windows.postMessage(changes);
+    write(changes);
+  }
+
+  function write(changes: readonly Change[]): void {
     database("readwrite", (table) => {
       for (const [id, text] of changes) {
         if (text) table.put(text, id);
@@ -65,7 +70,11 @@ export function keepDrafts(store: Store, kind: SessionType): () => void {
     const deleted = isSameCore() ? listed.filter(({ id }) => !ids.has(id)) : [];
     listed = sessions;
     isSameCore = markCore(store);
-    if (deleted.length > 0) store.set(draftsAtom, changed(deleted.map(({ id }) => [id, ""])));
+    const forgotten = deleted.flatMap(({ id }): Change[] => (isWrittenHere(store, kind, id) ? [] : [[id, ""]]));
+    if (forgotten.length === 0) return;
+    // Other windows hear of the deletion themselves, and somebody may be writing there.
+    takeSaved(forgotten);
+    write(forgotten);
   }
 
   windows.onmessage = ({ data }: MessageEvent<Change[]>) => takeSaved(data);

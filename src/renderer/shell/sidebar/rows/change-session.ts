@@ -1,7 +1,7 @@
 import { deletionOrder } from "@riziro/shared/sessions";
 import { toast } from "sonner";
 import { failureText } from "../../../lib/failure-text";
-import { closeTabsOf, markCore, type ListedSession, type SessionType, type Store } from "../../../state";
+import { closeTabsOf, deletingHere, markCore, type ListedSession, type SessionType, type Store } from "../../../state";
 import { agentSessionsAtom, agentWorkspacesAtom, isProjectFolder, setUnread } from "../../../state/agents";
 import { sessionKinds } from "../../session-kinds";
 import { pendingDeletionAtom, regeneratingTitleIdsAtom } from "../sidebar-atoms";
@@ -30,7 +30,8 @@ export function askToDeleteSession(store: Store, type: SessionType, { id, title,
     workspace && isProjectFolder(workspace)
       ? "Agent 写在项目里的文件不受影响。"
       : "Agent 在这个会话的工作目录里写下的文件会一并删除。";
-  const children = deletionOrder(id, store.get(agentSessionsAtom)).length - 1;
+  const ids = deletionOrder(id, store.get(agentSessionsAtom));
+  const children = ids.length - 1;
   const besides = children > 0 ? `并将同时永久删除 ${children} 个协作子会话。` : "确定要删除这个对话吗？";
   store.set(pendingDeletionAtom, {
     title: "确认删除对话",
@@ -39,7 +40,7 @@ export function askToDeleteSession(store: Store, type: SessionType, { id, title,
     confirmLabel: "删除",
     failure: type === "chat" ? "删除对话失败" : "删除未确认",
     isSameCore: markCore(store),
-    remove: () => sessionKinds[type].remove(store, id).then(() => closeTabsOf(store, [id])),
+    remove: () => deletingHere(ids, () => sessionKinds[type].remove(store, id).then(() => closeTabsOf(store, [id]))),
   });
 }
 

@@ -2,9 +2,10 @@ import type { AgentWorkspace } from "@riziro/shared/messages";
 import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
-import { createSession, currentSessionIdAtom, markCore, type Store } from "../../../state";
+import { createSession, currentSessionIdAtom, deletingHere, markCore, type Store } from "../../../state";
 import {
   adoptWorkspace,
+  agentSessionsAtom,
   agentSessionsByIdAtom,
   agentWorkspacesAtom,
   chosenWorkspaceIdAtom,
@@ -81,6 +82,7 @@ export const isDefaultWorkspace = ({ slug }: AgentWorkspace) => slug === "defaul
 
 export function askToDeleteWorkspace(store: Store, workspace: AgentWorkspace): void {
   const { id, name } = workspace;
+  const sessionIds = store.get(agentSessionsAtom).flatMap((each) => (each.workspaceId === id ? [each.id] : []));
   const common = { isSameCore: markCore(store), confirmTestId: "confirm-workspace-removal" };
   if (isProjectFolder(workspace)) {
     return store.set(pendingDeletionAtom, {
@@ -92,7 +94,7 @@ export function askToDeleteWorkspace(store: Store, workspace: AgentWorkspace): v
       failure: "移除项目失败",
       ...common,
       async remove() {
-        await desktopAPI.removeProjectWorkspace(id);
+        await deletingHere(sessionIds, () => desktopAPI.removeProjectWorkspace(id));
         toast.success("已从 Riziro 移除", { description: `「${name}」的项目文件与 .riziro 目录都保留在原位` });
       },
     });
@@ -105,7 +107,7 @@ export function askToDeleteWorkspace(store: Store, workspace: AgentWorkspace): v
     failure: "删除项目失败",
     ...common,
     async remove() {
-      await desktopAPI.deleteAgentWorkspace(id);
+      await deletingHere(sessionIds, () => desktopAPI.deleteAgentWorkspace(id));
       toast.success("项目已删除", { description: `已删除「${name}」及其绑定资源` });
     },
   });
