@@ -218,3 +218,26 @@ test("a page can use what pages are used to: forms, storage, the clipboard, a me
   await expect.poll(() => composerOf(page).textContent()).toBe("上海1");
   await expect.poll(async () => Math.round((await frame.boundingBox())!.height / 50)).toBe(13);
 });
+
+test("a visualization that floods its window is dropped, and does not start by itself again", async ({
+  startAgent,
+  startRiziro,
+}) => {
+  const flood = `<p>甲</p><script>
+    const ballast = "x".repeat(200_000);
+    const flood = () => { for (let i = 0; i < 2_000; i++) parent.postMessage({ type: "state", state: { i, ballast } }, "*"); };
+    setTimeout(() => setInterval(flood), 500);
+  </script>`;
+  const { page, provider, riziro } = await startAgent({ files: { "洪水.html": flood } });
+  provider.play(reply(show({ filePath: "洪水.html" })), reply({ say: "好了" }));
+  await askAgent(page, "画吧");
+  await page.getByText(/不停地发送消息/).waitFor();
+  await composerOf(page).click();
+  await page.keyboard.type("还能写");
+  await expect.poll(() => composerOf(page).textContent()).toBe("还能写");
+
+  await riziro.end();
+  const again = await (await startRiziro({ home: riziro.home })).mainWindow();
+  await again.getByRole("button", { name: "显示交互视图" }).waitFor();
+  expect(await again.locator("iframe").count()).toBe(0);
+});

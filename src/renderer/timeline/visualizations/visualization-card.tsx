@@ -15,6 +15,7 @@ import { IconButton } from "../../ui/icon-button";
 import { StatusNotice } from "../../ui/status-notice";
 import { useOptionalConversationScroll } from "../scroller/conversation";
 import { useHasComeNear } from "../scroller/use-is-near";
+import { hasEndedBadly } from "./ended-badly";
 import { keep, keyOf, visualizationHeightsAtom, visualizationViewStatesAtom } from "./kept-views";
 import { useLiveFrame } from "./live-frames";
 import { VisualizationFrame, type VisualizationViewProps } from "./visualization-frame";
@@ -51,15 +52,17 @@ export const VisualizationCard = memo(function VisualizationCard({
   const load = useCallback(async () => {
     if (!isNear) return null;
     const wanted = { sessionId, id, revision };
-    const [content, saved] = await Promise.all([
+    const [content, saved, isSuspect] = await Promise.all([
       inWords("加载可视化失败", desktopAPI.readVisualization(wanted)),
       inWords("恢复可视化状态失败", desktopAPI.readVisualizationViewState(wanted)),
+      hasEndedBadly(`${id}@${revision}`),
     ]);
     // What was changed last may not have reached the disk yet.
-    return { content, state: store.get(visualizationViewStatesAtom)[keyOf(wanted)] ?? saved };
+    return { content, state: store.get(visualizationViewStatesAtom)[keyOf(wanted)] ?? saved, isSuspect };
   }, [isNear, store, sessionId, id, revision]);
   const { value: loaded, failure: loadFailure, reload } = useHostData("可视化", load);
   const problem = failure ?? loadFailure;
+  const [isTrusted, setIsTrusted] = useState(false);
 
   const exporting = useAction("导出失败", async () => {
     await saveState.now();
@@ -111,6 +114,7 @@ export const VisualizationCard = memo(function VisualizationCard({
     if (problem) {
       const retry = () => {
         setFailure(undefined);
+        setIsTrusted(true);
         reload();
       };
       return standIn(notice({ message: problem, retryLabel: "重新加载", onRetry: retry }));
@@ -124,11 +128,19 @@ export const VisualizationCard = memo(function VisualizationCard({
         </Suspense>
       );
     }
-    if (!isLive) {
+    const isHeldBack = loaded?.isSuspect === true && !isTrusted;
+    if (!isLive || isHeldBack) {
+      const start = () => {
+        setIsTrusted(true);
+        want();
+      };
       return standIn(
-        <Button size="small" icon={<Play />} onClick={want}>
-          显示交互视图
-        </Button>,
+        <>
+          {isHeldBack && <p className="mb-2 text-control">它上次没有正常结束，所以没有自动运行。</p>}
+          <Button size="small" icon={<Play />} onClick={start}>
+            显示交互视图
+          </Button>
+        </>,
         measured,
       );
     }

@@ -2,7 +2,10 @@ import type { ViewState } from "@riziro/shared/charts";
 import type { ShownVisualization, VisualizationObject } from "@riziro/shared/messages";
 import { bringsOwnColours, defaultTheme } from "@riziro/shared/visualization-pages";
 import { useEffect, useEffectEvent, useMemo, useRef } from "react";
+import { flushSync } from "react-dom";
 import { failureText } from "../../lib/failure-text";
+import { hearFrame } from "../../lib/hear-frame";
+import { markEnded, markRunning } from "./ended-badly";
 import { isValidFrameMessage, type VisualizationFrameIdentity } from "./frame-messages";
 import { useKeptFocus } from "./keep-focus";
 import { usePageLook } from "./page-look";
@@ -72,12 +75,24 @@ function Frame({
     }
   }
 
+  const runningKey = `${record.id}@${record.revision}`;
+  const isHarmful = useRef(false);
+  useEffect(() => {
+    const end = () => markEnded(runningKey, { isHarmful: isHarmful.current });
+    window.addEventListener("pagehide", end);
+    return () => {
+      window.removeEventListener("pagehide", end);
+      end();
+    };
+  }, [runningKey]);
+
   const hasBegun = useRef(false);
   /** The frame has loaded its empty page. It gets its document once: a page that loads itself anew stays empty. */
   async function begin() {
     if (hasBegun.current) return;
     hasBegun.current = true;
     try {
+      await markRunning(runningKey);
       // It brings the typesetter of formulas, which few sessions need.
       const { buildVisualizationDocument } = await import("./frame-document");
       frame.current?.contentWindow?.postMessage(buildVisualizationDocument(content, identity, look), "*");
@@ -86,8 +101,7 @@ function Frame({
     }
   }
 
-  const hear = useEffectEvent(({ source, data }: MessageEvent<unknown>) => {
-    if (source !== frame.current?.contentWindow) return;
+  const hear = useEffectEvent((data: unknown) => {
     if (data === "waiting") return void begin();
     if (!isValidFrameMessage(data)) return;
     if (data.token !== identity.token || data.generation !== identity.generation) return;
@@ -117,10 +131,20 @@ function Frame({
       case "theme":
     }
   });
-  useEffect(() => {
-    window.addEventListener("message", hear);
-    return () => window.removeEventListener("message", hear);
-  }, []);
+  const drop = useEffectEvent(() => {
+    isHarmful.current = true;
+    // At once: behind its messages React would never have its turn.
+    flushSync(() => onError("这个视图不停地发送消息，已被停止"));
+  });
+  useEffect(
+    () =>
+      hearFrame({
+        frame: () => frame.current?.contentWindow,
+        hear: (data) => hear(data),
+        flooded: () => drop(),
+      }),
+    [],
+  );
   // Nobody tells when its script never ends, or has tried to lead the frame elsewhere.
   const giveUp = useEffectEvent(() => isReady.current || onError("交互视图没有响应"));
   useEffect(() => {

@@ -1,4 +1,6 @@
 /** Pages of files stand in a frame that may run their scripts, and reaches neither this page nor the host. */
+import { isRecord } from "@riziro/shared";
+import { hearFrame } from "../../lib/hear-frame";
 import type { RenderedPreview } from "./rendered-preview";
 import { settle, within } from "./settle";
 
@@ -28,12 +30,14 @@ export async function frameHtml(place: HTMLElement, address: string): Promise<Re
 export async function framePdf(place: HTMLElement, address: string): Promise<RenderedPreview> {
   const heard: { type?: unknown; pageCount?: unknown; page?: unknown }[] = [];
   let news = () => {};
-  function hear({ source, data }: MessageEvent): void {
-    if (source !== place.querySelector("iframe")?.contentWindow || typeof data !== "object" || !data) return;
-    heard.push(data as object);
-    news();
-  }
-  window.addEventListener("message", hear);
+  const dispose = hearFrame({
+    frame: () => place.querySelector("iframe")?.contentWindow,
+    hear(data) {
+      if (isRecord(data)) heard.push(data);
+      news();
+    },
+    flooded: () => place.replaceChildren(),
+  });
   /** The viewer may have spoken before the frame counts as loaded. */
   const told = (type: string, page?: number) =>
     new Promise<(typeof heard)[number]>((resolve) => {
@@ -44,7 +48,6 @@ export async function framePdf(place: HTMLElement, address: string): Promise<Ren
       news();
     });
 
-  const dispose = () => window.removeEventListener("message", hear);
   try {
     const frame = await loadFrame(place, address);
     const { pageCount } = await within(LIMIT_MS, "PDF 解析超时", told("agent-preview:pdf-ready"));

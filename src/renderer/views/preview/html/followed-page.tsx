@@ -1,4 +1,7 @@
+import { isRecord } from "@riziro/shared";
 import { useEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
+import { hearFrame } from "../../../lib/hear-frame";
 import { StatusNotice } from "../../../ui/status-notice";
 
 const askEveryMs = 2_000;
@@ -22,10 +25,11 @@ function PageFrame({ url, version, name, onRetry }: FollowedPageProps & { onRetr
   const asked = useRef(version);
   const [isThere, setIsThere] = useState(false);
   const [isSilent, setIsSilent] = useState(false);
+  const [isFlooding, setIsFlooding] = useState(false);
   useEffect(() => {
     if (!isThere || asked.current === version) return;
     asked.current = version;
-    frame.current!.contentWindow!.postMessage("reload", "*");
+    frame.current?.contentWindow?.postMessage("reload", "*");
   }, [isThere, version]);
 
   // Nobody tells when a script never ends, or when the browser has lost the page's process.
@@ -34,20 +38,26 @@ function PageFrame({ url, version, name, onRetry }: FollowedPageProps & { onRetr
     const timer = setInterval(() => {
       setIsSilent(unanswered >= mostUnanswered);
       unanswered++;
-      frame.current!.contentWindow!.postMessage("ask", "*");
+      frame.current?.contentWindow?.postMessage("ask", "*");
     }, askEveryMs);
-    const hear = ({ source, data }: MessageEvent<{ menuAt?: [number, number] } | string>) => {
-      if (source !== frame.current!.contentWindow) return;
-      unanswered = 0;
-      if (typeof data === "object" && data?.menuAt) openMenu(frame.current!, data.menuAt);
-    };
-    window.addEventListener("message", hear);
+    const stopHearing = hearFrame({
+      frame: () => frame.current?.contentWindow,
+      hear(data) {
+        unanswered = 0;
+        if (isRecord(data) && Array.isArray(data.menuAt)) openMenu(frame.current!, data.menuAt);
+      },
+      // At once: behind its messages React would never have its turn.
+      flooded: () => flushSync(() => setIsFlooding(true)),
+    });
     return () => {
       clearInterval(timer);
-      window.removeEventListener("message", hear);
+      stopHearing();
     };
   }, []);
 
+  if (isFlooding) {
+    return <StatusNotice message="这个网页不停地发送消息，已被停止" onRetry={onRetry} retryLabel="重新加载" />;
+  }
   return (
     <div className="relative min-h-0 flex-1">
       <iframe
@@ -70,7 +80,7 @@ function PageFrame({ url, version, name, onRetry }: FollowedPageProps & { onRetr
 }
 
 /** A right click in the page is one on its frame, which has the menu of the file. */
-function openMenu(frame: HTMLElement, [x, y]: [number, number]): void {
+function openMenu(frame: HTMLElement, [x, y]: unknown[]): void {
   const { left, top } = frame.getBoundingClientRect();
   const place = { clientX: left + Number(x), clientY: top + Number(y) };
   frame.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, cancelable: true, ...place }));
