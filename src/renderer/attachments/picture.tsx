@@ -1,5 +1,7 @@
 import { Copy, Download } from "lucide-react";
 import { ContextMenu, MenuItem } from "../ui/menu";
+import { useMemo } from "react";
+import { isTooComplexInline, TooComplexPicture } from "./complex-drawings";
 import { ImagePreviewDialog, ImagePreviewTrigger } from "./image-preview-dialog";
 import { copyPicture } from "./picture-actions";
 
@@ -16,6 +18,8 @@ export interface PictureProps {
 /** A click shows it large; its menu copies and saves. */
 export function Picture({ address, name, className, onSave, onBroken }: PictureProps) {
   const copy = () => void copyPicture(address);
+  const isTooComplex = useMemo(() => isTooComplexInline(address), [address]);
+  if (isTooComplex) return <TooComplexPicture name={name} />;
   return (
     <ImagePreviewDialog address={address} name={name} onCopy={copy} onSave={onSave}>
       <ContextMenu

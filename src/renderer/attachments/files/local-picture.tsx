@@ -3,6 +3,7 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { nameOf } from "../../lib/paths";
 import { useHostData } from "../../lib/use-host-data";
 import { useFilesVersion } from "../../state/files/files-version";
+import { TooComplexPicture, useIsTooComplex } from "../complex-drawings";
 import { Picture } from "../picture";
 import { savePicture } from "../picture-actions";
 import { useFileAccess } from "./find-file";
@@ -26,7 +27,9 @@ export function LocalPicture({ sessionId, path, name, fallback }: LocalPicturePr
   useEffect(() => {
     if (isMissing && version > 0) reload();
   }, [isMissing, version, reload]);
+  const isTooComplex = useIsTooComplex(value?.url, value?.resolvedPath ?? "");
   if (!value) return isLoading ? null : fallback;
+  if (isTooComplex !== false) return isTooComplex && <TooComplexPicture name={name} />;
   const { url, resolvedPath: localPath } = value;
   const save = () => void savePicture({ localPath, filename: nameOf(localPath), mediaType: "" }, url, sessionId);
   return <Picture address={url} name={name} className="max-h-105 min-h-6 min-w-6 object-scale-down" onSave={save} />;

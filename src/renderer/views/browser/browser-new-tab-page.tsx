@@ -1,6 +1,7 @@
 import type { BrowserStartPage } from "@riziro/shared/messages";
 import { Bookmark, Clock, Globe, Search, Trash2, X } from "lucide-react";
 import { useRef, useState } from "react";
+import { isTooComplexInline } from "../../attachments";
 import { Button } from "../../ui/button";
 import { IconButton } from "../../ui/icon-button";
 import { TextField } from "../../ui/text-field";
@@ -69,7 +70,7 @@ export function BrowserNewTabPage({
                       onClick={() => url && onNavigate(url)}
                       className="flex size-full flex-col items-center gap-2 rounded-md p-3 transition-colors hover:bg-hover active:bg-pressed"
                     >
-                      {favicon ? (
+                      {favicon && !isTooComplexInline(favicon) ? (
                         <img src={favicon} alt="" className="size-6" />
                       ) : (
                         <Globe aria-hidden className="size-6 text-muted-foreground" />

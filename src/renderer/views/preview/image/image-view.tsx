@@ -1,5 +1,6 @@
 import { Maximize2, ZoomIn, ZoomOut } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
+import { useIsTooComplex } from "../../../attachments";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { IconButton } from "../../../ui/icon-button";
 import { StatusNotice } from "../../../ui/status-notice";
@@ -14,17 +15,15 @@ export function ImageView(props: PreviewViewProps) {
   const { filePath, access, revision } = props;
   const { value, failure, isLoading, reload } = usePreviewContent("图片", props, desktopAPI.resolveFilePath);
   const [broken, setBroken] = useState<string>();
+  const address = value && `${value.url}?${encodeURIComponent(revision)}`;
+  const isTooComplex = useIsTooComplex(address ?? undefined, filePath);
   if (failure) return <StatusNotice message={failure} onRetry={reload} />;
   if (!value) return !isLoading && <StatusNotice message="不能读取这张图片" onRetry={reload} />;
   if (broken === revision)
     return <UnshownFile title="这张图片已损坏，或不是图片" filePath={filePath} access={access} />;
-  return (
-    <ShownImage
-      address={`${value.url}?${encodeURIComponent(revision)}`}
-      name={filePath}
-      onBroken={() => setBroken(revision)}
-    />
-  );
+  if (isTooComplex === undefined) return null;
+  if (isTooComplex) return <UnshownFile title="这张图的图形太复杂，没有显示" filePath={filePath} access={access} />;
+  return <ShownImage address={address!} name={filePath} onBroken={() => setBroken(revision)} />;
 }
 
 function ShownImage({ address, name, onBroken }: { address: string; name: string; onBroken(): void }) {

@@ -1,4 +1,6 @@
 import DOMPurify from "dompurify";
+import { isTooComplexInline } from "../../../attachments";
+import { mostShapes, shapeCounter } from "../../../lib/count-shapes";
 import look from "./document.css?inline";
 
 /** Shows what the host has read out of a document. It stands in a shadow tree, so that neither style reaches the other. */
@@ -26,6 +28,9 @@ function clean(html: string): DocumentFragment {
     for (const name of ["src", "srcset", "href", "xlink:href", "poster"]) {
       if (picture.getAttribute(name)?.startsWith("data:") === false) picture.removeAttribute(name);
     }
+    if (isTooComplexInline(picture.getAttribute("src") ?? "")) picture.removeAttribute("src");
   }
+  const count = shapeCounter(fragment);
+  for (const drawing of fragment.querySelectorAll("svg")) if (count(drawing) > mostShapes) drawing.remove();
   return fragment;
 }

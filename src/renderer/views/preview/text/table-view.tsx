@@ -7,6 +7,9 @@ import { TextContent } from "./text-content";
 import { TextEditor } from "./text-editor";
 
 const ROW_HEIGHT = 28;
+/** In pixels. */
+const LETTER_WIDTH = 7.5;
+const LEAST_MEASURED = 6;
 const LONGEST_MEASURED = 40;
 
 /** Comma and tab separated values, as a table or as they are written. */
@@ -40,17 +43,12 @@ export function TableView(props: PreviewViewProps) {
 }
 
 /** As wide as two Latin letters. */
-const widthOf = (text: string) => text.slice(0, LONGEST_MEASURED).replace(/[\u2e80-\uffff]/g, "xx").length;
+const widthOf = (text: string) =>
+  Math.min(LONGEST_MEASURED, text.slice(0, LONGEST_MEASURED).replace(/[\u2e80-\uffff]/g, "xx").length);
 
 export function Table({ text, separator }: { text: string; separator: string }) {
   const rows = useMemo(() => parseTable(text, separator), [text, separator]);
-  const widths = useMemo(() => {
-    const count = rows.reduce((most, { length }) => Math.max(most, length), 0);
-    const sample = rows.slice(0, 200);
-    return Array.from({ length: count }, (_, column) =>
-      Math.min(LONGEST_MEASURED, Math.max(6, ...sample.map((row) => widthOf(row[column] ?? "")))),
-    );
-  }, [rows]);
+  const widths = useMemo(() => widthsOf(rows), [rows]);
   const frame = useRef<HTMLDivElement>(null);
   // eslint-disable-next-line react-hooks/incompatible-library
   const shown = useVirtualizer({
@@ -59,32 +57,46 @@ export function Table({ text, separator }: { text: string; separator: string }) 
     estimateSize: () => ROW_HEIGHT,
     overscan: 12,
   });
-  const columns = `${String(rows.length).length + 4}ch ${widths.map((width) => `${width + 3}ch`).join(" ")}`;
+  const numberWidth = (String(rows.length).length + 4) * LETTER_WIDTH;
+  const columns = useVirtualizer({
+    horizontal: true,
+    count: widths.length,
+    getScrollElement: () => frame.current,
+    estimateSize: (column) => (widths[column]! + 3) * LETTER_WIDTH,
+    paddingStart: numberWidth,
+    overscan: 4,
+  });
   return (
     <div ref={frame} tabIndex={0} className="h-full overflow-auto text-control -outline-offset-2 select-text">
       <div
         role="table"
         aria-rowcount={rows.length}
-        className="relative w-max min-w-full"
-        style={{ height: shown.getTotalSize() }}
+        aria-colcount={widths.length}
+        className="relative min-w-full"
+        style={{ height: shown.getTotalSize(), width: columns.getTotalSize() }}
       >
         {shown.getVirtualItems().map(({ index, start }) => (
           <div
             key={index}
             role="row"
             aria-rowindex={index + 1}
-            style={{ top: start, height: ROW_HEIGHT, gridTemplateColumns: columns }}
-            className={`absolute grid min-w-full border-b border-border ${index === 0 ? "bg-muted font-medium" : ""}`}
+            style={{ top: start, height: ROW_HEIGHT }}
+            className={`absolute w-full border-b border-border ${index === 0 ? "bg-muted font-medium" : ""}`}
           >
-            <span className="border-r border-border px-2 text-right leading-7 text-muted-foreground tabular-nums select-none">
+            <span
+              style={{ width: numberWidth }}
+              className="absolute border-r border-border px-2 text-right leading-7 text-muted-foreground tabular-nums select-none"
+            >
               {index + 1}
             </span>
-            {widths.map((_, column) => (
+            {columns.getVirtualItems().map(({ index: column, start: left, size }) => (
               <span
                 key={column}
                 role={index === 0 ? "columnheader" : "cell"}
+                aria-colindex={column + 1}
                 title={rows[index]![column]}
-                className="truncate border-r border-border px-2 leading-7"
+                style={{ left, width: size }}
+                className="absolute truncate border-r border-border px-2 leading-7"
               >
                 {rows[index]![column]}
               </span>
@@ -94,4 +106,15 @@ export function Table({ text, separator }: { text: string; separator: string }) 
       </div>
     </div>
   );
+}
+
+/** In letters, by what stands in the first rows. */
+function widthsOf(rows: readonly string[][]): number[] {
+  const widths: number[] = [];
+  for (const row of rows.slice(0, 200)) {
+    row.forEach((cell, column) => (widths[column] = Math.max(widths[column] ?? LEAST_MEASURED, widthOf(cell))));
+  }
+  const count = rows.reduce((most, { length }) => Math.max(most, length), 0);
+  while (widths.length < count) widths.push(LEAST_MEASURED);
+  return widths;
 }
