@@ -1,7 +1,7 @@
 /** Which places a page may see or change on whose behalf. Only real paths are ever compared. */
 import { tmpdir } from "node:os";
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
-import { isOfProcess, isWithin, realPathOf } from "@riziro/session-store/files";
+import { isOfProcess, isWithin, personalFolders, realPathOf } from "@riziro/session-store/files";
 import { findSecretPlaces } from "@riziro/session-store/root";
 import { isRecord } from "@riziro/shared";
 import type { AgentWorkspace, FileAccess } from "@riziro/shared/messages";
@@ -13,7 +13,6 @@ export type Reach = ReturnType<typeof createReach>;
 
 export const OUT_OF_REACH = "访问路径不在允许范围内";
 const SECRETS_LIFE_MS = 2000;
-const PERSONAL_FOLDERS = ["Desktop", "Documents", "Downloads", "Pictures", "Videos"];
 const SYSTEM_PLACES = /^(\/(private\/)?(etc|proc|sys|dev|boot)|[a-z]:\\Windows)([\\/]|$)/i;
 /** The servers of a workspace come with their keys. */
 const SERVER_SETTINGS = /[\\/](agent-workspaces[\\/][^\\/]+|\.riziro)[\\/]mcp(\.local)?\.json[^\\/]*$/i;
@@ -128,11 +127,12 @@ export function createReach({ layout, homeDir, sessions, storageOf }: FilesPorts
   /** Where agents work: what may be searched, and changed. */
   const work = (access?: unknown) => checkOver(workRoots(normalizeFileAccess(access)));
   /** What may be shown is more: agents also leave their results in the person's usual folders. */
-  const shown = (access?: unknown) =>
+  const shown = async (access?: unknown) =>
     checkOver([
       layout.agentWorkspacesDir,
       join(tmpdir(), "riziro-preview"),
-      ...PERSONAL_FOLDERS.map((name) => join(homeDir, name)),
+      // Some programs know only the usual names.
+      ...Object.entries(await personalFolders(homeDir)).flatMap(([usual, folder]) => [join(homeDir, usual), folder]),
       ...workRoots(normalizeFileAccess(access)),
     ]);
 

@@ -1,6 +1,7 @@
 /** One file of a repository: what it was, what it is, and the way back to the last commit. */
 import { readFile, readlink } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { encodingOfText, type TextEncoding } from "@riziro/core/documents";
 import type { DiffContents } from "@riziro/shared/messages";
 import type { Changes } from "./changes";
 import { entryAt, type Repositories } from "./repositories";
@@ -11,12 +12,16 @@ export interface RepositoryFile {
   path: string;
 }
 
-type Content = { text: string; omitted?: DiffContents["omitted"] };
+type Content = { text: string; encoding?: TextEncoding; omitted?: DiffContents["omitted"] };
 
 const MAX_TEXT_BYTES = 2 * 1024 * 1024;
 const TOO_LARGE: Content = { text: "", omitted: "too-large" };
-const contentOf = (bytes: Buffer): Content =>
-  bytes.subarray(0, 8000).includes(0) ? { text: "", omitted: "binary" } : { text: bytes.toString("utf8") };
+
+function contentOf(bytes: Buffer): Content {
+  const encoding = encodingOfText(bytes);
+  if (!encoding) return { text: "", omitted: "binary" };
+  return { text: new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes), encoding };
+}
 
 /** As git sees it: a link holds its goal's name. */
 export async function presentContent({ root, path }: RepositoryFile): Promise<Content> {
@@ -58,7 +63,8 @@ export function createChangedFiles({ run, ask }: Repositories, changes: Changes)
     }
     const before = (await storedContent(commit, file)) ?? (await underFormerName()) ?? { text: "" };
     const now = await presentContent(file);
-    const omitted = before.omitted ?? now.omitted;
+    const isOnlyEncoded = before.text !== "" && before.text === now.text && before.encoding !== now.encoding;
+    const omitted = before.omitted ?? now.omitted ?? (isOnlyEncoded ? "encoding" : undefined);
     return omitted ? { oldContent: "", newContent: "", omitted } : { oldContent: before.text, newContent: now.text };
   }
 

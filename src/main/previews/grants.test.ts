@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { isWithin } from "@riziro/session-store/files";
+import iconv from "iconv-lite";
 import { afterAll, expect, test } from "vitest";
 import { createFileGrants } from "./grants";
 
@@ -103,4 +104,22 @@ test("a page of ours finds its file and the program's library beside it, and no 
   }
   expect(await fetched(host, "private.txt")).toBe("404 Not Found");
   await expect(grants.grantPage({ page: "", document: join(folder, "site/.ssh/id") })).rejects.toThrow();
+});
+
+test.each([
+  ["中文网页", "gbk", "text/html; charset=gb18030"],
+  ['<meta charset="gb2312">中文网页', "gbk", "text/html"],
+  ["中文网页", "utf8", "text/html; charset=utf-8"],
+])("a page is given with its own encoding: %s in %s", async (written, encoding, type) => {
+  const file = join(folder, "site/page.html");
+  writeFileSync(file, iconv.encode(`${"/* 1 */".repeat(20_000)}${written}`, encoding));
+  const host = new URL(await grants.grantFile(file)).hostname.replace(".localhost", "");
+  const answer = await grants.answer({
+    method: "HEAD",
+    host,
+    path: "",
+    query: new URLSearchParams(),
+    range: undefined,
+  });
+  expect(answer.headers?.["content-type"]).toBe(type);
 });

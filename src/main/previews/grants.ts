@@ -9,6 +9,7 @@ import type { PageSchemes, SchemeRequest, SchemeResponse } from "@riziro/desktop
 import { fileStamp, isWithin, realPathOf } from "@riziro/session-store/files";
 import { contentType } from "mime-types";
 import { byteRange } from "./byte-range";
+import { typeOfText } from "./text-type";
 import followedPage from "./documents/followed-page.html?raw";
 
 interface Grant {
@@ -146,11 +147,13 @@ export function createFileGrants({ schemes, safetyCheck, readAsPage, library, as
         const part = byteRange(range, size);
         if (part === "unsatisfiable") return { status: 416, headers: { "content-range": `bytes */${size}` } };
         const { start, end } = part ?? { start: 0, end: size - 1 };
+        const type = contentType(extname(target)) || "application/octet-stream";
+        const typeWithEncoding = await typeOfText(type, file, size);
         isGiven = method === "GET" && size > 0;
         return {
           status: part ? 206 : 200,
           headers: {
-            "content-type": contentType(extname(target)) || "application/octet-stream",
+            "content-type": typeWithEncoding,
             "accept-ranges": "bytes",
             ...policy,
             "content-length": String(end - start + 1),

@@ -13,6 +13,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
+import iconv from "iconv-lite";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
 import { commitFiles, gitIn, writeFiles } from "../../../tools/sample-repository";
@@ -282,4 +283,25 @@ test("who attaches a folder above Riziro's own gets at the work in it, and at no
   await expect(page.call("agent:attach-file", { ...access, filePath: settingsPath })).rejects.toThrow("不能附加");
   expect(await page.call("file:write-text", work, "new", access)).toBe(true);
   expect(await page.call("file:resolve-and-read", work, access)).toMatchObject({ content: "new" });
+});
+
+test("Chinese text is compared in its own encoding, and Chinese folders are within reach", async () => {
+  const { page, project, folder, fileOf, access } = await openProject((root) => {
+    mkdirSync(root, { recursive: true });
+    for (const name of ["a.txt", "b.txt"]) writeFileSync(join(root, name), iconv.encode("改动以前的说明", "gbk"));
+    commitFiles(root, {});
+  });
+  writeFileSync(join(project, "a.txt"), iconv.encode("改动以后的说明", "gbk"));
+  writeFileSync(join(project, "b.txt"), "改动以前的说明");
+  expect(await page.call("git:get-diff-contents", fileOf("a.txt"))).toEqual({
+    oldContent: "改动以前的说明",
+    newContent: "改动以后的说明",
+  });
+  expect(await page.call("git:get-diff-contents", fileOf("b.txt"))).toMatchObject({ omitted: "encoding" });
+
+  const download = join(folder, "home/下载/表.csv");
+  writeFiles(folder, { "home/下载/表.csv": "甲,乙\n" });
+  expect(await page.call("file:describe-path", download, access)).toEqual({ kind: "denied" });
+  writeFiles(folder, { "home/.config/user-dirs.dirs": 'XDG_DOWNLOAD_DIR="$HOME/下载"\n' });
+  expect(await page.call("file:describe-path", download, access)).toMatchObject({ kind: "file" });
 });

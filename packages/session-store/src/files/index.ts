@@ -13,6 +13,7 @@ export {
   type StoredDocument,
 } from "./json-document";
 export { createLineLog, type LineLog, type LinePage } from "./line-log";
+export { personalFolders } from "./personal-folders";
 export { assertPlainFile } from "./plain-file";
 export { folded, isOfProcess, isWithin, realPathOf } from "./real-path";
 export { separated, textOfRecord } from "./record-texts";

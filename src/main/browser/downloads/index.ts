@@ -1,12 +1,12 @@
 /** Files that pages give. Only the person says whether, and where to: a page that they do not look at gets no answer. */
+import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type { DesktopRuntime, DesktopWindow, PageDownload, Release, WebPage } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
-import { errorCode } from "@riziro/session-store/files";
+import { errorCode, personalFolders } from "@riziro/session-store/files";
 import type { BrowserDownloadStatus } from "@riziro/shared/messages";
 import { downloadName } from "./download-name";
-import { downloadsFolder } from "./downloads-folder";
 import { MOST_DOWNLOAD_BYTES, moveFile, saveStream, TooLargeError } from "./save-file";
 
 type Status = Omit<BrowserDownloadStatus, "sessionId" | "tabId">;
@@ -48,6 +48,14 @@ export type Downloads = ReturnType<typeof createDownloads>;
 export function createDownloads({ dialogs, homeDir, http, checkLink }: DownloadsPorts) {
   const asking = new Set<DesktopWindow>();
 
+  async function downloadsFolder(): Promise<string> {
+    const { Downloads: folder } = await personalFolders(homeDir);
+    return stat(folder).then(
+      (found) => (found.isDirectory() ? folder : homeDir),
+      () => homeDir,
+    );
+  }
+
   /** Where the person wants the file. Undefined too when the page has gone on meanwhile: they have seen another one. */
   async function choosePath(tab: DownloadingTab, window: DesktopWindow, source: string, name: string) {
     const address = tab.address();
@@ -56,7 +64,7 @@ export function createDownloads({ dialogs, homeDir, http, checkLink }: Downloads
       const path = await dialogs.saveFile({
         window,
         title: `链接另存为（下载来源：${source}）`,
-        suggestedPath: join(await downloadsFolder(homeDir), name),
+        suggestedPath: join(await downloadsFolder(), name),
       });
       const isStillThere = tab.address() === address && tab.windowInFront() === window;
       return isStillThere ? path : undefined;

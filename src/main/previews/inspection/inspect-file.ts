@@ -1,6 +1,7 @@
 /** Looks at a file for an agent: its facts, its text, and pictures of its pages. A failure is an answer, too. */
 import { readFile, stat } from "node:fs/promises";
 import { basename, extname, isAbsolute } from "node:path";
+import { encodingOfText } from "@riziro/core/documents";
 import { AGENT_PREVIEW_LIMITS } from "@riziro/shared/limits";
 import type { AgentPreviewResult, AgentPreviewTask, PreviewScope } from "@riziro/shared/messages";
 import { getPreviewCapability, type PreviewKind } from "@riziro/shared/preview";
@@ -160,6 +161,8 @@ export async function factsOf(path: string, kind: PreviewKind): Promise<FileFact
   return { name, kind, size, modifiedAt: mtime.toISOString(), revision };
 }
 
+const decoded = (bytes: Buffer) => new TextDecoder(encodingOfText(bytes) ?? "utf-8").decode(bytes);
+
 async function textOf(
   path: string,
   kind: PreviewKind,
@@ -168,7 +171,7 @@ async function textOf(
   const isText = ["text", "markdown", "html"].includes(kind) || extname(path).toLowerCase() === ".svg";
   const isDocument = ["pdf", "document", "spreadsheet"].includes(kind);
   if (!isText && !isDocument) return undefined;
-  const text = isText ? await readFile(path, "utf8") : await extractText(path);
+  const text = isText ? decoded(await readFile(path)) : await extractText(path);
   const most = AGENT_PREVIEW_LIMITS.maxTextChars;
   return { text: text.slice(0, most), truncated: text.length > most };
 }

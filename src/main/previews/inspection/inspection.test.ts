@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { isWithin } from "@riziro/session-store/files";
 import type { AgentPreviewResult } from "@riziro/shared/messages";
+import iconv from "iconv-lite";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { removeFolder } from "../../../../tools/testing/remove-folder";
 import { inspectPreviewFile, type InspectionRequest } from "./inspect-file";
@@ -65,6 +66,11 @@ test("a relative path needs a folder to begin in", async () => {
   expect(await inspect({}, { cwd: "" })).toMatchObject({
     error: { message: "当前会话没有可解析相对路径的 Agent 工作目录" },
   });
+});
+
+test("a text in GBK is read as it was written", async () => {
+  writeFileSync(join(cwd, "旧.txt"), iconv.encode("季度报告", "gbk"));
+  expect(await inspect({ filePath: "旧.txt" })).toMatchObject({ content: { text: "季度报告" } });
 });
 
 test("text, pictures and whether the file is another one now", async () => {

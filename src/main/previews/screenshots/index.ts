@@ -1,7 +1,7 @@
 /** One long picture of what a page shows, for the clipboard or a file. */
 import { join } from "node:path";
 import type { DesktopRuntime, DesktopWindow, PageMessages } from "@riziro/desktop";
-import { atomicWriteFile } from "@riziro/session-store/files";
+import { atomicWriteFile, personalFolders } from "@riziro/session-store/files";
 import { createKeyedQueue } from "@riziro/session-store/work";
 import { SCREENSHOT_LIMITS } from "@riziro/shared/limits";
 import type { ScreenshotRequest, ScreenshotResult } from "@riziro/shared/messages";
@@ -61,7 +61,7 @@ export function createScreenshots({ desktop, homeDir }: ScreenshotPorts) {
       window,
       title: "保存截图",
       filters: [{ name: "PNG 图片", extensions: ["png"] }],
-      suggestedPath: join(homeDir, "Desktop", `riziro-${timeForName(new Date())}.png`),
+      suggestedPath: join((await personalFolders(homeDir)).Desktop, `riziro-${timeForName(new Date())}.png`),
     });
     if (!filePath) return { success: false, message: "已取消保存" };
     await atomicWriteFile(filePath, png, 0o666);

@@ -73,7 +73,9 @@ async function showMarkdown(place: HTMLElement, written: string, sourceUrl: stri
 async function showText(place: HTMLElement, { fileName, sourceUrl }: AgentPreviewTask): Promise<RenderedPreview> {
   const response = await fetch(sourceUrl);
   if (!response.ok) throw new Error("嵌入预览加载失败");
-  const text = (await response.text()).slice(0, AGENT_PREVIEW_LIMITS.maxTextChars);
+  const [, encoding] = /charset=([\w-]+)/.exec(response.headers.get("content-type") ?? "") ?? [];
+  const written = new TextDecoder(encoding).decode(await response.arrayBuffer());
+  const text = written.slice(0, AGENT_PREVIEW_LIMITS.maxTextChars);
   const separator = { csv: ",", tsv: "\t" }[fileName.split(".").at(-1)!.toLowerCase()];
   if (!separator) return showElement(place, <pre className="font-mono text-control whitespace-pre-wrap">{text}</pre>);
   const { Table } = await import("../preview/text/table-view");

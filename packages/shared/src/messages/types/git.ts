@@ -36,7 +36,8 @@ export interface DiffContents {
   oldContent: string;
   newContent: string;
   /** Why both are empty. */
-  omitted?: "binary" | "too-large";
+  /** "encoding": the same words in other bytes. */
+  omitted?: "binary" | "too-large" | "encoding";
 }
 
 export interface GitWorktree {

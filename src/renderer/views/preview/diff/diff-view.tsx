@@ -21,7 +21,11 @@ const ROOM_FOR_TWO = 680;
 const layoutAtom = remembered<DiffLayout | null>("riziro-diff-layout", null, (stored) =>
   ["split", "unified"].includes(stored as string),
 );
-const omissions = { binary: "这是二进制文件，没有可以逐行比较的内容。", "too-large": "文件太大，没有读取。" };
+const omissions = {
+  binary: "这是二进制文件，没有可以逐行比较的内容。",
+  "too-large": "文件太大，没有读取。",
+  encoding: "文字没有变，只是换了编码。",
+};
 
 interface DiffViewProps {
   state: FilePreviewState;
