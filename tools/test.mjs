@@ -31,23 +31,19 @@ const vitest = (name, ...projects) => ({
     `--outputFile.json=${path.join(resultsFolder, `${name}.json`)}`,
   ],
 });
-const types = (part) => ({ command: ["typescript/bin/tsc", "-p", `tsconfig.${part}.json`] });
+/** The compiler that is a program of its own: it needs a quarter of the time of the one that ESLint reads files with. */
+const types = (part) => ({ command: ["typescript-native/bin/tsc", "-p", `tsconfig.${part}.json`] });
 
-const lint = (title, ...places) => ({
+const lint = (title, ...options) => ({
   part: "lint",
   title,
-  command: ["eslint/bin/eslint.js", ...places, "--max-warnings=0"],
+  command: ["eslint/bin/eslint.js", ...options, "--max-warnings=0"],
 });
-const without = (...places) => places.flatMap((place) => ["--ignore-pattern", place]);
-/** Together they look at everything; at once, the types of all parts would fill the memory of one process. */
+/** Together they look at everything. The rules for React take as long as all others. */
 const lints =
   filters.length > 0
     ? [lint("代码规则", ...filters)]
-    : [
-        lint("代码规则（主进程）", "packages", "src/main", "src/utility"),
-        lint("代码规则（页面）", "src", ...without("src/main", "src/utility")),
-        lint("代码规则（测试和工具）", ".", ...without("packages", "src")),
-      ];
+    : [lint("代码规则（页面）", "src/renderer"), lint("代码规则（其余）", ".", "--ignore-pattern", "src/renderer")];
 
 const sideBySide = [
   { part: "types", title: "类型（共享部分）", ...types("shared") },
@@ -55,6 +51,11 @@ const sideBySide = [
   { part: "types", title: "类型（页面）", ...types("page") },
   { part: "types", title: "类型（测试和工具）", ...types("tools") },
   ...lints,
+  {
+    part: "lint",
+    title: "代码规则（异步）",
+    command: ["oxlint/bin/oxlint", "--type-aware", "--no-error-on-unmatched-pattern", ...places],
+  },
   {
     part: "format",
     title: "代码格式",
