@@ -1,15 +1,13 @@
 /** The host at a glance: its areas, and the tables of what happens at start and at quit. `wiring/` joins the features. */
 import type { DesktopRuntime } from "@riziro/desktop";
-import type { Presets } from "./agent-setup/presets";
 import { QUIT_ARGUMENT, type Ground } from "./ground";
-import type { TurnHooks, Runs } from "./runs";
-import { recordEvent } from "./shell/log/events";
-import { createQuitPasses, QUIT_FLUSH_BUDGET_MS, type QuitTable } from "./shell/quit/quit-passes";
+import { QUIT_FLUSH_BUDGET_MS, type QuitTable } from "./shell/quit/quit-passes";
 import { enterDegradedStart } from "./shell/startup/degraded-start";
 import { runStartupSteps, type StartupStep } from "./shell/startup/steps";
 import { wireAgentSetup } from "./wiring/agent-setup";
-import { wireAgents, type AgentsArea } from "./wiring/agents";
-import { wireAutomations, type AutomationsArea } from "./wiring/automations";
+import { wireAgents } from "./wiring/agents";
+import type { Areas } from "./wiring/areas";
+import { wireAutomations } from "./wiring/automations";
 import { wireBase } from "./wiring/base";
 import { wireBrowser } from "./wiring/browser";
 import { wireCaptures } from "./wiring/captures";
@@ -18,7 +16,9 @@ import { wireDelegation } from "./wiring/delegation";
 import { wireDiagnosis } from "./wiring/diagnosis";
 import { wireEnvironment } from "./wiring/environment";
 import { wireFiles } from "./wiring/files";
+import { wireForks } from "./wiring/forks";
 import { wireGoals } from "./wiring/goals";
+import { wireGovernor } from "./wiring/governor";
 import { wireHousekeeping } from "./wiring/housekeeping";
 import { wireInspection } from "./wiring/inspection";
 import { wirePictures } from "./wiring/pictures";
@@ -29,6 +29,7 @@ import { wireRewind } from "./wiring/rewind";
 import { wireServices } from "./wiring/services";
 import { wireSessions } from "./wiring/sessions";
 import { wireShell } from "./wiring/shell";
+import { wireSuggestions } from "./wiring/suggestions";
 import { wireTaskService } from "./wiring/task-service";
 import { wireTerminals } from "./wiring/terminals";
 import { wireToolServers } from "./wiring/tool-servers";
@@ -52,84 +53,39 @@ export interface HostOptions {
 
 export function createHost({ ground, desktop, developmentServer, shadowThreadProgram }: HostOptions): Host {
   const base = wireBase(ground, desktop);
-  const shell = wireShell(base, () => quitPasses.isQuitting);
-  const services = wireServices(base, (id, path): string | undefined => sessions.realPathInReach(id, path));
-  const environment = wireEnvironment(base, services);
-  const chat = wireChat(base, services);
-  const sessions = wireSessions(base, services, chat, (): Presets => agentSetup.presets);
-  const files = wireFiles(base, { shell, services, sessions, environment });
-  const agentSetup = wireAgentSetup(
-    base,
-    services,
-    sessions,
-    (): AutomationsArea["presetUsers"] => automations.presetUsers,
-  );
-  const captures = wireCaptures(base, { environment, sessions, files }, shadowThreadProgram);
-  const automations = wireAutomations(base, {
-    shell,
-    services,
-    sessions,
-    agentSetup: () => agentSetup,
-    agents: (): AgentsArea => agents,
-  });
-  const delegation = wireDelegation(base, { services, sessions, agentSetup, agents: (): AgentsArea => agents });
-  const planning = wirePlanning(base, { shell, sessions });
-  const goals = wireGoals(base, { shell, sessions, agentSetup, planning, delegation, runs: (): Runs => agents.runs });
-  const mcpServers = wireMcpServers(base, { services, environment, sessions, agentSetup });
-  const inspection = wireInspection(base, { services, files, runs: (): Runs => agents.runs });
-  const pictures = wirePictures(base, { chat, sessions, files, runs: (): Runs => agents.runs });
-  const visualizations = wireVisualizations(base, { sessions, files, runs: (): Runs => agents.runs });
-  const browser = wireBrowser(base, { shell, services, sessions, files });
-  const toolServers = {
-    browser: browser.toolsFor,
-    ...wireToolServers(base, {
-      shell,
-      services,
-      chat,
-      files,
-      sessions,
-      agentSetup,
-      automations,
-      planning,
-      goals,
-      inspection,
-    }),
-    ...delegation.toolServers,
-    ...mcpServers.toolServers,
-    ...pictures.toolServers,
-    ...visualizations.toolServers,
-  };
-  const agents = wireAgents(base, {
-    shell,
-    services,
-    environment,
-    sessions,
-    files,
-    agentSetup,
-    toolServers,
-    captures,
-    delegation,
-    goals,
-    visualizations,
-    pictures,
-    browser,
-    companions: [
-      mcpServers.companion,
-      automations.companion,
-      ...delegation.companions,
-      goals.companion,
-      browser.companion,
-      { name: "tray", join: (): TurnHooks => presence.followTurn() },
-    ],
-  });
-  const rewind = wireRewind(base, { sessions, captures, runs: agents.runs, context: agents.context });
-  const diagnosis = wireDiagnosis(base, { sessions, captures, rewind, runs: agents.runs });
-  const presence = wirePresence(base, { shell, sessions, runs: agents.runs });
-  const taskService = wireTaskService(base, { services, sessions, runs: agents.runs });
-  const terminals = wireTerminals(base, { shell, environment, sessions });
-  const housekeeping = wireHousekeeping(base, { chat, sessions, files });
+  const shell = wireShell(base);
+  const services = wireServices(base);
+  const environment = wireEnvironment({ ...base, services });
+  const chat = wireChat({ ...base, services });
+  const sessions = wireSessions({ ...base, services, chat });
+  const files = wireFiles({ ...base, shell, services, sessions, environment });
+  const agentSetup = wireAgentSetup({ ...base, services, sessions });
+  const agents = wireAgents({ ...base, shell, services, environment, sessions, files, agentSetup });
+  const forks = wireForks({ ...base, ...agents, services, environment, sessions, files });
+  const areas: Areas = { ...base, shell, services, environment, chat, sessions, files, agentSetup, ...agents, forks };
 
-  const startup: StartupStep[] = [
+  wireToolServers(areas);
+  const captures = wireCaptures(areas, shadowThreadProgram);
+  const automations = wireAutomations(areas);
+  const delegation = wireDelegation(areas);
+  const planning = wirePlanning(areas);
+  const goals = wireGoals(areas, { planning, delegation });
+  const { retrospective } = wireGovernor(areas, delegation);
+  const rewind = wireRewind(areas, { captures, retrospective });
+  const diagnosis = wireDiagnosis(areas, { captures, rewind });
+  wireSuggestions(areas);
+  wireMcpServers(areas);
+  wireInspection(areas);
+  wirePictures(areas);
+  wireVisualizations(areas);
+  wireBrowser(areas);
+  wireTerminals(areas);
+  wireTaskService(areas);
+  wireHousekeeping(areas);
+  wirePresence(areas);
+
+  const { startup, quit, quitPasses } = base;
+  startup.unshift(
     { label: "showMainWindow", kind: "essential", run: () => shell.mainWindow.show() },
     { label: "startDebugChannel", kind: "background", run: diagnosis.startDebugChannel },
     { label: "initializeRuntime", kind: "after-start", run: environment.initializeRuntime },
@@ -141,61 +97,45 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     { label: "initializeAgentRunLedger", kind: "after-start", run: agents.runs.initializeAgentRunLedger },
     { label: "settleInterruptedDelegations", kind: "after-start", run: delegation.settleInterrupted },
     { label: "findInterruptedRewinds", kind: "after-start", run: rewind.findInterrupted },
-    { label: "startHousekeeping", kind: "after-start", run: housekeeping.start },
     { label: "startScheduler", kind: "after-start", run: automations.start },
-    { label: "startDozerOdedidService", kind: "after-start", run: taskService.start },
     { label: "restoreGoals", kind: "after-start", run: goals.restore },
     { label: "startPlanningReminderScheduler", kind: "after-start", run: planning.startReminders },
     { label: "startWorkspaceWatcher", kind: "after-start", run: files.startWatchers },
     { label: "startChatToolsWatcher", kind: "after-start", run: chat.startToolsWatcher },
     { label: "reconcileWorkspaceShadowOnStartup", kind: "after-start", afterMs: 3000, run: captures.reconcile },
     { label: "runStartupAgentTranscriptAudit", kind: "after-start", afterMs: 8000, run: diagnosis.auditTranscripts },
-    { label: "createTray", kind: "after-start", afterMs: 500, run: presence.showTray },
-    { label: "registerGlobalShortcuts", kind: "after-start", afterMs: 500, run: presence.registerShortcuts },
-    { label: "maintainLauncher", kind: "after-start", afterMs: 1000, run: presence.maintainLauncher },
     { label: "applyAutoLaunch", kind: "after-start", run: () => shell.autoLaunch.apply() },
-  ];
-
-  const quit: QuitTable = {
-    remoteCleanup: [
-      { label: "automations", run: automations.stop },
-      { label: "delegations", run: delegation.close },
-      { label: "goals", run: goals.pauseAll },
-      { label: "chatReplies", run: () => chat.stopReplies() },
-      { label: "agentRuns", run: agents.runs.stopAll },
-      { label: "taskService", run: taskService.stop },
-      { label: "agentServices", run: agents.processes.releaseAll },
-      { label: "mcpServers", run: mcpServers.close },
-      { label: "agentPreviews", run: inspection.close },
-      { label: "terminals", run: terminals.stop },
-      { label: "browser", run: browser.end },
-    ],
-    flush: [
-      { label: "mainWindowPlace", run: () => shell.mainWindow.savePending() },
-      { label: "turnRecords", run: captures.flush },
-      { label: "skillChanges", run: agentSetup.skills.settled },
-      { label: "checkpoints", run: agents.finishCheckpoints },
-      { label: "sessionMessages", run: () => sessions.flush(QUIT_FLUSH_BUDGET_MS) },
-    ],
-    services: [
-      { label: "agentRuntimes", run: agents.disposeRuntimes },
-      { label: "captures", run: captures.close },
-      { label: "sessions", run: sessions.close },
-      { label: "agentProcesses", run: environment.processes.end },
-      { label: "installerDownloads", run: environment.installers.close },
-      { label: "network", run: () => services.channels.close() },
-      { label: "documents", run: () => services.documents.close() },
-      { label: "housekeeping", run: housekeeping.stop },
-      { label: "planning", run: planning.close },
-      { label: "tray", run: presence.end },
-      { label: "workspaceWatchers", run: files.stopWatchers },
-      { label: "chatToolsWatcher", run: chat.stopToolsWatcher },
-      { label: "debugChannel", run: diagnosis.closeDebugChannel },
-    ],
-  };
+  );
+  quit.remoteCleanup.unshift(
+    { label: "automations", run: automations.stop },
+    { label: "delegations", run: delegation.close },
+    { label: "goals", run: goals.pauseAll },
+    { label: "chatReplies", run: () => chat.stopReplies() },
+    { label: "agentRuns", run: agents.runs.stopAll },
+    { label: "agentServices", run: agents.processes.releaseAll },
+  );
+  quit.flush.unshift(
+    { label: "mainWindowPlace", run: () => shell.mainWindow.savePending() },
+    { label: "turnRecords", run: captures.flush },
+    { label: "skillChanges", run: agentSetup.skills.settled },
+    { label: "checkpoints", run: forks.finishCheckpoints },
+    { label: "sessionMessages", run: () => sessions.flush(QUIT_FLUSH_BUDGET_MS) },
+  );
+  quit.services.unshift(
+    { label: "agentRuntimes", run: agents.disposeRuntimes },
+    { label: "captures", run: captures.close },
+    { label: "sessions", run: sessions.close },
+    { label: "agentProcesses", run: environment.processes.end },
+    { label: "installerDownloads", run: environment.installers.close },
+    { label: "network", run: () => services.channels.close() },
+    { label: "documents", run: () => services.documents.close() },
+    { label: "planning", run: planning.close },
+    { label: "workspaceWatchers", run: files.stopWatchers },
+    { label: "chatToolsWatcher", run: chat.stopToolsWatcher },
+    { label: "debugChannel", run: diagnosis.closeDebugChannel },
+  );
 
   const { application } = desktop;
-  const quitPasses = createQuitPasses({ table: quit, askToQuitAgain: () => application.quit(), recordEvent });
   const showMainWindow = () => shell.mainWindow.show();
 
   async function start(): Promise<void> {

@@ -2,4 +2,4 @@
 export type { Presets } from "./presets/interface";
 export type * from "./prompts/interface";
 export type { Skills } from "./skills/interface";
-export type { ToolServers, ToolServerTurn } from "./tool-servers";
+export type { ToolServer, ToolServerTurn } from "./tool-servers";

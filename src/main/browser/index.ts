@@ -1,6 +1,7 @@
 import type { AgentTool } from "@riziro/agent-core/contract";
 import type { PageMessages } from "@riziro/desktop";
 import type { RunInitiator } from "@riziro/shared/messages";
+import type { TurnCompanion } from "../runs";
 import { createBrowserActions, type ActionPorts } from "./actions";
 import type { Downloads } from "./downloads";
 import { registerBrowserHandlers } from "./handlers";
@@ -8,6 +9,7 @@ import { followMailLinks } from "./mail-links";
 import type { PagePorts } from "./page/page-ports";
 import { createPanel, type PanelPorts } from "./panel";
 import { createBrowserPreviews, type BrowserPreviewPorts } from "./previews";
+import { buildOpenPageBlock } from "./open-page-block";
 import { letPagesRest } from "./resting-pages";
 import { createOwners, type OwnersPorts } from "./sessions/owners";
 import { createSessionBrowser, type SessionBrowser } from "./sessions/session-browser";
@@ -24,20 +26,12 @@ export interface ManagedBrowserPorts
   downloads: Downloads;
 }
 
-/** The page that the person has open, as the agent hears of it. */
-export interface UserBrowserContext {
-  activeTabId: string;
-  title: string;
-  url: string;
-}
-
 /** The browser that an agent and the person share, one for each agent session. It lives here, whatever windows do. */
 export interface ManagedBrowser {
   registerHandlers(messages: PageMessages): void;
   toolsFor(turn: { sessionId: string; initiator: RunInitiator }): AgentTool[];
-  /** Ends at once whatever the agent does here. */
-  stopAgent(sessionId: string): void;
-  userContextOf(sessionId: string): UserBrowserContext | undefined;
+  /** Whoever stops a turn also stops what its agent does in pages. */
+  companion: TurnCompanion;
   /** Other windows may show a session now. */
   windowsChanged(): void;
   close(sessionId: string): void;
@@ -115,12 +109,17 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
         },
       });
     },
-    stopAgent: (sessionId) => sessions.get(sessionId)?.stopAgent(),
-    userContextOf(sessionId) {
-      const session = sessions.get(sessionId);
-      const active = session?.tabs.get(session.activeTabId ?? "")?.state;
-      if (!session?.isUsedByPerson || !active?.url) return undefined;
-      return { activeTabId: active.tabId, title: active.title, url: active.url };
+    companion: {
+      name: "浏览器",
+      join({ session, stop }) {
+        stop.addEventListener("abort", () => sessions.get(session.id)?.stopAgent(), { once: true });
+        return undefined;
+      },
+      describeSurroundings(sessionId, policy) {
+        const session = sessions.get(sessionId);
+        const active = session?.tabs.get(session.activeTabId ?? "")?.state;
+        return session?.isUsedByPerson && active?.url ? buildOpenPageBlock(active, policy) : "";
+      },
     },
     windowsChanged: news.windowsChanged,
     close,

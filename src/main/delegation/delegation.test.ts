@@ -282,7 +282,10 @@ test("children that are programs stand in line, where the person can call them o
   ask("子0");
   expect(turns.has("子8")).toBe(true);
   const last = [...records.values()].find(({ title }) => title === "子10")!;
-  expect([delegations.callOff(last.id), records.get(last.id)!.delegationStatus]).toEqual([true, "interrupted"]);
+  expect([delegations.companion.callOff!(last.id), records.get(last.id)!.delegationStatus]).toEqual([
+    true,
+    "interrupted",
+  ]);
   end("子1");
   expect([turns.has("子9"), turns.has("子10"), turns.size]).toEqual([true, false, 9]);
 
@@ -304,10 +307,10 @@ test("after a restart nothing is running, both the person and the agent are told
   });
   delegations.settleInterrupted();
   expect(notices).toMatchObject([{ message: "1 个协作子会话因 Riziro 退出而中断；发送消息即可继续" }]);
-  expect([delegations.takeNews("parent").includes("旧（委派 ID：d）"), delegations.takeNews("parent")]).toEqual([
-    true,
-    "",
-  ]);
+  expect([
+    delegations.companion.takeNews!("parent").includes("旧（委派 ID：d）"),
+    delegations.companion.takeNews!("parent"),
+  ]).toEqual([true, ""]);
   expect(await call("list_delegations")).toMatchObject({ runningCount: 0, delegations: [{ status: "interrupted" }] });
   expect(await call("stop_delegation", { delegationId: "d" })).toMatchObject({
     stopped: false,

@@ -36,6 +36,15 @@ export function createDelegations(ports: DelegationPorts) {
 
   const companion: TurnCompanion = {
     name: "协作",
+    takeNews(parentId) {
+      const children = cutOff.get(parentId) ?? [];
+      cutOff.delete(parentId);
+      return children.length > 0 ? buildCutOffNews(children) : "";
+    },
+    callOff(sessionId) {
+      const delegation = records.ofChild(sessionId);
+      return delegation !== undefined && workers.callOff(delegation);
+    },
     join({ session: { id }, request: { initiator, taskNotice }, stop }) {
       if (initiator !== "delegation" && !taskNotice) spokenTo(id);
       stop.addEventListener("abort", () => stopChildren(id), { once: true });
@@ -88,12 +97,6 @@ export function createDelegations(ports: DelegationPorts) {
       }
     },
 
-    /** For a session whose turn waits in line. False when there is none. */
-    callOff(sessionId: string): boolean {
-      const delegation = records.ofChild(sessionId);
-      return delegation !== undefined && workers.callOff(delegation);
-    },
-
     /** At the quit: nobody is woken, and nothing begins. */
     close(): void {
       isClosed = true;
@@ -119,11 +122,6 @@ export function createDelegations(ports: DelegationPorts) {
         const unread = { completedButUnconfirmed: true, archived: parent.archived };
         sessions.updateSession(parentId, unread, { touchUpdatedAt: false });
       }
-    },
-    takeNews(parentId: string): string {
-      const children = cutOff.get(parentId) ?? [];
-      cutOff.delete(parentId);
-      return children.length > 0 ? buildCutOffNews(children) : "";
     },
   };
 }

@@ -4,17 +4,21 @@ import { createSessionRewind } from "./files/rewind-session";
 import { createForking } from "./fork";
 import { registerForkHandlers } from "./handlers";
 import { createHandoff } from "./handoff";
-import type { ForksPorts } from "./ports";
+import type { ForkData, ForksPorts } from "./ports";
 
 export { createCheckpoints } from "./checkpoints";
 export { createConversationWriter, type ConversationWriter } from "./conversation";
-export type { Fork, ForksPorts } from "./ports";
+export type { ForkData, ForksPorts } from "./ports";
 
 export function createForks(ports: ForksPorts) {
+  const forkData: ForkData[] = [];
   const parts = {
-    ...createForking(ports),
+    ...createForking(ports, forkData),
     createHandoffSession: createHandoff(ports),
     rewindSession: createSessionRewind(ports),
   };
-  return { registerHandlers: (messages: PageMessages) => registerForkHandlers(messages, parts) };
+  return {
+    addForkData: (data: ForkData) => void forkData.push(data),
+    registerHandlers: (messages: PageMessages) => registerForkHandlers(messages, parts),
+  };
 }

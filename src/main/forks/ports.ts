@@ -32,6 +32,11 @@ export interface ForksPorts {
   checkpoints: Pick<Checkpoints, "takeBack" | "keepOnly">;
   attachedTo: Files["attachedTo"];
   findChannel: RunsPorts["channels"]["findChannel"];
-  /** What other features keep of a session, and give a fork its share of. A fork stands without it. */
-  copiedIntoForks: readonly { name: string; pass(fork: Fork): unknown }[];
+}
+
+/** What another feature keeps of a session, and gives a fork its share of. A fork stands without it. */
+export interface ForkData {
+  /** As the log calls it. */
+  kind: string;
+  copy(fork: Fork): unknown;
 }

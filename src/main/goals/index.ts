@@ -31,7 +31,7 @@ export interface GoalsPorts {
   /** Another Core keeps the person's goals. */
   isOwnedByCore(): boolean;
   sessions: Pick<Sessions, "getSession" | "appendMessages" | "updateSession" | "addSessionData" | "onMessagesReplaced">;
-  runs(): Pick<Runs, "isRunning" | "isBusy" | "runAgentHeadless" | "ownerOf" | "emitEvent">;
+  runs: Pick<Runs, "isRunning" | "isBusy" | "runAgentHeadless" | "ownerOf" | "emitEvent">;
   delegations: Pick<Delegations, "isSharing" | "stopChildren">;
   todos: Pick<PlanningStore, "createTodo" | "updateTodo">;
   settings(): Readonly<AppSettings>;
@@ -50,14 +50,14 @@ export function createGoals(ports: GoalsPorts) {
   const turns = createGoalTurns(runs);
   const records = createOutcomeRecords(ports);
   const runner = createGoalRunner({
-    isFree: (id) => sessions.getSession(id) !== undefined && !runs().isBusy(id),
+    isFree: (id) => sessions.getSession(id) !== undefined && !runs.isBusy(id),
     waitingFor: (id) =>
       ports.permissionModeOf(id) === "plan" ? "plan_mode" : delegations.isSharing(id) ? "children" : undefined,
     async runTurn(turn) {
       say(turn.goal.sessionId);
       return turns.run(turn);
     },
-    stopTurn: async (id) => runs().ownerOf(id)?.stopAndWait("user"),
+    stopTurn: async (id) => runs.ownerOf(id)?.stopAndWait("user"),
     stopChildren: delegations.stopChildren,
     changed: follow,
     keepCleared: (goal) => file().archive(goal),
@@ -115,7 +115,7 @@ export function createGoals(ports: GoalsPorts) {
   function say(sessionId: string, ...messages: SDKMessage[]): void {
     const all = [...(unsaid.get(sessionId) ?? []), ...messages];
     unsaid.delete(sessionId);
-    if (runs().isRunning(sessionId)) unsaid.set(sessionId, all);
+    if (runs.isRunning(sessionId)) unsaid.set(sessionId, all);
     else if (all.length > 0) sessions.appendMessages(sessionId, all);
   }
 
@@ -133,7 +133,7 @@ export function createGoals(ports: GoalsPorts) {
     const { sessionId, objective, verification, constraints, stopWhen } = proposal;
     return start(sessionId, objective, { verification, constraints, stopWhen }, isOfPerson);
   };
-  const tell = (sessionId: string, event: RiziroEvent) => runs().emitEvent(sessionId, event);
+  const tell = (sessionId: string, event: RiziroEvent) => runs.emitEvent(sessionId, event);
   const proposals = createGoalProposals({
     accept(proposal) {
       try {

@@ -20,7 +20,7 @@ const reportInput = z.object({
 /** The run was long, or its reply was: there is more to do, and a next turn to do it in. */
 const CUT_SHORT = ["max_turns", "max_tokens"];
 
-export function createGoalTurns(runs: () => Pick<Runs, "runAgentHeadless">) {
+export function createGoalTurns(runs: Pick<Runs, "runAgentHeadless">) {
   /** By session, while its goal has a turn: the goal, and the last word on it. */
   const current = new Map<string, { goal: AgentGoal; report?: GoalTurnResult }>();
 
@@ -32,7 +32,7 @@ export function createGoalTurns(runs: () => Pick<Runs, "runAgentHeadless">) {
       let completion: RunCompletion | undefined;
       try {
         const request = { sessionId, userMessage: goal, internalPrompt: buildGoalTurnPrompt(turn) };
-        await runs().runAgentHeadless(
+        await runs.runAgentHeadless(
           {
             ...request,
             triggeredBy: "goal",

@@ -3,7 +3,7 @@ import type { AgentTool } from "@riziro/agent-core/contract";
 import type { PageMessages } from "@riziro/desktop";
 import { isMcpServerAllowed } from "@riziro/shared/presets";
 import type { AgentWorkspace, WorkspaceCapabilities } from "@riziro/shared/messages";
-import type { ToolServers, ToolServerTurn } from "../agent-setup";
+import type { ToolServer, ToolServerTurn } from "../agent-setup";
 import type { TurnCompanion } from "../runs";
 import type { Sessions } from "../sessions";
 import { createMcpConnections } from "./connections";
@@ -17,8 +17,7 @@ export interface McpServersPorts extends HandlerPorts, SettingsPorts {
 }
 
 export interface McpServers {
-  /** Rows of the agents' tool servers. */
-  toolServers: Pick<ToolServers, "mcp" | "user-mcp">;
+  toolServers: readonly ToolServer[];
   /** Keeps the connections of a workspace open as long as one of its turns runs. */
   companion: TurnCompanion;
   /** What a workspace has, for lists such as those of mentions: one that waits for approval counts as switched off. Throws when its file cannot be read. */
@@ -63,7 +62,11 @@ export function createMcpServers(ports: McpServersPorts): McpServers {
   }
 
   return {
-    toolServers: { mcp: connectionTools, "user-mcp": userTools },
+    toolServers: [
+      { name: "mcp", group: "mcp", toolsFor: connectionTools },
+      // All of the person's own servers, each under its own name.
+      { name: "user-mcp", toolsFor: userTools },
+    ],
     companion: {
       name: "MCP 连接",
       join({ session }) {

@@ -23,6 +23,8 @@ export interface PlanningPorts {
 /** In one notice, which says how many there are. */
 const MOST_TITLES = 5;
 
+export type Planning = ReturnType<typeof createPlanning>;
+
 /** The person's todos and calendar, kept by them and their agents together. */
 export function createPlanning(ports: PlanningPorts) {
   const { databasePath, isOwnedByCore, windows, presence, sessions } = ports;

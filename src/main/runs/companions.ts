@@ -10,6 +10,7 @@ import {
 import type { SDKContentBlock, SDKMessage } from "@riziro/shared/agent-messages";
 import type { RetryStatus, RiziroEvent, RunCompletion } from "@riziro/shared/messages";
 import { readCommandLine, runtimeToolEffect } from "@riziro/shared/permissions";
+import type { AgentPresetPolicy } from "@riziro/shared/presets";
 import type { RunContext } from "./turn/admission";
 
 export interface TurnCompanion {
@@ -17,6 +18,12 @@ export interface TurnCompanion {
   name: string;
   /** All are asked side by side, and the model is asked when the last has answered. Undefined: not this turn. */
   join(turn: AccompaniedTurn): TurnHooks | undefined | Promise<TurnHooks | undefined>;
+  /** What the person has before them, as their agent reads it with each message. */
+  describeSurroundings?(sessionId: string, policy: AgentPresetPolicy): string;
+  /** What has happened without the agent's knowing. It is told once, when the next turn begins. */
+  takeNews?(sessionId: string): string;
+  /** The person stops a session that has no turn yet, but waits for one here. False when it does not. */
+  callOff?(sessionId: string): boolean;
 }
 
 export interface AccompaniedTurn extends RunContext {
@@ -50,6 +57,21 @@ type ToolResultAddition = Pick<Extract<SDKContentBlock, { type: "tool_result" }>
 
 const LONGEST_WAIT_MS = 20_000;
 const LATER_WAIT_MS = 2000;
+
+/** One that fails has nothing to say. */
+export function askCompanions<Answer>(
+  companions: readonly TurnCompanion[],
+  ask: (companion: TurnCompanion) => Answer,
+): (Answer | undefined)[] {
+  return companions.map((companion) => {
+    try {
+      return ask(companion);
+    } catch (error) {
+      console.warn(`[Agent 服务] ${companion.name}失败，运行不受影响`, error);
+      return undefined;
+    }
+  });
+}
 
 export function joinCompanions(companions: readonly TurnCompanion[], turn: AccompaniedTurn) {
   const present = new Map<TurnCompanion, TurnHooks>();

@@ -3,7 +3,9 @@ import { join } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
 import { createRunLedgerStore } from "@riziro/session-store/run-ledger";
 import type { RiziroEvent } from "@riziro/shared/messages";
+import type { ToolServer } from "../agent-setup";
 import type { SessionRuns } from "../sessions";
+import type { TurnCompanion } from "./companions";
 import { createRunEntries, type RunEntries } from "./entries";
 import { registerRunHandlers } from "./handlers";
 import { closeInterruptedRuns } from "./interrupted-runs";
@@ -24,6 +26,10 @@ export type { LockTexts, WithSessionLock } from "./session-locks";
 
 export interface Runs extends RunEntries, SessionRuns {
   person: PersonActions;
+  /** From now on it goes along with every turn of every session. */
+  addCompanion(companion: TurnCompanion): void;
+  /** From now on agents get their tools. */
+  addTools(...servers: ToolServer[]): void;
   /** A turn that nobody watches, to its very end. */
   runUnattended: RunUnattended;
   /** A turn has the session, or a rewind, a fork or a move: none can begin now. */
@@ -44,7 +50,10 @@ export interface Runs extends RunEntries, SessionRuns {
   registerHandlers(messages: PageMessages): void;
 }
 
-export function createRuns(ports: RunsPorts): Runs {
+export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers">): Runs {
+  const companions: TurnCompanion[] = [];
+  const toolServers: ToolServer[] = [];
+  const ports: RunsPorts = { ...given, companions, toolServers };
   const { layout, sessions, approvals, windows, executionPlaceOf } = ports;
   const isRunning = (sessionId: string): boolean => turns.ownerOf(sessionId) !== undefined;
   const bindingLogPath = join(layout.diagnosticsDir, "stream-binding.log");
@@ -66,6 +75,8 @@ export function createRuns(ports: RunsPorts): Runs {
   return {
     ...entries,
     person,
+    addCompanion: (companion) => void companions.push(companion),
+    addTools: (...servers) => void toolServers.push(...servers),
     isRunning,
     isBusy: (sessionId) => isRunning(sessionId) || locks.refusalFor(sessionId) !== undefined,
     findRunByTrigger: ledger.findByTrigger,

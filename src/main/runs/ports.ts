@@ -5,7 +5,7 @@ import type { ChannelPorts, ModelChannel } from "@riziro/model-client";
 import type { ConfigLayout } from "@riziro/session-store/root";
 import type { Channel, ChannelModel, ReasoningCapability } from "@riziro/shared/messages";
 import type { AgentRuntime } from "@riziro/shared/sessions";
-import type { Presets, Prompts } from "../agent-setup";
+import type { Presets, Prompts, ToolServer } from "../agent-setup";
 import type { Approvals } from "../approvals";
 import type { Channels } from "../channels";
 import type { ContextUsage } from "../context-usage";
@@ -32,6 +32,10 @@ export interface RunWindows extends Pick<PageMessages, "sendToAll"> {
 }
 
 export interface RunsPorts {
+  /** What other features have added, in this order. */
+  companions: readonly TurnCompanion[];
+  toolServers: readonly ToolServer[];
+
   layout: Pick<ConfigLayout, "agentRunsPath" | "diagnosticsDir">;
   sessions: Pick<
     Sessions,
@@ -50,7 +54,6 @@ export interface RunsPorts {
   approvals: Approvals;
   channels: RunChannels;
   windows: RunWindows;
-  companions: readonly TurnCompanion[];
   contextUsage: Pick<ContextUsage, "observe" | "windowOf">;
 
   adapters: Record<AgentRuntime, AgentRuntimeAdapter>;
@@ -61,9 +64,5 @@ export interface RunsPorts {
   defaultEffort(): string | undefined;
   limits(): RunLimits;
 
-  /** The session's turn waits in line somewhere, and shall not begin. False when there is none. */
-  callOff(sessionId: string): boolean;
-  /** What the agent has to hear of those who work for it. It is told once. */
-  takeNewsOfChildren(sessionId: string): string;
   executionPlaceOf(sessionId: string): "local" | "core";
 }

@@ -7,28 +7,20 @@ import { createPresets } from "../agent-setup/presets";
 import type { AutomationsPort } from "../agent-setup/presets/rebinding";
 import { createSkills } from "../agent-setup/skills";
 import { createUserProfile } from "../user-profile";
-import type { Base } from "./base";
-import type { Services } from "./services";
-import type { SessionsArea } from "./sessions";
-
-export type AgentSetupArea = ReturnType<typeof wireAgentSetup>;
+import type { With } from "./areas";
 
 /** What shapes an agent before it runs. */
-export function wireAgentSetup(
-  base: Base,
-  services: Services,
-  sessions: SessionsArea,
-  automations: () => AutomationsPort,
-) {
-  const { layout, core, catalogChanged, builtDirectory, desktop, settings } = base;
+export function wireAgentSetup(areas: With<"services" | "sessions">) {
+  const { layout, core, catalogChanged, builtDirectory, desktop, settings, services, sessions } = areas;
+  let automations: AutomationsPort | undefined;
   const presets = createPresets({
     globalPresetsPath: layout.agentPresetsPath,
     auditLogPath: layout.agentPresetAuditPath,
     migrationReportPath: layout.agentPresetMigrationPath,
     sessions,
     automations: {
-      listAutomations: () => automations().listAutomations(),
-      rebindAutomation: (...change) => automations().rebindAutomation(...change),
+      listAutomations: () => automations?.listAutomations() ?? [],
+      rebindAutomation: (...change) => automations!.rebindAutomation(...change),
     },
     dialogs: desktop.dialogs,
     homeDir: homedir(),
@@ -45,6 +37,7 @@ export function wireAgentSetup(
     },
   });
   presets.registerHandlers(desktop.messages);
+  sessions.connectPresets(presets);
   const memory = createMemory({
     globalMemoryDirectory: layout.globalMemoryDir,
     storageOf(slug) {
@@ -66,5 +59,11 @@ export function wireAgentSetup(
     path: layout.userProfilePath,
     changed: () => catalogChanged("user-profile"),
   }).registerHandlers(desktop.messages);
-  return { presets, skills, memory };
+  return {
+    presets,
+    skills,
+    memory,
+    /** They run under presets, so none of those goes without them. */
+    connectAutomations: (given: AutomationsPort) => void (automations = given),
+  };
 }

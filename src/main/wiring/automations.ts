@@ -1,24 +1,9 @@
 import { createAutomations } from "../automations";
-import type { AgentSetupArea } from "./agent-setup";
-import type { AgentsArea } from "./agents";
-import type { Base } from "./base";
-import type { Services } from "./services";
-import type { SessionsArea } from "./sessions";
-import type { ShellArea } from "./shell";
+import type { Areas } from "./areas";
 
-interface AreasBelow {
-  shell: ShellArea;
-  services: Services;
-  sessions: SessionsArea;
-  agentSetup: () => AgentSetupArea;
-  /** Agents get tools from here, and their runs come back. */
-  agents: () => Pick<AgentsArea, "runs" | "context" | "isAsking">;
-}
-
-export type AutomationsArea = ReturnType<typeof wireAutomations>;
-
-export function wireAutomations(base: Base, { shell, services, sessions, agentSetup, agents }: AreasBelow) {
-  const { layout, desktop, core } = base;
+export function wireAutomations(areas: Areas) {
+  const { layout, desktop, core } = areas;
+  const { shell, services, sessions, agentSetup, runs, approvals, contextUsage } = areas;
   const usual = { permissionMode: "bypassPermissions", permissionModeSource: "preset" } as const;
   const automations = createAutomations({
     paths: { automations: layout.automationsPath, recommendations: layout.recommendationsPath },
@@ -28,21 +13,19 @@ export function wireAutomations(base: Base, { shell, services, sessions, agentSe
     coreGeneration: () => core.listTargets().generation,
     sessions,
     storageOf: sessions.storageOf,
-    runs: {
-      isBusy: (sessionId) => agents().runs.isBusy(sessionId),
-      runUnattended: (...run) => agents().runs.runUnattended(...run),
-      outcomeOf: (...run) => agents().runs.outcomeOf(...run),
-      findRunByTrigger: (triggerId) => agents().runs.findRunByTrigger(triggerId),
-    },
+    runs,
     presets: {
       referenceFor: (workspaceId, { id, reference } = {}) =>
-        agentSetup().presets.referenceOf({ ...usual, workspaceId, presetId: id, presetReference: reference }),
+        agentSetup.presets.referenceOf({ ...usual, workspaceId, presetId: id, presetReference: reference }),
       rebindSession: (sessionId, reference) =>
         void sessions.updateSession(sessionId, { presetId: reference.presetId, presetReference: reference }),
     },
     findChannel: (id) => services.channels.store.find(id),
-    waitsForPerson: (sessionId) => agents().isAsking(sessionId),
-    contextUsageOf: (sessionId) => agents().context.usage.shareOf(sessionId),
+    waitsForPerson: (sessionId) =>
+      Object.values(approvals.pendingRequests()).some((requests: { sessionId: string }[]) =>
+        requests.some((request) => request.sessionId === sessionId),
+      ),
+    contextUsageOf: contextUsage.shareOf,
     // Messengers take their place here.
     async reportRun({ name }, { status, sessionId }) {
       // Otherwise a page tells of it.
@@ -61,5 +44,8 @@ export function wireAutomations(base: Base, { shell, services, sessions, agentSe
       }),
   });
   automations.registerHandlers(desktop.messages);
+  agentSetup.connectAutomations(automations.presetUsers);
+  runs.addCompanion(automations.companion);
+  runs.addTools({ name: "automation", group: "automation", toolsFor: automations.toolsFor });
   return automations;
 }

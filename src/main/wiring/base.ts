@@ -7,6 +7,9 @@ import { registerCoreHandlers } from "../core/handlers";
 import type { Ground } from "../ground";
 import { createCatalogNotices } from "../shell/catalog-notices";
 import { createListRecovery } from "../shell/list-recovery";
+import { recordEvent } from "../shell/log/events";
+import { createQuitPasses, type QuitTable } from "../shell/quit/quit-passes";
+import type { StartupStep } from "../shell/startup/steps";
 
 export type Base = ReturnType<typeof wireBase>;
 
@@ -19,6 +22,7 @@ export function wireBase({ layout, isPackaged }: Ground, runtime: DesktopRuntime
     installationSecretPath: layout.installationSecretPath,
   });
   registerCoreHandlers(desktop.messages, core);
+  const quit: QuitTable = { remoteCleanup: [], flush: [], services: [] };
   return {
     layout,
     isPackaged,
@@ -30,5 +34,9 @@ export function wireBase({ layout, isPackaged }: Ground, runtime: DesktopRuntime
     recoverList: createListRecovery({ desktop, isReadOnly: core.ownsBusinessData }),
     /** The build puts bridge, pages and default Skills beside the folder of the bundled host. */
     builtDirectory: join(import.meta.dirname, ".."),
+    /** A feature adds what it does at start and at quit. The tables in `app.ts` hold what needs its place in an order. */
+    startup: [] as StartupStep[],
+    quit,
+    quitPasses: createQuitPasses({ table: quit, askToQuitAgain: () => desktop.application.quit(), recordEvent }),
   };
 }

@@ -11,27 +11,11 @@ import { createPageTranslation } from "../browser/translation";
 import { openOrReveal } from "../files/opening";
 import { expandHomeDirectory } from "../files/path-finder";
 import { isOwnPort } from "../own-ports";
-import type { TurnCompanion } from "../runs";
-import type { Base } from "./base";
-import type { FilesArea } from "./files";
-import type { Services } from "./services";
-import type { SessionsArea } from "./sessions";
-import type { ShellArea } from "./shell";
-
-interface AreasBelow {
-  shell: ShellArea;
-  services: Services;
-  sessions: SessionsArea;
-  files: FilesArea;
-}
-
-export type BrowserArea = ReturnType<typeof wireBrowser>;
+import type { Areas } from "./areas";
 
 /** The browser that agents share with the person. */
-export function wireBrowser(
-  { layout, desktop, settings, builtDirectory }: Base,
-  { shell, services, sessions, files }: AreasBelow,
-) {
+export function wireBrowser(areas: Areas): void {
+  const { layout, desktop, settings, builtDirectory, quit, shell, services, sessions, files, runs } = areas;
   const { appWindows } = shell;
   const certificates = createCertificates({
     http: services.channels.http,
@@ -121,22 +105,15 @@ export function wireBrowser(
     },
   });
   sessions.onWorkspaceDeleted(({ id }) => desktop.webPages.forget(`workspace-${id}`));
-  /** Whoever stops a turn also stops what its agent does in pages. */
-  const companion: TurnCompanion = {
-    name: "浏览器",
-    join({ session, stop }) {
-      stop.addEventListener("abort", () => browser.stopAgent(session.id), { once: true });
-      return undefined;
-    },
-  };
-  return {
-    ...browser,
-    companion,
-    async end() {
+  runs.addCompanion(browser.companion);
+  runs.addTools({ name: "browser", group: "browser", toolsFor: browser.toolsFor });
+  quit.remoteCleanup.push({
+    label: "browser",
+    async run() {
       browser.end();
       startPage.end();
       certificates.end();
       await network.end();
     },
-  };
+  });
 }

@@ -1,22 +1,10 @@
 import { join } from "node:path";
 import { createCaptures } from "../captures";
-import type { Base } from "./base";
-import type { EnvironmentArea } from "./environment";
-import type { FilesArea } from "./files";
-import type { SessionsArea } from "./sessions";
-
-export type CapturesArea = ReturnType<typeof wireCaptures>;
-
-interface AreasBelow {
-  environment: EnvironmentArea;
-  sessions: SessionsArea;
-  files: FilesArea;
-}
+import type { Areas } from "./areas";
 
 /** What agents' turns do to files, kept so that it can be taken back. */
 export function wireCaptures(
-  { layout, builtDirectory }: Base,
-  { environment, sessions, files }: AreasBelow,
+  { layout, builtDirectory, environment, sessions, files, runs, forks }: Areas,
   threadProgram = join(builtDirectory, "shadow-thread.js"),
 ) {
   const captures = createCaptures({
@@ -28,5 +16,7 @@ export function wireCaptures(
     attachedFoldersOf: (sessionId) => files.attachedTo(sessionId).directories,
   });
   sessions.onWorkspaceDeleted(({ id }) => captures.removeWorkspace(id));
+  runs.addCompanion(captures.companion);
+  forks.addForkData({ kind: "分叉边界", copy: captures.recordFork });
   return captures;
 }

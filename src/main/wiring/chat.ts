@@ -2,13 +2,11 @@ import { registerAttachmentHandlers } from "../attachments/handlers";
 import { createChat } from "../chat";
 import { createPictures, type Pictures } from "../pictures";
 import { createWebSearch, type WebSearch } from "../web-search";
-import type { Base } from "./base";
-import type { Services } from "./services";
+import type { With } from "./areas";
 
-export type ChatArea = ReturnType<typeof wireChat>;
-
-export function wireChat(base: Base, { channels, models, attachments }: Services) {
-  const { layout, desktop, secrets, core, catalogChanged } = base;
+export function wireChat(areas: With<"services">) {
+  const { channels, models, attachments } = areas.services;
+  const { layout, desktop, secrets, core, catalogChanged } = areas;
   const listChanged = () => catalogChanged("conversations");
   // Its key is kept among the settings of Chat's tools.
   const webSearch: WebSearch = createWebSearch({ http: channels.http, account: () => chat.searchAccount() });
@@ -33,7 +31,7 @@ export function wireChat(base: Base, { channels, models, attachments }: Services
   });
   const { conversations } = chat;
   const recoverList = (): Promise<void> =>
-    base.recoverList({
+    areas.recoverList({
       name: "对话",
       read: () => conversations.listConversations(),
       rebuild: conversations.rebuildConversationList,

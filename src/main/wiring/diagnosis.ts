@@ -2,18 +2,22 @@ import { findTranscript } from "../forks/conversation/runtime-memory";
 import { startDebugChannel, type DebugChannel } from "../shell/debug-channel";
 import type { AgentRoutePorts } from "../shell/debug-channel/agent-routes";
 import { auditAgentTranscripts } from "../transcript-audit";
-import type { Base } from "./base";
-import type { SessionsArea } from "./sessions";
+import type { Areas } from "./areas";
 
 /** What only developers see: the debug channel, and checks that write to the log. */
-export function wireDiagnosis({ layout, isPackaged }: Base, areas: AgentRoutePorts & { sessions: SessionsArea }) {
-  const { sessions } = areas;
+export function wireDiagnosis(
+  { layout, isPackaged, sessions, runs }: Areas,
+  { captures, rewind }: Pick<AgentRoutePorts, "captures" | "rewind">,
+) {
   let debugChannel: DebugChannel | undefined;
   return {
     async startDebugChannel(): Promise<void> {
       if (isPackaged) return;
       const { createAgentRoutes } = await import("../shell/debug-channel/agent-routes");
-      debugChannel = await startDebugChannel({ configDir: layout.configDir, routes: createAgentRoutes(areas) });
+      debugChannel = await startDebugChannel({
+        configDir: layout.configDir,
+        routes: createAgentRoutes({ sessions, runs, captures, rewind }),
+      });
     },
     closeDebugChannel: () => debugChannel?.close(),
     auditTranscripts: () =>

@@ -3,16 +3,11 @@ import { createProcessGuard } from "@riziro/agent-core/processes";
 import { createEnvironment } from "../environment";
 import { registerEnvironmentHandlers } from "../environment/handlers";
 import { createInstallers } from "../installers";
-import type { Base } from "./base";
-import type { Services } from "./services";
-
-export type EnvironmentArea = ReturnType<typeof wireEnvironment>;
+import type { With } from "./areas";
 
 /** Where the commands of agents run: the machine's programs and shells, and the guard over their processes. */
-export function wireEnvironment(
-  { layout, isPackaged, desktop, settings, builtDirectory }: Base,
-  { channels }: Services,
-) {
+export function wireEnvironment({ layout, isPackaged, desktop, settings, builtDirectory, services }: With<"services">) {
+  const { channels } = services;
   const environment = createEnvironment({
     paths: layout,
     isPackaged,

@@ -4,24 +4,11 @@ import { createFiles } from "../files";
 import { createGitChanges } from "../git";
 import { createPreviews } from "../previews";
 import { createScreenshots } from "../previews/screenshots";
-import type { Base } from "./base";
-import type { EnvironmentArea } from "./environment";
-import type { Services } from "./services";
-import type { SessionsArea } from "./sessions";
-import type { ShellArea } from "./shell";
-
-export type FilesArea = ReturnType<typeof wireFiles>;
-
-interface AreasBelow {
-  shell: ShellArea;
-  services: Services;
-  sessions: SessionsArea;
-  environment: EnvironmentArea;
-}
+import type { With } from "./areas";
 
 /** The person's files and repositories as sessions and pages reach them. */
-export function wireFiles({ layout, desktop, builtDirectory }: Base, areas: AreasBelow) {
-  const { shell, services, sessions, environment } = areas;
+export function wireFiles(areas: With<"shell" | "services" | "sessions" | "environment">) {
+  const { layout, desktop, builtDirectory, shell, services, sessions, environment } = areas;
   const files = createFiles({
     layout,
     homeDir: homedir(),

@@ -15,7 +15,6 @@ async function start() {
   const ports: Partial<ForksPorts> = {
     layout,
     sessions: { ...sessions, updateSession },
-    copiedIntoForks: [],
     historyRewritten() {},
     runs: { ...host.runs, runAgentHeadless },
   };

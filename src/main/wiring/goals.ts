@@ -1,25 +1,10 @@
+import type { Delegations } from "../delegation";
 import { createGoals } from "../goals";
-import type { Runs } from "../runs";
-import type { AgentSetupArea } from "./agent-setup";
-import type { Base } from "./base";
-import type { DelegationArea } from "./delegation";
-import type { PlanningArea } from "./planning";
-import type { SessionsArea } from "./sessions";
-import type { ShellArea } from "./shell";
+import type { Planning } from "../planning";
+import type { Areas } from "./areas";
 
-interface AreasBelow {
-  shell: ShellArea;
-  sessions: SessionsArea;
-  agentSetup: AgentSetupArea;
-  planning: PlanningArea;
-  delegation: DelegationArea;
-  runs(): Runs;
-}
-
-export type GoalsArea = ReturnType<typeof wireGoals>;
-
-export function wireGoals(base: Base, { shell, sessions, agentSetup, planning, delegation, runs }: AreasBelow) {
-  const { layout, core, desktop, settings } = base;
+export function wireGoals(areas: Areas, { planning, delegation }: { planning: Planning; delegation: Delegations }) {
+  const { layout, core, desktop, settings, shell, sessions, agentSetup, runs, approvals } = areas;
   const { store, changed } = planning;
   function andTell<Arguments extends unknown[], Answer>(write: (...args: Arguments) => Answer) {
     return (...args: Arguments): Answer => {
@@ -55,5 +40,8 @@ export function wireGoals(base: Base, { shell, sessions, agentSetup, planning, d
     },
   });
   goals.registerHandlers(desktop.messages);
+  approvals.follow(goals.hearRequest);
+  runs.addCompanion(goals.companion);
+  runs.addTools({ name: "goal", toolsFor: goals.toolsFor });
   return goals;
 }

@@ -1,26 +1,20 @@
 import { createHousekeeping } from "../housekeeping";
-import type { Base } from "./base";
-import type { ChatArea } from "./chat";
-import type { FilesArea } from "./files";
-import type { SessionsArea } from "./sessions";
+import type { Areas } from "./areas";
 
-interface AreasBelow {
-  chat: ChatArea;
-  sessions: SessionsArea;
-  files: FilesArea;
-}
-
-export function wireHousekeeping(base: Base, { chat, sessions, files }: AreasBelow) {
-  return createHousekeeping({
-    settings: () => base.settings.get(),
-    isOwnedByCore: base.core.ownsBusinessData,
+export function wireHousekeeping(areas: Areas): void {
+  const { settings, core, catalogChanged, startup, quit, chat, sessions, files } = areas;
+  const housekeeping = createHousekeeping({
+    settings: settings.get,
+    isOwnedByCore: core.ownsBusinessData,
     archiveConversations(days) {
       const count = chat.conversations.autoArchiveConversations(days);
-      if (count > 0) base.catalogChanged("conversations");
+      if (count > 0) catalogChanged("conversations");
       return count;
     },
     archiveSessions: sessions.autoArchiveAgentSessions,
     dropStaleAttachedPaths: async () =>
       (await sessions.cleanupStaleAttachedPaths()) + (await files.cleanupStaleAttachedPaths()),
   });
+  startup.push({ label: "startHousekeeping", kind: "after-start", run: housekeeping.start });
+  quit.services.push({ label: "housekeeping", run: housekeeping.stop });
 }

@@ -1,26 +1,16 @@
 import { createInspection } from "../previews/inspection";
-import type { Runs } from "../runs";
-import type { Base } from "./base";
-import type { FilesArea } from "./files";
-import type { Services } from "./services";
-
-export type InspectionArea = ReturnType<typeof wireInspection>;
-
-interface AreasBelow {
-  services: Services;
-  files: FilesArea;
-  runs(): Runs;
-}
+import type { Areas } from "./areas";
 
 /** Agents look at what they have made. */
-export function wireInspection({ desktop }: Base, { services, files, runs }: AreasBelow) {
+export function wireInspection({ desktop, quit, services, files, runs }: Areas): void {
   const inspection = createInspection({
     desktop,
     files,
     grants: files.previews.grants,
     extractText: services.documents.extractText,
-    emit: (sessionId, event) => runs().emitEvent(sessionId, event),
+    emit: runs.emitEvent,
   });
   inspection.registerHandlers(desktop.messages);
-  return inspection;
+  runs.addTools({ name: "agent-preview", group: "preview", toolsFor: inspection.toolsFor });
+  quit.remoteCleanup.push({ label: "agentPreviews", run: inspection.close });
 }

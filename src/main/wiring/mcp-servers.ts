@@ -2,26 +2,14 @@ import { rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { createMcpServers } from "../mcp-servers";
-import type { AgentSetupArea } from "./agent-setup";
-import type { Base } from "./base";
-import type { EnvironmentArea } from "./environment";
-import type { Services } from "./services";
-import type { SessionsArea } from "./sessions";
-
-export type McpServersArea = ReturnType<typeof wireMcpServers>;
+import type { Areas } from "./areas";
 
 /** The folder of their login shell's snapshot, as each session has one. */
 const SNAPSHOT = "mcp-servers";
 
-interface AreasBelow {
-  services: Services;
-  environment: EnvironmentArea;
-  sessions: SessionsArea;
-  agentSetup: AgentSetupArea;
-}
-
 /** The person's own servers of agent tools. */
-export function wireMcpServers({ layout, desktop }: Base, { services, environment, sessions, agentSetup }: AreasBelow) {
+export function wireMcpServers(areas: Areas): void {
+  const { layout, desktop, quit, services, environment, sessions, agentSetup, runs } = areas;
   const { channels } = services;
   // Servers outlive sessions, so what the person has installed since the last start is looked for.
   const forgetSnapshot = rm(join(layout.shellSnapshotsDir, SNAPSHOT), { recursive: true, force: true }).catch(() => {});
@@ -46,5 +34,7 @@ export function wireMcpServers({ layout, desktop }: Base, { services, environmen
     skills: await agentSetup.skills.listWorkspaceSkills(slug),
     mcpServers: servers.serversIn(slug),
   }));
-  return { ...servers, close: servers.dispose };
+  runs.addCompanion(servers.companion);
+  runs.addTools(...servers.toolServers);
+  quit.remoteCleanup.push({ label: "mcpServers", run: servers.dispose });
 }

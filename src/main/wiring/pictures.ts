@@ -1,23 +1,9 @@
 import { callIdsOf } from "@riziro/shared/agent-messages";
-import type { ToolServers } from "../agent-setup/tool-servers";
 import { createAgentPictures } from "../pictures/agent";
-import type { Runs } from "../runs";
-import type { Base } from "./base";
-import type { ChatArea } from "./chat";
-import type { FilesArea } from "./files";
-import type { SessionsArea } from "./sessions";
-
-interface AreasBelow {
-  chat: ChatArea;
-  sessions: SessionsArea;
-  files: FilesArea;
-  runs(): Runs;
-}
-
-export type PicturesArea = ReturnType<typeof wirePictures>;
+import type { Areas } from "./areas";
 
 /** Agents order pictures of the service that the person has set up for Chat. */
-export function wirePictures({ desktop }: Base, { chat, sessions, files, runs }: AreasBelow) {
+export function wirePictures({ desktop, chat, sessions, files, runs, forks }: Areas): void {
   const pictures = createAgentPictures({
     isReady: chat.canMakePictures,
     pictures: chat.pictures,
@@ -25,15 +11,18 @@ export function wirePictures({ desktop }: Base, { chat, sessions, files, runs }:
     callsOf: async (sessionId) => new Set((await sessions.readMessages(sessionId)).flatMap(callIdsOf)),
     readPicture: files.readPicture,
     changed: (record) =>
-      runs().emitEvent(record.sessionId, { type: "image_generation_updated", sessionId: record.sessionId, record }),
+      runs.emitEvent(record.sessionId, { type: "image_generation_updated", sessionId: record.sessionId, record }),
   });
   desktop.messages.handle("agent:list-image-generations", (_, sessionId) => pictures.list(sessionId));
   desktop.messages.handle("agent:retry-image-generation", (_, sessionId, generationId) =>
     pictures.retry({ sessionId, cwd: sessions.foldersOf(sessionId).cwd }, generationId),
   );
-  const toolServers: ToolServers = {
-    "agent-image-output": (turn) => [pictures.sendingToolFor(turn)],
-    "agent-gpt-image": pictures.toolsFor,
-  };
-  return { toolServers, passOn: pictures.passOn };
+  runs.addTools(
+    { name: "agent-image-output", group: "image", toolsFor: (turn) => [pictures.sendingToolFor(turn)] },
+    { name: "agent-gpt-image", group: "image", toolsFor: pictures.toolsFor },
+  );
+  forks.addForkData({
+    kind: "图片",
+    copy: ({ sourceSessionId, newSessionId, cutAt }) => pictures.passOn(sourceSessionId, newSessionId, cutAt),
+  });
 }

@@ -1,14 +1,7 @@
 import { createPlanning } from "../planning";
-import type { Base } from "./base";
-import type { SessionsArea } from "./sessions";
-import type { ShellArea } from "./shell";
+import type { Areas } from "./areas";
 
-export type PlanningArea = ReturnType<typeof wirePlanning>;
-
-export function wirePlanning(
-  { layout, core, desktop }: Base,
-  { shell, sessions }: { shell: ShellArea; sessions: SessionsArea },
-) {
+export function wirePlanning({ layout, core, desktop, shell, sessions, runs }: Areas) {
   const planning = createPlanning({
     databasePath: layout.planningDatabasePath,
     isOwnedByCore: core.ownsBusinessData,
@@ -25,5 +18,6 @@ export function wirePlanning(
       }),
   });
   planning.registerHandlers(desktop.messages);
+  runs.addTools({ name: "planning", group: "automation", toolsFor: planning.toolsFor });
   return planning;
 }

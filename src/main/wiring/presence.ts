@@ -1,23 +1,16 @@
 import { UnavailableError, WindowClosedError, type DesktopWindow, type Tray } from "@riziro/desktop";
-import type { TurnHooks, Runs } from "../runs";
+import { noticeOfRequest } from "@riziro/shared/permissions";
 import { createGlobalShortcuts } from "../shell/presence/global-shortcuts";
 import { maintainLauncher } from "../shell/presence/launcher";
 import { createQuickTask } from "../shell/presence/quick-task";
 import { buildTrayMenu, groupTraySessions, type TrayActions } from "../shell/presence/tray-menu";
-import type { Base } from "./base";
-import type { SessionsArea } from "./sessions";
-import type { ShellArea } from "./shell";
+import type { Areas } from "./areas";
 
 const TRAY_DELAY_MS = 500;
 
-interface AreasBelow {
-  shell: ShellArea;
-  sessions: SessionsArea;
-  runs: Pick<Runs, "isRunning">;
-}
-
 /** How Riziro is there while people work in other programs: launcher, tray, keys and the quick task. */
-export function wirePresence({ desktop, settings, isPackaged }: Base, { shell, sessions, runs }: AreasBelow) {
+export function wirePresence(areas: Areas): void {
+  const { desktop, settings, isPackaged, startup, quit, shell, sessions, runs, approvals } = areas;
   const { presence, application, messages } = desktop;
 
   const { showMainWindow } = shell;
@@ -60,33 +53,42 @@ export function wirePresence({ desktop, settings, isPackaged }: Base, { shell, s
     if (event === "locked") console.info("[系统] 屏幕已锁定");
   });
 
-  return {
-    maintainLauncher: () =>
-      maintainLauncher({ system: desktop.system, isPackaged, hasOwnRoot: Boolean(process.env.RIZIRO_CONFIG_DIR) }),
-    registerShortcuts: shortcuts.registerAll,
-    followTurn(): TurnHooks {
+  approvals.follow((sessionId, event) => {
+    // Otherwise a page tells of it.
+    if (!("request" in event) || shell.appWindows.all().length > 0) return;
+    const title = sessions.getSession(sessionId)?.title ?? "";
+    const open = (window: DesktopWindow) => window.send("tray:open-agent-session", { sessionId, title });
+    void shell.tellPerson({ ...noticeOfRequest(event.request, title || undefined), open });
+  });
+  runs.addCompanion({
+    name: "托盘",
+    join() {
       renewTraySoon();
       return { end: renewTraySoon };
     },
-    async showTray(): Promise<void> {
-      try {
-        tray = await presence.showTray({
-          title: "Riziro",
-          menu: () =>
-            buildTrayMenu(
-              groupTraySessions(sessions.listSessions(), sessions.listWorkspaces(), runs.isRunning),
-              actions,
-            ),
-          onActivate: actions.showMainWindow,
-        });
-        console.info("System tray created");
-      } catch (error) {
-        if (error instanceof UnavailableError) console.info(`[托盘] ${error.message}`);
-        else console.error("Failed to create system tray:", error);
-      }
-    },
-    end: () => tray?.hide(),
-  };
+  });
+
+  async function showTray(): Promise<void> {
+    try {
+      tray = await presence.showTray({
+        title: "Riziro",
+        menu: () =>
+          buildTrayMenu(groupTraySessions(sessions.listSessions(), sessions.listWorkspaces(), runs.isRunning), actions),
+        onActivate: actions.showMainWindow,
+      });
+      console.info("System tray created");
+    } catch (error) {
+      if (error instanceof UnavailableError) console.info(`[托盘] ${error.message}`);
+      else console.error("Failed to create system tray:", error);
+    }
+  }
+  const launcher = { system: desktop.system, isPackaged, hasOwnRoot: Boolean(process.env.RIZIRO_CONFIG_DIR) };
+  startup.push(
+    { label: "createTray", kind: "after-start", afterMs: 500, run: showTray },
+    { label: "registerGlobalShortcuts", kind: "after-start", afterMs: 500, run: shortcuts.registerAll },
+    { label: "maintainLauncher", kind: "after-start", afterMs: 1000, run: () => maintainLauncher(launcher) },
+  );
+  quit.services.push({ label: "tray", run: () => tray?.hide() });
 }
 
 function inBackground(work: Promise<unknown>): void {

@@ -1,27 +1,23 @@
 import { resolveSessionStorePaths } from "@riziro/session-store/root";
 import { createConversationWriter } from "../forks";
-import { createRewind, registerRewindHandlers, type RewindPorts } from "../rewind";
-import type { Runs } from "../runs";
-import type { Base } from "./base";
-import type { SessionsArea } from "./sessions";
-
-interface AreasBelow extends Pick<RewindPorts, "captures"> {
-  context: Pick<RewindPorts, "retrospective">;
-  sessions: SessionsArea;
-  runs: Runs;
-}
+import { createNoticeCompanion, createRewind, registerRewindHandlers, type RewindPorts } from "../rewind";
+import type { Areas } from "./areas";
 
 /** The way back for a session: its files through the captures, its conversation through the runtimes' own records. */
-export function wireRewind({ layout, desktop }: Base, { sessions, captures, context, runs }: AreasBelow) {
+export function wireRewind(
+  { layout, desktop, sessions, runs }: Areas,
+  { captures, retrospective }: Pick<RewindPorts, "captures" | "retrospective">,
+) {
   const rewind = createRewind({
     rewindDir: resolveSessionStorePaths(layout.configDir).rewindDir,
     sessions,
     captures,
-    retrospective: context.retrospective,
+    retrospective,
     conversations: createConversationWriter(sessions),
     withSessionLock: runs.withSessionLock,
     historyRewritten: (sessionId) => runs.emitEvent(sessionId, { type: "history_rewritten" }),
   });
+  runs.addCompanion(createNoticeCompanion(sessions));
   registerRewindHandlers(desktop.messages, rewind);
   return rewind;
 }

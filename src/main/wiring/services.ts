@@ -1,15 +1,17 @@
 import { join } from "node:path";
 import { createDocumentReader } from "@riziro/core/documents";
 import { version } from "../../../package.json";
-import { createAttachments, type AttachmentsPorts } from "../attachments";
+import { createAttachments } from "../attachments";
 import { createChannels } from "../channels";
 import type { Base } from "./base";
 
-export type Services = ReturnType<typeof wireServices>;
+interface SessionFolders {
+  realPathInReach(sessionId: string, path: string): string | undefined;
+}
 
 /** What Chat and agents both use: models, the network, attached files. */
-export function wireServices(base: Base, sessionFileAt: AttachmentsPorts["sessionFileAt"]) {
-  const { layout, secrets, catalogChanged, builtDirectory, desktop } = base;
+export function wireServices(base: Base) {
+  const { layout, secrets, desktop, catalogChanged, builtDirectory } = base;
   const channels = createChannels({
     paths: layout,
     secrets,
@@ -20,5 +22,18 @@ export function wireServices(base: Base, sessionFileAt: AttachmentsPorts["sessio
   channels.registerHandlers(desktop.messages);
   const { models } = channels;
   const documents = createDocumentReader({ program: join(builtDirectory, "document-reader.js") });
-  return { channels, models, documents, attachments: createAttachments({ layout, documents, sessionFileAt }) };
+  let sessions: SessionFolders | undefined;
+  const attachments = createAttachments({
+    layout,
+    documents,
+    sessionFileAt: (id, path) => sessions?.realPathInReach(id, path),
+  });
+  return {
+    channels,
+    models,
+    documents,
+    attachments,
+    /** Sessions keep attachments, which may lie in the folders of sessions. */
+    connectSessions: (given: SessionFolders) => void (sessions = given),
+  };
 }

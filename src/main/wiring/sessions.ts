@@ -1,20 +1,16 @@
 import type { Presets } from "../agent-setup/presets";
 import { createSessions } from "../sessions";
-import type { Base } from "./base";
-import type { ChatArea } from "./chat";
-import type { Services } from "./services";
+import type { With } from "./areas";
 
-export type SessionsArea = ReturnType<typeof wireSessions>;
-
-/** Presets lie in workspaces and sessions are bound to presets, so one of the two is asked for only when it is needed. */
-export function wireSessions(base: Base, { attachments }: Services, chat: ChatArea, presets: () => Presets) {
-  const { layout, desktop, settings, core, catalogChanged } = base;
+export function wireSessions(areas: With<"services" | "chat">) {
+  const { services, chat, layout, desktop, settings, core, catalogChanged } = areas;
+  let presets: Presets;
   const sessions = createSessions({
     layout,
     windows: desktop.messages,
     dialogs: desktop.dialogs,
-    attachments,
-    presets,
+    attachments: services.attachments,
+    presets: () => presets,
     preferredRuntime: () => settings.get().agentRuntime,
     isOwnedByCore: core.ownsBusinessData,
     countArchivedConversations: chat.conversations.countArchivedConversations,
@@ -24,22 +20,25 @@ export function wireSessions(base: Base, { attachments }: Services, chat: ChatAr
     listUnreadable: () => void recoverLists(),
   });
   async function recoverLists(): Promise<void> {
-    await base.recoverList({
+    await areas.recoverList({
       name: "Agent 会话",
       read: sessions.listSessions,
       rebuild: sessions.rebuildSessionList,
       changed: () => catalogChanged("sessions"),
     });
-    await base.recoverList({
+    await areas.recoverList({
       name: "工作区",
       read: sessions.listWorkspaces,
       rebuild: sessions.rebuildWorkspaceList,
       changed: () => desktop.messages.sendToAll("agent-workspaces:changed"),
     });
   }
+  services.connectSessions(sessions);
   sessions.registerHandlers(desktop.messages);
   return {
     ...sessions,
+    /** They lie in workspaces, and each session is bound to one. */
+    connectPresets: (given: Presets) => void (presets = given),
     async recover(): Promise<void> {
       await recoverLists();
       await sessions.resumeWork();

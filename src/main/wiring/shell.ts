@@ -17,18 +17,16 @@ import { createShellWindows } from "../shell/windows";
 import { createSkins } from "../skins";
 import type { Base } from "./base";
 
-export type ShellArea = ReturnType<typeof wireShell>;
-
 /** Windows, their pages, and the small services of the desktop. */
-export function wireShell(base: Base, isQuitting: () => boolean) {
-  const { layout, isPackaged, desktop, settings, core, catalogChanged, builtDirectory } = base;
+export function wireShell(base: Base) {
+  const { layout, isPackaged, desktop, settings, core, catalogChanged, builtDirectory, quitPasses } = base;
   const autoLaunch = createAutoLaunch({ system: desktop.system, settings, isPackaged, platform: process.platform });
   const windows = createShellWindows({
     desktop,
     isPackaged,
     dataDir: dirname(layout.configDir) === homedir() ? `~/${basename(layout.configDir)}` : layout.configDir,
     diagnostics: { directory: layout.diagnosticsDir, isDetailed: process.env.RIZIRO_DEV_DIAGNOSTICS === "1" },
-    isQuitting,
+    isQuitting: () => quitPasses.isQuitting,
     savedPlace: () => settings.get().mainWindowState,
     savePlace: (mainWindowState) => settings.update({ mainWindowState }),
     savedPlanningPlace: () => settings.get().planningWindowState,

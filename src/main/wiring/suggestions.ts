@@ -1,18 +1,15 @@
 import { createSuggestions } from "../suggestions";
-import type { Base } from "./base";
-import type { Services } from "./services";
-import type { SessionsArea } from "./sessions";
-import type { ShellArea } from "./shell";
+import type { Areas } from "./areas";
 
-export function wireSuggestions(base: Base, shell: ShellArea, { channels }: Services, sessions: SessionsArea) {
+export function wireSuggestions({ layout, settings, desktop, shell, services, sessions, runs }: Areas): void {
   const suggestions = createSuggestions({
-    folder: base.layout.turnSuggestionsDir,
+    folder: layout.turnSuggestionsDir,
     sessions,
-    askModel: channels.askModel,
-    isEnabled: () => base.settings.get().turnSuggestionsEnabled,
+    askModel: services.channels.askModel,
+    isEnabled: () => settings.get().turnSuggestionsEnabled,
     isShown: (sessionId) => shell.appWindows.showing({ type: "agent", sessionId }).length > 0,
   });
   sessions.addSessionData({ kind: "输入建议", onMove: "runtime", remove: ({ id }) => suggestions.clear(id) });
-  suggestions.registerHandlers(base.desktop.messages);
-  return suggestions.companion;
+  runs.addCompanion(suggestions.companion);
+  suggestions.registerHandlers(desktop.messages);
 }

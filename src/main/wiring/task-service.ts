@@ -1,18 +1,9 @@
 import { version } from "../../../package.json";
 import { createTaskService } from "../task-service";
-import type { AgentsArea } from "./agents";
-import type { Base } from "./base";
-import type { Services } from "./services";
-import type { SessionsArea } from "./sessions";
+import type { Areas } from "./areas";
 
-interface AreasBelow {
-  services: Services;
-  sessions: SessionsArea;
-  runs: AgentsArea["runs"];
-}
-
-export function wireTaskService(base: Base, { services, sessions, runs }: AreasBelow) {
-  const { layout, isPackaged, settings, desktop } = base;
+export function wireTaskService(areas: Areas): void {
+  const { layout, isPackaged, settings, desktop, startup, quit, services, sessions, runs } = areas;
   const taskService = createTaskService({
     paths: { config: layout.taskServiceConfigPath, folder: layout.taskServiceDir },
     agentId: isPackaged ? "riziro" : "dazedo-dez",
@@ -23,5 +14,6 @@ export function wireTaskService(base: Base, { services, sessions, runs }: AreasB
     findChannel: (id) => services.channels.store.find(id),
   });
   taskService.registerHandlers(desktop.messages);
-  return taskService;
+  startup.push({ label: "startDozerOdedidService", kind: "after-start", run: taskService.start });
+  quit.remoteCleanup.push({ label: "taskService", run: taskService.stop });
 }

@@ -1,18 +1,9 @@
 import { join } from "node:path";
 import { createTerminals } from "../terminals";
 import { registerTerminalHandlers } from "../terminals/handlers";
-import type { Base } from "./base";
-import type { EnvironmentArea } from "./environment";
-import type { SessionsArea } from "./sessions";
-import type { ShellArea } from "./shell";
+import type { Areas } from "./areas";
 
-interface AreasBelow {
-  shell: ShellArea;
-  environment: EnvironmentArea;
-  sessions: SessionsArea;
-}
-
-export function wireTerminals({ desktop, builtDirectory }: Base, { shell, environment, sessions }: AreasBelow) {
+export function wireTerminals({ desktop, builtDirectory, quit, shell, environment, sessions }: Areas): void {
   const terminals = createTerminals({
     program: join(builtDirectory, "terminal-runtime.js"),
     environment: environment.personEnvironment,
@@ -30,5 +21,5 @@ export function wireTerminals({ desktop, builtDirectory }: Base, { shell, enviro
         .flatMap(({ window, sessions: shown }) => (shown.some((each) => each.sessionId === sessionId) ? [window] : [])),
   });
   registerTerminalHandlers(desktop.messages, terminals);
-  return terminals;
+  quit.remoteCleanup.push({ label: "terminals", run: terminals.stop });
 }

@@ -6,7 +6,6 @@ import { layoutOf } from "@riziro/session-store/root";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { onTestFinished, vi } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
-import type { Presets } from "../agent-setup/presets";
 import type { WithSessionLock } from "../runs";
 import { wireAgentSetup } from "./agent-setup";
 import { wireBase } from "./base";
@@ -29,14 +28,10 @@ export async function startTestSessions(root = temporaryRoot()) {
   const layout = layoutOf(root);
   const desktop = createMemoryDesktop();
   const base = wireBase({ layout, isPackaged: true, onSecondStart: () => () => {}, release: async () => {} }, desktop);
-  const services = wireServices(base, (id, path): string | undefined => sessions.realPathInReach(id, path));
-  const sessions = wireSessions(base, services, wireChat(base, services), (): Presets => presets);
-  const { presets, memory, skills } = wireAgentSetup(base, services, sessions, () => ({
-    listAutomations: () => [],
-    rebindAutomation: (id) => {
-      throw new Error(`自动任务不存在: ${id}`);
-    },
-  }));
+  const services = wireServices(base);
+  const chat = wireChat({ ...base, services });
+  const sessions = wireSessions({ ...base, services, chat });
+  const { presets, memory, skills } = wireAgentSetup({ ...base, services, sessions });
   const runs = {
     isRunning: vi.fn((_id: string): boolean => false),
     withSessionLock: (async (id, { running }, work) => {

@@ -1,22 +1,9 @@
 import { homedir } from "node:os";
-import type { ToolServers } from "../agent-setup/tool-servers";
-import type { Runs } from "../runs";
 import { createVisualizations } from "../visualizations";
-import type { Base } from "./base";
-import type { FilesArea } from "./files";
-import type { SessionsArea } from "./sessions";
-
-interface AreasBelow {
-  sessions: SessionsArea;
-  files: FilesArea;
-  runs(): Runs;
-}
-
-export type VisualizationsArea = ReturnType<typeof wireVisualizations>;
+import type { Areas } from "./areas";
 
 /** Agents answer with charts and pages. */
-export function wireVisualizations(base: Base, { sessions, files, runs }: AreasBelow) {
-  const { layout, desktop } = base;
+export function wireVisualizations({ layout, desktop, sessions, files, runs, forks }: Areas): void {
   const visualizations = createVisualizations({
     folder: layout.visualizationsDir,
     homeDir: homedir(),
@@ -27,16 +14,21 @@ export function wireVisualizations(base: Base, { sessions, files, runs }: AreasB
     foldersInReach: files.foldersInReach,
     safetyCheck: files.safetyCheck,
     turnOf(sessionId) {
-      const turn = runs().ownerOf(sessionId);
+      const turn = runs.ownerOf(sessionId);
       return turn && { isStopping: turn.isStopping, isPlanning: turn.permissionMode() === "plan" };
     },
     changed: (record) =>
-      runs().emitEvent(record.sessionId, { type: "visualization_updated", sessionId: record.sessionId, record }),
+      runs.emitEvent(record.sessionId, { type: "visualization_updated", sessionId: record.sessionId, record }),
   });
   visualizations.registerHandlers(desktop.messages);
   sessions.addSessionData({ kind: "可视化", onMove: "stays", at: ({ id }) => visualizations.pathOf(id) });
-  const toolServers: ToolServers = {
-    visualization: (turn) => (sessions.getSession(turn.sessionId)?.workspaceId ? visualizations.toolsFor(turn) : []),
-  };
-  return { toolServers, passOn: visualizations.passOn };
+  forks.addForkData({
+    kind: "可视化",
+    copy: ({ sourceSessionId, newSessionId, cutAt }) => visualizations.passOn(sourceSessionId, newSessionId, cutAt),
+  });
+  runs.addTools({
+    name: "visualization",
+    group: "preview",
+    toolsFor: (turn) => (sessions.getSession(turn.sessionId)?.workspaceId ? visualizations.toolsFor(turn) : []),
+  });
 }

@@ -7,7 +7,7 @@ import { isToolDisabled } from "@riziro/shared/presets";
 import { toolsOfTurn } from "../tool-servers";
 import type { PromptPorts, Prompts, TurnPrompts, TurnToPrompt } from "./interface";
 import { createInstructionActivator } from "./instruction-activator";
-import { paragraphs } from "./markup";
+import { paragraphs } from "@riziro/agent-core/markup";
 import { scanProjectCandidates } from "./project-candidates";
 import { renderRootInstructions, renderWorkspaceProfile, resolveProjectInstructions } from "./project-instructions";
 import { isSmallTalk, mayBeLight } from "./prompt-mode";
@@ -16,7 +16,6 @@ import { buildLightBasePrompt } from "./sections/identity";
 import { assembleAgentSystemPrompt } from "./system-prompt";
 import {
   buildAgentTurnContext,
-  buildOpenPageBlock,
   buildConversationHistoryBlock,
   buildMentionedToolsBlock,
   buildRecoveryBlock,
@@ -112,9 +111,9 @@ export function createPrompts(ports: PromptPorts): Prompts {
       ...new Map(tools.flatMap(({ foreign }) => foreign ?? []).map(({ server }) => [server.name, server])),
     ].map(([, server]) => server);
     const info = { sessionId: session.id, cwd, historyPath: historyPathOf(session.id) };
-    const openPage = () => buildOpenPageBlock(ports.openPageOf?.(session.id), policy);
+    const surroundings = () => turn.describeSurroundings?.() ?? "";
     let toolNames: readonly string[] = [];
-    let backgroundNews: string | undefined;
+    let news: string | undefined;
     const assemble = (message: string) =>
       assembleAgentSystemPrompt({
         ...turn,
@@ -145,10 +144,10 @@ export function createPrompts(ports: PromptPorts): Prompts {
             ...turn,
             servers,
             globalMemoryIndex: await globalMemoryIndex(policy),
-            openPage: openPage(),
+            surroundings: surroundings(),
             now: new Date(),
           }),
-          (backgroundNews ??= turn.takeBackgroundNews?.()),
+          (news ??= turn.takeNews?.()),
           buildMentionedToolsBlock(servers, turn.mentionedMcpServers),
           referencedSessions(turn, turn.mentionedSessionIds),
           // A session that was rewound may go on from before a Skill came into it.
@@ -164,7 +163,7 @@ export function createPrompts(ports: PromptPorts): Prompts {
         );
         const prompt = await asked?.promptFor(true);
         return {
-          text: paragraphs(assemble(queued).taskPrompt, openPage(), named, prompt, queued),
+          text: paragraphs(assemble(queued).taskPrompt, surroundings(), named, prompt, queued),
           notice: asked?.notice,
         };
       },
@@ -173,17 +172,9 @@ export function createPrompts(ports: PromptPorts): Prompts {
 
   return {
     async forTurn(turn) {
-      const light = await isLight(turn);
-      const tools = await toolsOfTurn(ports.toolServers ?? {}, {
-        sessionId: turn.session.id,
-        initiator: turn.initiator,
-        userMessage: turn.userMessage,
-        runtime: turn.runtime,
-        cwd: turn.cwd,
-        policy: turn.policy,
-        isLight: light,
-      });
-      return { tools, ...(light ? lightTurn(turn) : await standardTurn(turn, tools)) };
+      if (await isLight(turn)) return { tools: [], ...lightTurn(turn) };
+      const tools = await toolsOfTurn(turn.toolServers ?? [], { ...turn, sessionId: turn.session.id });
+      return { tools, ...(await standardTurn(turn, tools)) };
     },
   };
 }

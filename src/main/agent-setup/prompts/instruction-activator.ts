@@ -1,7 +1,7 @@
 /** A sub-folder's instructions are told when a call first reaches into it, and that call waits until they are known. */
 import type { CanUseTool, ToolInput } from "@riziro/agent-core/contract";
 import { HELD_FOR_INSTRUCTIONS } from "@riziro/shared/permissions";
-import { paragraphs } from "./markup";
+import { paragraphs } from "@riziro/agent-core/markup";
 import {
   renderSource,
   resolveProjectInstructions,

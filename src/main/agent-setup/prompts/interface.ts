@@ -5,7 +5,7 @@ import type { AgentSessionRecord, RunInitiator } from "@riziro/shared/messages";
 import type { AgentPresetPolicy } from "@riziro/shared/presets";
 import type { AgentRuntime, AgentSessionRuntimeState } from "@riziro/shared/sessions";
 import type { OfferedSkills } from "../skills/offered";
-import type { ToolServers } from "../tool-servers";
+import type { ToolServer } from "../tool-servers";
 import type { ProjectInstructionActivator } from "./instruction-activator";
 
 export interface PromptPorts {
@@ -16,17 +16,7 @@ export interface PromptPorts {
   logPathOf(sessionId: string): string;
   /** What the memory of the user has to say about itself. */
   indexOfGlobalMemory?(): Promise<string>;
-  /** The rows of the features that offer tools. */
-  toolServers?: ToolServers;
   skills?: Pick<OfferedSkills, "forTurn">;
-  openPageOf?(sessionId: string): OpenPage | undefined;
-}
-
-/** A page of the browser that the person has open beside the session. */
-export interface OpenPage {
-  activeTabId: string;
-  title: string;
-  url: string;
 }
 
 export interface TurnToPrompt {
@@ -45,8 +35,11 @@ export interface TurnToPrompt {
   /** What was sent, and the uuid under which it is stored: it is left out of the history. */
   message: string;
   messageUuid: string;
-  /** What has become of background tasks without the agent's knowing. It is given out once. */
-  takeBackgroundNews?(): string;
+  toolServers?: readonly ToolServer[];
+  /** What the person has before them. It goes along with each message. */
+  describeSurroundings?(): string;
+  /** What has happened without the agent's knowing. It is given out once. */
+  takeNews?(): string;
   mentionedSkills?: readonly string[] | undefined;
   mentionedMcpServers?: readonly string[] | undefined;
   mentionedSessionIds?: readonly string[] | undefined;

@@ -5,7 +5,7 @@ import { isAbsolute, join, relative, resolve, sep } from "node:path";
 import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { readWorkspaceProfile } from "../memory";
-import { escapeMarkup, paragraphs } from "./markup";
+import { escapeMarkup, paragraphs } from "@riziro/agent-core/markup";
 
 export interface ProjectInstructionSource {
   /** From the root, with "/". */

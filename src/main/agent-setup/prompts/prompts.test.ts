@@ -8,6 +8,7 @@ import type { AgentSessionRecord } from "@riziro/shared/messages";
 import { BUILTIN_AGENT_PRESETS, buildAgentPresetPolicy, type AgentPreset } from "@riziro/shared/presets";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import * as z from "zod";
+import type { ToolServer } from "../tool-servers";
 import { createPrompts, type PromptPorts, type TurnToPrompt } from ".";
 
 let root: string;
@@ -183,14 +184,15 @@ test("a turn gets the tools of the servers that its preset leaves, also when one
     input: z.object({}),
     run: vi.fn(),
   });
-  const toolServers = {
-    automation: () => [tool("automation", "create")],
-    "memory-archive": () => Promise.reject(new Error("damaged")),
-    "task-graph": () => [tool("task-graph", "add"), tool("task-graph", "drop")],
-  };
-  const { tools } = await turnOf({}, { disabledToolGroups: ["automation"], disabledTools: ["drop"] }, { toolServers });
-  expect(tools.map(({ name }) => name)).toEqual(["add"]);
-  expect((await turnOf({ message: "hi" }, {}, { toolServers })).tools).toEqual([]);
+  const toolServers: ToolServer[] = [
+    { name: "weather", toolsFor: () => [tool("weather", "ask")] },
+    { name: "planning", group: "automation", toolsFor: () => [tool("planning", "create")] },
+    { name: "memory-archive", toolsFor: () => Promise.reject(new Error("damaged")) },
+    { name: "task-graph", toolsFor: () => [tool("task-graph", "add"), tool("task-graph", "drop")] },
+  ];
+  const { tools } = await turnOf({ toolServers }, { disabledToolGroups: ["automation"], disabledTools: ["drop"] });
+  expect(tools.map(({ name }) => name)).toEqual(["add", "ask"]);
+  expect((await turnOf({ message: "hi", toolServers })).tools).toEqual([]);
 });
 
 test("a turn is told which of the person's servers it has, and which of them the message asks for", async () => {
@@ -203,8 +205,8 @@ test("a turn is told which of the person's servers it has, and which of them the
     foreign: { server: { name: "笔记", type: "http" }, parameters: {} },
   };
   const workspace = { name: "周报", slug: "w", storage: {} as WorkspaceStorage };
-  const ports = { toolServers: { "user-mcp": () => [echo, { ...echo, name: "list" }] } };
-  const turn = await turnOf({ workspace, mentionedMcpServers: ["笔记", "没有的"] }, {}, ports);
+  const toolServers: ToolServer[] = [{ name: "user-mcp", toolsFor: () => [echo, { ...echo, name: "list" }] }];
+  const turn = await turnOf({ workspace, toolServers, mentionedMcpServers: ["笔记", "没有的"] });
   const prompt = await turn.promptOf({ memory: "none" });
   expect(prompt).toContain("工作区: 周报\nMCP 服务器:\n- 笔记 (http, 已启用)\n</workspace_state>");
   expect(prompt.match(/- MCP 服务器: .*/g)).toEqual(["- MCP 服务器: 笔记（请使用此 MCP 服务器的工具来完成任务）"]);

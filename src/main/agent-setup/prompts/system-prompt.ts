@@ -1,5 +1,5 @@
 import type { AgentPrompts } from "@riziro/agent-core/contract";
-import { paragraphs } from "./markup";
+import { paragraphs } from "@riziro/agent-core/markup";
 import type { PromptContext } from "./prompt-context";
 import {
   browserGuidance,

@@ -1,34 +1,17 @@
 /** The servers through which an agent reaches Riziro's own features: which of them a turn gets, and their tools. */
 import { knownToolName, type AgentTool } from "@riziro/agent-core/contract";
 import type { RunInitiator } from "@riziro/shared/messages";
-import { isToolDisabled, type AgentPresetPolicy } from "@riziro/shared/presets";
+import { isToolDisabled, type AgentPresetPolicy, type CapabilityGroupId } from "@riziro/shared/presets";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 
-/** In the order in which the model meets them, each with the group by which a preset switches it off. */
-const groupsOfServers = {
-  automation: "automation",
-  "memory-archive": "memory",
-  "global-memory": "memory",
-  collaboration: "collaboration",
-  "task-graph": "task-graph",
-  goal: undefined,
-  "agent-presets": undefined,
-  planning: "automation",
-  web: "web",
-  browser: "browser",
-  "agent-preview": "preview",
-  visualization: "preview",
-  "ppt-delivery": "ppt-materials",
-  "agent-image-output": "image",
-  "agent-gpt-image": "image",
-  "agent-skin": "image",
-  clipboard: "clipboard",
-  mcp: "mcp",
-  /** All of the person's own servers, each under its own name. */
-  "user-mcp": undefined,
-} as const;
-
-export type ToolServerId = keyof typeof groupsOfServers;
+/** A feature adds its own with `runs.addTools`. */
+export interface ToolServer {
+  name: string;
+  /** By which a preset switches it off. */
+  group?: CapabilityGroupId;
+  /** It gives none when the turn lacks what they work on. A tool is defined once, for both runtimes. */
+  toolsFor(turn: ToolServerTurn): AgentTool[] | Promise<AgentTool[]>;
+}
 
 export interface ToolServerTurn {
   sessionId: string;
@@ -38,38 +21,47 @@ export interface ToolServerTurn {
   runtime: AgentRuntime;
   cwd: string;
   policy: AgentPresetPolicy;
-  isLight: boolean;
 }
 
-/** A feature adds its row. It gives no tools when the turn lacks what they work on. */
-export type ToolServers = Partial<Record<ToolServerId, (turn: ToolServerTurn) => AgentTool[] | Promise<AgentTool[]>>>;
-
-export interface PlannedToolServer {
-  id: ToolServerId;
-  reason: "enabled" | "prompt-mode-light" | "tool-group-disabled";
-}
-
-/** A tool is defined once for both runtimes, so the runtime has no say here. */
-export function planBuiltinMcpServers({ policy, isLight }: ToolServerTurn): PlannedToolServer[] {
-  return Object.entries(groupsOfServers).map(([id, group]) => {
-    const isOff = group !== undefined && policy.disabledToolGroups.includes(group);
-    return {
-      id: id as ToolServerId,
-      reason: isLight ? "prompt-mode-light" : isOff ? "tool-group-disabled" : "enabled",
-    };
-  });
-}
+/**
+ * A provider remembers what a request has in common with the one before, so tools keep their order whatever changes in
+ * the wiring. Servers that are not named here follow as they were added.
+ */
+const order = [
+  "automation",
+  "memory-archive",
+  "global-memory",
+  "collaboration",
+  "task-graph",
+  "goal",
+  "agent-presets",
+  "planning",
+  "web",
+  "browser",
+  "agent-preview",
+  "visualization",
+  "ppt-delivery",
+  "agent-image-output",
+  "agent-gpt-image",
+  "agent-skin",
+  "clipboard",
+  "mcp",
+  "user-mcp",
+];
+const placeOf = ({ name }: ToolServer): number => (order.includes(name) ? order.indexOf(name) : order.length);
 
 /** A server that fails is left out, and the turn goes on with the others. */
-export async function toolsOfTurn(servers: ToolServers, turn: ToolServerTurn): Promise<AgentTool[]> {
+export async function toolsOfTurn(servers: readonly ToolServer[], turn: ToolServerTurn): Promise<AgentTool[]> {
+  const { policy } = turn;
   const tools: AgentTool[] = [];
-  for (const { id, reason } of planBuiltinMcpServers(turn)) {
+  for (const { name, group, toolsFor } of servers.toSorted((one, other) => placeOf(one) - placeOf(other))) {
+    if (group && policy.disabledToolGroups.includes(group)) continue;
     try {
-      if (reason === "enabled") tools.push(...((await servers[id]?.(turn)) ?? []));
+      tools.push(...(await toolsFor(turn)));
     } catch (error) {
       const detail = error instanceof Error ? error.message : String(error);
-      console.warn(`[Agent 工具] 内置服务器不可用: ${JSON.stringify({ id, reason: "injector-failed", detail })}`);
+      console.warn(`[Agent 工具] 内置服务器不可用: ${JSON.stringify({ id: name, reason: "injector-failed", detail })}`);
     }
   }
-  return tools.filter((tool) => !isToolDisabled(turn.policy, knownToolName(tool)));
+  return tools.filter((tool) => !isToolDisabled(policy, knownToolName(tool)));
 }

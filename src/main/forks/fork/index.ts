@@ -7,7 +7,7 @@ import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import type { StoredAgentSession } from "../../sessions";
 import { readLog } from "../conversation";
 import { findTranscript, isPi, plant, recall, type RuntimeMemory } from "../conversation/runtime-memory";
-import type { Fork, ForksPorts } from "../ports";
+import type { Fork, ForkData, ForksPorts } from "../ports";
 import { passWorkingFiles } from "../working-files";
 import { messagesThrough, timeOfCut, withPathsMoved } from "./fork-point";
 
@@ -15,7 +15,10 @@ const LOCK = { running: "Agent 正在运行，完成后再分叉", meanwhile: "�
 const PURPOSE = "分叉 Pi Agent 会话";
 const MESSAGES_PER_BREATH = 200;
 
-export function createForking({ sessions, runs, findChannel, copiedIntoForks, historyRewritten }: ForksPorts) {
+export function createForking(
+  { sessions, runs, findChannel, historyRewritten }: ForksPorts,
+  forkData: readonly ForkData[],
+) {
   function checkedModel({ channelId }: StoredAgentSession, modelId: string): string {
     const channel = channelId ? findChannel(channelId) : undefined;
     if (!channel?.enabled || !channelSupportsAgentRuntime(channel, "pi")) throw new Error(`${PURPOSE}：渠道不可用`);
@@ -58,11 +61,11 @@ export function createForking({ sessions, runs, findChannel, copiedIntoForks, hi
   }
 
   async function copyIntoFork(fork: Fork): Promise<void> {
-    for (const { name, pass } of copiedIntoForks) {
+    for (const { kind, copy } of forkData) {
       try {
-        await pass(fork);
+        await copy(fork);
       } catch (error) {
-        console.warn(`[Agent 会话] 复制${name}到 fork 会话失败:`, error);
+        console.warn(`[Agent 会话] 复制${kind}到 fork 会话失败:`, error);
       }
     }
   }

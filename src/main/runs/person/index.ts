@@ -4,6 +4,7 @@
  */
 import type { AgentQueueRequest, AgentSendRequest } from "@riziro/shared/messages";
 import type { Approvals } from "../../approvals";
+import { askCompanions } from "../companions";
 import type { RunEntries } from "../entries";
 import type { RunsPorts } from "../ports";
 import { addedByPerson } from "../request/run-request";
@@ -23,12 +24,12 @@ export interface PersonActions extends Pick<Approvals, Requests>, SessionChoices
   stop(sessionId: string, runId?: string): Promise<"stopped" | "already_finished">;
 }
 
-interface PersonPorts extends Pick<RunsPorts, "sessions" | "approvals" | "callOff"> {
+interface PersonPorts extends Pick<RunsPorts, "sessions" | "approvals" | "companions"> {
   entries: Pick<RunEntries, "send">;
   turns: Pick<Turns, "ownerOf">;
 }
 
-export function createPersonActions({ sessions, approvals, callOff, entries, turns }: PersonPorts): PersonActions {
+export function createPersonActions({ sessions, approvals, companions, entries, turns }: PersonPorts): PersonActions {
   const { pendingRequests, follow, answerPermission, answerQuestions, answerPlan } = approvals;
   return {
     pendingRequests,
@@ -50,7 +51,8 @@ export function createPersonActions({ sessions, approvals, callOff, entries, tur
 
     async stop(sessionId, runId) {
       const owner = turns.ownerOf(sessionId);
-      if (!owner && !runId && callOff(sessionId)) return "stopped";
+      const isCalledOff = () => askCompanions(companions, (each) => each.callOff?.(sessionId)).includes(true);
+      if (!owner && !runId && isCalledOff()) return "stopped";
       if (!owner || (runId && runId !== owner.runId)) return "already_finished";
       await owner.stopAndWait("user");
       return "stopped";

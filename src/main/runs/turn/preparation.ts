@@ -1,11 +1,13 @@
 /** Gathers what a runtime needs for a turn, the same for both runtimes. */
 import { existsSync } from "node:fs";
-import { disabledToolNames } from "@riziro/shared/presets";
 import type { AgentQueryRequest, CanUseTool } from "@riziro/agent-core/contract";
+import { paragraphs } from "@riziro/agent-core/markup";
+import { disabledToolNames } from "@riziro/shared/presets";
 import type { TurnPrompts } from "../../agent-setup";
 import type { RunGuard } from "../../approvals";
 import type { TurnProcesses } from "../../processes";
 import { resolveChannelRunCredentials } from "../credentials";
+import { askCompanions } from "../companions";
 import type { RunsPorts } from "../ports";
 import { writtenMessageOf } from "../request/run-request";
 import { withTaskOrigin } from "../request/task-context";
@@ -46,7 +48,16 @@ export async function prepareProviderQuery(
     userMessage: writtenMessageOf(request),
     message: withTaskOrigin(request.internalPrompt ?? request.userMessage, context),
     messageUuid: request.uuid,
-    takeBackgroundNews: () => [processes.takeNews(), ports.takeNewsOfChildren(session.id)].filter(Boolean).join("\n\n"),
+    toolServers: ports.toolServers,
+    describeSurroundings: () =>
+      paragraphs(
+        ...askCompanions(ports.companions, (companion) => companion.describeSurroundings?.(session.id, policy)),
+      ),
+    takeNews: () =>
+      paragraphs(
+        processes.takeNews(),
+        ...askCompanions(ports.companions, (companion) => companion.takeNews?.(session.id)),
+      ),
     mentionedSkills: request.mentionedSkills,
     mentionedMcpServers: request.mentionedMcpServers,
     mentionedSessionIds: request.mentionedSessionIds,

@@ -1,5 +1,5 @@
 /** Guidance for tools that a turn may or may not have. Each piece is empty without its tools. */
-import { bullets, paragraphs } from "../markup";
+import { bullets, paragraphs } from "@riziro/agent-core/markup";
 import { hasServer, isSuppressed, toolNamed, type PromptContext } from "../prompt-context";
 
 export interface Guidance {

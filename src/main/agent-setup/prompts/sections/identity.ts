@@ -1,5 +1,5 @@
 /** Who the agent is and how it works, whatever its tools. */
-import { bullets, paragraphs } from "../markup";
+import { bullets, paragraphs } from "@riziro/agent-core/markup";
 import { behaviorRoleOf, hasServer, toolNamed, type PromptContext } from "../prompt-context";
 
 const introduction = `# Riziro Agent

@@ -1,6 +1,6 @@
 /** The machine, its shell, and the folders that the session was given. */
 import { basename } from "node:path";
-import { bullets, code, escapeMarkup, lines, paragraphs } from "../markup";
+import { bullets, code, escapeMarkup, lines, paragraphs } from "@riziro/agent-core/markup";
 import type { ProjectCandidate } from "../project-candidates";
 import type { PromptContext } from "../prompt-context";
 

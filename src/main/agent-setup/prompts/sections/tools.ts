@@ -1,5 +1,5 @@
 /** How to work with the tools that every turn has, and what the person sees of it. */
-import { bullets, paragraphs } from "../markup";
+import { bullets, paragraphs } from "@riziro/agent-core/markup";
 import { isSuppressed, toolNamed, type PromptContext } from "../prompt-context";
 
 export function buildToolSection(context: PromptContext): string {

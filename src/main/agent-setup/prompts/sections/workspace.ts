@@ -1,7 +1,7 @@
 /** Where the workspace keeps what outlives a session, and the rules of plan mode. */
 import { basename, join } from "node:path";
 import { memoryPlacesOf } from "../../memory/places";
-import { bullets, code, lines, paragraphs } from "../markup";
+import { bullets, code, lines, paragraphs } from "@riziro/agent-core/markup";
 import { isSuppressed, toolNamed, type PromptContext } from "../prompt-context";
 
 const contextOnDemand =

@@ -1,6 +1,6 @@
 /** The Skills that a model without a Skill tool can find by itself. */
 import { dirname, join } from "node:path";
-import { escapeMarkup, lines } from "../../prompts/markup";
+import { escapeMarkup, lines } from "@riziro/agent-core/markup";
 import type { ProjectedSkill, RunSkillSnapshot } from "./snapshot";
 
 const INSTRUCTION =

@@ -2,7 +2,7 @@
 import { dirname } from "node:path";
 import { toSlugKey } from "@riziro/shared/paths";
 import { mentionedIn } from "@riziro/shared/quotes";
-import { escapeMarkup, lines, paragraphs } from "../../prompts/markup";
+import { escapeMarkup, lines, paragraphs } from "@riziro/agent-core/markup";
 import { chooseHint } from "./lexical-hint";
 import { isExcluded, resolveSkillRoutingReason, type SkillRoutingReason } from "./routing";
 import { readSkillBody } from "./skill-text";

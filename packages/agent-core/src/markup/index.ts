@@ -1,3 +1,4 @@
+/** Pieces of text for a model. */
 const entities: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;" };
 
 /** Names and titles come from people, folders and models: none of them may open or close a block. */

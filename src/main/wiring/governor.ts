@@ -1,0 +1,24 @@
+import { createGovernor } from "../governor";
+import { createRetrospective } from "../retrospective";
+import type { TaskGraphs } from "../task-graphs";
+import type { Areas } from "./areas";
+
+/** What keeps long work in view: its tasks, and what its turns have proven. */
+export function wireGovernor(areas: Areas, { graphs }: { graphs: TaskGraphs }) {
+  const { desktop, settings, services, sessions, runs, forks } = areas;
+  const governor = createGovernor({ sessions, graphs });
+  governor.registerHandlers(desktop.messages, runs);
+  runs.addCompanion(governor.companion);
+  forks.addForkData({
+    kind: " Du Vuzuzod 账本",
+    copy: ({ sourceSessionId, newSessionId, cutAt }) => governor.forkLog(sourceSessionId, newSessionId, cutAt),
+  });
+  const retrospective = createRetrospective({
+    sessions,
+    graphs,
+    askModel: services.channels.askModel,
+    agentModel: () => settings.get(),
+  });
+  retrospective.registerHandlers(desktop.messages);
+  return { retrospective };
+}
