@@ -53,6 +53,16 @@ test("the lock of a process that was killed is taken over at once, unless that r
   expect(await takeOver(hostname())).toBe("taken");
 });
 
+test("a lock that never got its holder's mark is taken over, unless that is just being written", async () => {
+  for (const remains of ["", "\0\0\0\0"]) {
+    writeFileSync(lock, remains);
+    await expect(whileFileLocked(lock, () => {}, { timeoutMs: 30, pollMs: 5 })).rejects.toThrow(FileLockTimeout);
+    const before = Date.now() / 1000 - 2;
+    utimesSync(lock, before, before);
+    expect(await whileFileLocked(lock, () => "taken", { timeoutMs: 30, pollMs: 5 })).toBe("taken");
+  }
+});
+
 test("a full disk leaves no lock behind", async ({ skip }) => {
   const disk = createSmallDisk();
   onTestFinished(disk.remove);

@@ -19,6 +19,9 @@ export interface FileLockOptions {
 
 export class FileLockTimeout extends Error {}
 
+/** Who has just created the file writes into it at once. */
+const LONGEST_UNMARKED_MS = 1000;
+
 /** Writers of this process wait for each other here; the file is for all others. */
 const ownWriters = createKeyedQueue();
 
@@ -69,7 +72,9 @@ async function take(lockPath: string, text: string): Promise<boolean> {
 async function removeStale(lockPath: string, staleMs: number): Promise<boolean> {
   const isStale = async (path: string) => {
     const found = await stat(path).catch(() => undefined);
-    return found && (Date.now() - found.mtimeMs > staleMs || (await wasHolderKilled(path)));
+    if (!found) return false;
+    const ageMs = Date.now() - found.mtimeMs;
+    return ageMs > staleMs || (await wasHolderKilled(path, ageMs));
   };
   if (!(await isStale(lockPath))) return false;
   const aside = `${lockPath}.${randomUUID()}.tmp`;
@@ -84,11 +89,14 @@ async function removeStale(lockPath: string, staleMs: number): Promise<boolean> 
 }
 
 /** Whose process nobody here can see, since the folder is shared with another machine, is given its time. */
-async function wasHolderKilled(lockPath: string): Promise<boolean> {
+async function wasHolderKilled(lockPath: string, ageMs: number): Promise<boolean> {
   try {
-    const { pid, host } = JSON.parse(await readFile(lockPath, "utf8")) as Record<string, unknown>;
+    const mark = await readFile(lockPath, "utf8");
+    // It was killed before it had written who it is; after a power cut there may be zeros.
+    if (/^\0*$/.test(mark)) return ageMs > LONGEST_UNMARKED_MS;
+    const { pid, host } = JSON.parse(mark) as Record<string, unknown>;
     return host === hostname() && typeof pid === "number" && pid > 0 && !isProcessAlive(pid);
   } catch {
-    return false; // gone, or just being written
+    return false; // gone, or another program's
   }
 }
