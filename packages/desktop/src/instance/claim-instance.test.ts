@@ -1,11 +1,12 @@
-import { mkdir, mkdtemp, readdir, rm } from "node:fs/promises";
+import { chmod, mkdir, mkdtemp, readdir, rm, stat } from "node:fs/promises";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { build } from "esbuild";
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { runProcess, startProcess, type OwnedProcess } from "../processes";
 import { claimInstance, type InstanceClaim, type StartMessage } from ".";
+import { meetingFolder } from "./meeting-place";
 import { socketSeats } from "./seats";
 import { parseStartMessage } from "./start-message";
 
@@ -20,6 +21,30 @@ test.each([
 ])("a start message is read strictly: %s", (text, expected) => {
   expect(parseStartMessage(text)).toEqual(expected);
 });
+
+test.skipIf(process.platform === "win32")(
+  "a start finds another place when somebody else holds the usual one",
+  async () => {
+    const folder = await mkdtemp(path.join(tmpdir(), "meet-"));
+    onTestFinished(async () => {
+      vi.unstubAllEnvs();
+      await rm(folder, { recursive: true });
+    });
+    vi.stubEnv("XDG_RUNTIME_DIR", folder);
+    await chmod(folder, 0o755);
+    vi.stubEnv("TMPDIR", folder);
+    vi.stubEnv("HOME", folder);
+    const usual = path.join(folder, `riziro-${process.getuid!()}`);
+    expect(await meetingFolder()).toBe(usual);
+    await chmod(usual, 0o777); // as little ours as a stranger's
+    const other = await meetingFolder();
+    expect(path.dirname(other)).toBe(folder);
+    expect((await stat(other)).mode & 0o777).toBe(0o700);
+    // A host may be waiting there.
+    await rm(usual, { recursive: true });
+    expect(await meetingFolder()).toBe(other);
+  },
+);
 
 describe.skipIf(process.platform === "win32")("one host for a root", () => {
   let programFolder: string;

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { realpathSync } from "node:fs";
 import { lstat, mkdir } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { homedir, tmpdir } from "node:os";
 import path from "node:path";
 
 /**
@@ -34,7 +34,14 @@ export async function meetingFolder(): Promise<string> {
   for (const runtimeFolder of [process.env["XDG_RUNTIME_DIR"], `/run/user/${userId}`].filter(fits)) {
     if (await isPrivate(runtimeFolder!, userId)) return ownFolder(path.join(runtimeFolder!, "riziro"), userId);
   }
-  return ownFolder(path.join(fits(tmpdir()) ? tmpdir() : "/tmp", `riziro-${userId}`), userId);
+  // Anybody can have made the usual folder, and so kept us out of it. Once a host had to wait at home, all look there.
+  const atHome = path.join(homedir(), ".riziro-run");
+  if (fits(atHome) && (await isPrivate(atHome, userId))) return atHome;
+  const usual = path.join(fits(tmpdir()) ? tmpdir() : "/tmp", `riziro-${userId}`);
+  return ownFolder(usual, userId).catch((error: unknown) => {
+    if (fits(atHome)) return ownFolder(atHome, userId);
+    throw error;
+  });
 }
 
 async function ownFolder(folder: string, userId: number): Promise<string> {
