@@ -46,13 +46,20 @@ export function createTaskService(ports: TaskServicePorts) {
     const nodes = createTaskNodes();
     const executor = createLocalExecutor(ports, config);
     const events = await openTaskEventLog(join(paths.folder, "events"));
-    const gateway = createTaskGateway({ nodes, store, events, resolveExecutor: () => executor });
+    const gateway = createTaskGateway({
+      nodes,
+      store,
+      events,
+      resolveExecutor: () => executor,
+      pairingOf: pairings.idOf,
+    });
     const startedAt = Date.now();
     const suffix = createHash("sha256").update(randomUUID()).digest("hex").slice(0, 8);
     const instanceId = `instance_${startedAt}_${suffix}`;
 
     const expired = gateway.expireOrphanedTasks(agentId, "节点进程重启，任务无法原地恢复");
     if (expired > 0) console.info(`[DozerOdedid] 节点重启恢复：${expired} 个非终态任务已标记为 expired`);
+    gateway.cancelTasksOfStrangers(agentId);
     const { authenticate } = pairings;
     const server = await startTaskServer({
       gateway,

@@ -1,5 +1,5 @@
 /** The programs that the person has let in. Of each token only the hash is kept. */
-import { createHash, randomBytes } from "node:crypto";
+import { createHash, randomBytes, randomUUID } from "node:crypto";
 import { createJsonDocument } from "@riziro/session-store/files";
 import type { TaskClient } from "@riziro/shared/messages";
 import { toSlugKey } from "@riziro/shared/paths";
@@ -7,7 +7,14 @@ import { z } from "zod";
 import { CLIENT_CAPABILITIES, type Caller } from "./protocol/capabilities";
 
 const storedSchema = z.array(
-  z.object({ name: z.string(), tokenHash: z.string(), grants: z.array(z.string()), pairedAt: z.number() }),
+  z.object({
+    /** Tells it from others that have had the name. Early versions gave none. */
+    id: z.string().default(""),
+    name: z.string(),
+    tokenHash: z.string(),
+    grants: z.array(z.string()),
+    pairedAt: z.number(),
+  }),
 );
 
 const MOST_NAME_CHARACTERS = 40;
@@ -32,8 +39,10 @@ export function openPairings(path: string, ownId: string) {
     authenticate(token: string): Caller | undefined {
       const tokenHash = hashOf(token);
       const found = pairings().find((pairing) => pairing.tokenHash === tokenHash);
-      return found && { agentId: found.name, trust: "paired-local-agent", grants: found.grants };
+      return found && { agentId: found.name, pairingId: found.id, trust: "paired-local-agent", grants: found.grants };
     },
+    /** Of the program that has this name now. */
+    idOf: (name: string) => pairings().find((pairing) => pairing.name === name)?.id,
 
     /** Gives the token, which nobody can read again. */
     pair(given: unknown): string {
@@ -49,7 +58,13 @@ export function openPairings(path: string, ownId: string) {
       const token = `rzt_${randomBytes(24).toString("base64url")}`;
       store([
         ...pairings(),
-        { name, tokenHash: hashOf(token), grants: [...CLIENT_CAPABILITIES], pairedAt: Date.now() },
+        {
+          id: randomUUID(),
+          name,
+          tokenHash: hashOf(token),
+          grants: [...CLIENT_CAPABILITIES],
+          pairedAt: Date.now(),
+        },
       ]);
       return token;
     },

@@ -58,7 +58,11 @@ async function startService(parent = tmpdir()) {
     });
     return { status: response.status, ...((await response.json()) as { error?: { code: string; message: string } }) };
   };
-  return { folder, port, address: address!, token, failed, submit };
+  const read = async (taskId: string, readerToken = token) => {
+    const headers = { authorization: `Bearer ${readerToken}` };
+    return (await fetch(`http://${address}/v1/tasks/${taskId}`, { headers })).status;
+  };
+  return { folder, port, address: address!, token, failed, submit, read, page };
 }
 
 test("it says that its port is taken, and opens when that is free again", async () => {
@@ -87,6 +91,22 @@ test("no page reaches it, and no other name of this machine", async () => {
     { authorization: "" },
   ];
   expect(await Promise.all(tried.map(statusWith))).toEqual([200, 403, 403, 403, 403]);
+});
+
+test("a program that is let in under the name of a former one gets nothing of its tasks", async () => {
+  const { submit, read, page, folder } = await startService();
+  const queued = { policy: { workspaceMode: "read-shared", retryClass: "safe_to_retry" } };
+  await submit("running", queued);
+  await submit("waiting", queued);
+  expect(await read("waiting")).toBe(200);
+
+  // Nobody cancels tasks while the service is off, and at its next start those that wait would begin.
+  await page.call("task-service:set-enabled", false);
+  await page.call("task-service:revoke-client", "脚本");
+  const { token = "" } = await page.call("task-service:pair-client", "脚本");
+  await page.call("task-service:set-enabled", true);
+  expect([await read("running", token), await read("waiting", token)]).toEqual([404, 404]);
+  await vi.waitUntil(() => readFileSync(join(folder, "tasks/waiting.json"), "utf8").includes('"cancelled"'));
 });
 
 test("a body that never ends is cut off with a word, and thousands of requests are answered", async () => {

@@ -21,7 +21,7 @@ afterEach(async () => {
   await removeFolder(folder);
 });
 
-const ann: Caller = { agentId: "ann", trust: "paired-local-agent", grants: CAPABILITIES };
+const ann: Caller = { agentId: "ann", pairingId: "1", trust: "paired-local-agent", grants: CAPABILITIES };
 const bob: Caller = { ...ann, agentId: "bob" };
 const result = {
   status: "completed" as const,
@@ -45,6 +45,7 @@ async function open({ maxConcurrency = 1 } = {}) {
   const gateway = createTaskGateway({
     nodes,
     store,
+    pairingOf: () => "1",
     events: await openTaskEventLog(join(folder, "events")),
     resolveExecutor: () => ({
       cancel,

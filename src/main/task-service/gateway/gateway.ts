@@ -12,10 +12,17 @@ export type TaskGateway = ReturnType<typeof createTaskGateway>;
 /** A client that runs wild shall not order more turns of agents than a person would notice. */
 const MOST_UNFINISHED = 100;
 
+/** Those that early versions took are for programs that these have let in. */
+const pairingsOf = ({ pairingIds = ["", ""] }: Task) => pairingIds;
 const ownerOf = ({ request }: Task) => request.origin?.actor.id ?? request.requesterAgentId;
 
-export function createTaskGateway(ports: DispatchPorts) {
-  const { nodes, store, events } = ports;
+interface GatewayPorts extends DispatchPorts {
+  /** Undefined when no program has this name. */
+  pairingOf(name: string): string | undefined;
+}
+
+export function createTaskGateway(ports: GatewayPorts) {
+  const { nodes, store, events, pairingOf } = ports;
   const { openTasks, take, cancel, registerNode, expireOrphanedTasks, onTaskEvent } = createTaskDispatch(ports);
   const ledger = createRequestLedger();
   /** One after another for each client, so that its tasks can be counted. */
@@ -33,8 +40,11 @@ export function createTaskGateway(ports: DispatchPorts) {
     );
   }
 
-  const concerns = (task: Task, { agentId }: Caller) =>
-    ownerOf(task) === agentId || task.request.orchestratorAgentId === agentId;
+  const isOwner = (task: Task, { agentId, pairingId }: Caller) =>
+    ownerOf(task) === agentId && pairingsOf(task)[0] === pairingId;
+  const concerns = (task: Task, caller: Caller) =>
+    isOwner(task, caller) ||
+    (task.request.orchestratorAgentId === caller.agentId && pairingsOf(task)[1] === caller.pairingId);
 
   /** To everybody else there is no such task. */
   function getTask(caller: Caller, taskId: string): Task {
@@ -64,7 +74,8 @@ export function createTaskGateway(ports: DispatchPorts) {
     }
 
     const now = Date.now();
-    const created: Task = { request, status: "created", createdAt: now, updatedAt: now, runIds: [] };
+    const pairingIds = [caller.pairingId, pairingOf(request.orchestratorAgentId) ?? ""];
+    const created: Task = { request, status: "created", createdAt: now, updatedAt: now, runIds: [], pairingIds };
     await store.add(applyTaskTransition(created, "queued", now));
     take(store.get(taskId)!, caller.agentId);
     return store.get(taskId)!;
@@ -85,7 +96,7 @@ export function createTaskGateway(ports: DispatchPorts) {
         throw new ProtocolError("CALLER_NOT_PAIRED", "envelope.actor 与认证调用方不一致");
       }
       const known = store.findByRequestId(requestId);
-      if (known && ownerOf(known) !== caller.agentId) {
+      if (known && !isOwner(known, caller)) {
         throw new ProtocolError("CALLER_NOT_PAIRED", "requestId 已属于其他认证调用方");
       }
       if (known) return { task: known, deduplicated: true };
@@ -118,6 +129,11 @@ export function createTaskGateway(ports: DispatchPorts) {
         throw new ProtocolError("TASK_TERMINAL", `任务 ${taskId} 已处于终态 ${task.status}`);
       }
       return cancel(task, caller.agentId);
+    },
+    /** What was ordered by programs that were shut out while nobody could cancel it. */
+    cancelTasksOfStrangers(producer: string): void {
+      const isStranger = (task: Task) => pairingOf(ownerOf(task)) !== pairingsOf(task)[0];
+      for (const task of openTasks().filter(isStranger)) cancel(task, producer);
     },
     /** All that somebody has ordered and that has not ended. */
     cancelTasksOf(requesterId: string, producer: string): void {

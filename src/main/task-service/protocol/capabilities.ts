@@ -37,6 +37,8 @@ const isAtLeast = (trust: TrustLevel, least: TrustLevel) => TRUST_LEVELS.indexOf
 /** Who has proven to be it. */
 export interface Caller {
   agentId: string;
+  /** A name can be another program's later on. */
+  pairingId: string;
   trust: TrustLevel;
   grants: readonly string[];
 }

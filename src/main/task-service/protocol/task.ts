@@ -29,6 +29,8 @@ export interface Task {
   pendingInputRequestId?: string;
   failureReason?: string;
   runIds: string[];
+  /** Of the program that has ordered it, and of its orchestrator when it was taken. */
+  pairingIds?: readonly string[];
 }
 
 export type TaskEventType =

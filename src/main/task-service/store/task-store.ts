@@ -31,6 +31,7 @@ const storedTask = z.looseObject({
   }),
   status: z.custom(isTaskStatus),
   runIds: z.array(z.string()),
+  pairingIds: z.array(z.string()).optional(),
 });
 const isTask = (document: unknown): document is Task => storedTask.safeParse(document).success;
 
