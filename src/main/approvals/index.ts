@@ -1,4 +1,8 @@
-/** The host decides every tool call of an agent, and asks the person when the mode says so. */
+/**
+ * The host decides every tool call of an agent (`run-guard.ts`): input guards, a look at the disk, the pure
+ * `verdictOn`, then the person. Waiting calls are judged again when the mode changes. A command line counts as reading
+ * only when `shared/permissions` understands all of it; a new reading program is one row there.
+ */
 import type { ApprovalListener, ApprovalPorts, Approvals } from "./interface";
 import { answerAsParent, createAnswersOfPerson, pendingRequestsOf } from "./answers";
 import { createRunGuard, type GuardedRun } from "./run-guard";

@@ -1,3 +1,8 @@
+/**
+ * Files that people attach. They go to the host when they are added; drafts and messages hold only their records. Each
+ * document is read in a process of its own, with limits on time and memory. Of one that cannot be read the model is
+ * told in words.
+ */
 import { readFile, stat } from "node:fs/promises";
 import { isAbsolute } from "node:path";
 import type { DocumentReader } from "@riziro/core/documents";

@@ -1,4 +1,10 @@
-/** Tasks that agents do on their own at set times. */
+/**
+ * Tasks that agents do on their own at set times. They lie in a file of the host. A project carries a copy along, which
+ * is foreign input: what would run anew arrives turned off.
+ *
+ * A few run at a time, and the others stay due. No timer spans a night: machines sleep and clocks are set, so everybody
+ * looks again after a minute at most.
+ */
 import type { DesktopRuntime, PageMessages } from "@riziro/desktop";
 import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
 import type {

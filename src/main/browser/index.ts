@@ -1,3 +1,9 @@
+/**
+ * The browser that people and agents share. Its pages live here, whatever windows do: drawn out of sight, by one
+ * browser for each workspace with its logins, and streamed into a canvas (`renderer/web-view`). So a session moves with
+ * its live pages, an agent needs no window, and our menus lie above. A window gets tickets for the sessions that it
+ * shows, never a profile. What a page or its site asks (a dialog, a login, a form once more) only the person answers.
+ */
 import type { AgentTool } from "@riziro/agent-core/contract";
 import type { PageMessages } from "@riziro/desktop";
 import type { RunInitiator } from "@riziro/shared/messages";

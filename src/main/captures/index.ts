@@ -1,3 +1,10 @@
+/**
+ * Whose change a change is. The host looks before and after each call that may write: what the call names is the
+ * agent's, what changed while a command ran is doubtful, and the rest is the person's.
+ *
+ * Each workspace has one shadow repository, with a queue and a thread. It gets contents and never the person's paths,
+ * mends itself, and is thinned when idle. The model never waits for it; a call that may write does.
+ */
 import { existsSync } from "node:fs";
 import { shadowPathsOf } from "@riziro/session-store/shadow-git";
 import type { AgentWorkspace } from "@riziro/shared/messages";

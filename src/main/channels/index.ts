@@ -1,3 +1,4 @@
+/** Providers of models: what is configured, its keys and logins, and the way to them through the person's proxy. */
 import { hostname } from "node:os";
 import { createSubscriptionServices } from "@riziro/agent-provider-pi";
 import type { PageMessages } from "@riziro/desktop";

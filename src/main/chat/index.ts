@@ -1,3 +1,4 @@
+/** Conversations with models, without an agent. */
 import type { PageMessages } from "@riziro/desktop";
 import { createConversationStore, type ConversationStore } from "@riziro/session-store/conversations";
 import type { ConfigLayout } from "@riziro/session-store/root";

@@ -1,3 +1,4 @@
+/** Which Core owns the data that a page asks for. A message's row says whether a Core may serve it. */
 import type { PageMessages } from "@riziro/desktop";
 import type { CoreTargetSnapshot } from "@riziro/shared/core-target";
 import { withScopeChecks } from "./scoped-messages";

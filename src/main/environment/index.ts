@@ -1,3 +1,4 @@
+/** The programs of this machine that agents need, and the environment in which they run. */
 import type { ExecutionEnv } from "@riziro/agent-core/contract";
 import { createGit, type Git } from "@riziro/session-store/git";
 import type { EnvironmentCheckResult, RuntimeStatus } from "@riziro/shared/messages";

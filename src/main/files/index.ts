@@ -1,3 +1,7 @@
+/**
+ * Files as pages see them: the folder of a session, what is attached to it, and what its agent has changed. `reach.ts`
+ * decides on real paths what a page may see or change.
+ */
 import type { PageMessages } from "@riziro/desktop";
 import { attachable } from "./attached-paths";
 import type { Files } from "./interface";

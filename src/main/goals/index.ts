@@ -1,4 +1,8 @@
-/** Goals that an agent pursues over many turns, within a budget, until it has a proof or needs the person. */
+/**
+ * Goals that an agent pursues over many turns, within a budget, until it has a proof or needs the person. Each turn is
+ * a run like any other, in the goal's own session. After a restart nothing goes on by itself, and only a word of the
+ * person resumes what waits for one.
+ */
 import { randomUUID } from "node:crypto";
 import type { AgentTool } from "@riziro/agent-core/contract";
 import type { PageMessages } from "@riziro/desktop";

@@ -1,4 +1,8 @@
-/** Pictures that an image service makes or changes, for the models of Chat and for agents. */
+/**
+ * Pictures that an image service makes or changes, for the models of Chat and for agents. One is paid for when the
+ * service draws it. So an order that only its gateway gave up on is asked for by its key, never placed again, and the
+ * person's key goes to no site but the one in their settings.
+ */
 import { askService, type HttpClient, type HttpRequest, type ServiceAnswer } from "@riziro/desktop/network";
 import { withoutKey } from "@riziro/shared/providers";
 import { extensionOf, itemIn, PictureRefusal, readPicture, type PictureFile } from "./answer";

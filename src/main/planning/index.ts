@@ -1,3 +1,4 @@
+/** Todos, events and reminders, in one SQLite database. A reminder is shown only when the database has claimed it. */
 import type { DesktopRuntime, DesktopWindow, PageMessages } from "@riziro/desktop";
 import { createPlanningStore } from "@riziro/session-store/planning";
 import type { DuePlanningReminder, PlanningChange, PlanningPlace } from "@riziro/shared/messages";

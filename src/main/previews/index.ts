@@ -1,3 +1,4 @@
+/** Files that people and agents look at without opening another program. `grants.ts` says who may read what. */
 import { createRequire } from "node:module";
 import { dirname, join } from "node:path";
 import { readFile } from "node:fs/promises";

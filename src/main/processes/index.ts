@@ -1,6 +1,8 @@
 /**
- * What agents keep running: background tasks, services, and whatever a command has left behind. All of it lives in a
- * scope of its session, and so ends with that session's deletion or with the host at the latest.
+ * What agents keep running: background tasks, services, and whatever a command has left behind. The host runs every
+ * command, for both runtimes, in nested scopes: host, session, turn, command. Processes inherit their scope's marks (a
+ * variable, and on Linux a limit that survives `env -i`). A stop sweeps the turn's, a deletion the session's, and a
+ * watcher all of them when the host is killed.
  */
 import type { ProcessGuard } from "@riziro/agent-core/processes";
 import type { PageMessages } from "@riziro/desktop";

@@ -1,4 +1,11 @@
-/** The way back: a session returns to an earlier point, with its conversation, its files or both. */
+/**
+ * The way back: a session returns to an earlier point, with its conversation, its files or both. One plan
+ * (`planRestore`) serves dialog and restore: it reverses the agent's steps, merges around later edits, and leaves
+ * doubtful files unless the person ticks them.
+ *
+ * A rewind previews again under the session's lock, saves what it will change, restores the files and only then cuts
+ * the conversation, so one that was cut off can be repeated or undone.
+ */
 import { createRewindStore } from "@riziro/session-store/rewind";
 import { createKeyedQueue } from "@riziro/session-store/work";
 import type {

@@ -1,4 +1,15 @@
-/** The turns of agents: who may start one, how it runs and ends, and how the windows hear of it. */
+/**
+ * The turns of agents: who may start one, how it runs and ends, and how the windows hear of it.
+ *
+ * A turn is one thing, whatever the runtime and whoever asked for it. It owns its session and its processes until
+ * `run_idle`. Each message is stamped once, so window and log hold the same one; partial ones are only shown. A stop, a
+ * quit or a crash leaves a record of the interruption, and a lost runtime session is replaced by one that is told the
+ * history.
+ *
+ * `deliver` gives a session a message, whether it is idle, running or waiting. `runUnattended` is for turns without a
+ * window: each trigger has one run in the ledger, where it is read after a crash how it ended, and nothing runs twice
+ * on a guess.
+ */
 import { join } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
 import { createRunLedgerStore } from "@riziro/session-store/run-ledger";

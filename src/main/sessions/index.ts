@@ -1,3 +1,8 @@
+/**
+ * Agent sessions, and the workspaces and projects in which they lie. `folders.ts` alone says where a session works, and
+ * `session-data.ts` what it owns and what becomes of that when it is deleted or moved. Pages never get a record's
+ * runtime fields.
+ */
 import type { PageMessages } from "@riziro/desktop";
 import { resolveSessionStorePaths } from "@riziro/session-store/root";
 import { createSessionIndexStore, rebuildSessionIndex } from "@riziro/session-store/sessions";

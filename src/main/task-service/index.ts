@@ -1,4 +1,8 @@
-/** Other programs of this machine hand tasks to the agent: each is one turn in a session that the person can see. */
+/**
+ * Other programs of this machine hand tasks to the agent, each with a token of its own: each is one turn in a session
+ * that the person can see. The file of a task is written before it is accepted, so the same request runs once, whatever
+ * crashes. What they may order only reads: `readsOnly` of a run stands above every mode.
+ */
 import { createHash, randomUUID } from "node:crypto";
 import { join } from "node:path";
 import type { PageMessages } from "@riziro/desktop";

@@ -1,3 +1,7 @@
+/**
+ * The person's shells. They run in a program of their own (`src/utility/terminal-runtime`), each for the window that
+ * opened it. A shell goes no faster than the page draws, outlives a reload, and ends with its tab or the host.
+ */
 import { sweep } from "@riziro/agent-core/processes";
 import type { DesktopWindow } from "@riziro/desktop";
 import type { TerminalExitEvent, TerminalRequest, TerminalSnapshot, TerminalState } from "@riziro/shared/messages";

@@ -1,4 +1,8 @@
-/** Agents answer with charts and small pages of their own making, which stay with the session. */
+/**
+ * Agents answer with charts and small pages of their own making, which stay with the session. Each turn keeps the
+ * revision that it has drawn. The exported file is made out of the same parts as what the window shows
+ * (`shared/charts`, `shared/visualization-pages`).
+ */
 import { realpath, stat, writeFile } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
 import type { AgentTool } from "@riziro/agent-core/contract";

@@ -1,4 +1,8 @@
-/** What agents remember: of a workspace in its own folders, and of the user in one that all workspaces share. */
+/**
+ * What agents remember: of a workspace in its own folders, and of the user in one that all workspaces share. It is
+ * Markdown, in which agents and people both write. So a page's write names the text that it has changed, and is refused
+ * over another one.
+ */
 import { mkdir } from "node:fs/promises";
 import { isDeepStrictEqual } from "node:util";
 import type { AgentTool } from "@riziro/agent-core/contract";

@@ -1,3 +1,8 @@
+/**
+ * How an agent works: its model, prompt, tools and rights, under a name. The fields are one table
+ * (`shared/presets/fields.ts`) for editor, imports, agents and summaries. An agent gets preset tools only when the
+ * person's own message asks for them; what it wants to change waits for their "确认".
+ */
 import type { AgentTool } from "@riziro/agent-core/contract";
 import type { PageMessages } from "@riziro/desktop";
 import type { RunInitiator } from "@riziro/shared/messages";

@@ -1,3 +1,8 @@
+/**
+ * Skills: folders with a SKILL.md. A workspace's own wins over a global one of the same name. Changes wait for each
+ * other in `store.ts`; reading never waits. Turns get copies that nobody changes, with a header of our own: a runtime
+ * runs commands that a foreign one names.
+ */
 import type { PageMessages } from "@riziro/desktop";
 import { isSkillMigrationNeeded, runSkillSystemMigration, seedDefaultSkills } from "@riziro/session-store/skills";
 import { mergeSkillSets } from "@riziro/shared/skills";

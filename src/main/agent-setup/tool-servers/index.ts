@@ -1,4 +1,7 @@
-/** The servers through which an agent reaches Riziro's own features: which of them a turn gets, and their tools. */
+/**
+ * The servers through which an agent reaches Riziro's own features: which of them a turn gets, and their tools. A tool
+ * is one `AgentTool`, of which each runtime makes its own form. Guidance is in the prompt only when its tools are.
+ */
 import { knownToolName, type AgentTool } from "@riziro/agent-core/contract";
 import type { RunInitiator } from "@riziro/shared/messages";
 import { isToolDisabled, type AgentPresetPolicy, type CapabilityGroupId } from "@riziro/shared/presets";

@@ -1,3 +1,4 @@
+/** All that pages load goes through a proxy of ours, which decides where it may lead. */
 import type { IncomingHttpHeaders } from "node:http";
 import { setTimeout as pause } from "node:timers/promises";
 import type { SchemeRoute, WebPage } from "@riziro/desktop";

@@ -1,4 +1,8 @@
-/** Chat with models: one reply at a time in each conversation, streamed to its reader and kept. */
+/**
+ * Chat with models: one reply at a time in each conversation, streamed to its reader and kept. A conversation is a log
+ * of messages that form a tree; an edit or a second reply is a branch. A question is stored before the model is asked,
+ * and a reply before the page hears its end.
+ */
 import { once } from "node:events";
 import type { HttpClient } from "@riziro/desktop/network";
 import {

@@ -1,4 +1,8 @@
-/** What models can do in Chat mode, beside writing. */
+/**
+ * What models can do in Chat mode, beside writing. The host runs the tools, and only those that the request offered. A
+ * person's own one is an entry in `customTools` of `chat-tools.json`; `{{name}}` in its address or body stands for the
+ * model's argument, escaped for that place.
+ */
 import type { ModelToolCall } from "@riziro/model-client";
 import { isRecord } from "@riziro/shared";
 import type { HttpClient } from "@riziro/desktop/network";

@@ -1,4 +1,8 @@
-/** Workspaces that are folders of the person's, and the sessions that travel with them. */
+/**
+ * Workspaces that are folders of the person's, and the sessions that travel with them. A project is foreign input: its
+ * records enter through a list of allowed fields, no link is followed into `.riziro`, and its presets, its Skills and
+ * what it names outside itself wait for the person's approval on this machine.
+ */
 import type { SessionIndexStore } from "@riziro/session-store/sessions";
 import { createKeyedQueue } from "@riziro/session-store/work";
 import type { AgentWorkspace, ProjectWorkspaceResult } from "@riziro/shared/messages";

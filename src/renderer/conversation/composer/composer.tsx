@@ -1,3 +1,7 @@
+/**
+ * What people write reaches the model character for character. A draft is only text: mentions and quotes are tokens in
+ * it, shown as chips.
+ */
 import { atom, useAtomValue, useStore } from "jotai";
 import { useImperativeHandle, useMemo, useRef, type MouseEvent, type ReactNode, type Ref } from "react";
 import { updateAppSettingsAtom, useAppSetting } from "../../state/settings/app-settings";

@@ -1,3 +1,8 @@
+/**
+ * An agent's page, in a frame whose origin and policy let it reach nothing. It speaks with us only in messages that are
+ * checked (`frame-messages.ts`). What such a frame refuses and pages are used to, `frame-abilities.ts` does without any
+ * right.
+ */
 import type { ViewState } from "@riziro/shared/charts";
 import type { ShownVisualization, VisualizationObject } from "@riziro/shared/messages";
 import { bringsOwnColours, defaultTheme } from "@riziro/shared/visualization-pages";

@@ -1,3 +1,8 @@
+/**
+ * A tab's view is drawn into an element of its own, which goes where the tab is seen: the main surface, one side of a
+ * pair, or the right surface beside the conversation. So files and terminals keep what they show when they move or are
+ * hidden.
+ */
 import { useLayoutEffect, useRef } from "react";
 
 /** The element into which a tab's view is drawn. It goes where the tab is seen. */
