@@ -17,6 +17,13 @@ export interface WebPageOptions {
   profile: string;
   /** Host and port of the HTTP proxy that every connection takes, those to this machine included. */
   proxyAddress: string;
+  /** What the proxy wants to see. The pages never do. */
+  proxyLogin?: ProxyLogin;
+}
+
+export interface ProxyLogin {
+  username: string;
+  password: string;
 }
 
 /** The page itself, or a frame or worker in it that has a session of its own. */

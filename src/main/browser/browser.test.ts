@@ -154,7 +154,7 @@ test("a site hears a login only from the person, and no other site or proxy gets
   const refused = (requestId: string) => ({ requestId, authChallengeResponse: { response: "CancelAuth" } });
   ask("picture", "Image", { origin: "http://thief" });
   ask("proxy", "Document", { source: "Proxy" });
-  expect(answers()).toEqual([refused("picture"), refused("proxy")]);
+  expect(answers()).toEqual([refused("picture")]);
 
   ask("page", "Document");
   ask("part", "Fetch");
@@ -162,7 +162,7 @@ test("a site hears a login only from the person, and no other site or proxy gets
   const login = { username: "me", password: "secret" };
   dialogs.respond({ dialogId: tab.state.dialog!.id, accept: true, login });
   const given = { response: "ProvideCredentials", ...login };
-  expect(answers().slice(2)).toEqual([
+  expect(answers().slice(1)).toEqual([
     { requestId: "page", authChallengeResponse: given },
     { requestId: "part", authChallengeResponse: given },
   ]);

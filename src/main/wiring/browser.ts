@@ -55,7 +55,7 @@ export function wireBrowser(areas: Areas): void {
   const browser = createManagedBrowser({
     homeUrl: () => (settings.get().browserRiskAcknowledged ? homeUrl() : ""),
     profileOf,
-    openPage: async (profile) => desktop.webPages.open({ profile, proxyAddress: await network.proxyAddress() }),
+    openPage: async (profile) => desktop.webPages.open({ profile, ...(await network.proxy()) }),
     downloads,
     checkAddress: network.checkPageAddress,
     whyRefused: network.whyRefused,

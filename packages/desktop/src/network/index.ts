@@ -9,4 +9,5 @@ export { explainFailure, HttpFailure } from "./http-failure";
 export { askService, type ServiceAnswer } from "./ask-service";
 export { isOnThisMachine } from "./this-machine";
 export { parseHttpUrl } from "./public-address";
+export { createStrangers } from "./strangers";
 export { fetchPicture, fetchPictureFile } from "./remote-picture";

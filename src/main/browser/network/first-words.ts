@@ -13,15 +13,23 @@ export async function readFirstWords(socket: Duplex, head: Buffer): Promise<Buff
       const more = socket.read() as Buffer | null;
       if (more) words = Buffer.concat([words, more]);
       else if (socket.readableEnded || socket.destroyed || words.length > MOST_BYTES) throw new Error("no greeting");
-      else
-        await new Promise<void>((resolve) =>
-          ["readable", "end", "close"].forEach((name) => socket.once(name, resolve)),
-        );
+      else await news(socket);
     }
     return words;
   } finally {
     clearTimeout(timer);
   }
+}
+
+function news(socket: Duplex): Promise<void> {
+  const kinds = ["readable", "end", "close"];
+  return new Promise((resolve) => {
+    function heard(): void {
+      for (const kind of kinds) socket.off(kind, heard);
+      resolve();
+    }
+    for (const kind of kinds) socket.on(kind, heard);
+  });
 }
 
 function isWhole(words: Buffer): boolean {

@@ -1,4 +1,8 @@
-/** The only way out for the pages of the web: a proxy on this machine that goes nowhere unchecked. */
+/**
+ * The only way out for the pages of the web: a proxy on this machine that goes nowhere unchecked. It serves our browser
+ * alone, since it also shows the person's proxy their password.
+ */
+import { randomBytes, timingSafeEqual } from "node:crypto";
 import {
   Agent,
   createServer,
@@ -9,8 +13,18 @@ import {
 } from "node:http";
 import type { AddressInfo } from "node:net";
 import { pipeline, type Duplex } from "node:stream";
+import type { ProxyLogin } from "@riziro/desktop";
+import { createStrangers } from "@riziro/desktop/network";
 import { readFirstWords } from "./first-words";
-import { authorizationFor, bare, placeOf, takesWholeAddresses, type Route, type Target } from "./routes";
+import {
+  authorizationFor,
+  bare,
+  basicAuthorization,
+  placeOf,
+  takesWholeAddresses,
+  type Route,
+  type Target,
+} from "./routes";
 
 /** What these throw ends the request: no page may go there, or nobody is there. */
 export interface GuardProxyPorts {
@@ -26,9 +40,17 @@ export interface GuardProxyPorts {
 }
 
 const PROXY_LOGIN_NEEDED = 407;
+const MOST_FORGETFUL_MS = 5000;
+const whichLogin = { "proxy-authenticate": 'Basic realm="Riziro"', "content-length": 0 };
+const tunnelRefusal = [
+  `HTTP/1.1 ${PROXY_LOGIN_NEEDED} Login needed`,
+  ...Object.entries(whichLogin).map(([name, value]) => `${name}: ${value}`),
+  "connection: close\r\n\r\n",
+].join("\r\n");
 
 export interface GuardProxy {
   readonly address: string;
+  readonly login: ProxyLogin;
   end(): Promise<void>;
 }
 
@@ -48,12 +70,41 @@ export async function startGuardProxy(ports: GuardProxyPorts): Promise<GuardProx
     return undefined;
   };
 
+  const login = { username: "riziro", password: randomBytes(32).toString("hex") };
+  const proof = Buffer.from(basicAuthorization(login));
+  const strangers = createStrangers();
+
+  function isFromOurs({ headers, socket }: IncomingMessage): boolean {
+    const shown = Buffer.from(headers["proxy-authorization"] ?? "");
+    if (shown.length !== proof.length || !timingSafeEqual(shown, proof)) return false;
+    strangers.trust(socket);
+    return true;
+  }
+
+  /**
+   * A site can make our browser forget its logins, and then it gets ours anew. It should hear only afterwards that it needs
+   * one: nobody answers for most of what a page loads.
+   */
+  const unrefused = new Map<Duplex, NodeJS.Timeout>();
+  const refuseLater = (socket: Duplex) =>
+    void unrefused.set(socket, setTimeout(refuse, MOST_FORGETFUL_MS, socket).unref());
+  function refuse(socket: Duplex): void {
+    clearTimeout(unrefused.get(socket));
+    unrefused.delete(socket);
+    socket.end(tunnelRefusal);
+  }
+
   const server = createServer((asked, answer) => {
+    if (!isFromOurs(asked)) return void answer.writeHead(PROXY_LOGIN_NEEDED, whichLogin).end();
     forward(asked, answer).catch(() => asked.socket.destroy());
   });
-  server.on("connection", keep);
+  server.on("connection", (socket) => {
+    keep(socket);
+    strangers.arrive(socket);
+  });
   server.on("connect", (asked: IncomingMessage, socket: Duplex, head: Buffer) => {
     socket.on("error", () => socket.destroy());
+    if (!isFromOurs(asked)) return refuseLater(socket);
     openTunnel(asked.url ?? "", socket, head).catch(() => socket.destroy());
   });
   server.keepAliveTimeout = 0;
@@ -68,6 +119,11 @@ export async function startGuardProxy(ports: GuardProxyPorts): Promise<GuardProx
     const url = URL.parse(asked.url ?? "");
     if (url?.protocol !== "http:") return void answer.writeHead(400, { connection: "close" }).end();
     const target = { host: bare(url.hostname), port: Number(url.port || 80) };
+    if (target.host.endsWith(".invalid")) {
+      // Nobody has such a name: the browser has only shown its login.
+      answer.writeHead(404, { "content-length": 0 }).end();
+      return [...unrefused.keys()].forEach(refuse);
+    }
     checkRequest(target, url.href, asked.headers);
     const route = await routeTo(target);
     const { proxy } = route;
@@ -120,6 +176,7 @@ export async function startGuardProxy(ports: GuardProxyPorts): Promise<GuardProx
   });
   return {
     address: `127.0.0.1:${(server.address() as AddressInfo).port}`,
+    login,
     async end() {
       agent.destroy();
       for (const socket of sockets) socket.destroy();

@@ -1,7 +1,7 @@
 /** All that pages load goes through a proxy of ours, which decides where it may lead. */
 import type { IncomingHttpHeaders } from "node:http";
 import { setTimeout as pause } from "node:timers/promises";
-import type { SchemeRoute, WebPage } from "@riziro/desktop";
+import type { SchemeRoute, WebPage, WebPageOptions } from "@riziro/desktop";
 import { createHttpClient, explainFailure, type HttpClient } from "@riziro/desktop/network";
 import type { Certificates } from "./certificates";
 import { startGuardProxy, type GuardProxy } from "./guard-proxy";
@@ -26,7 +26,7 @@ export interface WebNetworkPorts {
 
 export interface WebNetwork {
   /** The proxy that every connection of the guests takes; starts when first needed. */
-  proxyAddress(): Promise<string>;
+  proxy(): Promise<Required<Pick<WebPageOptions, "proxyAddress" | "proxyLogin">>>;
   /** What was typed, as the address that a page may have. Throws a sentence for the person otherwise. */
   checkPageAddress(text: string): Promise<string>;
   /**
@@ -144,18 +144,18 @@ export function createWebNetwork(ports: WebNetworkPorts): WebNetwork {
     localAccess.allow(placeName(targetOf(url)), url.href);
   }
 
-  async function guardAddress(): Promise<string> {
-    guardProxy ??= startGuardProxy(proxyPorts);
-    return (await guardProxy).address;
+  async function proxy() {
+    const { address, login } = await (guardProxy ??= startGuardProxy(proxyPorts));
+    return { proxyAddress: address, proxyLogin: login };
   }
-  const http = createHttpClient({
-    proxyUrl: async () => `http://${await guardAddress()}`,
-    proxiesThisMachine: true,
-    userAgent: "Mozilla/5.0",
-  });
+  async function proxyUrl(): Promise<string> {
+    const { proxyAddress, proxyLogin } = await proxy();
+    return `http://${proxyLogin.username}:${proxyLogin.password}@${proxyAddress}`;
+  }
+  const http = createHttpClient({ proxyUrl, proxiesThisMachine: true, userAgent: "Mozilla/5.0" });
 
   return {
-    proxyAddress: guardAddress,
+    proxy,
     http,
     async checkPageAddress(text) {
       const url = readPageAddress(text);

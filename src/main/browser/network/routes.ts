@@ -4,6 +4,7 @@ import { request } from "node:http";
 import { request as secureRequest } from "node:https";
 import { connect, isIP, type LookupFunction } from "node:net";
 import type { Duplex } from "node:stream";
+import type { ProxyLogin } from "@riziro/desktop";
 
 export interface Target {
   host: string;
@@ -85,7 +86,7 @@ export const placeOf = ({ protocol, hostname, port }: URL) => ({
   port: Number(port || usualPorts[protocol]),
 });
 
-const loginOf = ({ username, password }: URL) => ({
+const loginOf = ({ username, password }: URL): ProxyLogin => ({
   username: decodeURIComponent(username),
   password: decodeURIComponent(password),
 });
@@ -93,5 +94,8 @@ const loginOf = ({ username, password }: URL) => ({
 export function authorizationFor(proxy: URL): Record<string, string> {
   const { username, password } = loginOf(proxy);
   if (!username) return {};
-  return { "proxy-authorization": `Basic ${Buffer.from(`${username}:${password}`).toString("base64")}` };
+  return { "proxy-authorization": basicAuthorization({ username, password }) };
 }
+
+export const basicAuthorization = ({ username, password }: ProxyLogin) =>
+  `Basic ${Buffer.from(`${username}:${password}`).toString("base64")}`;

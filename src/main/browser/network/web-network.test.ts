@@ -1,6 +1,6 @@
 import { once } from "node:events";
 import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
+import { connect, type AddressInfo } from "node:net";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
 import { ProxyAgent, request } from "undici";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -37,7 +37,9 @@ async function browse(topAddress: string, ports: Partial<WebNetworkPorts> = {}) 
   const page = pages.all()[0]!;
   await network.guard(page);
   page.tell({ name: "Page.frameNavigated", payload: { frame: { url: topAddress } } } as never);
-  const dispatcher = new ProxyAgent({ uri: `http://${await network.proxyAddress()}`, proxyTunnel: false });
+  const { proxyAddress, proxyLogin: login } = await network.proxy();
+  const uri = `http://${login.username}:${login.password}@${proxyAddress}`;
+  const dispatcher = new ProxyAgent({ uri, proxyTunnel: false });
   ends.push(network.end, () => dispatcher.destroy());
 
   return {
@@ -201,4 +203,21 @@ test("a page that shows a local file leads out of itself only when the person wa
   const pressed = { name: "Runtime.bindingCalled", payload: { name: "riziroPressed" } };
   desktop.webPages.all()[0]!.tell(pressed as never);
   expect(leave("https://1.1.1.1/clicked")).toMatchObject(passes);
+});
+
+test("the proxy serves nobody without its login, and keeps no crowd of strangers", async () => {
+  const { network } = await browse("http://localhost:1/");
+  const { proxyAddress } = await network.proxy();
+  const address = `http://a.example:${port}/`;
+  for (const proxyTunnel of [false, true]) {
+    const dispatcher = new ProxyAgent({ uri: `http://${proxyAddress}`, proxyTunnel });
+    ends.push(() => dispatcher.destroy());
+    await expect(request(address, { dispatcher })).rejects.toThrow("407");
+  }
+  expect(network.whyRefused(address)).toBeUndefined();
+
+  const [host, at] = proxyAddress.split(":");
+  const crowd = Array.from({ length: 300 }, () => connect(Number(at), host).on("error", () => {}));
+  ends.push(() => crowd.forEach((socket) => socket.destroy()));
+  await vi.waitFor(() => expect(crowd.filter(({ closed }) => !closed).length).toBeLessThan(150));
 });

@@ -13,6 +13,8 @@ export function followLogins(page: WebPage, ask: (question: Question) => void): 
 
   function hear({ requestId, resourceType, authChallenge }: Protocol.Fetch.AuthRequiredEvent, sessionId = ""): void {
     const { source, origin, realm } = authChallenge;
+    // The only one that the browser knows is ours, and has its login from us.
+    if (source === "Proxy") return;
     const answer = ({ accept, login }: Answer) => {
       if (accept) answered.add(requestId);
       page.sessionOf(sessionId).tell("Fetch.continueWithAuth", {
@@ -21,8 +23,8 @@ export function followLogins(page: WebPage, ask: (question: Question) => void): 
           accept && login ? { response: "ProvideCredentials", ...login } : { response: "CancelAuth" },
       });
     };
-    // A picture of another site does not get the person's password. And the only proxy that the browser knows is ours.
-    if (source === "Proxy" || (resourceType !== "Document" && origin !== pageOrigin)) return answer({ accept: false });
+    // A picture of another site does not get the person's password.
+    if (resourceType !== "Document" && origin !== pageOrigin) return answer({ accept: false });
     const place = `${origin} ${realm}`;
     const others = waiting.get(place);
     if (others) return void others.push(answer);

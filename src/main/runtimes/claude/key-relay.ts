@@ -10,7 +10,7 @@ import type { AddressInfo } from "node:net";
 import { buffer } from "node:stream/consumers";
 import { pipeline } from "node:stream/promises";
 import type { RunCredentials } from "@riziro/agent-core/contract";
-import { createHttpClient, HttpFailure } from "@riziro/desktop/network";
+import { createHttpClient, createStrangers, HttpFailure } from "@riziro/desktop/network";
 import {
   anthropicRequestHeaders,
   normalizeAnthropicBaseUrl,
@@ -44,12 +44,14 @@ export async function openKeyRelay(credentials: RunCredentials, productVersion: 
   const ownHeaders = credentialHeaders(credentials, productVersion);
   const http = createHttpClient({ proxyUrl: async () => proxyUrl, userAgent: productUserAgent(productVersion) });
   const pass = Buffer.from(randomBytes(24).toString("hex"));
+  const strangers = createStrangers();
   let lastFailure: HttpFailure | undefined;
   let refusalsInARow = 0;
 
   async function relay(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const shown = Buffer.from(String(request.headers["x-api-key"]));
     if (shown.length !== pass.length || !timingSafeEqual(shown, pass)) return void response.writeHead(401).end();
+    strangers.trust(request.socket);
     if (request.method !== "POST" || !MODEL_REQUEST.test(request.url ?? "")) return void response.writeHead(404).end();
 
     lastFailure = undefined;
@@ -82,6 +84,7 @@ export async function openKeyRelay(credentials: RunCredentials, productVersion: 
       response.destroy();
     });
   });
+  server.on("connection", strangers.arrive);
   await once(server.listen(0, "127.0.0.1"), "listening");
 
   return {

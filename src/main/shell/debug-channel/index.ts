@@ -7,6 +7,7 @@ import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
+import { createStrangers } from "@riziro/desktop/network";
 import { atomicWriteFile } from "@riziro/session-store/files";
 
 /** Answers by method and path, for example "GET /health". What one throws is the text of a refusal. */
@@ -26,12 +27,15 @@ export interface DebugChannel {
 export async function startDebugChannel({ configDir, routes }: DebugChannelPorts): Promise<DebugChannel> {
   const token = randomBytes(24).toString("hex");
   const allRoutes: DebugRoutes = { ...routes, "GET /health": () => ({ pid: process.pid, packaged: false }) };
+  const strangers = createStrangers();
   const server = createServer((request, response) => void answer(request, response));
+  server.on("connection", strangers.arrive);
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     if (!isSame(request.headers["x-riziro-debug-token"], token)) {
       return send(response, 401, { ok: false, error: "token 无效" });
     }
+    strangers.trust(request.socket);
     const route = allRoutes[`${request.method} ${request.url?.split("?")[0]}`];
     if (!route) return send(response, 404, { ok: false, error: "未知路径" });
     try {

@@ -2,6 +2,7 @@
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { createStrangers } from "@riziro/desktop/network";
 import { diskReason, errorCode } from "@riziro/session-store/files";
 import type { Caller } from "../protocol/capabilities";
 import { ProtocolError } from "../protocol/protocol-error";
@@ -27,6 +28,7 @@ const LAST_WORDS_MS = 500;
 
 export async function startTaskServer({ port, authenticate, ...ports }: ServerPorts): Promise<TaskServer> {
   const route = createRoutes(ports);
+  const strangers = createStrangers();
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     let requestId: unknown = null;
@@ -38,6 +40,7 @@ export async function startTaskServer({ port, authenticate, ...ports }: ServerPo
       const findCaller = () => findPairedCaller(request, authenticate);
       const caller = findCaller();
       if (!caller) throw new ProtocolError("CALLER_NOT_PAIRED", "未配对或配对已撤销：请先完成本地配对");
+      strangers.trust(request.socket);
       const answered = await route({
         method,
         path,
@@ -62,6 +65,7 @@ export async function startTaskServer({ port, authenticate, ...ports }: ServerPo
 
   const server = createServer({ requestTimeout: SLOWEST_REQUEST_MS, connectionsCheckingInterval: 5_000 });
   server.maxConnections = MOST_CONNECTIONS;
+  server.on("connection", strangers.arrive);
   server.on("request", (request, response) => void answer(request, response));
   await once(server.listen(port, HOST), "listening");
   // Such as too many open files: the next request may find room again.

@@ -9,6 +9,7 @@ import type { PageServer } from "../page-server";
 import { createBrowserPages, type BrowserPages } from "./browser-pages";
 import { createBrowserDownloads, type BrowserDownloads } from "./downloads";
 import { createBrowserClipboard, type BrowserClipboard } from "./clipboard";
+import { logInToProxy } from "./proxy-login";
 import { createWebPage, type OpenWebPage, type PageLook } from "./web-page";
 
 /** A browser and the density of the pictures that it draws. */
@@ -33,6 +34,7 @@ interface Running {
   browserPages: BrowserPages;
   clipboard: BrowserClipboard | undefined;
   downloads: BrowserDownloads;
+  login: Promise<void> | undefined;
 }
 
 /** A browser that cannot open a page by then hangs, and takes all its pages along. */
@@ -48,7 +50,7 @@ export function createWebPages({ folder, idleMs, start, admitView, chooseFiles, 
     return join(folder, profile);
   }
 
-  function browserOf({ profile, proxyAddress }: WebPageOptions): BackgroundBrowser {
+  function browserOf({ profile, proxyAddress, proxyLogin }: WebPageOptions): BackgroundBrowser {
     const known = profiles.get(profile);
     if (known) return known;
     const directory = folderOf(profile);
@@ -56,9 +58,11 @@ export function createWebPages({ folder, idleMs, start, admitView, chooseFiles, 
       const { browser, density } = await start(directory, proxyAddress);
       const downloads = await createBrowserDownloads(browser, join(directory, "riziro-downloads"));
       const browserPages = await createBrowserPages(browser);
+      const login = proxyLogin && logInToProxy(browser, { proxyAddress, proxyLogin }, browserPages.openUnseen);
+      login?.catch(() => {}); // whoever opens a page hears it
       const clipboard =
         process.platform === "linux" ? createBrowserClipboard(browser, browserPages.openUnseen) : undefined;
-      running.set(browser, { density, browserPages, clipboard, downloads });
+      running.set(browser, { density, browserPages, clipboard, downloads, login });
       return browser;
     }, idleMs);
     profiles.set(profile, started);
@@ -95,7 +99,7 @@ export function createWebPages({ folder, idleMs, start, admitView, chooseFiles, 
       }, OPEN_LIMIT_MS);
       try {
         const page = adopt(await ports.browserPages.open());
-        await page.begin();
+        await Promise.all([page.begin(), ports.login]);
         page.start();
         return page;
       } catch (error) {

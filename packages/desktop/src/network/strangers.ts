@@ -4,7 +4,7 @@ const MOST_AT_ONCE = 128;
 const PATIENCE_MS = 10_000;
 
 /**
- * Everybody on this machine can connect. Until a connection has shown what only our browser has, it is a stranger:
+ * Everybody on this machine can connect. Until a connection has shown what only ours have, it is a stranger:
  * there are only so many, and only for so long, or they would use up the descriptors that saving needs too.
  */
 export function createStrangers() {
