@@ -107,6 +107,10 @@ test("a page that nobody uses rests, unless somebody sees it or has written ther
   await vi.advanceTimersByTimeAsync(40 * 60_000);
   expect(tab.live).toBeDefined();
   holdsEdits = false;
+  tab.downloads.add("film");
+  await vi.advanceTimersByTimeAsync(40 * 60_000);
+  expect(tab.live).toBeDefined();
+  tab.downloads.clear();
   tab.change({ visible: true });
   await vi.advanceTimersByTimeAsync(40 * 60_000);
   expect(tab.live).toBeDefined();

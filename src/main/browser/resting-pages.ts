@@ -11,9 +11,9 @@ export function letPagesRest(tabs: () => Iterable<BrowserTab>): Release {
   return () => clearInterval(timer);
 }
 
-const isUnused = ({ live, state, isOperated, usedAt }: BrowserTab) =>
+const isUnused = ({ live, state, downloads, isOperated, usedAt }: BrowserTab) =>
   live !== undefined &&
-  !(state.visible || state.audible || state.dialog || isOperated) &&
+  !(state.visible || state.audible || state.dialog || downloads.size > 0 || isOperated) &&
   Date.now() - usedAt > UNUSED_MS;
 
 /** What somebody has written there and not sent would be lost. */

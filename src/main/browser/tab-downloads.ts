@@ -25,6 +25,8 @@ export function downloadingTab(
       return isInFront && !tab.isOperated ? owner() : undefined;
     },
     tell(status) {
+      if (status.status === "started") tab.downloads.add(status.id);
+      else tab.downloads.delete(status.id);
       owner()?.send("agent:browser-download-status", { sessionId, tabId: tab.tabId, ...status });
       if (status.status !== "started" && isOnlyForFile(tab)) session.closeTab(tab.tabId);
     },

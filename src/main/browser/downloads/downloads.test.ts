@@ -51,7 +51,8 @@ async function openTab(address = "http://127.0.0.1:1/") {
     told,
     declined,
     isInFront: true,
-    address: () => address,
+    pageAddress: address,
+    address: () => tab.pageAddress,
     isOnlyForFile: () => false,
     isOperated: () => !tab.isInFront,
     windowInFront: () => (tab.isInFront ? window : undefined),
@@ -123,6 +124,26 @@ test("a page's file goes where the person says, and nowhere when they look at so
   await expect.poll(() => declined).toEqual(["a.txt"]);
   expect(isDeclined()).toBe(true);
   expect(told).toHaveLength(5);
+});
+
+test("what the person has saved is saved, wherever the page and they have gone meanwhile", async () => {
+  const { desktop, give, told, tab, saveLink } = await openTab();
+  const path = join(folder, "chosen.txt");
+  const { saveFile } = desktop.dialogs;
+  desktop.dialogs.saveFile = async (asked) => {
+    tab.isInFront = false;
+    tab.pageAddress = "http://127.0.0.1:1/next";
+    return saveFile(asked);
+  };
+  desktop.dialogs.answerNext("saveFile", path);
+  give();
+  await expect.poll(() => statuses(told)).toEqual(["started", "saved"]);
+  expect(await readFile(path, "utf8")).toBe("whole");
+
+  tab.isInFront = true;
+  desktop.dialogs.answerNext("saveFile", path);
+  await saveLink("http://127.0.0.1:1/nobody-there");
+  expect(statuses(told).slice(2)).toEqual(["started", "failed: request"]);
 });
 
 test("what is no page of the web gives no files, and says so once in a while", async () => {

@@ -56,18 +56,15 @@ export function createDownloads({ dialogs, homeDir, http, checkLink }: Downloads
     );
   }
 
-  /** Where the person wants the file. Undefined too when the page has gone on meanwhile: they have seen another one. */
-  async function choosePath(tab: DownloadingTab, window: DesktopWindow, source: string, name: string) {
-    const address = tab.address();
+  /** Where the person wants the file. They have seen where it comes from, whatever the page does meanwhile. */
+  async function choosePath(window: DesktopWindow, source: string, name: string) {
     asking.add(window);
     try {
-      const path = await dialogs.saveFile({
+      return await dialogs.saveFile({
         window,
         title: `链接另存为（下载来源：${source}）`,
         suggestedPath: join(await downloadsFolder(), name),
       });
-      const isStillThere = tab.address() === address && tab.windowInFront() === window;
-      return isStillThere ? path : undefined;
     } finally {
       asking.delete(window);
     }
@@ -83,7 +80,7 @@ export function createDownloads({ dialogs, homeDir, http, checkLink }: Downloads
     if (!window || asking.has(window)) return undefined;
     const id = crypto.randomUUID();
     const source = hostOf(file.address.replace(/^blob:/, "")) || hostOf(tab.address());
-    const path = await choosePath(tab, window, source, file.name);
+    const path = await choosePath(window, source, file.name);
     const outcome = path ? await transfer(path, () => tab.tell({ id, status: "started" })) : cancelled;
     tab.tell({ id, ...outcome });
     return outcome;

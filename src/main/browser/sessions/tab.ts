@@ -21,6 +21,8 @@ export interface BrowserTab extends Pick<Navigation, "load" | "go"> {
   change(patch: Partial<BrowserTabState>): void;
   /** What the agent could not do because only the person can. It hears that once. */
   leftToPerson: string | undefined;
+  /** Files that the person gets from its page just now. */
+  readonly downloads: Set<string>;
   /** What the agent has seen of it. */
   readonly references: References;
   /** While an agent works in it. */
@@ -223,6 +225,7 @@ export function createTab(
 
   return {
     tabId,
+    downloads: new Set(),
     get leftToPerson() {
       return leftToPerson;
     },
