@@ -1,8 +1,7 @@
 /** A workspace's "config.json". In a project it arrives by clone or pull, so what it names outside waits for approval. */
 import { readFileSync, realpathSync, statSync } from "node:fs";
-import { stat } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
-import { atomicWriteFileSync, errorCode, isWithin, resolveInside } from "@riziro/session-store/files";
+import { atomicWriteFileSync, errorCode, isWithin, resolveInside, wasRemoved } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
 import type { AgentWorkspace, WorktreeRepo } from "@riziro/shared/messages";
 import type { FilesPorts, OutsidePath } from "./ports";
@@ -148,7 +147,7 @@ export function createWorkspaceConfigs({ storageOf, approvals, sessions }: Files
       for (const workspace of sessions.listWorkspaces()) {
         for (const list of ["attachedDirectories", "attachedFiles"] as const) {
           for (const path of read(workspace)[list]) {
-            if ((await stat(path).then(() => "there", errorCode)) !== "ENOENT") continue;
+            if (!(await wasRemoved(path))) continue;
             write(workspace, { [list]: others(workspace, list, path) });
             dropped++;
           }

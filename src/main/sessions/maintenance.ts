@@ -1,6 +1,5 @@
 /** Tidying that nobody asks for. It is no use of a session: neither its time nor its revision changes. */
-import { stat } from "node:fs/promises";
-import { errorCode } from "@riziro/session-store/files";
+import { wasRemoved } from "@riziro/session-store/files";
 import type { SessionIndexStore } from "@riziro/session-store/sessions";
 import type { Announcements } from "./announcements";
 import type { StoredAgentSession } from "./interface";
@@ -35,7 +34,7 @@ export function createMaintenance({ index, announce, isBusy }: MaintenanceParts)
 
     async cleanupStaleAttachedPaths(): Promise<number> {
       const gone = new Set<string>();
-      for (const path of new Set(index.list(true).flatMap(attachedPathsOf))) if (await isGone(path)) gone.add(path);
+      for (const path of new Set(index.list(true).flatMap(attachedPathsOf))) if (await wasRemoved(path)) gone.add(path);
       const without = (paths: string[] | undefined) => {
         const kept = paths?.filter((path) => !gone.has(path));
         return kept?.length ? kept : undefined;
@@ -62,10 +61,3 @@ const attachedPathsOf = ({ attachedDirectories = [], attachedFiles = [] }: Store
   ...attachedDirectories,
   ...attachedFiles,
 ];
-
-/** What cannot be looked at just now may well be there. */
-const isGone = (path: string) =>
-  stat(path).then(
-    () => false,
-    (error: unknown) => ["ENOENT", "ENOTDIR"].includes(errorCode(error) ?? ""),
-  );
