@@ -1,7 +1,7 @@
 /** Which Core owns the data that a page asks for. A message's row says whether a Core may serve it. */
 import type { PageMessages } from "@riziro/desktop";
 import type { CoreTargetSnapshot } from "@riziro/shared/core-target";
-import { withScopeChecks } from "./scoped-messages";
+import { answeredByOwner } from "./answered-by-owner";
 import { desktopAlone, markSelection, type CoreSession, type CoreTargets } from "./selection";
 import { resolveSessionClientRoute, runOnOwningCore, type SessionRoute } from "./session-routes";
 
@@ -14,8 +14,8 @@ export interface Core {
   ownsBusinessData(): boolean;
   /** Taken before a wait, it tells afterwards whether the same Core still answers for the same target. */
   mark(): () => boolean;
-  /** The messages on which all features register their handlers: what a Core may serve is checked before. */
-  withScopeChecks(messages: PageMessages): PageMessages;
+  /** The messages on which all features register: what a Core may serve is answered by whoever owns the data. */
+  answeredByOwner(messages: PageMessages): PageMessages;
 
   // Each answers undefined when the desktop serves the session from its own stores.
   resolveSessionClientRoute(sessionId: string): SessionRoute | undefined;
@@ -28,7 +28,7 @@ export function createCore(targets: CoreTargets = desktopAlone): Core {
     listTargets: () => targets.snapshot(),
     ownsBusinessData: () => targets.selection().owner !== "desktop",
     mark: () => markSelection(targets),
-    withScopeChecks: (messages) => withScopeChecks(messages, targets),
+    answeredByOwner: (messages) => answeredByOwner(messages, targets),
     resolveSessionClientRoute: (sessionId) => resolveSessionClientRoute(targets.selection(), sessionId),
     routeSessionUiAction: (sessionId, action) =>
       runOnOwningCore(targets, sessionId, (client, id) => client.applySessionUiAction(id, action)),

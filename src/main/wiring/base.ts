@@ -16,7 +16,7 @@ export type Base = ReturnType<typeof wireBase>;
 /** What every area stands on. */
 export function wireBase({ layout, isPackaged }: Ground, runtime: DesktopRuntime) {
   const core = createCore();
-  const desktop = { ...runtime, messages: core.withScopeChecks(runtime.messages) };
+  const desktop = { ...runtime, messages: core.answeredByOwner(runtime.messages) };
   const secrets = createSecretBox({
     secureStorage: desktop.secureStorage,
     installationSecretPath: layout.installationSecretPath,

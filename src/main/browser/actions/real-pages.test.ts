@@ -66,7 +66,7 @@ async function open(page: string) {
   const { actions, target } = browser;
   await actions.navigate(target, `http://127.0.0.1:${(server.address() as AddressInfo).port}${page}`);
   const { elements } = await actions.observe(target);
-  const refOf = (name: string, nth = 0) => elements.filter((element) => element.name === name)[nth]!.ref;
+  const refOf = (name: string, nth = 0) => elements.filter((element) => element.name === name).at(nth)!.ref;
   return {
     lines: elements.map(({ role, name, state }) => [role, name, state && `(${state})`].filter(Boolean).join(" ")),
     click: (name: string, nth?: number) => actions.click(target, refOf(name, nth)),
@@ -96,7 +96,8 @@ test("a page is read as a person sees it, without what was typed", async () => {
 
 test("what a page draws anew is found in its old place, and never taken for its neighbour", async () => {
   const { click, read } = await open("/redrawn");
-  expect(await click("删除", 1)).toMatchObject({ status: "verified" });
+  // The last one, whether or not the first has come already.
+  expect(await click("删除", -1)).toMatchObject({ status: "verified" });
   expect(await read("document.querySelector('output').value")).toBe("删除了普洱");
 });
 

@@ -32,7 +32,7 @@ async function askDesktop(name: RequestName, args: unknown[], targets?: CoreTarg
   const { page } = await desktop.windows.open({ address: "app:///index.html" });
   const seen = (_: unknown, ...rest: unknown[]) => rest;
   createCore(targets)
-    .withScopeChecks(desktop.messages)
+    .answeredByOwner(desktop.messages)
     .handle(name, seen as never);
   return (page.call as (name: string, ...args: unknown[]) => Promise<unknown>)(name, ...args);
 }

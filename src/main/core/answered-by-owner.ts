@@ -7,10 +7,10 @@ import { askCore } from "./ask-core";
 import type { CoreTargets } from "./selection";
 
 /**
- * The messages on which all features register. A request that a Core may serve is answered only while the Core target
- * that the page meant is selected: by its handler when the desktop serves the data, and by the Core when that owns it.
+ * The messages on which all features register. A request that a Core may serve is answered only while the target that the
+ * page meant is selected: by its handler when the data is the desktop's, and by the Core when that owns it.
  */
-export function withScopeChecks(messages: PageMessages, targets: CoreTargets): PageMessages {
+export function answeredByOwner(messages: PageMessages, targets: CoreTargets): PageMessages {
   return {
     ...messages,
     handle(name, handler) {
