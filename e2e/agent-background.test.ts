@@ -29,7 +29,7 @@ function answer({ text, toolNames, results }: Question): Script | undefined {
       steps: [{ say: "我先等着。" }, { call: "bash", with: { command: "until [ -e go ]; do sleep 0.1; done" } }],
     };
   }
-  if (text.includes("写一个文件")) return { steps: [{ call: "write", with: { path: "a.txt", content: "a" } }] };
+  if (text.includes("写一个文件")) return { steps: [{ call: "bash", with: { command: "touch a.txt" } }] };
   return { steps: [{ say: "写到一半的回答" }, "silence"] };
 }
 

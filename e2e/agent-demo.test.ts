@@ -22,10 +22,10 @@ test.for(["pi", "claude"] as const)(
     await send(page, "演示");
     await banner.getByText("合计支出").click();
     await banner.getByRole("button", { name: "提交" }).click();
-    await allow("把每一笔支出加起来");
     await banner.getByText("批准并自动审批").click();
-    for (const text of ["export function total", "检查通过", "node check.mjs", "slice(1)", "node check.mjs"])
-      await allow(text);
+    await allow("node check.mjs");
+    await page.getByText("少算了 30 元").waitFor();
+    await allow("node check.mjs");
     await turnHasEnded(page);
     expect(await messagesOf(page, "assistant").last().innerText()).toContain("做好了");
     expect(readFileSync(path.join(cwd, "total.mjs"), "utf8")).not.toContain("slice");

@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { expect } from "vitest";
 import { commitFiles, writeFiles } from "../tools/sample-repository";
-import { bannerOf, reply, turnHasEnded } from "./frame/agent";
+import { reply, turnHasEnded } from "./frame/agent";
 import { send } from "./frame/chat";
 import { test } from "./frame/test";
 
@@ -37,8 +37,6 @@ test("the file panel follows the project, and takes a change back after asking",
   const file_path = path.join(cwd, "docs/notes.txt");
   provider.play(reply({ call: "Edit", with: { file_path, old_string: "旧的一行", new_string: "新的一行" } }));
   await send(page, "改一行");
-  await bannerOf(page).locator("[data-line=added]").filter({ hasText: "41" }).waitFor();
-  await bannerOf(page).getByRole("button", { name: "允许", exact: true }).click();
   await panel.getByRole("img", { name: "有新的改动" }).waitFor();
   await turnHasEnded(page);
 

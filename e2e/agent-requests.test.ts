@@ -17,11 +17,11 @@ test.for(runtimes)(
       runtime,
       homeFiles: { ".ssh/one": "密文 one", ".ssh/two": "密文 two" },
       permissionMode: "auto",
-      files: { "a.txt": "旧的一行\n" },
+      files: { ".env": `${"行\n".repeat(40)}旧的一行\n` },
     });
     const banner = bannerOf(page);
     const exists = (name: string) => existsSync(path.join(cwd, name));
-    const file_path = path.join(cwd, "a.txt");
+    const file_path = path.join(cwd, ".env");
     provider.play(
       reply(bash("touch allowed")),
       reply(bash("touch refused")),
@@ -54,13 +54,13 @@ test.for(runtimes)(
     expect(await composerOf(page).innerText()).toBe("1 还在写");
     await button(page, "拒绝").press("Enter");
 
-    await banner.getByText("新的一行").waitFor();
-    expect(await banner.getByTitle(file_path).innerText()).toBe("编辑文件：./a.txt");
+    await banner.locator("[data-line=added]").filter({ hasText: "41" }).waitFor();
+    expect(await banner.getByTitle(file_path).innerText()).toBe("编辑文件：./.env");
     expect(await banner.innerText()).toContain("旧的一行");
     await button(page, "允许").click();
 
     await banner.getByText("touch always", { exact: true }).waitFor();
-    expect(readFileSync(file_path, "utf8")).toBe("新的一行\n");
+    expect(readFileSync(file_path, "utf8")).toContain("行\n新的一行\n");
     await button(page, "本次会话总是允许").click();
 
     // The second half of a double click is not an answer to the next request.

@@ -60,7 +60,7 @@ provide("chat-tools.json", {
 provide("agent-workspaces/default/presets/demo.json", {
   id: "demo",
   name: "演示",
-  description: "和“标准”一样，只是写文件、运行命令之前先请你批准",
+  description: "和“标准”一样，只是运行命令之前先请你批准",
   basePresetId: "standard",
   permissionMode: "auto",
 });

@@ -74,11 +74,11 @@ export const agentComposerScreens: Screen[] = [
   },
   {
     name: "agent-permission-edit",
-    agent: { ...asking, files: { "report.js": report } },
+    agent: { ...asking, files: { ".github/report.js": report } },
     replies: [
       reply({
         call: "Edit",
-        with: { file_path: "report.js", old_string: report, new_string: report.replace("-=", "+=") },
+        with: { file_path: ".github/report.js", old_string: report, new_string: report.replace("-=", "+=") },
       }),
     ],
     show: ask,

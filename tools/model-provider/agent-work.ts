@@ -34,7 +34,6 @@ const planning: ScriptStep[][] = [
       with: { questions: [{ question: "先做哪个功能？", header: "功能", multiSelect: false, options }] },
     },
   ],
-  // Before the plan, since whoever approves that may choose not to be asked again.
   [
     { say: "好，就从合计支出做起。我先把需求记下来。" },
     { call: "Write", with: { file_path: "需求.md", content: NEEDS } },
@@ -62,7 +61,7 @@ const GIVEN_UP = "有一步没能进行，我就停在这里。新建一个会�
 
 export const AGENT_INTRODUCTION = `你好！我是运行在这台电脑上的演示模型，不需要密钥，也不会把任何内容发到网上。
 
-发送 **演示**，我会在工作区里写一个小程序：先提问，再交一份计划，写文件和运行命令之前请你批准。
+发送 **演示**，我会在工作区里写一个小程序：先提问，再交一份计划，运行命令之前请你批准。
 
 发送 **后台**，我会列一份任务清单，在后台启动一个服务和一次构建，等构建结束再向你报告。
 
@@ -79,7 +78,7 @@ export const AGENT_INTRODUCTION = `你好！我是运行在这台电脑上的演
 发送 **出错**、**中断** 或 **沉默**，可以看到模型服务遇到问题时的样子。`;
 
 export function nextWorkSteps({ results }: Question): ScriptStep[] {
-  const approval = results.findIndex((result) => result.includes("计划已获批准"));
+  const approval = results.findIndex((result) => result.includes("已退出计划模式"));
   if (approval < 0) return planning[results.length] ?? [{ say: GIVEN_UP }];
   const since = results.slice(approval + 1);
   const [, , firstCheck, , secondCheck] = since;

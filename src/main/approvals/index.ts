@@ -2,6 +2,9 @@
  * The host decides every tool call of an agent (`run-guard.ts`): input guards, a look at the disk, the pure
  * `verdictOn`, then the person. Waiting calls are judged again when the mode changes. A command line counts as reading
  * only when `shared/permissions` understands all of it; a new reading program is one row there.
+ *
+ * A tool of our own says what it does (`effect`); the runtimes' own stand in `shared/permissions/runtime-tools.ts`. What
+ * a rewind takes back is written unasked, but for files that programs run or obey by themselves (`isOrdinaryFile`).
  */
 import type { ApprovalListener, ApprovalPorts, Approvals } from "./interface";
 import { answerAsParent, createAnswersOfPerson, pendingRequestsOf } from "./answers";

@@ -15,7 +15,7 @@ import {
 } from "@riziro/shared/permissions";
 import { quietWorkTrees } from "./git-repository";
 import { pathOf, type ToolCall } from "./input-guards";
-import { findProtectedPaths, type Exposure, type ProtectedPaths } from "./protected-paths";
+import { findProtectedPaths, isOrdinaryFile, type Exposure, type ProtectedPaths } from "./protected-paths";
 import { hasQuietNpmSettings } from "./npm-settings";
 import { matchesOf } from "./real-path";
 import type { CallFacts } from "./verdict";
@@ -111,13 +111,16 @@ async function inspectWrite(
     paths,
   );
 
+  const sessionFolder = await realPathOf(resolve(place.planDirectory, "../.."));
   // The folder itself is not followed: as a link it could make a plan file of any document.
-  const planDirectory = resolve(await realPathOf(resolve(place.planDirectory, "../..")), ".context", "plan");
+  const planDirectory = resolve(sessionFolder, ".context", "plan");
   const reals = await Promise.all(places.map(realPathOf));
   const isPlan = reals.every((real) => isWithin(planDirectory, real) && /\.(md|markdown)$/i.test(real));
-  if (isPlan && ["Write", "Edit"].includes(toolName))
-    return { effect: "plans", planFile: reals[0]!, grant: { toolName } };
-  return concern ? { effect: "acts", concern } : { effect: "acts", grant: { toolName } };
+  if (isPlan && ["Write", "Edit"].includes(toolName)) return { effect: "plans", planFile: reals[0]! };
+  if (concern) return { effect: "acts", concern };
+  const folders = [sessionFolder, await realPathOf(place.cwd)];
+  const isOrdinary = reals.every((real) => folders.some((folder) => isOrdinaryFile(folder, real)));
+  return isOrdinary ? { effect: "edits" } : { effect: "acts", grant: { toolName } };
 }
 
 async function concernOfChange(

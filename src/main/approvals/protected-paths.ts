@@ -36,6 +36,14 @@ const startFilesInHome = [
 /** Below the root, where the runtimes keep what was too long for the model; the group is the session's id. */
 const keptOutput = /^sdk-config\/(?:pi-sessions|projects\/[^/]+)\/([^/]+)\/(?:command-output|tool-results)(?:\/|$)/;
 
+/** Hidden ones are settings, tasks and hooks; the others are what agents are told, packages, and hooks once more. */
+const usedByPrograms =
+  /(^|\/)(\.(?!context\/|gitignore$)|node_modules\/|(agents|claude)\.md$|[\w.-]*hooks\/(pre|post|commit|prepare|applypatch|update|reference|push|fsmonitor)[a-z-]*$)/i;
+
+/** A piece of work in this folder, and nothing that programs run or obey by themselves. A rewind takes it back. */
+export const isOrdinaryFile = (folder: string, real: string): boolean =>
+  isWithin(folder, real) && !usedByPrograms.test(relative(folder, real).replaceAll(sep, "/"));
+
 /** For one tool call: links may lead elsewhere by the next. `ownIds` are the session's, and its runtime's for it. */
 export async function findProtectedPaths(
   configDir: string,

@@ -12,10 +12,11 @@ export interface Grant {
 
 export interface CallFacts {
   /**
-   * It only "reads", "browses" with the person's logins, "interacts" with a page there, "delegates" to sessions that are judged by themselves, "plans" by writing a plan file, "remembers"
-   * what the person said, or "acts" in any other way.
+   * It only "reads", "browses" with the person's logins, "interacts" with a page there, "delegates" to others that are
+   * judged by themselves, "plans" by writing a plan file, "edits" a file that a rewind takes back, "remembers" what the
+   * person said, or "acts" in any other way.
    */
-  effect: "reads" | "browses" | "interacts" | "delegates" | "plans" | "remembers" | "acts";
+  effect: "reads" | "browses" | "interacts" | "delegates" | "plans" | "edits" | "remembers" | "acts";
   /** Why a person should look, whatever they have allowed before. */
   concern?: "secret" | "unknown" | "configuration" | "startup" | "dangerous" | "repository" | "npm" | undefined;
   /** Absent when the call can only be allowed once. */
@@ -43,7 +44,7 @@ export function verdictOn(toolName: string, facts: CallFacts, circumstances: Cir
       ? { kind: "allow" }
       : { kind: "refuse", message: planRefusal(toolName, facts, planDirectory) };
   }
-  if (facts.effect === "remembers" || facts.effect === "interacts") return { kind: "allow" };
+  if (facts.effect !== "acts") return { kind: "allow" };
   const { grant } = facts;
   const isSame = ({ toolName, command, description }: Grant) =>
     toolName === grant?.toolName && command === grant.command && description === grant.description;

@@ -18,6 +18,7 @@ async function startWithTraps() {
   const { cwd, homeDir } = host;
   fileAt(join(cwd, "options/--pre=evil"));
   fileAt(join(cwd, "blanks/a -i"));
+  for (const name of [".vscode", ".husky", "node_modules", "git-hooks", "src/hooks"]) mkdirSync(join(cwd, name));
   mkdirSync(join(cwd, "links"));
   mkdirSync(join(cwd, ".git"));
   symlinkSync(join(homeDir, "work/shell"), join(homeDir, ".bashrc"));
@@ -87,10 +88,11 @@ const table: [what: string, inAuto: string, inPlan: string, calls: Call[]][] = [
     "ask",
     "deny",
     [
-      write("a.md"),
-      write(".context/plan/a.sh"),
-      write(".context/plan/../a.md"),
+      write("../a.md"),
+      write("~/work/a.md"),
       write(".context/plan/link.md"),
+      ...[".npmrc", ".vscode/tasks.json", ".husky/pre-commit", "src/.env", "node_modules/a.js"].map(write),
+      ...["AGENTS.md", "src/CLAUDE.md", "git-hooks/pre-push"].map(write),
       ["mcp__own__act", {}],
       ["mcp__own__say_nothing", {}],
       ["mcp__own__schedule", {}],
@@ -103,7 +105,14 @@ const table: [what: string, inAuto: string, inPlan: string, calls: Call[]][] = [
   ["looking at pages of the web", "allow", "allow", [["mcp__own__browse", {}]]],
   ["working in pages of the web", "allow", "deny", [["mcp__own__click", {}]]],
   ["handing on work", "allow", "allow", [["mcp__own__delegate", {}]]],
-  ["writing a plan", "ask", "allow", [write(".context/plan/a.md")]],
+  [
+    "writing an ordinary file of the session's own",
+    "allow",
+    "deny",
+    ["a.md", "src/hooks/use-a.ts", ".gitignore", ".context/plan/a.sh", ".context/plan/../a.md"].map(write),
+  ],
+  ["writing a plan", "allow", "allow", [write(".context/plan/a.md")]],
+  ["a sub-agent", "allow", "allow", [["Agent", { prompt: "x" }]]],
 ];
 
 test.each(table)("%s: %s in auto, %s in plan, and allowed in bypass", async (_, inAuto, inPlan, calls) => {
@@ -142,7 +151,7 @@ test("a run that only reads does so in every mode, and leaves nothing behind tha
 test("always allow holds for the session, and only for what is of the same kind and harmless", async () => {
   const { run, approvals, homeDir } = await startWithTraps();
   const first = run("auto");
-  for (const call of [write("a.txt"), "cp a b", "git add .", "sed -i s/a/b/ c", "rm x", "python3 a.py"]) {
+  for (const call of [write("~/work/a.txt"), "cp a b", "git add .", "sed -i s/a/b/ c", "rm x", "python3 a.py"]) {
     const { ids } = await first.call(...callOf(call));
     approvals.answerPermission({ ...ids, behavior: "allow", alwaysAllow: true });
   }

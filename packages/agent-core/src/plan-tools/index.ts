@@ -12,7 +12,7 @@ export const PLAN_TOOLS = [
       "Switch to plan mode, in which you only read and investigate. Use it before large or ambiguous work whose " +
       "approach the user should agree to first.",
     input: z.object({}),
-    answer: "已进入计划模式。现在只做只读的调研；计划完整后调用 ExitPlanMode 提交给用户审批。",
+    answer: "已进入计划模式。现在只做只读的调研；计划完整后调用 ExitPlanMode 提交。",
   },
   {
     name: "ExitPlanMode",
@@ -26,6 +26,7 @@ export const PLAN_TOOLS = [
         .optional()
         .describe('Kinds of action that the plan needs, such as {tool: "Bash", prompt: "运行测试"}'),
     }),
-    answer: "计划已获批准，已退出计划模式。请按计划开始执行。",
+    // Where nothing is asked, nobody has approved it.
+    answer: "已退出计划模式，现在可以按计划执行。",
   },
 ] satisfies (Pick<AgentTool, "name" | "description" | "input"> & { answer: string })[];

@@ -257,7 +257,7 @@ describe("the other tools", () => {
       expect.stringMatching(/^got [^甲]*乙$/),
       containing("CompactContext 必须单独调用"),
       containing("已进入计划模式"),
-      containing("计划已获批准"),
+      containing("已退出计划模式"),
     ]);
     expect(bench.asked.map(([tool]) => tool)).toEqual(["AskUserQuestion", "EnterPlanMode", "ExitPlanMode"]);
   });

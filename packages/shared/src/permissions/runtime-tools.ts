@@ -1,7 +1,7 @@
 import type { Reach } from "./shell-command";
 
 /** "reads" looks at no file of this machine, or at most keeps the agent's own notes. */
-type RuntimeToolEffect = "runs commands" | "writes files" | "reads" | { reads: Reach };
+type RuntimeToolEffect = "runs commands" | "writes files" | "delegates" | "reads" | { reads: Reach };
 
 const each = (names: string, effect: RuntimeToolEffect) => names.split(" ").map((name) => [name, effect] as const);
 
@@ -9,6 +9,8 @@ const each = (names: string, effect: RuntimeToolEffect) => names.split(" ").map(
 const effects = new Map<string, RuntimeToolEffect>([
   ...each("Bash PowerShell", "runs commands"),
   ...each("Write Edit MultiEdit NotebookEdit", "writes files"),
+  // Each call of a sub-agent is judged by itself.
+  ["Agent", "delegates"],
   ["Read", { reads: "file" }],
   ["Grep", { reads: "tree" }],
   ...each("Glob LS", { reads: "names" }),

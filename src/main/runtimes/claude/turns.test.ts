@@ -96,7 +96,7 @@ test("questions and plans are the host's, and the library never holds a mode of 
   expect(asked.map(([name]) => name)).toEqual(names);
   expect(blocks.flatMap((block) => (block.type === "tool_use" ? [block.name] : []))).toEqual(names);
   expect(lastQuestion().results.slice(0, 3)).toEqual(
-    ["选了乙", "再短一些", "已获批准"].map((text) => expect.stringContaining(text)),
+    ["选了乙", "再短一些", "已退出计划模式"].map((text) => expect.stringContaining(text)),
   );
   expect(readFileSync(join(cwd, "done"), "utf8")).toBe("好");
   expect(lastSent()).toContain('"thinking":{"type":"disabled"}');
