@@ -119,8 +119,12 @@ async function inspectWrite(
   if (isPlan && ["Write", "Edit"].includes(toolName)) return { effect: "plans", planFile: reals[0]! };
   if (concern) return { effect: "acts", concern };
   const folders = [sessionFolder, await realPathOf(place.cwd)];
-  const isOrdinary = reals.every((real) => folders.some((folder) => isOrdinaryFile(folder, real)));
-  return isOrdinary ? { effect: "edits" } : { effect: "acts", grant: { toolName } };
+  const ordinary = await Promise.all(
+    reals.map(async (real) =>
+      (await Promise.all(folders.map((folder) => isOrdinaryFile(folder, real)))).includes(true),
+    ),
+  );
+  return ordinary.every(Boolean) ? { effect: "edits" } : { effect: "acts", grant: { toolName } };
 }
 
 async function concernOfChange(

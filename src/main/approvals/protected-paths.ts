@@ -1,8 +1,9 @@
 /** What no agent reads without the person's word, and what of Riziro's own it never changes without it. */
-import { lstat, readdir } from "node:fs/promises";
+import { lstat, readdir, stat } from "node:fs/promises";
 import { join, relative, resolve, sep } from "node:path";
 import { isOfProcess, isWithin, realPathOf } from "@riziro/session-store/files";
 import { findSecretPlaces } from "@riziro/session-store/root";
+import { DEFAULT_LIMITS } from "@riziro/session-store/shadow-git";
 import type { PathUse } from "@riziro/shared/permissions";
 import { joinAsWritten, matchesOf } from "./real-path";
 
@@ -29,6 +30,8 @@ const startFilesInHome = [
   ...[".gitconfig", ".config/git", ".profile", ".config/fish"],
   ...[".bashrc", ".bash_profile", ".bash_login", ".zshrc", ".zshenv", ".zprofile", ".zlogin"],
   ...[".bash_aliases", ".bash_logout", ".bashrc.d", ".config/autostart", ".config/systemd", "Library/LaunchAgents"],
+  // PowerShell reads its profile there, and Windows starts what lies in one of these folders.
+  ...["Documents/PowerShell", "Documents/WindowsPowerShell", "AppData"],
   // They stand in front on the PATH: a file called "ls" in them would run as a command that only reads.
   ...["bin", ".local/bin"],
 ];
@@ -41,8 +44,11 @@ const usedByPrograms =
   /(^|\/)(\.(?!context\/|gitignore$)|node_modules\/|(agents|claude)\.md$|[\w.-]*hooks\/(pre|post|commit|prepare|applypatch|update|reference|push|fsmonitor)[a-z-]*$)/i;
 
 /** A piece of work in this folder, and nothing that programs run or obey by themselves. A rewind takes it back. */
-export const isOrdinaryFile = (folder: string, real: string): boolean =>
-  isWithin(folder, real) && !usedByPrograms.test(relative(folder, real).replaceAll(sep, "/"));
+export async function isOrdinaryFile(folder: string, real: string): Promise<boolean> {
+  if (!isWithin(folder, real) || usedByPrograms.test(relative(folder, real).replaceAll(sep, "/"))) return false;
+  const found = await stat(real).catch(() => undefined);
+  return !found || found.size <= DEFAULT_LIMITS.maxFileBytes;
+}
 
 /** For one tool call: links may lead elsewhere by the next. `ownIds` are the session's, and its runtime's for it. */
 export async function findProtectedPaths(

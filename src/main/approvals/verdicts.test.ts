@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { chmodSync, existsSync, globSync, mkdirSync, rmSync, symlinkSync } from "node:fs";
+import { chmodSync, existsSync, globSync, mkdirSync, rmSync, symlinkSync, truncateSync } from "node:fs";
 import { join } from "node:path";
 import type { ToolInput } from "@riziro/agent-core/contract";
 import { expect, test, vi } from "vitest";
@@ -21,6 +21,7 @@ async function startWithTraps() {
   for (const name of [".vscode", ".husky", "node_modules", "git-hooks", "src/hooks"]) mkdirSync(join(cwd, name));
   mkdirSync(join(cwd, "links"));
   mkdirSync(join(cwd, ".git"));
+  truncateSync(fileAt(join(cwd, "large.bin")), 60 * 1024 ** 2);
   symlinkSync(join(homeDir, "work/shell"), join(homeDir, ".bashrc"));
   symlinkSync(join(homeDir, ".ssh/id_rsa"), join(cwd, "links/notes.txt"));
   symlinkSync(join(homeDir, "work"), join(cwd, "links/work"));
@@ -90,6 +91,7 @@ const table: [what: string, inAuto: string, inPlan: string, calls: Call[]][] = [
     [
       write("../a.md"),
       write("~/work/a.md"),
+      write("large.bin"),
       write(".context/plan/link.md"),
       ...[".npmrc", ".vscode/tasks.json", ".husky/pre-commit", "src/.env", "node_modules/a.js"].map(write),
       ...["AGENTS.md", "src/CLAUDE.md", "git-hooks/pre-push"].map(write),

@@ -3,4 +3,5 @@ export { readCommandEffects, type CommandEffects } from "./command-effects";
 export { shadowPathsOf, shadowRootsOf } from "./layout";
 export type * from "./records";
 export { openShadowRepository, type TurnHeading } from "./repository";
+export { DEFAULT_LIMITS } from "./walk";
 export { startShadowThread, type ShadowThread } from "./thread";
