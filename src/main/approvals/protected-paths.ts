@@ -30,8 +30,8 @@ const startFilesInHome = [
   ...[".gitconfig", ".config/git", ".profile", ".config/fish"],
   ...[".bashrc", ".bash_profile", ".bash_login", ".zshrc", ".zshenv", ".zprofile", ".zlogin"],
   ...[".bash_aliases", ".bash_logout", ".bashrc.d", ".config/autostart", ".config/systemd", "Library/LaunchAgents"],
-  // PowerShell reads its profile there, and Windows starts what lies in one of these folders.
-  ...["Documents/PowerShell", "Documents/WindowsPowerShell", "AppData"],
+  // PowerShell's profiles, and what Windows starts with the person's login.
+  ...["Documents/PowerShell", "Documents/WindowsPowerShell", "AppData/Roaming/Microsoft/Windows/Start Menu"],
   // They stand in front on the PATH: a file called "ls" in them would run as a command that only reads.
   ...["bin", ".local/bin"],
 ];
