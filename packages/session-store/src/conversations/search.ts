@@ -26,11 +26,11 @@ export async function searchConversations(
   const hits: ConversationSearchHit[] = [];
   if (query.length < 2) return hits;
   const pattern = searchPattern(query);
-  const holding = linesThatMayHold(query);
+  const filter = linesThatMayHold(query);
   const read = createPacedReader();
 
   async function* linesOf(path: string): AsyncGenerator<string> {
-    for await (const { bytes } of read(path, { holding })) yield bytes.toString("utf8");
+    for await (const { bytes } of read(path, filter)) yield bytes.toString("utf8");
   }
 
   async function hitIn(

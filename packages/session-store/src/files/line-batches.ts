@@ -9,7 +9,7 @@ export interface FileLine {
   bytes: Buffer;
 }
 
-const BATCH_BYTES = 512 * 1024;
+export const BATCH_BYTES = 512 * 1024;
 /** Nobody writes a longer one in earnest, and reading it whole would hold the host for seconds. */
 const LONGEST_LINE_BYTES = 256 * BATCH_BYTES;
 
@@ -21,15 +21,15 @@ export function* readLineBatches(path: string, from = 0): Generator<FileLine[]> 
   for (const { bytes, start } of readWholeLines(path, from)) yield linesIn(bytes, start);
 }
 
-/** The same batches, not yet taken apart. */
-export function* readWholeLines(path: string, from = 0): Generator<FileLine> {
+/** The same batches, not yet taken apart. With `room`, one lies there only until the next is asked for. */
+export function* readWholeLines(path: string, from = 0, room?: Buffer): Generator<FileLine> {
   const file = openIfThere(path);
   if (file === undefined) return;
   try {
     const { size } = fstatSync(file);
     let wanted = BATCH_BYTES;
     for (let start = from; start < size;) {
-      const bytes = readBytesAt(file, start, Math.min(wanted, size - start));
+      const bytes = readBytesAt(file, start, Math.min(wanted, size - start), room);
       if (bytes.length === 0) return;
       const isLast = bytes.length < wanted;
       const length = isLast ? bytes.length : bytes.lastIndexOf("\n") + 1;
@@ -44,9 +44,9 @@ export function* readWholeLines(path: string, from = 0): Generator<FileLine> {
   }
 }
 
-/** Fewer when the file ends before. */
-export function readBytesAt(file: number, start: number, length: number): Buffer {
-  const bytes = Buffer.allocUnsafe(length);
+/** Fewer when the file ends before. They lie in `room` when it is large enough. */
+export function readBytesAt(file: number, start: number, length: number, room?: Buffer): Buffer {
+  const bytes = room && room.length >= length ? room : Buffer.allocUnsafe(length);
   let known = 0;
   while (known < length) {
     const count = readSync(file, bytes, known, length - known, start + known);

@@ -1,11 +1,17 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { linesIn, readWholeLines, type FileLine } from "./line-batches";
+import { BATCH_BYTES, linesIn, readWholeLines, type FileLine } from "./line-batches";
 
 /** After so long a reader lets others have their turn. */
 const TURN_MS = 8;
 
-/** With `holding`, only the lines whose bytes it matches, each byte as one character; the others cost next to nothing. */
-export type PacedReader = (path: string, options?: { from?: number; holding?: RegExp }) => AsyncGenerator<FileLine>;
+export interface LineFilter {
+  /** Only the lines whose bytes it matches, each byte as one character; the others cost next to nothing. */
+  holding?: RegExp;
+  /** One of these stands in each such line: to look for bytes is faster still. */
+  marks?: readonly Buffer[] | undefined;
+}
+
+export type PacedReader = (path: string, options?: LineFilter & { from?: number }) => AsyncGenerator<FileLine>;
 
 /**
  * For one long piece of work through one file or many: the time that its caller spends on the lines counts too, so
@@ -18,13 +24,28 @@ export function createPacedReader(): PacedReader {
     await nextTurn();
     turnBegan = performance.now();
   }
-  return async function* (path, { from, holding } = {}) {
-    for (const batch of readWholeLines(path, from)) {
-      for (const line of holding ? linesHolding(holding, batch) : linesIn(batch.bytes, batch.start)) {
+  async function* linesOf(batches: Iterable<FileLine>, lines: (batch: FileLine) => Iterable<FileLine>) {
+    for (const batch of batches) {
+      for (const line of lines(batch)) {
         yield line;
         if (isTurnOver()) await giveWay();
       }
       if (isTurnOver()) await giveWay();
+    }
+  }
+  /** New memory for each of a thousand files would cost more than reading them. */
+  let spareRoom: Buffer | undefined;
+
+  return async function* (path, { from, holding, marks } = {}) {
+    if (!holding) return yield* linesOf(readWholeLines(path, from), ({ bytes, start }) => linesIn(bytes, start));
+    const room = spareRoom ?? Buffer.allocUnsafe(BATCH_BYTES);
+    spareRoom = undefined;
+    try {
+      yield* linesOf(readWholeLines(path, from, room), (batch) =>
+        marks?.every((mark) => !batch.bytes.includes(mark)) ? [] : linesHolding(holding, batch),
+      );
+    } finally {
+      spareRoom = room;
     }
   };
 }
@@ -36,7 +57,7 @@ function* linesHolding(wanted: RegExp, { bytes, start }: FileLine): Generator<Fi
     const begin = text.lastIndexOf("\n", found.index) + 1;
     const newline = text.indexOf("\n", found.index);
     const end = newline === -1 ? text.length : newline;
-    yield { start: start + begin, bytes: bytes.subarray(begin, end) };
+    yield { start: start + begin, bytes: Buffer.from(bytes.subarray(begin, end)) };
     pattern.lastIndex = end + 1;
   }
 }

@@ -26,13 +26,13 @@ export function createSessionSearch(
   codec: PayloadCodec<SDKMessage>,
 ): SessionSearch {
   const pattern = searchPattern(query);
-  const holding = linesThatMayHold(query);
+  const filter = linesThatMayHold(query);
   const linesOf = createPacedReader();
 
   return async (id) => {
     if (query.length < 2) return undefined;
     try {
-      for await (const { bytes, start } of linesOf(messagePath(id), { holding })) {
+      for await (const { bytes, start } of linesOf(messagePath(id), filter)) {
         const stored = readStoredMessage(codec, id, bytes.toString()).message;
         if (!stored || !spokenText(stored)) continue;
         const { message } = await codec.hydrate({ kind: "agent", id }, stored);
