@@ -10,6 +10,8 @@ export interface Fork {
   upToMessageUuid: string | undefined;
   /** What was noted until this time belongs to the copied messages. */
   cutAt: number;
+  /** Those that the copied messages hold. */
+  callIds: ReadonlySet<string>;
 }
 
 export interface ForksPorts {

@@ -148,7 +148,7 @@ export function createSessions(ports: SessionsPorts) {
     enqueueMessages: log.enqueue,
     async replaceMessages(id, messages) {
       await store.replace(records.known(id).id, messages);
-      for (const listener of replacementListeners) listener(id, messages);
+      await Promise.all(replacementListeners.map((listener) => listener(id, messages)));
     },
     onMessagesReplaced: (listener) => void replacementListeners.push(listener),
     readMessages: store.readWhole,

@@ -49,7 +49,8 @@ export interface Sessions {
   enqueueMessages(id: string, messages: readonly SDKMessage[]): PersistenceReceipt;
   /** In the place of all that the log holds, at once or not at all. Only while no turn runs. */
   replaceMessages(id: string, messages: readonly SDKMessage[]): Promise<void>;
-  onMessagesReplaced(listener: (id: string, messages: readonly SDKMessage[]) => void): void;
+  /** `replaceMessages` resolves when all of them have, and none may fail. */
+  onMessagesReplaced(listener: (id: string, messages: readonly SDKMessage[]) => unknown): void;
   /** The whole log, with long texts put back. It costs what the history holds: take a page where that will do. */
   readMessages(id: string): Promise<SDKMessage[]>;
   /** Costs what it holds. Long texts stay cut. */

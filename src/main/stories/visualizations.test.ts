@@ -1,9 +1,14 @@
+import { randomUUID } from "node:crypto";
 import { readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
+import type { VisualizationRecord } from "@riziro/shared/messages";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { expect, onTestFinished, test } from "vitest";
-import { startAgentHost, until } from "./test-agent-host";
+import { MODEL, startAgentHost, until } from "./test-agent-host";
 
+const isPrompt = (message: SDKMessage) => promptTextOf(message) !== undefined;
+const nextOf = ({ id, revision }: VisualizationRecord) => ({ visualizationId: id, baseRevision: revision });
 const chart = { chartType: "pie", nameKey: "x", valueKey: "a", series: [{ dataKey: "a" }] };
 const data = [
   { x: "人力 </script>", a: 3 },
@@ -67,6 +72,23 @@ test.each<AgentRuntime>(["pi", "claude"])(
     expect(await page.call("visualization:list", fork.id)).toMatchObject([
       { id, sessionId: fork.id, recordVersion: 2 },
     ]);
+    const isUpdated = async (sessionId: string, title: string) =>
+      (await page.call("visualization:list", sessionId))[0]!.title === title;
+    provider.play(present({ title: "分叉", filePath: "b.html", ...nextOf(changed!) }), done);
+    writeFileSync(join(cwd, "../", fork.id, "b.html"), "<p>丙</p>");
+    const asked = { userMessage: "再换", channelId: host.channelId, modelId: MODEL, uuid: randomUUID() };
+    await page.call("agent:send-message", { sessionId: fork.id, ...asked });
+    await until(() => isUpdated(fork.id, "分叉"));
+
+    // With the turn that has changed it, the change is gone, and the agent goes on from what it knows.
+    const target = { kind: "before-turn", turnId: (await host.log()).findLast(isPrompt)!.uuid! } as const;
+    const { plan } = await page.call("agent:rewind-prepare", { sessionId, mode: "conversation", target });
+    await page.call("agent:rewind-execute", { sessionId, planId: plan.planId, expectedRevision: plan.revision });
+    expect(await page.call("visualization:list", sessionId)).toEqual([drawn]);
+    provider.play(present({ title: "回退", chart: { ...chart, data }, ...nextOf(drawn!) }), done);
+    await host.turn("换个标题");
+    expect(await isUpdated(sessionId, "回退")).toBe(true);
+
     await page.call("agent:delete-session", fork.id);
     await expect(page.call("visualization:list", fork.id)).rejects.toThrow("Agent会话不存在");
     await until(() => readdirSync(host.layout.visualizationsDir).length === 1);

@@ -10,13 +10,14 @@ import type { DesktopRuntime, PageMessages, PageSchemes } from "@riziro/desktop"
 import { isWithin } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
 import { VISUALIZATION_LIMITS } from "@riziro/shared/limits";
+import { callIdsOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { VisualizationRecord } from "@riziro/shared/messages";
 import { assertSafePathSegment } from "@riziro/shared/paths";
 import { PAGE_POLICY } from "@riziro/shared/visualization-pages";
 import type { StoredAgentSession } from "../sessions";
 import { refuse, requiredText } from "./checks/fields";
 import framePage from "./frame-page.html?raw";
-import { openVisualizationStore } from "./store";
+import { openVisualizationStore, type History } from "./store";
 import { readBoundedTextFile } from "./store/files";
 import { createVisualizationTools } from "./tools";
 
@@ -89,7 +90,14 @@ export function createVisualizations(ports: VisualizationsPorts) {
 
     pathOf: (sessionId: string) => join(folder, assertSafePathSegment(sessionId, "sessionId")),
 
-    passOn: (from: string, to: string, until: number) => storeOf(from).passOn(storeOf(to), until),
+    passOn: (from: string, to: string, history: History) => storeOf(from).passOn(storeOf(to), history),
+
+    /** The conversation was cut, or has got back what was cut: a chart is again what the agent knows of. */
+    async followHistory(sessionId: string, messages: readonly SDKMessage[]): Promise<void> {
+      const until = messages.at(-1)?._createdAt ?? 0;
+      const changed = await storeOf(sessionId).follow({ callIds: new Set(messages.flatMap(callIdsOf)), until });
+      changed.forEach(ports.changed);
+    },
 
     registerHandlers(messages: PageMessages): void {
       // An origin of its own, on which there is nothing but this page.

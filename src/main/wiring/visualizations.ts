@@ -21,10 +21,16 @@ export function wireVisualizations({ layout, desktop, sessions, files, runs, for
       runs.emitEvent(record.sessionId, { type: "visualization_updated", sessionId: record.sessionId, record }),
   });
   visualizations.registerHandlers(desktop.messages);
+  sessions.onMessagesReplaced((id, messages) =>
+    visualizations
+      .followHistory(id, messages)
+      .catch((error: unknown) => console.warn(`[可视化] 未能跟随会话历史: session=${id}`, error)),
+  );
   sessions.addSessionData({ kind: "可视化", onMove: "stays", at: ({ id }) => visualizations.pathOf(id) });
   forks.addForkData({
     kind: "可视化",
-    copy: ({ sourceSessionId, newSessionId, cutAt }) => visualizations.passOn(sourceSessionId, newSessionId, cutAt),
+    copy: ({ sourceSessionId, newSessionId, callIds, cutAt: until }) =>
+      visualizations.passOn(sourceSessionId, newSessionId, { callIds, until }),
   });
   runs.addTools({
     name: "visualization",

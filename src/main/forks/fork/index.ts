@@ -1,6 +1,6 @@
 /** A new session that goes on from one message of another, with working files of its own. The source is only read. */
 import { setImmediate as breathe } from "node:timers/promises";
-import type { SDKMessage } from "@riziro/shared/agent-messages";
+import { callIdsOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentForkRequest } from "@riziro/shared/messages";
 import { channelSupportsAgentRuntime } from "@riziro/shared/providers";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
@@ -95,7 +95,8 @@ export function createForking(
         }
         await fill(fork, source, kept, memory);
         const cutAt = timeOfCut(log, kept.length);
-        await copyIntoFork({ sourceSessionId: source.id, newSessionId: fork.id, upToMessageUuid, cutAt });
+        const callIds = new Set(kept.flatMap(callIdsOf));
+        await copyIntoFork({ sourceSessionId: source.id, newSessionId: fork.id, upToMessageUuid, cutAt, callIds });
         console.info(`[Agent 会话] 分叉会话已创建: ${source.title} → ${fork.title} (${kept.length} 条消息)`);
         return sessions.getSession(fork.id) ?? fork;
       });

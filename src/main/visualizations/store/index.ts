@@ -61,6 +61,13 @@ export interface Presentation {
   check(): void;
 }
 
+/** A conversation as it stands now: what was drawn in parts that were taken back is not its own. */
+export interface History {
+  callIds: ReadonlySet<string>;
+  /** The time of its end. Of old revisions nobody has noted which call has made them. */
+  until: number;
+}
+
 export interface VisualizationStore {
   save(input: VisualizationInput, presentation: Presentation): Promise<VisualizationRecord>;
   /** Oldest first. What cannot be read is left out. */
@@ -70,9 +77,19 @@ export interface VisualizationStore {
   /** Empty as long as the person has changed nothing. */
   readViewState(id: unknown, revision: unknown): Promise<ViewState>;
   saveViewState(id: unknown, revision: unknown, state: unknown): Promise<void>;
-  /** Gives another session's store all that there was at that time, with what the person had chosen in it. */
-  passOn(to: Pick<VisualizationStore, "adopt">, until: number): Promise<void>;
-  adopt(content: VisualizationContent, state: ViewState): Promise<void>;
+  /** Makes current what this history knows of. Answers with what has changed by that. */
+  follow(history: History): Promise<VisualizationRecord[]>;
+  /** Gives a fork's store all that its history knows of, with what the person had chosen in it. */
+  passOn(to: Pick<VisualizationStore, "adopt">, history: History): Promise<void>;
+  adopt(passed: PassedVisualization): Promise<void>;
+}
+
+interface PassedVisualization {
+  content: VisualizationContent;
+  state: ViewState;
+  callId: string | undefined;
+  /** The agent's memory names the revision so. */
+  knownAs: readonly string[];
 }
 
 const saving = createKeyedQueue();
@@ -118,12 +135,31 @@ export function openVisualizationStore(root: string, sessionId: string): Visuali
     });
     const current = await readRecordFile(join(directory, "record.json"), id);
     const revisions = await openStoreDirectory(directory, ["revisions"]);
-    const wanted = revision ?? current.revision;
+    const wanted = (revision && (await readNote(revisions, revision, "copy"))) ?? revision ?? current.revision;
     const record = await readRecordFile(join(revisions, `${wanted}.json`), id, wanted);
     if (wanted === current.revision && JSON.stringify(record) !== JSON.stringify(current)) {
       refuse("可视化记录损坏：当前记录与修订不匹配");
     }
     return { directory, record, htmlPath: join(revisions, `${wanted}.html`) };
+  }
+
+  async function historyOf({ id }: VisualizationRecord) {
+    const revisions = await openStoreDirectory(await storeRoot(), [id, "revisions"]);
+    const names = (await readdir(revisions)).filter((name) => name.endsWith(".json"));
+    return Promise.all(
+      names.map(async (name) => {
+        const record = await readRecordFile(join(revisions, name), id);
+        const noted = await readNote(revisions, record.revision, "call");
+        return { record, callId: noted ?? (record.recordVersion === 1 ? record.toolCallId : undefined) };
+      }),
+    );
+  }
+
+  async function knownIn(current: VisualizationRecord, { callIds, until }: History) {
+    const known = (await historyOf(current)).filter(({ record, callId }) =>
+      callId ? callIds.has(callId) : record.updatedAt <= until,
+    );
+    return known.sort((one, other) => one.record.recordVersion - other.record.recordVersion).at(-1);
   }
 
   async function listIn(found: string): Promise<VisualizationRecord[]> {
@@ -146,6 +182,7 @@ export function openVisualizationStore(root: string, sessionId: string): Visuali
     found: string,
     html: string,
     draft: Omit<VisualizationRecord, "revision">,
+    callId: string | undefined,
     check: () => void,
   ): Promise<VisualizationRecord> {
     // In the order in which a record is read back, which its name depends on.
@@ -157,6 +194,7 @@ export function openVisualizationStore(root: string, sessionId: string): Visuali
     await checkVisualizationQuota(found, bytesOf(html) + 2 * bytesOf(text) + STATE_RESERVE, isNew);
     const revisions = await openStoreDirectory(found, [record.id, "revisions"], true);
     await writeStoreFile(join(revisions, `${revision}.html`), html, { isImmutable: true });
+    if (callId) await writeStoreFile(notePath(revisions, revision, "call"), callId);
     await writeStoreFile(join(revisions, `${revision}.json`), text, { isImmutable: true });
     check();
     await writeStoreFile(join(found, record.id, "record.json"), text, { beforeCommit: check });
@@ -211,15 +249,6 @@ export function openVisualizationStore(root: string, sessionId: string): Visuali
     await writeStoreFile(join(folder, `${String(revision)}.json`), text);
   }
 
-  async function recordAt(record: VisualizationRecord, time: number): Promise<VisualizationRecord | undefined> {
-    if (record.updatedAt <= time) return record;
-    const revisions = await openStoreDirectory(await storeRoot(), [record.id, "revisions"]);
-    const names = (await readdir(revisions)).filter((name) => name.endsWith(".json"));
-    const all = await Promise.all(names.map((name) => readRecordFile(join(revisions, name), record.id)));
-    const earlier = all.filter(({ updatedAt }) => updatedAt <= time);
-    return earlier.sort((one, other) => one.recordVersion - other.recordVersion).at(-1);
-  }
-
   return {
     async save(input, { toolCallId, readPage, check }) {
       check();
@@ -257,7 +286,9 @@ export function openVisualizationStore(root: string, sessionId: string): Visuali
             return repeated;
           }
         } else {
-          if (previous.revision !== baseRevision) refuse("可视化基础 revision 已过期，更新被拒绝");
+          const revisions = await openStoreDirectory(found, [id, "revisions"]);
+          const base = (await readNote(revisions, baseRevision!, "copy")) ?? baseRevision;
+          if (previous.revision !== base) refuse("可视化基础 revision 已过期，更新被拒绝");
           if (previous.recordVersion === Number.MAX_SAFE_INTEGER) refuse("可视化 recordVersion 已达上限");
         }
         const now = Math.max(Date.now(), previous?.updatedAt ?? 0);
@@ -278,7 +309,7 @@ export function openVisualizationStore(root: string, sessionId: string): Visuali
           createdAt: previous?.createdAt ?? now,
           updatedAt: now,
         });
-        return write(found, html, draft as Omit<VisualizationRecord, "revision">, check);
+        return write(found, html, draft as Omit<VisualizationRecord, "revision">, toolCallId, check);
       });
     },
 
@@ -287,20 +318,63 @@ export function openVisualizationStore(root: string, sessionId: string): Visuali
     readViewState,
     saveViewState,
 
-    async passOn(to, until) {
+    async follow(history) {
+      const changed: VisualizationRecord[] = [];
       for (const current of await list()) {
-        const record = await recordAt(current, until);
-        if (record)
-          await to.adopt(await read(record.id, record.revision), await readViewState(record.id, record.revision));
+        const found = await storeRoot();
+        await saving.run(found, async () => {
+          const known = await knownIn(current, history);
+          if (!known || known.record.revision === current.revision) return;
+          await writeStoreFile(join(found, current.id, "record.json"), JSON.stringify(known.record));
+          changed.push(known.record);
+        });
+      }
+      return changed;
+    },
+
+    async passOn(to, history) {
+      for (const current of await list()) {
+        const known = await knownIn(current, history);
+        if (!known) continue;
+        const { id, revision } = known.record;
+        const revisions = await openStoreDirectory(await storeRoot(), [id, "revisions"]);
+        const copies = (await readdir(revisions)).flatMap((name) => (name.endsWith(".copy") ? name.slice(0, -5) : []));
+        const earlier = await Promise.all(copies.map((copy) => readNote(revisions, copy, "copy")));
+        await to.adopt({
+          content: await read(id, revision),
+          state: await readViewState(id, revision),
+          callId: known.callId,
+          knownAs: [revision, ...copies.filter((_, place) => earlier[place] === revision)],
+        });
       }
     },
 
-    async adopt({ record: { revision: _, ...record }, html }, state) {
+    async adopt({ content, state, callId, knownAs }) {
+      const { revision: _, ...record } = content.record;
       const found = await storeRoot(true);
-      const adopted = await saving.run(found, () => write(found, html, { ...record, sessionId }, () => {}));
+      const adopted = await saving.run(found, () =>
+        write(found, content.html, { ...record, sessionId }, callId, () => {}),
+      );
+      const revisions = await openStoreDirectory(found, [adopted.id, "revisions"]);
+      for (const name of knownAs) await writeStoreFile(notePath(revisions, name, "copy"), adopted.revision);
       if (Object.keys(state).length > 0) await saveViewState(adopted.id, adopted.revision, state);
     },
   };
+}
+
+/** "call": the tool call that has made the revision. "copy": what a revision of a fork's source is called here. */
+type Note = "call" | "copy";
+const MOST_NOTE_BYTES = 1024;
+const notePath = (revisions: string, revision: string, note: Note) => join(revisions, `${revision}.${note}`);
+
+async function readNote(revisions: string, revision: string, note: Note): Promise<string | undefined> {
+  try {
+    const text = await readBoundedTextFile(notePath(revisions, revision, note), MOST_NOTE_BYTES);
+    return note === "copy" ? checkedRevision(text) : text;
+  } catch (error) {
+    if (isMissing(error)) return undefined;
+    throw error;
+  }
 }
 
 async function checkPage(html: string, format: VisualizationRecord["format"]): Promise<void> {

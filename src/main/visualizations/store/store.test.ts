@@ -117,10 +117,32 @@ test("a fork gets what there was at its time", async () => {
   await save({ ...nextOf(first), filePath: "二" });
   await save({ chart });
   const fork = openVisualizationStore(join(folder, "s2"), "s2");
-  await store.passOn(fork, time);
+  await store.passOn(fork, { callIds: new Set(["call-1"]), until: time });
   const [record, ...others] = await fork.list();
   expect(others).toEqual([]);
   expect(record).toMatchObject({ id: first.id, sessionId: "s2", toolCallId: "call-1" });
   expect((await fork.read(first.id)).html).toContain("一");
   expect(await fork.readViewState(record!.id, record!.revision)).toEqual({ tab: 2 });
+
+  // The agent of a fork, and of a fork's fork, knows the revision by its first name.
+  const forkOfFork = openVisualizationStore(join(folder, "s3"), "s3");
+  await fork.passOn(forkOfFork, { callIds: new Set(["call-1"]), until: 0 });
+  const change = { title: "图", summary: "说明", ...nextOf(first), filePath: "三" };
+  const how = { toolCallId: "call-9", readPage: (path: string) => Promise.resolve(`<p>${path}</p>`), check: () => {} };
+  for (const store of [fork, forkOfFork]) expect(await store.save(change, how)).toMatchObject({ recordVersion: 2 });
+});
+
+test("what is current follows the history there and back, and is what the next change stands on", async () => {
+  const { store, save } = await newStore();
+  const first = await save({ filePath: "一" });
+  const second = await save({ ...nextOf(first), filePath: "二" });
+  const historyOf = (...callIds: string[]) => ({ callIds: new Set(callIds), until: Date.now() });
+  expect(await store.follow(historyOf("call-1"))).toEqual([first]);
+  expect(await store.follow(historyOf("call-1", "call-2"))).toEqual([second]);
+  expect(await store.follow(historyOf())).toEqual([]);
+  await store.follow(historyOf("call-1"));
+  expect((await store.read(first.id)).html).toContain("一");
+  const third = await save({ ...nextOf(first), filePath: "三" });
+  expect(await store.list()).toEqual([third]);
+  await expect(save({ ...nextOf(second), filePath: "四" })).rejects.toThrow("已过期");
 });

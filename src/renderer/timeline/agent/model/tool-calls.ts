@@ -70,8 +70,13 @@ export function toolCallOf(use: ToolUse, outcome: ToolOutcome | undefined): Tool
 export const isPictureRef = ({ path }: BlobRef) =>
   /^message\.content\[\d+\]\.content\[\d+\](\.source)?\.data$|\.file\.base64$/.test(path);
 
-/** It is fetched when its call is opened: of a large picture the beginning alone would be drawn as a strip. */
-export const isCutResult = (message: SDKMessage) => message._isAbridged || collectBlobRefs(message).some(isPictureRef);
+/**
+ * It is fetched when its call is opened: of a large picture the beginning alone would be drawn as a strip, and only the
+ * whole word on a chart names its revision.
+ */
+export const isCutResult = (message: SDKMessage, toolName?: string) =>
+  message._isAbridged ||
+  collectBlobRefs(message).some((ref) => isPictureRef(ref) || toolName === "present_visualization");
 
 function resultOf({ block, message }: ToolOutcome): Partial<ToolCall> {
   const details = message.tool_use_result ?? message.toolUseResult;

@@ -32,7 +32,7 @@ export function turnSteps({ assistantMessages, turnMessages }: AssistantTurn, is
         if (stepsByCall.has(block.id)) continue;
         const outcome = outcomes.get(block.id);
         const call = toolCallOf(block, outcome);
-        const cut = outcome && isCutResult(outcome.message) && { cutResult: outcome.message };
+        const cut = outcome && isCutResult(outcome.message, call.toolName) && { cutResult: outcome.message };
         const own: TurnStep[] = [];
         if (block.id) stepsByCall.set(block.id, own);
         list.push({
