@@ -3,6 +3,7 @@ export * from "./planning-text";
 export * from "./queries";
 export * from "./task-calls";
 export * from "./task-events";
+export * from "./task-history";
 export * from "./task-status";
 export * from "./task-text";
 export * from "./verification";

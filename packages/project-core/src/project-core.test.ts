@@ -8,9 +8,12 @@ import {
   foldTaskGraphEvents,
   getBlockedTasks,
   getTaskVerificationContract,
+  historyCutEvent,
+  historyRestoredEvent,
   parseTaskText,
   parseTaskUsageLine,
   selectNextTask,
+  standingTaskEvents,
   summarizeTaskGraph,
 } from ".";
 
@@ -160,6 +163,21 @@ describe("foldTaskGraphEvents", () => {
       explicitCriteria: ["npm test"],
       artifacts: [],
     });
+  });
+
+  it("loses the tasks of a part that was cut off, and has them again with that part", () => {
+    const created = (timestamp: number, taskId: string) => event(timestamp, taskId, "task_created");
+    const done = (timestamp: number, taskId: string) =>
+      event(timestamp, taskId, "task_status_changed", { newStatus: "completed" });
+    const log = [created(1, "a"), created(1, "delegation:x"), created(5, "b"), done(6, "a"), done(6, "delegation:x")];
+    const tasksAfter = (...events: object[]) => {
+      const { nodes } = foldTaskGraphEvents(standingTaskEvents([...log, ...events]).events);
+      return Object.values(nodes).map(({ id, status }) => `${id} ${status}`);
+    };
+    const cut = historyCutEvent(3, 7);
+    expect(tasksAfter(cut, created(8, "c"))).toEqual(["a pending", "delegation:x completed", "c pending"]);
+    expect(tasksAfter(cut, historyCutEvent(0, 9), historyRestoredEvent(10))).toEqual(tasksAfter(cut));
+    expect(tasksAfter(cut, historyRestoredEvent(10))).toEqual(tasksAfter());
   });
 
   it("goes on from a graph that was read before", () => {

@@ -108,7 +108,7 @@ const textOf = (value: unknown) => (typeof value === "string" ? value : "");
 const textsOf = (value: unknown) => (Array.isArray(value) ? value.filter((item) => typeof item === "string") : []);
 const union = (...lists: string[][]) => [...new Set(lists.flat())];
 
-function isTaskGraphEvent(value: unknown): value is TaskGraphEvent {
+export function isTaskGraphEvent(value: unknown): value is TaskGraphEvent {
   if (typeof value !== "object" || value === null) return false;
   const { type, taskId, timestamp, payload } = value as Partial<Record<keyof TaskGraphEvent, unknown>>;
   return (

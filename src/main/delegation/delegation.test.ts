@@ -18,6 +18,8 @@ const channel = {
   models: ["small", "large"].map((id) => ({ id, name: id, enabled: id === "small" })),
 } as const;
 
+const ORDER = { type: "tool_use" as const, id: "t", name: "delegate_agent", input: {} };
+
 type Turn = Parameters<DelegationPorts["runs"]["deliver"]>;
 
 function start({ runtime = "pi" as "pi" | "claude" } = {}) {
@@ -88,6 +90,7 @@ function start({ runtime = "pi" as "pi" | "claude" } = {}) {
     notices,
     call,
     takeBack: () => replaced("parent", []),
+    bringBack: () => replaced("parent", [{ type: "assistant", message: { content: [ORDER] } }]),
     give: (title: string, more: object = {}) =>
       call("delegate_agent", { task: `做${title}`, title, presetReference, ...more }),
     /** The model of the woken parent did not answer. */
@@ -167,6 +170,22 @@ test("what was ordered in a turn that is taken back ends, and wakes nobody", asy
   takeBack();
   end("甲", { outcomeStatus: "stopped", stopReason: "parent_cancel" });
   expect([stops, wakes]).toEqual([["甲 parent_cancel"], []]);
+});
+
+test("children whose order was taken back go on when it is there again", async () => {
+  const { give, takeBack, bringBack, turns, stops, end, wakes } = start();
+  await give("做着");
+  await give("做完了");
+  end("做完了");
+  takeBack();
+  takeBack();
+  expect(stops).toEqual(["做着 parent_cancel"]);
+  bringBack();
+  end("做着", { outcomeStatus: "stopped", stopReason: "parent_cancel" });
+  await vi.waitFor(() => expect(turns.get("做着")?.[0].userMessage).toContain("请从中断的地方继续"));
+  end("做着");
+  expect(wakes).toHaveLength(1);
+  expect(wakes[0]).toContain("做完了好了");
 });
 
 test("an agent that hands out work each time it is woken comes to rest until somebody speaks to it", async () => {

@@ -7,17 +7,21 @@ import { callIdsOf } from "@riziro/shared/agent-messages";
 import type { ApprovalEvent } from "@riziro/shared/messages";
 import type { TurnCompanion } from "../runs";
 import { createCollaborationTools } from "./agent-tools";
-import { createDelegationRecords, isRunning, parentOf, type BlockedEvent } from "./records";
+import { createDelegationRecords, isRunning, parentOf, type BlockedEvent, type Delegation } from "./records";
 import { createPlan } from "./plan";
 import type { StoredAgentSession } from "../sessions";
 import type { DelegationPorts } from "./ports";
-import { buildCutOffNews, interruptionNotice } from "./texts";
+import { BROUGHT_BACK, buildCutOffNews, interruptionNotice } from "./texts";
 import { createViews } from "./views";
+import { waitForDelegations } from "./waiting";
 import { createWakeUps } from "./wake-ups";
-import { createWorkers, isDelegated } from "./workers";
+import { createWorkers, isDelegated, messageOf } from "./workers";
 
 export type { DelegationPorts };
 export type Delegations = ReturnType<typeof createDelegations>;
+
+const LONGEST_END_MS = 60_000;
+const NEVER = new AbortController().signal;
 
 export function createDelegations(ports: DelegationPorts) {
   const { sessions, runs } = ports;
@@ -56,15 +60,44 @@ export function createDelegations(ports: DelegationPorts) {
     },
   };
 
-  // What was ordered in a part of the conversation that is taken back is not wanted any more.
+  async function bringBack(delegation: Delegation, { wasRunning, wasKnown }: NonNullable<Delegation["takenBack"]>) {
+    const { id, parentId, callId } = delegation;
+    if (!wasRunning) {
+      delegation.isKnown = wasKnown;
+      return wakeParent(parentId);
+    }
+    delegation.isReturning = true;
+    // It may still be on its way to the end.
+    await waitForDelegations(records, [delegation], { count: 1, timeoutMs: LONGEST_END_MS, signal: NEVER });
+    delegation.isReturning = false;
+    if (isClosed || delegation.takenBack) return;
+    try {
+      workers.continueWith(delegation, BROUGHT_BACK, callId!);
+    } catch (error) {
+      console.warn(`[协作] 恢复的对话派出的子会话未能继续: delegationId=${id}`, error);
+      const title = sessions.getSession(delegation.childId)?.title ?? id;
+      sessions.appendMessages(parentId, [interruptionNotice(`协作子会话“${title}”未能继续：${messageOf(error)}`)]);
+      wakeParent(parentId);
+    }
+  }
+
+  // What was ordered in a part of the conversation that is taken back is not wanted, until that part is there again.
   sessions.onMessagesReplaced((parentId, messages) => {
     const delegations = subtasksOf(parentId);
     if (delegations.length === 0) return;
     const kept = new Set(messages.flatMap(callIdsOf));
     for (const delegation of delegations) {
-      if (delegation.callId === undefined || kept.has(delegation.callId)) continue;
-      if (isRunning(delegation)) workers.stop(delegation, "parent_cancel");
-      delegation.isKnown = true;
+      const { callId, takenBack, isKnown: wasKnown, cancelRequested } = delegation;
+      if (callId === undefined) continue;
+      if (kept.has(callId)) {
+        delegation.takenBack = undefined;
+        if (takenBack) void bringBack(delegation, takenBack);
+      } else if (!takenBack) {
+        const wasRunning = isRunning(delegation) && cancelRequested === undefined;
+        delegation.takenBack = { wasRunning, wasKnown };
+        if (isRunning(delegation)) workers.stop(delegation, "parent_cancel");
+        delegation.isKnown = true;
+      }
     }
   });
 

@@ -43,6 +43,12 @@ export interface Delegation {
   isStoppedByPerson?: boolean;
   /** The parent knows how it has ended. */
   isKnown: boolean;
+  /** How it stood when the conversation that ordered it was taken back. */
+  takenBack?: { wasRunning: boolean; wasKnown: boolean } | undefined;
+  /** It is about to go on, and its parent waits for that. */
+  isReturning?: boolean;
+  /** Its task, which it has not read: it was stopped while it stood in line. */
+  unread?: string | undefined;
   blockedEvents: BlockedEvent[];
 }
 

@@ -125,6 +125,8 @@ export const buildCutOffNews = (children: readonly StoredAgentSession[]): string
     ...children.map(({ title, sourceDelegationId }) => `- ${title}（委派 ID：${sourceDelegationId}）`),
   ].join("\n");
 
+export const BROUGHT_BACK = "派发这项子任务的对话曾被用户撤回，现在已经恢复。请从中断的地方继续，完成这项子任务。";
+
 /** What the conversation shows when nobody goes on by themselves. */
 export const interruptionNotice = (message: string): SDKMessage => ({
   type: "system",

@@ -39,6 +39,7 @@ export function createWakeUps(
 
   function newsFor(parentId: string): News | undefined {
     const subtasks = records.current(parentId).filter(({ isSubtask }) => isSubtask);
+    if (subtasks.some(({ isReturning }) => isReturning)) return undefined;
     const running = subtasks.filter(isRunning);
     if (running.length === 0) return newsOfEnds(subtasks);
     const waiting = running.flatMap((delegation) =>

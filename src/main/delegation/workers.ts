@@ -249,7 +249,9 @@ export function createWorkers(
   /** Takes it out of the line. */
   function withdraw(delegation: Delegation): boolean {
     const place = waiting.findIndex((one) => one.delegation === delegation);
-    return place >= 0 && waiting.splice(place, 1).length > 0;
+    if (place < 0) return false;
+    delegation.unread = waiting.splice(place, 1)[0]!.userMessage;
+    return true;
   }
 
   return {
@@ -294,7 +296,9 @@ export function createWorkers(
         isStoppedByPerson: false,
       });
       plan.changed(parentId, id, "running");
-      enter(delegation, message);
+      const { unread } = delegation;
+      delegation.unread = undefined;
+      enter(delegation, unread ? `${unread}\n\n${message}` : message);
     },
 
     /** The person does not want it to begin. False for one that has. */

@@ -5,6 +5,7 @@ import type { RewindCapability, RewindPlan, RewindRequest } from "@riziro/shared
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import { canSaveFiles } from "./backup";
 import { findCut, runOf } from "./cut";
+import type { StoredAgentSession } from "../sessions";
 import type { RewindPorts } from "./ports";
 import { RewindError } from "./rewind-error";
 import { checkRevision, readSession } from "./session-view";
@@ -37,6 +38,7 @@ export async function planRewind(
     supportsSubmission: false,
     reasons: {},
   };
+  const children = childrenOf(ports, sessionId, messages.slice(cut.keptCount));
   const conversation = {
     ...(resumeAt && { keepThroughMessageUuid: resumeAt }),
     removedMessageUuids: messages.slice(cut.keptCount).flatMap(({ uuid }) => uuid ?? []),
@@ -54,26 +56,29 @@ export async function planRewind(
     capability,
     prompts: cut.prompts,
     ...("turnId" in target && { turnId: target.turnId }),
-    ...(mode !== "files" && { conversation }),
+    ...(mode !== "files" && {
+      conversation,
+      runningChildren: children.filter(({ delegationStatus }) => delegationStatus === "running").length,
+    }),
     ...(files && {
       files,
       shadowTurns: cut.turnIds,
       splitsTurn: cut.splitsTurn,
       unrecordedTurns,
-      childrenWithFiles: await countChildrenWithFiles(ports, sessionId, messages.slice(cut.keptCount)),
+      childrenWithFiles: await countWithFiles(ports, children),
     }),
   };
 }
 
-async function countChildrenWithFiles(
-  { sessions, captures }: RewindPorts,
-  sessionId: string,
-  going: readonly SDKMessage[],
-): Promise<number> {
+/** Those that were sent out by the turns that go. */
+function childrenOf({ sessions }: RewindPorts, sessionId: string, going: readonly SDKMessage[]) {
   const runs = new Set(going.map(runOf));
-  const children = sessions
+  return sessions
     .listSessions(true)
     .filter((child) => child.parentSessionId === sessionId && child.sourceRunId && runs.has(child.sourceRunId));
+}
+
+async function countWithFiles({ captures }: RewindPorts, children: readonly StoredAgentSession[]): Promise<number> {
   const changes = await Promise.all(children.map(({ id }) => captures.attributionsOf(id).catch(() => [])));
   return changes.filter((turns) => turns.some((turn) => turn.changes.length > 0)).length;
 }

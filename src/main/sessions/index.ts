@@ -146,9 +146,9 @@ export function createSessions(ports: SessionsPorts) {
     addSessionData: sessionData.add,
     appendMessages: log.append,
     enqueueMessages: log.enqueue,
-    async replaceMessages(id, messages) {
+    async replaceMessages(id, messages, cutAt) {
       await store.replace(records.known(id).id, messages);
-      await Promise.all(replacementListeners.map((listener) => listener(id, messages)));
+      await Promise.all(replacementListeners.map((listener) => listener(id, messages, cutAt)));
     },
     onMessagesReplaced: (listener) => void replacementListeners.push(listener),
     readMessages: store.readWhole,

@@ -47,10 +47,15 @@ export interface Sessions {
   appendMessages(id: string, messages: readonly SDKMessage[]): void;
   /** The same, but what the disk refuses is kept and tried again, in order. The receipt tells when it is safe. */
   enqueueMessages(id: string, messages: readonly SDKMessage[]): PersistenceReceipt;
-  /** In the place of all that the log holds, at once or not at all. Only while no turn runs. */
-  replaceMessages(id: string, messages: readonly SDKMessage[]): Promise<void>;
+  /**
+   * In the place of all that the log holds, at once or not at all. Only while no turn runs. With `cutAt` they are its
+   * beginning, and what features have noted after that time belongs to the part that goes.
+   */
+  replaceMessages(id: string, messages: readonly SDKMessage[], cutAt?: number): Promise<void>;
   /** `replaceMessages` resolves when all of them have, and none may fail. */
-  onMessagesReplaced(listener: (id: string, messages: readonly SDKMessage[]) => unknown): void;
+  onMessagesReplaced(
+    listener: (id: string, messages: readonly SDKMessage[], cutAt: number | undefined) => unknown,
+  ): void;
   /** The whole log, with long texts put back. It costs what the history holds: take a page where that will do. */
   readMessages(id: string): Promise<SDKMessage[]>;
   /** Costs what it holds. Long texts stay cut. */

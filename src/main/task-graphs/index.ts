@@ -1,6 +1,14 @@
 /** The tasks of each session and how they hang together, kept as a log of events beside its messages. */
 import { createLineLog, fileStamp } from "@riziro/session-store/files";
-import { foldTaskGraphEvents, isDelegatedTask, type TaskGraphEvent } from "@riziro/project-core";
+import {
+  foldTaskGraphEvents,
+  historyCutEvent,
+  historyRestoredEvent,
+  isDelegatedTask,
+  isHistoryEvent,
+  standingTaskEvents,
+  type TaskGraphEvent,
+} from "@riziro/project-core";
 import type { TaskGraph } from "@riziro/shared/messages";
 import type { Sessions } from "../sessions";
 
@@ -9,6 +17,8 @@ export interface TaskGraphs {
   load(sessionId: string): Promise<TaskGraph>;
   /** Stored when this returns: all of them, or none. */
   append(sessionId: string, ...events: TaskGraphEvent[]): void;
+  /** Its conversation was cut at this time, or has got back what was cut last. */
+  followHistory(sessionId: string, cutAt: number | undefined): Promise<void>;
   /** Gives a fork the events up to this time. */
   fork(sourceId: string, targetId: string, cutAt: number): Promise<void>;
 }
@@ -31,13 +41,18 @@ export function createTaskGraphs(
     if (atHand.size > MOST_AT_HAND) atHand.delete(atHand.keys().next().value!);
   }
 
+  async function standingIn(sessionId: string) {
+    const log: unknown[] = [];
+    for await (const lines of logOf(sessionId).readAll()) for (const line of lines) log.push(parse(line));
+    return standingTaskEvents(log);
+  }
+
   async function load(sessionId: string): Promise<TaskGraph> {
     const path = pathOf(sessionId);
     const stamp = fileStamp(path);
     const known = atHand.get(path);
-    let graph = foldTaskGraphEvents([]);
-    if (known && known.stamp === stamp) graph = known.graph;
-    else for await (const lines of logOf(sessionId).readAll()) graph = foldTaskGraphEvents(lines.map(parse), graph);
+    const isCurrent = known && known.stamp === stamp;
+    const graph = isCurrent ? known.graph : foldTaskGraphEvents((await standingIn(sessionId)).events);
     if (stamp === fileStamp(path)) keepAtHand(path, graph, stamp);
     return graph;
   }
@@ -45,7 +60,7 @@ export function createTaskGraphs(
     if (events.length === 0) return;
     const path = pathOf(sessionId);
     const known = atHand.get(path);
-    const isCurrent = known?.stamp === fileStamp(path);
+    const isCurrent = known?.stamp === fileStamp(path) && !events.some(isHistoryEvent);
     const lines = events.map((event) => JSON.stringify(event));
     logOf(sessionId).append(lines);
     if (known && isCurrent) keepAtHand(path, foldTaskGraphEvents(lines.map(parse), known.graph));
@@ -55,13 +70,15 @@ export function createTaskGraphs(
   return {
     load,
     append,
+    async followHistory(sessionId, cutAt) {
+      const { events, isCut } = await standingIn(sessionId);
+      if (cutAt !== undefined && (isCut || events.length > 0)) append(sessionId, historyCutEvent(cutAt, Date.now()));
+      if (cutAt === undefined && isCut) append(sessionId, historyRestoredEvent(Date.now()));
+    },
     async fork(sourceId, targetId, cutAt) {
-      for await (const lines of logOf(sourceId).readAll()) {
-        const kept = lines.filter(
-          (line) => ((parse(line) as TaskGraphEvent | undefined)?.timestamp ?? Infinity) <= cutAt,
-        );
-        if (kept.length > 0) logOf(targetId).append(kept);
-      }
+      const { events } = await standingIn(sourceId);
+      const kept = events.filter(({ timestamp }) => timestamp <= cutAt);
+      if (kept.length > 0) logOf(targetId).append(kept.map((event) => JSON.stringify(event)));
       // Who is at work for the source does not work for the fork.
       const { nodes } = await load(targetId);
       const atWork = Object.values(nodes).filter((task) => isDelegatedTask(task) && task.status === "in_progress");

@@ -93,8 +93,7 @@ export function createVisualizations(ports: VisualizationsPorts) {
     passOn: (from: string, to: string, history: History) => storeOf(from).passOn(storeOf(to), history),
 
     /** The conversation was cut, or has got back what was cut: a chart is again what the agent knows of. */
-    async followHistory(sessionId: string, messages: readonly SDKMessage[]): Promise<void> {
-      const until = messages.at(-1)?._createdAt ?? 0;
+    async followHistory(sessionId: string, messages: readonly SDKMessage[], until = Date.now()): Promise<void> {
       const changed = await storeOf(sessionId).follow({ callIds: new Set(messages.flatMap(callIdsOf)), until });
       changed.forEach(ports.changed);
     },

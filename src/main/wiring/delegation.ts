@@ -18,6 +18,11 @@ export function wireDelegation(areas: Areas) {
     answerAsParent: approvals.answerAsParent,
   });
   registerTaskGraphHandlers(desktop.messages, graphs, (sessionId) => sessions.getSession(sessionId) !== undefined);
+  sessions.onMessagesReplaced((id, _, cutAt) =>
+    graphs
+      .followHistory(id, cutAt)
+      .catch((error: unknown) => console.warn(`[任务图] 未能跟随会话历史: session=${id}`, error)),
+  );
   approvals.follow(delegations.hearRequest);
   runs.addCompanion(delegations.companion);
   runs.addCompanion(createCallFollower(graphs, delegations.isSharing));

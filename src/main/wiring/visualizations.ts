@@ -21,9 +21,9 @@ export function wireVisualizations({ layout, desktop, sessions, files, runs, for
       runs.emitEvent(record.sessionId, { type: "visualization_updated", sessionId: record.sessionId, record }),
   });
   visualizations.registerHandlers(desktop.messages);
-  sessions.onMessagesReplaced((id, messages) =>
+  sessions.onMessagesReplaced((id, messages, cutAt) =>
     visualizations
-      .followHistory(id, messages)
+      .followHistory(id, messages, cutAt)
       .catch((error: unknown) => console.warn(`[可视化] 未能跟随会话历史: session=${id}`, error)),
   );
   sessions.addSessionData({ kind: "可视化", onMove: "stays", at: ({ id }) => visualizations.pathOf(id) });

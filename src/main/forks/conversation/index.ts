@@ -2,6 +2,7 @@
 import { createLineLog } from "@riziro/session-store/files";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { SessionPatch, Sessions, StoredAgentSession } from "../../sessions";
+import { timeOfCut } from "./cut-point";
 import { findTranscript, NO_MEMORY, plant, recall } from "./runtime-memory";
 
 export interface ConversationWriter {
@@ -67,7 +68,7 @@ export function createConversationWriter(sessions: ConversationSessions): Conver
         throw new Error(`[Agent 会话] 截断失败: 未找到 uuid=${uuid}, sessionId=${sessionId}`);
       if (uuid && kept.length === messages.length) return kept.length;
       await cutMemory(session, kept);
-      await sessions.replaceMessages(sessionId, kept);
+      await sessions.replaceMessages(sessionId, kept, timeOfCut(messages, kept.length));
       console.info(`[Agent 会话] 消息已截断: sessionId=${sessionId}, 保留 ${kept.length}/${messages.length} 条`);
       try {
         sessions.updateSession(sessionId, NO_INTERRUPTION);

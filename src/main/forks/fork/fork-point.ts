@@ -19,12 +19,6 @@ export function messagesThrough(log: readonly SDKMessage[], uuid: string | undef
   return log.slice(0, end < 0 ? undefined : end);
 }
 
-/** The last moment before the first message that stays behind: what a turn has settled is noted after its last message. */
-export function timeOfCut(log: readonly SDKMessage[], keptCount: number): number {
-  if (keptCount === log.length) return Date.now();
-  return Math.max(log[keptCount - 1]?._createdAt ?? 0, (log[keptCount]!._createdAt ?? 0) - 1);
-}
-
 /** A copy in which every path into one folder leads into another. */
 export function withPathsMoved<Value>(value: Value, from: string, to: string): Value {
   if (typeof value === "string") return value.replaceAll(from, () => to) as Value;

@@ -6,10 +6,11 @@ import { channelSupportsAgentRuntime } from "@riziro/shared/providers";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import type { StoredAgentSession } from "../../sessions";
 import { readLog } from "../conversation";
+import { timeOfCut } from "../conversation/cut-point";
 import { findTranscript, isPi, plant, recall, type RuntimeMemory } from "../conversation/runtime-memory";
 import type { Fork, ForkData, ForksPorts } from "../ports";
 import { passWorkingFiles } from "../working-files";
-import { messagesThrough, timeOfCut, withPathsMoved } from "./fork-point";
+import { messagesThrough, withPathsMoved } from "./fork-point";
 
 const LOCK = { running: "Agent 正在运行，完成后再分叉", meanwhile: "该会话正在创建分叉，请稍候再试" };
 const PURPOSE = "分叉 Pi Agent 会话";

@@ -46,7 +46,7 @@ const needsConfirmation = ({ order, plan }: Rewinding) =>
   order.intent === "rewind" ||
   plan.prompts.length > 1 ||
   plan.files?.length !== 0 ||
-  Boolean(plan.unrecordedTurns || plan.childrenWithFiles);
+  Boolean(plan.unrecordedTurns || plan.childrenWithFiles || plan.runningChildren);
 
 export function startRewind(store: Store, sessionId: string, order: RewindOrder): Promise<void> {
   return alone(store, sessionId, async () => {

@@ -108,6 +108,14 @@ export default function RewindDialog({ sessionId, rewinding }: { sessionId: stri
           />
         )}
         {!result && <ConversationSection {...rewinding} />}
+        {Boolean(plan.runningChildren) && (
+          <Notice
+            tone="warning"
+            title={`${plan.runningChildren} 个正在工作的协作子会话${result ? "已经停止" : "会停止"}`}
+          >
+            它们是这些轮次派出的。{!isResend && "撤销回退后，它们会继续。"}
+          </Notice>
+        )}
         <FilesSection rewinding={rewinding} onInclude={(itemIds) => includeFiles(store, sessionId, itemIds)} />
         {order.draft !== undefined && !result && (
           <Section title="将保留编辑草稿">
