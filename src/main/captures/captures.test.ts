@@ -44,9 +44,9 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git")) {
   for (const [path, content] of Object.entries({ ...files, "../attached/note": "note" })) write(path, content);
   const layout = layoutOf(join(home, "root"));
   const workspace = { id: "w", slug: "w" } as AgentWorkspace;
-  const storageDir = join(project, ".riziro/sessions/s");
+  const workDir = join(project, ".riziro/sessions/s");
   const bound = { rootPath: project };
-  const folders = { workspace, cwd: project, storageDir, errorsLogPath: join(storageDir, "log") } as SessionFolders;
+  const folders = { workspace, cwd: project, workDir, errorsLogPath: join(workDir, "log") } as SessionFolders;
 
   function start() {
     const started = createCaptures({

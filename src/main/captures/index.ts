@@ -3,7 +3,8 @@
  * agent's, what changed while a command ran is doubtful, and the rest is the person's.
  *
  * Each workspace has one shadow repository, with a queue and a thread. It gets contents and never the person's paths,
- * mends itself, and is thinned when idle. The model never waits for it; a call that may write does.
+ * mends itself, and is thinned when idle. The model never waits for it. A call that names its file waits only until that
+ * is saved, and a command for the whole.
  */
 import { existsSync } from "node:fs";
 import { shadowPathsOf } from "@riziro/session-store/shadow-git";

@@ -60,10 +60,10 @@ export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, 
   };
 
   async function findPlaces(): Promise<void> {
-    const [cwd, storageDir, errorsLogPath] = await Promise.all(
-      [folders.cwd, folders.storageDir, folders.errorsLogPath].map(realPathOf),
+    const [cwd, workDir, errorsLogPath] = await Promise.all(
+      [folders.cwd, folders.workDir, folders.errorsLogPath].map(realPathOf),
     );
-    own = { ...folders, cwd: cwd!, storageDir: storageDir!, errorsLogPath: errorsLogPath! };
+    own = { ...folders, cwd: cwd!, workDir: workDir!, errorsLogPath: errorsLogPath! };
     roots = await resolveWorkspaceShadowRoots(ports, folders.workspace, attached);
   }
   const placesFound = findPlaces();
@@ -81,7 +81,7 @@ export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, 
     roots,
     calls,
     sightings,
-    storageDir: own.storageDir,
+    workDir: own.workDir,
     errorsLogPath: own.errorsLogPath,
   });
 

@@ -46,6 +46,7 @@ function start({ runtime = "pi" as "pi" | "claude" } = {}) {
       createSession: ({ fields, ...input }: { fields: object }) => add({ ...input, ...fields }),
       updateSession: (id: string, patch: object) => add({ ...records.get(id)!, ...patch }),
       getWorkspace: () => ({ id: "w", slug: "w" }),
+      foldersOf: () => ({ cwd: "/parent" }),
       permissionCapOf: () => undefined,
       readPage: async () => ({ messages: [] }),
       appendMessages: (_: string, said: SDKMessage[]) => void notices.push(...said),

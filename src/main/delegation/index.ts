@@ -1,7 +1,8 @@
 /**
- * An agent hands parts of its task to child sessions, and hears how they get on. What must outlive the host stands in
- * the children's records. An idle parent is woken once for each question and once when all have ended. It can allow its
- * child only what it may do itself unasked. Children on the Claude runtime are programs, so they stand in line.
+ * An agent hands parts of its task to child sessions, which work on its files, and hears how they get on. What must
+ * outlive the host stands in the children's records. An idle parent is woken once for each question and once when all
+ * have ended. It can allow its child only what it may do itself unasked. Children on the Claude runtime are programs, so
+ * they stand in line.
  */
 import { callIdsOf } from "@riziro/shared/agent-messages";
 import type { ApprovalEvent } from "@riziro/shared/messages";

@@ -13,6 +13,7 @@ export interface DelegationPorts {
     | "createSession"
     | "updateSession"
     | "getWorkspace"
+    | "foldersOf"
     | "permissionCapOf"
     | "readPage"
     | "appendMessages"

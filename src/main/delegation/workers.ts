@@ -208,6 +208,14 @@ export function createWorkers(
         sourceDelegationId: id,
         delegationTaskKey: taskKey,
         sourceAutomationId: parent.sourceAutomationId,
+        // A subtask has all of this through its parent.
+        ...(relation === "independent" && {
+          attachedDirectories: [
+            ...(parent.attachedDirectories ?? []),
+            ...(workspace.rootPath ? [] : [sessions.foldersOf(parentId).cwd]),
+          ],
+          attachedFiles: parent.attachedFiles,
+        }),
         presetId: presetReference.presetId,
         presetReference,
         permissionMode: modeOf(parent),

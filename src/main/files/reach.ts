@@ -51,9 +51,11 @@ export function createReach({ layout, homeDir, sessions, storageOf }: FilesPorts
     const session = sessions.getSession(sessionId);
     if (!session) return { directories: [], files: [] };
     const config = configs.read(sessions.foldersOf(sessionId).workspace);
+    // A child has what its parent has.
+    const parent = session.parentSessionId ? sessions.getSession(session.parentSessionId) : undefined;
     return {
-      directories: distinct(session.attachedDirectories, config.attachedDirectories),
-      files: distinct(session.attachedFiles, config.attachedFiles),
+      directories: distinct(session.attachedDirectories, parent?.attachedDirectories, config.attachedDirectories),
+      files: distinct(session.attachedFiles, parent?.attachedFiles, config.attachedFiles),
     };
   }
 

@@ -17,10 +17,10 @@ export async function passWorkingFiles(
   sourceId: string,
   targetId: string,
 ): Promise<void> {
-  const { storageDir, errorsLogPath } = sessions.foldersOf(sourceId);
+  const { workDir, errorsLogPath } = sessions.foldersOf(sourceId);
   const isOwnState = (path: string) =>
-    path === errorsLogPath || (dirname(path) === storageDir && sessions.isOwnState(sourceId, basename(path)));
-  const failed = await copyWorkingFiles(storageDir, sessions.prepareFolders(targetId).storageDir, isOwnState);
+    path === errorsLogPath || (dirname(path) === workDir && sessions.isOwnState(sourceId, basename(path)));
+  const failed = await copyWorkingFiles(workDir, sessions.prepareFolders(targetId).workDir, isOwnState);
   if (failed.length > 0) console.warn(`[Agent 会话] fork 工作区有 ${failed.length} 个条目未复制:`, failed);
 }
 

@@ -22,7 +22,12 @@ export type Folders = ReturnType<typeof createFolders>;
 const SHARED_FILES = "workspace-files";
 const ERRORS_LOG = "session-errors.log";
 
-export function createFolders(layout: ConfigLayout, workspaces: Workspaces, logFiles: LogFiles) {
+export function createFolders(
+  layout: ConfigLayout,
+  workspaces: Workspaces,
+  logFiles: LogFiles,
+  findSession: (id: string) => SessionPlace | undefined,
+) {
   const storages = createWorkspaceFolders({ ...layout, findWorkspace: workspaces.findBySlug });
   const storageOf = (workspace: AgentWorkspace) => storages.resolveWorkspaceStorage(workspace.slug, workspace);
 
@@ -33,19 +38,27 @@ export function createFolders(layout: ConfigLayout, workspaces: Workspaces, logF
     return workspace;
   }
 
+  /** A child works on its parent's files, and what it makes is there for both. */
+  function parentIn({ workspaceId, parentSessionId }: SessionPlace): string | undefined {
+    const parent = parentSessionId ? findSession(parentSessionId) : undefined;
+    return parent && parent.workspaceId === workspaceId ? assertSafePathSegment(parent.id, "sessionId") : undefined;
+  }
+
   function of(session: SessionPlace, givenStorageDir?: string): SessionFolders {
     const name = assertSafePathSegment(session.id, "sessionId");
     const workspace = workspaceOf(session);
     const workspaceStorage = storageOf(workspace);
     const { mode, rootPath, configDir, runtimeDir } = workspaceStorage;
     const storageDir = givenStorageDir ?? join(configDir, "sessions", name);
-    const cwd = mode === "project" ? rootPath : storageDir;
+    const workDir = parentIn(session) ? join(configDir, "sessions", parentIn(session)!) : storageDir;
+    const cwd = mode === "project" ? rootPath : workDir;
     const contextDir = join(storageDir, ".context");
     return {
       workspace,
       workspaceStorage,
       cwd,
       storageDir,
+      workDir: mode === "project" ? storageDir : workDir,
       contextDir,
       plansDir: join(contextDir, "plan"),
       errorsLogPath: join(contextDir, ERRORS_LOG),
@@ -70,6 +83,7 @@ export function createFolders(layout: ConfigLayout, workspaces: Workspaces, logF
     const folders = of(session, storages.getAgentSessionStorageDir(workspace.slug, session.id));
     // The agent writes here too, and may have put links in the place of these.
     if (workspace.storageMode !== "project") resolveInside(folders.workspaceRoot, folders.storageDir);
+    if (workspace.storageMode !== "project") ensureFolder(resolveInside(folders.workspaceRoot, folders.workDir));
     ensureFolder(resolveInside(folders.storageDir, folders.plansDir));
     ensureFolder(folders.workspaceFilesDir);
     ensureFolder(folders.stateDirectories.piSession);
@@ -92,7 +106,8 @@ export function createFolders(layout: ConfigLayout, workspaces: Workspaces, logF
    */
   function realPathInReach(session: SessionPlace, path: string): string | undefined {
     const { runtimeDir, rootPath, configDir } = storageOf(workspaceOf(session));
-    const isOwn = ([area, name]: string[]) => area === "sessions" && name === session.id;
+    const isOwn = ([area, name]: string[]) =>
+      area === "sessions" && (name === session.id || (name !== undefined && name === parentIn(session)));
     const within = (root: string, folder: string, isInReach: (steps: string[]) => boolean) => {
       if (!existsSync(root)) return undefined;
       try {

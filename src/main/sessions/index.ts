@@ -48,7 +48,7 @@ export function createSessions(ports: SessionsPorts) {
   const { store, ...messageFiles } = createMessageFiles(paths, { index, logFiles, workspaces });
   const queue = createDeletionQueue(layout.agentSessionDeletionsPath, index.isReadOnly);
   const announce = createAnnouncements(ports.windows);
-  const folders = createFolders(layout, workspaces, logFiles);
+  const folders = createFolders(layout, workspaces, logFiles, index.get);
   const isRunning = (id: string) => runs?.isRunning(id) ?? false;
   const keepsProcesses = (id: string) => runs?.keepsProcesses(id) ?? false;
   const records = createRecords(ports, {

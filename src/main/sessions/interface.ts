@@ -63,7 +63,10 @@ export interface Sessions {
 }
 
 /** What decides where a session's files lie. Its record may be gone, or say another place by now. */
-export type SessionPlace = Pick<StoredAgentSession, "id" | "workspaceId" | "storageLayout" | "sdkSessionId">;
+export type SessionPlace = Pick<
+  StoredAgentSession,
+  "id" | "workspaceId" | "storageLayout" | "sdkSessionId" | "parentSessionId"
+>;
 
 /** Something that is kept for each session, and goes when the session is deleted. */
 export interface SessionDataRow {
@@ -129,8 +132,13 @@ export interface SessionFolders {
   workspaceStorage: WorkspaceStorage;
   /** Where the agent's commands run. */
   cwd: string;
-  /** The session's own folder, which goes with it. In a managed workspace it is the working folder too. */
+  /** The session's own folder, which goes with it. */
   storageDir: string;
+  /**
+   * Where files lie that are the session's and no project's. In a managed workspace it is the working folder too, and a
+   * child has that of its parent.
+   */
+  workDir: string;
   contextDir: string;
   plansDir: string;
   errorsLogPath: string;

@@ -1,4 +1,6 @@
 /** An agent shares its work with child sessions, on the whole host with both real runtimes. */
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { test } from "vitest";
 import type { Question, Script, ScriptStep } from "../../../tools/model-provider";
@@ -28,7 +30,9 @@ function answer({ text, results, toolNames }: Question): Script | undefined {
         : calls({ call: "AskUserQuestion", with: { questions: [question] } });
     }
     if (text.includes("很慢的")) return calls({ waitMs: 60_000 }, { say: "太晚了" });
-    return calls({ waitMs: 300 }, { say: "查完了：共三处" });
+    return results.length > 0
+      ? say(`查完了：${results[0]}`)
+      : calls({ waitMs: 300 }, { call: "Bash", with: { command: "cat 清单.txt" } });
   }
   if (text.includes("所有协作子会话均已结束")) return say("汇总好了");
   if (!text.includes("分头做")) return undefined;
@@ -51,6 +55,7 @@ function answer({ text, results, toolNames }: Question): Script | undefined {
 test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (runtime, { expect }) => {
   const host = await startAgentHost(runtime, { answer });
   try {
+    writeFileSync(join(host.cwd, "清单.txt"), "共三处");
     await host.turn("分头做三件事");
     const children = async () =>
       (await host.page.call("agent:list-sessions")).filter(({ parentSessionId }) => parentSessionId === host.sessionId);
@@ -59,6 +64,8 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (r
     expect(host.asked().at(-1)).toContain("answered");
 
     await until(async () => (await child("很快的")).delegationStatus === "completed");
+    const { messages } = await host.page.call("agent:get-sdk-messages", (await child("很快的")).id, { tail: 9 });
+    expect(JSON.stringify(messages)).toContain("查完了：共三处");
     await until(async () => (await child("会问的")).delegationStatus === "completed");
     expect(host.events("run_idle")).toHaveLength(1);
     await host.page.call("agent:stop", (await child("很慢的")).id);

@@ -96,6 +96,21 @@ test("a delegated session gets no more than any session above it", async () => {
   }
 });
 
+test("a child works on the files of its parent, for as long as they share a workspace", async () => {
+  const { page, sessions, newSession, defaultWorkspace } = await startTestSessions();
+  const parent = await newSession();
+  const { id: workspaceId } = await defaultWorkspace();
+  const child = sessions.createSession({ workspaceId, fields: { parentSessionId: parent.id } });
+  const { cwd, storageDir } = sessions.prepareFolders(child.id);
+  expect(cwd).toBe(sessions.foldersOf(parent.id).cwd);
+  expect(storageDir).toContain(child.id);
+  expect(await page.call("agent:get-session-path", workspaceId, child.id)).toBe(cwd);
+  await sessions.deleteSession(child.id);
+  expect(existsSync(cwd)).toBe(true);
+  const stranger = sessions.createSession({ workspaceId, fields: { parentSessionId: "gone" } });
+  expect(sessions.foldersOf(stranger.id).cwd).toContain(stranger.id);
+});
+
 test("pages hold whole turns and join without a gap, whatever lies between", async () => {
   const { page, layout, sessions, newSession } = await startTestSessions();
   const { id } = await newSession();

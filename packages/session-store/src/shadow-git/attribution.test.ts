@@ -32,7 +32,7 @@ function judge(seen: string[], sighting: Partial<Sighting>) {
     roots: [{ rootId: "w", rootPath: "/p", kind: "project" }],
     calls: sighting.during ?? [],
     sightings: [{ changes: seen.map(changeOf), during: [], elsewhere: [], followsRewind: false, ...sighting }],
-    storageDir: "/p/.riziro/sessions/s",
+    workDir: "/p/.riziro/sessions/s",
     errorsLogPath: "",
   });
   const recordOf = (one: string) => changes.find(({ path }) => path === changeOf(one).path)!;

@@ -44,7 +44,7 @@ export interface TurnEvidence {
   calls: readonly WritingCall[];
   sightings: readonly Sighting[];
   /** The session's own folder, which lies among those of the others, and the one file in it that the host writes. */
-  storageDir: string;
+  workDir: string;
   errorsLogPath: string;
 }
 
@@ -69,7 +69,7 @@ export function attributeTurn(evidence: TurnEvidence): Pick<TurnAttribution, "ch
     if (!file || hasFailed || changes.get(file.absolutePath)) continue;
     const { absolutePath, place } = file;
     // Plans and notes in a project's hidden folder are no work that a person would take back.
-    if (!place?.isCovered && pathInside(evidence.storageDir, absolutePath)) continue;
+    if (!place?.isCovered && pathInside(evidence.workDir, absolutePath)) continue;
     if (place && !place.isCovered) {
       const proof = { attribution: "confirmed" as const, evidenceSeq: [seq], evidenceSource: source };
       const where = { rootId: place.rootId, path: place.path, absolutePath };
@@ -128,9 +128,9 @@ function withMovedIn(changes: readonly SeenChange[], during: readonly WritingCal
 }
 
 /** The files of other sessions and of the host count only where a call names them. */
-function concerns({ storageDir, errorsLogPath }: TurnEvidence, path: string): boolean {
-  if (pathInside(storageDir, path) !== undefined) return path !== errorsLogPath;
-  return pathInside(dirname(storageDir), path) === undefined;
+function concerns({ workDir, errorsLogPath }: TurnEvidence, path: string): boolean {
+  if (pathInside(workDir, path) !== undefined) return path !== errorsLogPath;
+  return pathInside(dirname(workDir), path) === undefined;
 }
 
 const isAimedAt = ({ file }: WritingCall, { rootId, path }: SeenChange) =>

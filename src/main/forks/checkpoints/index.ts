@@ -36,6 +36,8 @@ const WORDS = {
 };
 
 const isProject = ({ workspaceStorage }: SessionFolders) => workspaceStorage.mode === "project";
+/** A child works in its parent's, which must not go back with it. */
+const hasOwnFolder = ({ cwd, storageDir }: SessionFolders) => cwd === storageDir;
 
 export function createCheckpoints(ports: { rootDir: string; git(): Promise<Git | undefined> }) {
   const queue = createKeyedQueue();
@@ -75,7 +77,7 @@ export function createCheckpoints(ports: { rootDir: string; git(): Promise<Git |
   const companion: TurnCompanion = {
     name: "Pi 文件检查点",
     join({ runtime, session: { id }, request, folders }) {
-      if (runtime !== "pi" || isProject(folders)) return undefined;
+      if (runtime !== "pi" || !hasOwnFolder(folders)) return undefined;
       const waiting = new AbortController();
       const taken = queue
         .run(id, () => take(id, request.uuid, folders.cwd, waiting.signal))

@@ -45,7 +45,7 @@ export function createForking(
   async function fill(fork: StoredAgentSession, source: StoredAgentSession, kept: SDKMessage[], memory: RuntimeMemory) {
     const from = sessions.foldersOf(source.id);
     const to = sessions.prepareFolders(fork.id);
-    const moved = <Value>(value: Value) => withPathsMoved(value, from.storageDir, to.storageDir);
+    const moved = <Value>(value: Value) => withPathsMoved(value, from.workDir, to.workDir);
     const copies: SDKMessage[] = [];
     for (const message of kept) if (copies.push(moved(message)) % MESSAGES_PER_BREATH === 0) await breathe();
     await sessions.replaceMessages(fork.id, copies);
