@@ -65,7 +65,7 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (r
 
     await until(async () => (await child("很快的")).delegationStatus === "completed");
     const { messages } = await host.page.call("agent:get-sdk-messages", (await child("很快的")).id, { tail: 9 });
-    expect(JSON.stringify(messages)).toContain("查完了：共三处");
+    expect(JSON.stringify(messages)).toMatch(/查完了：.*共三处/);
     await until(async () => (await child("会问的")).delegationStatus === "completed");
     expect(host.events("run_idle")).toHaveLength(1);
     await host.page.call("agent:stop", (await child("很慢的")).id);

@@ -15,6 +15,7 @@ import type { TurnAttribution } from "./records";
 import { openShadowRepository, type TurnHeading } from "./repository";
 import type { ShadowWalkLimits } from "./walk";
 
+const lines = (last: number) => Array.from({ length: last }, (_, index) => index + 1).join("\n");
 const git = createGit(findProgram("git")!);
 
 function setUp(script = "true") {
@@ -65,6 +66,19 @@ test("files are captured, and no link, pipe, repository or cache is; what has no
   });
   expect(await ask("rev-list", "--count", paths.headRef)).toEqual(["3"]);
   expect((await git.run(["fsck", "--strict"], { gitDir: paths.repoDir })).ok).toBe(true);
+});
+
+test("of a project that holds too much, the largest files are left out, unless one is about to be written", async () => {
+  const { open, run, captured, roots, rootPath } = setUp(
+    "mkdir films; seq 99 > films/a; seq 98 > films/b; echo me > z",
+  );
+  const repository = await open({ maxTotalBytes: 400 });
+  expect((await repository.capture()).result).toMatchObject({ ok: true, roots: [{ partial: true }] });
+  expect(await captured()).toEqual(["films/b", "z"]);
+  await repository.look(roots, join(rootPath, "films/a"));
+  run("echo new > films/a");
+  const { changes } = await repository.look(roots, join(rootPath, "films/a"));
+  expect(changes).toMatchObject([{ before: { sha: blobIdOf(Buffer.from(`${lines(99)}\n`)) } }]);
 });
 
 test("what a limit has hidden is neither new when it appears nor gone when it disappears", async () => {

@@ -32,6 +32,7 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
   const excluded = new Set(excludedPaths.flatMap((path) => pathInside(rootPath, path) || []));
   const files = remembered?.files ?? new Map<string, ShadowManifestEntry>();
   let treeSha = remembered?.treeSha ?? EMPTY_TREE;
+  let mostFileBytes = limits.maxFileBytes;
   let uncommitted = new Map<string, StoredVersion | null>();
   let last: (ShadowWalk & { at: number }) | undefined;
   /** In places that the walk does not reach, only a look at the very path tells that nothing is there. */
@@ -51,7 +52,8 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
 
   async function entryOf(path: string, found: Stats, isUrgent: boolean): Promise<ShadowManifestEntry | undefined> {
     if (found.isDirectory() || isRepositoryName(posix.basename(path))) return REPOSITORY;
-    const content = readContent(join(rootPath, path), found, limits);
+    const most = isUrgent ? limits : { ...limits, maxFileBytes: mostFileBytes };
+    const content = readContent(join(rootPath, path), found, most);
     if (!content) return undefined;
     const { size, mtimeMs, ctimeMs, ino, mode } = content.stats;
     const identity = { size, mtimeMs, ctimeMs, ino, mode: mode & 0o777 };
@@ -95,6 +97,8 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
       // Taken in with its folder.
       if (stats && !isUrgent && isUnchanged(path, stats)) continue;
       const known = files.get(path);
+      // Only now it is worth its room.
+      const isLeftOut = known && "skipped" in known && stats && isUnchanged(path, stats);
       const entry = stats && (await entryOf(path, stats, isUrgent));
       // Somebody has looked at it by name meanwhile, and knows better.
       if (files.get(path) !== known) continue;
@@ -103,7 +107,7 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
       if (isSameContent(known, entry)) continue;
       uncommitted.set(path, storedOf(entry));
       // Against a manifest of another day everything may differ, and nobody asks.
-      if (!last && !named.has(path)) continue;
+      if (isLeftOut || (!last && !named.has(path))) continue;
       const before = known || !stats ? versionOf(known) : originOf(path, stats, goneInodes);
       const isAged = stats && last && stats.mtimeMs < last.at - tickOf(stats.mtimeMs);
       const when = stats && { changedAt: stats.ctimeMs, ...(isAged && { isAged }), ...newFolderAround(path) };
@@ -123,11 +127,13 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
       const finding = Promise.withResolvers<[string, Stats][]>();
       found = finding.promise;
       const seen: string[] = [];
+      const sizes: number[] = [];
       const differing: [string, Stats][] = [];
       knownAbsent.clear();
       namedMeanwhile.clear();
       const walk = await walkShadowRoot(rootPath, { limits, excluded }, (path, stats) => {
         seen.push(path);
+        if (stats.isFile() && stats.size <= limits.maxFileBytes) sizes.push(stats.size);
         if (!isUnchanged(path, stats)) differing.push([path, stats]);
       });
       const newCount = differing.filter(([path]) => !files.has(path)).length;
@@ -138,6 +144,7 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
       const gone = present ? [...files.keys()].filter(isGone) : [];
       // Of a project that takes long, what people write is safe before their films are.
       differing.sort(([, one], [, other]) => one.size - other.size);
+      mostFileBytes = largestThatFits(sizes, limits);
       finding.resolve(differing);
       const changes = await takeIn(differing, gone, false);
       found = undefined;
@@ -160,8 +167,8 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
           return await takeIn([], files.has(path) ? [path] : [], isUrgent);
         }
         const entry = isUnchanged(path, stats) && files.get(path);
-        const isHeld = entry && (!isUrgent || !("sha" in entry) || store.isOnDisk(entry.sha));
-        return await takeIn(isHeld ? [] : [[path, stats]], [], isUrgent);
+        const isHeld = entry && ("sha" in entry ? store.isOnDisk(entry.sha) : skipReasonOf(stats, limits));
+        return await takeIn(entry && (isHeld || !isUrgent) ? [] : [[path, stats]], [], isUrgent);
       } finally {
         named.add(path);
       }
@@ -194,6 +201,13 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
     /** Undefined while the files differ from the tree. */
     toRemember: (): ManifestRoot | undefined => (uncommitted.size === 0 ? { rootPath, treeSha, files } : undefined),
   };
+}
+
+/** Of a project that holds more than we keep, the largest files are left out. */
+function largestThatFits(sizes: number[], { maxFileBytes, maxTotalBytes }: ShadowWalkLimits): number {
+  let room = maxTotalBytes;
+  const tooMuch = sizes.sort((one, other) => one - other).findIndex((size) => (room -= size) < 0);
+  return tooMuch < 0 ? maxFileBytes : sizes[tooMuch]! - 1;
 }
 
 /** Content and identity come from one open file, which is neither a link nor a pipe. Undefined when it is gone. */

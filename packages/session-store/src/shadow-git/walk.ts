@@ -64,7 +64,6 @@ export async function walkShadowRoot(
   const base = rootPath + sep;
   const waiting = [""];
   let entryCount = 0;
-  let totalBytes = 0;
   const breathe = createBreather();
 
   function attempt<Value>(path: string, read: (absolutePath: string) => Value): Value | undefined {
@@ -97,11 +96,7 @@ export async function walkShadowRoot(
       }
       const stats = entry.isDirectory() ? undefined : attempt(path, statsOf);
       if (entry.isDirectory() || stats?.isDirectory()) inner.push(path);
-      else if (stats) {
-        if (stats.size <= limits.maxFileBytes) totalBytes += stats.size;
-        if (totalBytes > limits.maxTotalBytes) return { ...walk, blind: [""] };
-        visit(path, stats);
-      }
+      else if (stats) visit(path, stats);
     }
     while (inner.length > 0) waiting.push(inner.pop()!);
   }

@@ -202,8 +202,12 @@ function FilesSection({ rewinding, onInclude }: { rewinding: Rewinding; onInclud
       )}
       {items.length === 0 && !plan.unrecordedTurns && !plan.childrenWithFiles && <p>没有需要回退的文件改动。</p>}
       {Boolean(plan.unrecordedTurns) && (
-        <Notice tone="warning" title={`有 ${plan.unrecordedTurns} 轮的文件改动${result ? "没有" : "无法"}回退`}>
-          当时没能留下记录，Agent 在其中做过的改动{result ? "都还在" : "会留在原处"}。
+        <Notice
+          tone="warning"
+          title={`有 ${plan.unrecordedTurns} 轮的文件改动${result ? "没有" : "无法"}${items.length > 0 ? "全部" : ""}回退`}
+        >
+          当时没能留下{items.length > 0 && "完整的"}记录，
+          {items.length > 0 ? "没有列出的" : "Agent 在其中做过的"}改动{result ? "都还在" : "会留在原处"}。
         </Notice>
       )}
       {Boolean(plan.childrenWithFiles) && (
