@@ -4,3 +4,4 @@ export { moveFormerRoot } from "./former-root";
 export { layoutOf, resolveSessionStorePaths, type ConfigLayout, type SessionStorePaths } from "./layout";
 export { assertProjectSessionPathInside } from "./project-session-path";
 export { findSecretPlaces, getProtectedCredentialPaths } from "./credential-paths";
+export { placeOf, rootPlaces, type PlaceKind, type RootPlace } from "./places";

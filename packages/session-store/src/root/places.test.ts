@@ -1,0 +1,22 @@
+import { expect, test } from "vitest";
+import { placeOf } from "./places";
+
+test.each([
+  ["global-memory/preferences.md", "own", "全局记忆"],
+  ["planning.db-wal", "joined", "规划与日程"],
+  ["settings.json.bak", "joined", "应用设置"],
+  ["channels.json.damaged-2026-01-02T03-04-05-678Z", "joined", "模型渠道"],
+  ["agent-sessions/a.jsonl", "joined", "Agent 会话"],
+  ["application/log-indexes/a", "remade", "程序缓存"],
+  ["application/browser/Default/IndexedDB", "machine", "窗口数据与草稿"],
+  ["agent-workspaces/default/sessions/1/a.txt", "joined", "Agent 会话文件"],
+  ["agent-workspaces/default/.riziro/memory/MEMORY.md", "own", "工作区记忆"],
+  ["agent-workspaces/default/notes", "own", "工作区文件"],
+  ["agent-workspaces", "joined", "工作区"],
+])("%s is %s: %s", (path, kind, label) => {
+  expect(placeOf(path)).toMatchObject({ kind, label });
+});
+
+test.each(["somebody-else", "settings.json-of-mine", "skins.zip"])("nobody knows %s", (path) => {
+  expect(placeOf(path)).toBeUndefined();
+});

@@ -1,0 +1,169 @@
+/**
+ * What every file and folder in the configuration root is to a person. Backups, statistics and cleaning up all read it
+ * here, so that nothing is forgotten by one of them: a new path has to say what it is before it compiles.
+ */
+
+export type PlaceKind =
+  /** A person's own, which another computer can take over file by file. */
+  | "own"
+  /** A person's own too, but only the store that owns it can join it with what another computer has. */
+  | "joined"
+  /** Of this installation alone: keys, identity, approvals, locks, and how far work here has come. Never deleted. */
+  | "machine"
+  /** It is made anew when it is missing. */
+  | "remade";
+
+export interface RootPlace {
+  readonly kind: PlaceKind;
+  /** What people call it. */
+  readonly label: string;
+  /** From the root, with `/`. */
+  readonly path: string;
+}
+
+const place =
+  (kind: PlaceKind) =>
+  (label: string, path: string): RootPlace => ({ kind, label, path });
+
+const own = place("own");
+const joined = place("joined");
+const machine = place("machine");
+const remade = place("remade");
+
+export const rootPlaces = {
+  settingsPath: joined("应用设置", "settings.json"),
+  userProfilePath: joined("个人资料", "user-profile.json"),
+  /** What agents know of the user in every workspace. */
+  globalMemoryDir: own("全局记忆", "global-memory"),
+  systemPromptsPath: joined("预设与提示词", "system-prompts.json"),
+  chatToolsPath: joined("聊天工具", "chat-tools.json"),
+  scratchPadPath: own("随手记", "scratch-pad.md"),
+  skinsDir: own("皮肤", "skins"),
+  /** What people have chosen for their notices to sound like. */
+  soundsDir: own("提示音", "notification-sounds"),
+
+  agentSessionsIndexPath: joined("Agent 会话", "agent-sessions.json"),
+  agentSessionsDir: joined("Agent 会话", "agent-sessions"),
+  agentSessionDeletionsPath: machine("未完成的删除", "agent-session-deletions.json"),
+  agentSessionMovesPath: machine("未完成的移动", "agent-session-moves.json"),
+  agentRunsPath: machine("运行记录", "agent-runs.json"),
+  agentCheckpointsDir: machine("文件回退记录", "agent-checkpoints"),
+  agentRewindDir: machine("文件回退记录", "agent-rewind"),
+  conversationsIndexPath: joined("聊天对话", "conversations.json"),
+  /** One log of messages per chat. */
+  conversationsDir: joined("聊天对话", "conversations"),
+  blobsDir: joined("会话原文", "blobs"),
+  agentWorkspacesIndexPath: joined("工作区", "agent-workspaces.json"),
+  agentWorkspacesDir: joined("工作区", "agent-workspaces"),
+  /** What the person has allowed the files of their projects to ask for, on this machine. */
+  projectApprovalsPath: machine("对项目配置的授权", "project-approvals.json"),
+  /** For each workspace, what its files were like around the turns of agents. */
+  shadowGitDir: machine("文件回退记录", "shadow-git"),
+  agentPresetsPath: joined("预设与提示词", "agent-presets.json"),
+  globalMcpServersPath: joined("全局 MCP 服务器", "global-mcp-servers.json"),
+  agentPresetMigrationPath: machine("升级记录", "agent-preset-migration.json"),
+  /** What agents have changed in presets, and asked for. */
+  agentPresetAuditPath: machine("预设的更改记录", "agent-preset-audit.jsonl"),
+  globalSkillsDir: joined("全局 Skills", "global-skills"),
+  skillMigrationPath: machine("升级记录", "skill-migration.json"),
+  /** Skills without a card for which the person wants to hear no more of it. */
+  dismissedSkillRemindersPath: machine("已忽略的提醒", "dismissed-skill-reminders.json"),
+  defaultSkillsDir: remade("随程序提供的 Skills", "default-skills"),
+  defaultSkillsHistoryDir: remade("随程序提供的 Skills", "default-skills-history"),
+  sdkConfigDir: joined("Agent 运行时数据", "sdk-config"),
+  attachmentsDir: own("聊天附件", "attachments"),
+  attachmentBackupsDir: joined("会话附件备份", "agent-attachment-backups"),
+  handoffsDir: own("交接文档", "agent-handoffs"),
+  /** What the agent of each session has drawn for the person. */
+  visualizationsDir: joined("可视化", "agent-visualizations"),
+  migrationBackupDir: machine("升级前的备份", ".migration-backup"),
+
+  automationsPath: joined("定时任务", "automations.json"),
+  goalsPath: joined("目标", "goals.json"),
+  planningDatabasePath: joined("规划与日程", "planning.db"),
+  recommendationsPath: joined("主动建议", "recommendations.json"),
+
+  /** For tasks that other programs of this machine hand in. */
+  taskServiceConfigPath: machine("任务服务", "agent-fabric.json"),
+  taskServiceDir: machine("任务服务", "agent-fabric"),
+
+  channelsPath: joined("模型渠道", "channels.json"),
+  proxySettingsPath: machine("网络代理", "proxy-settings.json"),
+  accountTokensPath: machine("账号登录状态", "auth-tokens.enc"),
+  hostedAccountPath: joined("账号", "cloud-auth.json"),
+  deviceIdentityPath: machine("设备身份", "device-identity.json"),
+  /** The key of the secrets that the operating system does not keep. Without it they cannot be read. */
+  installationSecretPath: machine("本机密钥", "installation-secret.key"),
+
+  remoteTokenPath: machine("远程访问令牌", "remote-token.json"),
+  sessionWorkspacesDir: machine("远程会话工作台", "session-workspaces"),
+  weChatConfigPath: joined("IM 接入", "wechat.json"),
+  dingTalkConfigPath: joined("IM 接入", "dingtalk.json"),
+  feishuConfigPath: joined("IM 接入", "feishu.json"),
+
+  browserStartPagePath: joined("浏览器起始页", "browser-start-page.json"),
+  pluginsIndexPath: joined("插件", "plugins.json"),
+  pluginPermissionsPath: machine("对插件的授权", "plugin-permissions.json"),
+  pluginsDir: joined("插件", "plugins"),
+  pluginDataDir: joined("插件数据", "plugin-data"),
+
+  executionLockDir: machine("运行锁", ".core-execution-lock"),
+
+  /** What belongs to the program and not to the user's work. It can be deleted without loss. */
+  applicationDir: remade("程序缓存", "application"),
+  /** Drafts that nobody has sent yet lie here. */
+  browserProfileDir: machine("窗口数据与草稿", "application/browser"),
+  certificateBlacklistPath: remade("程序缓存", "application/certificate-blacklist.json"),
+  logIndexesDir: remade("程序缓存", "application/log-indexes"),
+  logsDir: remade("日志", "application/logs"),
+  runtimeCachePath: remade("程序缓存", "application/runtime-cache.json"),
+  turnSuggestionsDir: remade("程序缓存", "application/turn-suggestions"),
+  shellSnapshotsDir: remade("程序缓存", "application/shell-snapshots"),
+  diagnosticsDir: remade("日志", "application/diagnostics"),
+  installersDir: remade("安装文件", "application/riziro-installers"),
+} satisfies Record<string, RootPlace>;
+
+/**
+ * In a managed workspace's folder people, agents and features all keep things, so a name that is not known here is taken
+ * for the person's own.
+ */
+const workspacePlaces: readonly RootPlace[] = [
+  own("工作区文件", "workspace-files"),
+  own("工作区记忆", ".riziro"),
+  own("工作区记忆", "workspace-profile.md"),
+  own("工作区记忆", "CLAUDE.md"),
+  own("工作区预设", "presets"),
+  own("工作区预设", "agent-presets.json"),
+  joined("Agent 会话文件", "sessions"),
+  joined("工作区配置", "config.json"),
+  joined("工作区 Skills", "skills"),
+  joined("工作区 Skills", "skills-inactive"),
+  joined("工作区 Skills", "skill-overrides.json"),
+  joined("MCP 服务器", "mcp.json"),
+  machine("MCP 服务器", "mcp.local.json"),
+  machine("升级前的备份", ".migration-backup"),
+  remade("工作区 Skills", ".claude-plugin"),
+  remade("工作区 Skills", "runtime-skills"),
+];
+
+/** What somebody finds at a path, given from the root and with `/`. Undefined for what no part of the program put there. */
+export function placeOf(path: string): RootPlace | undefined {
+  const [folder, slug, ...inWorkspace] = path.split("/");
+  if (folder === rootPlaces.agentWorkspacesDir.path && slug && inWorkspace[0]) return placeInWorkspace(inWorkspace);
+  return deepest(Object.values(rootPlaces), path);
+}
+
+function placeInWorkspace(names: string[]): RootPlace {
+  return deepest(workspacePlaces, names.join("/")) ?? own("工作区文件", names[0]!);
+}
+
+function deepest(places: readonly RootPlace[], path: string): RootPlace | undefined {
+  const around = places.filter((one) => path === one.path || path.startsWith(`${one.path}/`));
+  const found = around.sort((a, b) => b.path.length - a.path.length)[0];
+  return found ?? places.find((one) => isCopyBeside(one.path, path));
+}
+
+/** The version before, one that is being written, a damaged one that was set aside, a database's log. */
+const isCopyBeside = (file: string, path: string): boolean =>
+  path.startsWith(file) &&
+  /^(-wal|-shm|-journal|\.(?:[\w-]+\.)?(?:bak|tmp|lock)|\.damaged-[\w-]+)$/.test(path.slice(file.length));
