@@ -527,6 +527,7 @@ describe("the rules beneath it", () => {
       git pus?
       git bisect run ./x
       git submodule foreach ./x
+      git clone -u ./x a b
       git fetch --upload-p=./x
       git --exec-path=. add
       npm test --script-shell=./x

@@ -20,7 +20,7 @@ const handsOn = /^(run|exec|x|dlx|tool)$/;
 /** Behind these stands the name that a project has given to one. */
 const runsScripts = /^((npm|pnpm|yarn|bun) run|(docker|podman) compose)$/;
 /** They run what they are handed, or store a program's name for later. */
-const gitHandsOn = /^(bisect|submodule|filter-branch|difftool|mergetool|for-each-repo|hook|config|send-email)$/;
+const gitHandsOn = /^(clone|bisect|submodule|filter-branch|difftool|mergetool|for-each-repo|hook|config|send-email)$/;
 
 /** With these they start other programs. */
 const startsOthers = new Map<string, RefusedOptions>([
