@@ -15,7 +15,13 @@ import {
 } from "@riziro/shared/permissions";
 import { quietWorkTrees } from "./git-repository";
 import { pathOf, type ToolCall } from "./input-guards";
-import { findProtectedPaths, isOrdinaryFile, type Exposure, type ProtectedPaths } from "./protected-paths";
+import {
+  findProtectedPaths,
+  isOrdinaryFile,
+  isUsedByPrograms,
+  type Exposure,
+  type ProtectedPaths,
+} from "./protected-paths";
 import { hasQuietNpmSettings } from "./npm-settings";
 import { matchesOf } from "./real-path";
 import type { CallFacts } from "./verdict";
@@ -124,7 +130,9 @@ async function inspectWrite(
       (await Promise.all(folders.map((folder) => isOrdinaryFile(folder, real)))).includes(true),
     ),
   );
-  return ordinary.every(Boolean) ? { effect: "edits" } : { effect: "acts", grant: { toolName } };
+  if (ordinary.every(Boolean)) return { effect: "edits" };
+  if (!reals.some(isUsedByPrograms)) return { effect: "acts", grant: { toolName } };
+  return { effect: "acts", ...(new Set(reals).size === 1 && { grant: { toolName, file: reals[0]! } }) };
 }
 
 async function concernOfChange(

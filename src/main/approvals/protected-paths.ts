@@ -43,6 +43,10 @@ const keptOutput = /^sdk-config\/(?:pi-sessions|projects\/[^/]+)\/([^/]+)\/(?:co
 const usedByPrograms =
   /(^|\/)(\.(?!context\/|gitignore$)|node_modules\/|(agents|claude)\.md$|[\w.-]*hooks\/(pre|post|commit|prepare|applypatch|update|reference|push|fsmonitor)[a-z-]*$)/i;
 
+/** What lies in a folder of ours is judged by its place there. */
+export const isUsedByPrograms = (real: string): boolean =>
+  usedByPrograms.test(real.replaceAll(sep, "/").replace(/^.*\/\.riziro\//, ""));
+
 /** A piece of work in this folder, and nothing that programs run or obey by themselves. A rewind takes it back. */
 export async function isOrdinaryFile(folder: string, real: string): Promise<boolean> {
   if (!isWithin(folder, real) || usedByPrograms.test(relative(folder, real).replaceAll(sep, "/"))) return false;

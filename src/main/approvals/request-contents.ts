@@ -1,10 +1,11 @@
 /** What the person is shown of a call. The input comes from a model, so nothing in it is taken for granted. */
+import { basename } from "node:path";
 import type { ToolInput } from "@riziro/agent-core/contract";
 import { isRecord } from "@riziro/shared";
 import type { PermissionRequest, PlanAllowedPrompt, UserQuestion } from "@riziro/shared/messages";
 import { labelOfOwnTool } from "@riziro/shared/presets";
 import { pathOf, type ToolCall } from "./input-guards";
-import type { CallFacts } from "./verdict";
+import type { CallFacts, Grant } from "./verdict";
 
 const MAX_PREVIEW_LENGTH = 10_000;
 
@@ -41,6 +42,11 @@ const warnings: Record<NonNullable<CallFacts["concern"]>, string> = {
   repository: "这个仓库的 Git 配置会启动其他程序或连接别的服务器，或无法确认不会。",
 };
 
+function scopeOf({ command, file }: Grant, action: string): string {
+  if (command) return `单独的 ${command} 命令`;
+  return file ? `${action}（只限 ${basename(file)}）` : action;
+}
+
 type Shown = "toolName" | "command" | "description" | "dangerLevel" | "warning" | "alwaysAllows" | "sdkDescription";
 
 export function describeCall(
@@ -57,7 +63,7 @@ export function describeCall(
     description: action ? [action, subject].filter(Boolean).join(": ") : `使用工具: ${toolName}`,
     dangerLevel: isGrave ? "dangerous" : effect === "acts" || concern ? "normal" : "safe",
     warning: concern && warnings[concern],
-    alwaysAllows: grant && (grant.command ? `单独的 ${grant.command} 命令` : (action ?? toolName)),
+    alwaysAllows: grant && scopeOf(grant, action ?? toolName),
     sdkDescription: command === undefined ? undefined : textOf(input.description),
   };
 }

@@ -1,4 +1,5 @@
 /** Whether a tool call may run. A call that waits is judged again whenever the mode or the session's grants change. */
+import { isDeepStrictEqual } from "node:util";
 import type { PermissionMode } from "@riziro/shared/permissions";
 
 /** What "always allow" covers. */
@@ -6,6 +7,8 @@ export interface Grant {
   toolName: string;
   /** Of the shell one program, with its subcommand. */
   command?: string;
+  /** Of the tools that write, this file alone when programs run or obey it. */
+  file?: string;
   /** How a person's own server has described the tool. It can make another one of it at any time. */
   description?: string;
 }
@@ -46,9 +49,7 @@ export function verdictOn(toolName: string, facts: CallFacts, circumstances: Cir
   }
   if (facts.effect !== "acts") return { kind: "allow" };
   const { grant } = facts;
-  const isSame = ({ toolName, command, description }: Grant) =>
-    toolName === grant?.toolName && command === grant.command && description === grant.description;
-  return { kind: grants.some(isSame) ? "allow" : "ask" };
+  return { kind: grants.some((given) => isDeepStrictEqual(given, grant)) ? "allow" : "ask" };
 }
 
 export const READS_ONLY =

@@ -153,7 +153,15 @@ test("a run that only reads does so in every mode, and leaves nothing behind tha
 test("always allow holds for the session, and only for what is of the same kind and harmless", async () => {
   const { run, approvals, homeDir } = await startWithTraps();
   const first = run("auto");
-  for (const call of [write("~/work/a.txt"), "cp a b", "git add .", "sed -i s/a/b/ c", "rm x", "python3 a.py"]) {
+  for (const call of [
+    write("~/work/a.txt"),
+    write(".env"),
+    "cp a b",
+    "git add .",
+    "sed -i s/a/b/ c",
+    "rm x",
+    "python3 a.py",
+  ]) {
     const { ids } = await first.call(...callOf(call));
     approvals.answerPermission({ ...ids, behavior: "allow", alwaysAllow: true });
   }
@@ -167,6 +175,7 @@ test("always allow holds for the session, and only for what is of the same kind 
   for (const call of [
     write("src/b.ts"),
     write("~/work/b.txt"),
+    write(".env"),
     ...notes,
     "cp src/*.ts .",
     "git add src",
@@ -182,6 +191,8 @@ test("always allow holds for the session, and only for what is of the same kind 
     write("~/work/.riziro/mcp.json"),
     write("~/.ssh/authorized_keys"),
     write("~/.gitconfig"),
+    write(".husky/pre-commit"),
+    write("~/work/.npmrc"),
     write("~/work/shell"),
     write(".git/config"),
     "cp a .git/hooks/pre-commit",
