@@ -1,4 +1,4 @@
-/** The host at a glance: its areas, and the tables of what happens at start and at quit. `wiring/` joins the features. */
+/** The host at a glance: its areas, the features that join them, and what happens in which order at start and at quit. */
 import type { DesktopRuntime } from "@riziro/desktop";
 import { QUIT_ARGUMENT, type Ground } from "./ground";
 import { QUIT_FLUSH_BUDGET_MS, type QuitTable } from "./shell/quit/quit-passes";
@@ -9,31 +9,21 @@ import { wireAgents } from "./wiring/agents";
 import type { Areas } from "./wiring/areas";
 import { wireAutomations } from "./wiring/automations";
 import { wireBase } from "./wiring/base";
-import { wireBrowser } from "./wiring/browser";
 import { wireCaptures } from "./wiring/captures";
 import { wireChat } from "./wiring/chat";
 import { wireDelegation } from "./wiring/delegation";
 import { wireDiagnosis } from "./wiring/diagnosis";
 import { wireEnvironment } from "./wiring/environment";
+import * as features from "./wiring/features";
 import { wireFiles } from "./wiring/files";
 import { wireForks } from "./wiring/forks";
 import { wireGoals } from "./wiring/goals";
 import { wireGovernor } from "./wiring/governor";
-import { wireHousekeeping } from "./wiring/housekeeping";
-import { wireInspection } from "./wiring/inspection";
-import { wirePictures } from "./wiring/pictures";
-import { wireMcpServers } from "./wiring/mcp-servers";
 import { wirePlanning } from "./wiring/planning";
-import { wirePresence } from "./wiring/presence";
 import { wireRewind } from "./wiring/rewind";
 import { wireServices } from "./wiring/services";
 import { wireSessions } from "./wiring/sessions";
 import { wireShell } from "./wiring/shell";
-import { wireSuggestions } from "./wiring/suggestions";
-import { wireTaskService } from "./wiring/task-service";
-import { wireTerminals } from "./wiring/terminals";
-import { wireToolServers } from "./wiring/tool-servers";
-import { wireVisualizations } from "./wiring/visualizations";
 
 export interface Host {
   /** The rows may be changed until `start` is called. */
@@ -64,7 +54,6 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const forks = wireForks({ ...base, ...agents, services, environment, sessions, files });
   const areas: Areas = { ...base, shell, services, environment, chat, sessions, files, agentSetup, ...agents, forks };
 
-  wireToolServers(areas);
   const captures = wireCaptures(areas, shadowThreadProgram);
   const automations = wireAutomations(areas);
   const delegation = wireDelegation(areas);
@@ -73,16 +62,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const { retrospective } = wireGovernor(areas, delegation);
   const rewind = wireRewind(areas, { captures, retrospective });
   const diagnosis = wireDiagnosis(areas, { captures, rewind });
-  wireSuggestions(areas);
-  wireMcpServers(areas);
-  wireInspection(areas);
-  wirePictures(areas);
-  wireVisualizations(areas);
-  wireBrowser(areas);
-  wireTerminals(areas);
-  wireTaskService(areas);
-  wireHousekeeping(areas);
-  wirePresence(areas);
+  for (const wire of Object.values(features)) wire(areas);
 
   const { startup, quit, quitPasses } = base;
   startup.unshift(

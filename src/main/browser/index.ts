@@ -4,135 +4,126 @@
  * its live pages, an agent needs no window, and our menus lie above. A window gets tickets for the sessions that it
  * shows, never a profile. What a page or its site asks (a dialog, a login, a form once more) only the person answers.
  */
-import type { AgentTool } from "@riziro/agent-core/contract";
-import type { PageMessages } from "@riziro/desktop";
-import type { RunInitiator } from "@riziro/shared/messages";
-import type { TurnCompanion } from "../runs";
-import { createBrowserActions, type ActionPorts } from "./actions";
-import type { Downloads } from "./downloads";
-import { registerBrowserHandlers } from "./handlers";
-import { followMailLinks } from "./mail-links";
-import type { PagePorts } from "./page/page-ports";
-import { createPanel, type PanelPorts } from "./panel";
-import { createBrowserPreviews, type BrowserPreviewPorts } from "./previews";
-import { buildOpenPageBlock } from "./open-page-block";
-import { letPagesRest } from "./resting-pages";
-import { createOwners, type OwnersPorts } from "./sessions/owners";
-import { createSessionBrowser, type SessionBrowser } from "./sessions/session-browser";
-import { downloadingTab } from "./tab-downloads";
-import { createBrowserTools } from "./tools";
-import { createWindowNews } from "./window-news";
+import { readFile } from "node:fs/promises";
+import type { DesktopRuntime, PageMessages, SchemeRoute } from "@riziro/desktop";
+import type { HttpClient } from "@riziro/desktop/network";
+import type { SettingsStore } from "@riziro/session-store/settings";
+import { isCoreSessionId } from "@riziro/shared/core-target";
+import type { Sessions } from "../sessions";
+import { createDownloads } from "./downloads";
+import { createFileFinder, type FileFinderPorts } from "./file-finder";
+import { createManagedBrowser, type ManagedBrowser, type ManagedBrowserPorts } from "./managed-browser";
+import { createWebNetwork } from "./network";
+import { createCertificates } from "./network/certificates";
+import { createStartPage } from "./start-page";
+import { createPageTranslation } from "./translation";
 
-export interface ManagedBrowserPorts
-  extends PagePorts, OwnersPorts, PanelPorts, BrowserPreviewPorts, Pick<ActionPorts, "assertRiskAcknowledged"> {
-  /** What new pages of the person begin with; empty for the start page. */
-  homeUrl(): string;
-  /** Whose logins the session has. */
-  profileOf(sessionId: string): string;
-  downloads: Downloads;
+export interface BrowserPorts
+  extends
+    FileFinderPorts,
+    Pick<
+      ManagedBrowserPorts,
+      | "addressOfFile"
+      | "localFileAt"
+      | "openFile"
+      | "isDarkThemeActive"
+      | "isAppWindow"
+      | "windowsWith"
+      | "primaryWindow"
+      | "mayClaim"
+    > {
+  paths: { startPage: string; certificates: string; pageVisitor: string };
+  desktop: Pick<DesktopRuntime, "webPages" | "dialogs" | "clipboard" | "system">;
+  settings: Pick<SettingsStore, "get" | "update">;
+  sessions: FileFinderPorts["sessions"] & Pick<Sessions, "getSession" | "addSessionData" | "onWorkspaceDeleted">;
+  http: HttpClient;
+  /** The proxy of the person. Throws when nobody can tell; then nothing is sent. */
+  proxyAddress(): Promise<string | undefined>;
+  /** Something of ours listens there, which no page may reach. */
+  isOwnPort(port: number): boolean;
+  /** To local files that pages may show. */
+  previews: SchemeRoute;
 }
 
-/** The browser that an agent and the person share, one for each agent session. It lives here, whatever windows do. */
-export interface ManagedBrowser {
+export interface Browser extends Pick<ManagedBrowser, "toolsFor" | "companion" | "windowsChanged"> {
   registerHandlers(messages: PageMessages): void;
-  toolsFor(turn: { sessionId: string; initiator: RunInitiator }): AgentTool[];
-  /** Whoever stops a turn also stops what its agent does in pages. */
-  companion: TurnCompanion;
-  /** Other windows may show a session now. */
-  windowsChanged(): void;
-  close(sessionId: string): void;
-  end(): void;
+  end(): Promise<void>;
 }
 
-export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser {
-  const sessions = new Map<string, SessionBrowser>();
-  const owners = createOwners(ports);
-  const news = createWindowNews(sessions, owners);
-  const previews = createBrowserPreviews(ports);
-  const stopResting = letPagesRest(() => [...sessions.values()].flatMap(({ tabs }) => [...tabs.values()]));
+export function createBrowser(ports: BrowserPorts): Browser {
+  const { paths, desktop, settings, sessions, http } = ports;
+  const certificates = createCertificates({
+    http,
+    feedAddress: () => settings.get().certificateBlacklistUrl,
+    cachePath: paths.certificates,
+  });
+  const network = createWebNetwork({ ...ports, certificates });
+  const homeUrl = () => settings.get().browserHomeUrl ?? "";
+  const startPage = createStartPage({
+    path: paths.startPage,
+    http,
+    homeUrl,
+    setHomeUrl: (browserHomeUrl) => settings.update({ browserHomeUrl }),
+    iconService: () => settings.get().siteIconServiceUrl,
+  });
+  let visitor: Promise<string> | undefined;
 
-  function sessionOf(sessionId: string): SessionBrowser {
-    const known = sessions.get(sessionId);
-    if (known) return known;
-    const owner = () => owners.ownerOf(sessionId);
-    // A session that moves keeps the logins that its pages have.
-    const session: SessionBrowser = createSessionBrowser({ sessionId, profile: ports.profileOf(sessionId) }, ports, {
-      changed: () => news.stateChanged(sessionId),
-      pageChanged: news.pagesChanged,
-      pageBegun(tab, page) {
-        ports.downloads.follow(downloadingTab(session, tab, page, owner));
-        followMailLinks(tab, page, ports.system);
-      },
-      selected: (tab, text) => previews.quote(session, tab, text, owner()),
-      isLookedAt: () => owner()?.isFocused === true,
-    });
-    sessions.set(sessionId, session);
-    return session;
-  }
-
-  function close(sessionId: string): void {
-    const session = sessions.get(sessionId);
-    if (!session) return;
-    sessions.delete(sessionId);
-    session.close();
-    news.pagesChanged();
-    news.stateChanged(sessionId);
-  }
+  /** The sessions of a workspace share their logins, as tabs of one browser do. */
+  const profileOf = (sessionId: string): string => {
+    const { workspaceId } = sessions.getSession(sessionId) ?? {};
+    return workspaceId ? `workspace-${workspaceId}` : `session-${sessionId}`;
+  };
+  const browser = createManagedBrowser({
+    ...ports,
+    system: desktop.system,
+    clipboard: desktop.clipboard,
+    homeUrl: () => (settings.get().browserRiskAcknowledged ? homeUrl() : ""),
+    profileOf,
+    isServedHere: (sessionId) => !isCoreSessionId(sessionId),
+    openPage: async (profile) => desktop.webPages.open({ profile, ...(await network.proxy()) }),
+    downloads: createDownloads({
+      ...ports,
+      dialogs: desktop.dialogs,
+      http: network.http,
+      checkLink: network.checkLink,
+    }),
+    checkAddress: network.checkPageAddress,
+    whyRefused: network.whyRefused,
+    guardPage: network.guard,
+    visited: startPage.recordVisit,
+    readVisitor: () => (visitor ??= readFile(paths.pageVisitor, "utf8")),
+    assertRiskAcknowledged() {
+      if (settings.get().browserRiskAcknowledged) return;
+      throw new Error(
+        "用户还没有确认受管浏览器的风险提示。请让用户打开本会话的浏览器标签页，阅读提示并确认，然后再继续。",
+      );
+    },
+    locateFile: createFileFinder(ports),
+    togglePageTranslation: createPageTranslation({ http, serviceAddress: () => settings.get().pageTranslationUrl }),
+  });
+  sessions.addSessionData({
+    kind: "浏览器",
+    onMove: "stays",
+    remove({ id, workspaceId }) {
+      browser.close(id);
+      return workspaceId ? undefined : desktop.webPages.forget(profileOf(id));
+    },
+  });
+  sessions.onWorkspaceDeleted(({ id }) => desktop.webPages.forget(`workspace-${id}`));
 
   return {
-    registerHandlers: (messages) =>
-      registerBrowserHandlers(messages, {
-        owners,
-        news,
-        panel: createPanel(ports),
-        find: (sessionId) => sessions.get(sessionId),
-        sessionOf,
-        close,
-        homeUrl: ports.homeUrl,
-        async saveLink(session, tab, link) {
-          const { web } = await tab.livePage();
-          const owner = () => owners.ownerOf(session.sessionId);
-          await ports.downloads.saveLink(downloadingTab(session, tab, web, owner), link);
-        },
-        openFile: async (session, request) => void (await previews.open(session, request)),
-        openOutside: previews.openOutside,
-        refreshPreviews: (theme) => previews.refresh(sessions.values(), theme),
-      }),
-    toolsFor({ sessionId, initiator }) {
-      function session(): SessionBrowser {
-        const browser = sessionOf(sessionId);
-        browser.executionSource = initiator === "user" ? "user" : "agent";
-        return browser;
-      }
-      return createBrowserTools({
-        actions: createBrowserActions({ ...ports, session }),
-        async preview({ tabId, signal }, filePath) {
-          ports.assertRiskAcknowledged();
-          const request = { sessionId, filePath, ...(tabId && { tabId }) };
-          const tab = await previews.open(session(), request, signal);
-          const { url, title } = tab.state;
-          return { tabId: tab.tabId, url, title };
-        },
-      });
+    toolsFor: browser.toolsFor,
+    companion: browser.companion,
+    windowsChanged: browser.windowsChanged,
+    registerHandlers(messages) {
+      startPage.registerHandlers(messages);
+      browser.registerHandlers(messages);
     },
-    companion: {
-      name: "浏览器",
-      join({ session, stop }) {
-        stop.addEventListener("abort", () => sessions.get(session.id)?.stopAgent(), { once: true });
-        return undefined;
-      },
-      describeSurroundings(sessionId, policy) {
-        const session = sessions.get(sessionId);
-        const active = session?.tabs.get(session.activeTabId ?? "")?.state;
-        return session?.isUsedByPerson && active?.url ? buildOpenPageBlock(active, policy) : "";
-      },
-    },
-    windowsChanged: news.windowsChanged,
-    close,
-    end() {
-      stopResting();
-      for (const session of sessions.values()) session.close();
-      sessions.clear();
+    async end() {
+      browser.end();
+      startPage.end();
+      certificates.end();
+      await network.end();
     },
   };
 }

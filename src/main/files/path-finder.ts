@@ -1,6 +1,7 @@
 /** Turns a path as a person or a model wrote it into an absolute one. Whether that is in reach, the caller asks. */
 import { access } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
+import { expandHomeDirectory } from "@riziro/shared/paths";
 import { normalizeFileAccess, type Reach } from "./reach";
 import { findFileByName } from "./search/find-by-name";
 
@@ -8,9 +9,6 @@ export type PathFinder = (given: unknown, onBehalf?: unknown) => Promise<string 
 
 /** How deep a file is looked for by its name; less when the caller is in a hurry. */
 const DEPTH = { thorough: 8, quick: 3 };
-
-export const expandHomeDirectory = (path: string, homeDir: string) =>
-  /^~([\\/]|$)/.test(path) ? join(homeDir, path.slice(1)) : path;
 
 export const isThere = (path: string) =>
   access(path).then(

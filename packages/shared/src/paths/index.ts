@@ -1,2 +1,3 @@
+export * from "./home-directory";
 export * from "./safe-segment";
 export * from "./slug-key";

@@ -1,6 +1,6 @@
 /**
- * Start-up is a table of named steps, run in order. A feature that needs something at start adds its row in the
- * composition root; nothing else knows the order.
+ * Start-up is a table of named steps, run in order. What needs its place in the order stands in `app.ts`; other
+ * features add their rows in their wiring.
  */
 export interface StartupStep {
   label: string;
