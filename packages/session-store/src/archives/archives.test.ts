@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { unzipSync } from "fflate";
 import { beforeEach, expect, test } from "vitest";
-import { createZipWriter, isSealed, openArchiveFile, unsealFile, type ZipWriter } from ".";
+import { createZipWriter, isSealed, openArchiveFile, portableName, unpackArchive, unsealFile, type ZipWriter } from ".";
 
 let folder: string;
 const at = (name: string) => join(folder, name);
@@ -115,4 +115,90 @@ test("a cancelled one leaves the file that was there", async () => {
   );
   await expect(packing).rejects.toThrow(expect.objectContaining({ name: "AbortError" }));
   expect([readdirSync(folder), readFileSync(at("out.zip"), "utf8")]).toEqual([["out.zip"], "old"]);
+});
+
+const put = (...names: string[]) =>
+  archive(async (writer) => {
+    for (const name of names) await writer.addBytes(`content of ${name}`, name);
+  });
+/** Changes a field of each entry in the directory. */
+function doctor(change: (header: Buffer, index: number) => void): void {
+  const bytes = readFileSync(at("out.zip"));
+  for (let place = 0, index = 0; (place = bytes.indexOf("PK\u0001\u0002", place, "latin1")) >= 0; place += 46) {
+    change(bytes.subarray(place), index++);
+  }
+  writeFileSync(at("out.zip"), bytes);
+}
+const refused = async (message: string) => {
+  await expect(unpackArchive(at("out.zip"), at("in/side"))).rejects.toThrow(message);
+  // Nothing was written, there or beside it.
+  expect(
+    readdirSync(folder, { recursive: true }).filter(
+      (name) => name !== "out.zip" && name !== "in" && name !== "in/side",
+    ),
+  ).toEqual([]);
+};
+
+test.each([
+  ["../out", "非法路径"],
+  ["a/../../out", "非法路径"],
+  ["..\\out", "非法路径"],
+  ["/etc/x", "非法路径"],
+  ["C:/x", "非法路径"],
+  ["\\\\server\\x", "非法路径"],
+  ["a/./b", "非法路径"],
+  ["a\0b", "非法路径"],
+  ["a:b", "Windows 非法路径字符"],
+  ["a./b", "尾随点或空格"],
+  ["x/nul .txt", "保留设备名"],
+  ["", "空路径"],
+])("an archive with the name %j is refused as a whole", async (name, message) => {
+  await put("good.txt", name);
+  await refused(message);
+});
+
+test("links, doubled names, shared bodies and locked entries are refused before anything is written", async () => {
+  await put("a.txt", "Ａ.txt", "A.TXT");
+  await refused("重复条目");
+  await put("a.txt", "b.txt");
+  doctor((header) => header.writeUInt32LE(0o120777 * 2 ** 16, 38));
+  await refused("链接");
+  await put("a.txt", "b.txt");
+  doctor((header) => header.writeUInt32LE(0, 42));
+  await refused("互相重叠");
+  await put("a.txt");
+  doctor((header) => header.writeUInt16LE(1, 8));
+  await refused("加密条目");
+  writeFileSync(at("out.zip"), "nothing of the kind");
+  await refused("无效的迁移文件");
+});
+
+test("what is larger than it claims is left out", async () => {
+  await put("a.bin", "b.txt");
+  doctor((header, index) => index === 0 && header.writeUInt32LE(4, 24));
+  const { names, warnings } = await unpackArchive(at("out.zip"), at("in"));
+  expect([names, warnings.length, readdirSync(at("in"))]).toEqual([["b.txt"], 1, ["b.txt"]]);
+});
+
+test("a damaged entry leaves no file, and the others are there", async () => {
+  await put("图/一.png", "b.txt");
+  const bytes = readFileSync(at("out.zip"));
+  bytes[bytes.indexOf("content of") + 2]! ^= 1;
+  writeFileSync(at("out.zip"), bytes);
+  const { names, warnings } = await unpackArchive(at("out.zip"), at("in"));
+  expect(names).toEqual(["b.txt"]);
+  expect(warnings).toEqual(["校验和不匹配，内容已损坏，没有采用: 图/一.png"]);
+  expect(readFileSync(at("in/b.txt"), "utf8")).toBe("content of b.txt");
+});
+
+test("names that other systems cannot have get ones that all can", () => {
+  const taken = new Set(["w/_10_30.md"]);
+  const isTaken = (name: string) => taken.has(name);
+  expect(["w/a.md", "w/10:30.md", "w/aux", "w/dot.", "w/x\\y"].map((name) => portableName(name, isTaken))).toEqual([
+    "w/a.md",
+    "w/_10_30.md-2",
+    "w/_aux",
+    "w/_dot_",
+    "w/_x_y",
+  ]);
 });

@@ -1,0 +1,57 @@
+/** Names inside an archive become paths on any system, whoever has written it. */
+import { posix, win32 } from "node:path";
+import iconv from "iconv-lite";
+
+const NAME_IS_UTF8 = 2048;
+// eslint-disable-next-line no-control-regex -- no system's file names have them
+const FORBIDDEN = /[<>:"|?*\u0000-\u001f]/;
+const DEVICE = /^(con|prn|aux|nul|com[1-9¹²³]|lpt[1-9¹²³])[. ]*$/i;
+
+/** Nothing of the archive is used. */
+export class ArchiveRefusal extends Error {
+  override name = "ArchiveRefusal";
+}
+
+const segmentsOf = (name: string) => name.split(/[\\/]/).filter(Boolean);
+const faultOf = (segment: string): string | undefined => {
+  if (FORBIDDEN.test(segment)) return "Windows 非法路径字符";
+  if (/[. ]$/.test(segment)) return "Windows 尾随点或空格";
+  if (DEVICE.test(segment.split(".")[0]!)) return "Windows 保留设备名";
+  return undefined;
+};
+
+/** Throws for a name that could lead out of the folder, or that some system cannot have. */
+export function checkEntryName(name: string): void {
+  if (!name) throw new ArchiveRefusal("迁移文件包含空路径条目，已拒绝解压");
+  const segments = segmentsOf(name);
+  const leadsOut = posix.isAbsolute(name) || win32.isAbsolute(name) || name.includes("\0");
+  if (leadsOut || segments.length === 0 || segments.some((segment) => segment === "." || segment === "..")) {
+    throw new ArchiveRefusal(`迁移文件包含非法路径，已拒绝解压: ${name}`);
+  }
+  const fault = segments.map(faultOf).find(Boolean);
+  if (fault) throw new ArchiveRefusal(`迁移文件包含 ${fault}，已拒绝解压: ${name}`);
+}
+
+/** The name for a file that is called what other systems do not allow; the same when they do. */
+export function portableName(name: string, isTaken: (name: string) => boolean): string {
+  const segments = name.split("/").map((segment) => {
+    // A backslash is a letter like any other on some systems.
+    if (!faultOf(segment) && !segment.includes("\\")) return segment;
+    return `_${segment.replace(/[<>:"|?*\\\p{Cc}]/gu, "_").replace(/[. ]+$/, "_")}`;
+  });
+  const portable = segments.join("/");
+  for (let count = 2; portable !== name && isTaken(segments.join("/")); count++) {
+    segments[segments.length - 1] = `${portable.split("/").at(-1)!}-${count}`;
+  }
+  return segments.join("/");
+}
+
+/** Chinese systems have long written names in their own encoding, without saying so. */
+export function decodeEntryName(raw: Buffer, flags: number): string {
+  if (flags & NAME_IS_UTF8) return raw.toString();
+  try {
+    return new TextDecoder("utf-8", { fatal: true }).decode(raw);
+  } catch {
+    return iconv.decode(raw, "gbk");
+  }
+}

@@ -1,0 +1,156 @@
+/**
+ * Unpacks an archive that anybody may have made. All of its directory is checked before the first file is written, and a
+ * damaged entry leaves no file behind.
+ */
+import { createWriteStream } from "node:fs";
+import { mkdir, rm, statfs } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { Transform } from "node:stream";
+import { pipeline } from "node:stream/promises";
+import { crc32 } from "node:zlib";
+import { openPromise, type Entry, type ZipFile } from "yauzl";
+import { isDiskFull } from "../files";
+import { ArchiveRefusal, checkEntryName, decodeEntryName } from "./entry-names";
+
+/** What the system needs beside the package's own files. */
+const SPARE_BYTES = 64 * 1024 * 1024;
+const MOST_ENTRIES = 2_000_000;
+const LINK = 0o120000;
+const FILE_TYPE = 0o170000;
+
+export interface Unpacked {
+  /** With `/`, in the order of the archive. */
+  names: string[];
+  bytes: number;
+  /** What could not be unpacked, in words for the person. */
+  warnings: string[];
+}
+
+interface UnpackOptions {
+  signal?: AbortSignal;
+  onBytes?(bytes: number): void;
+}
+
+interface FoundEntry {
+  name: string;
+  entry: Entry;
+}
+
+/** Everything that is wrong with the archive as a whole throws, and then the folder holds nothing to be used. */
+export async function unpackArchive(path: string, folder: string, options: UnpackOptions = {}): Promise<Unpacked> {
+  const { signal, onBytes } = options;
+  const archive = await openArchive(path);
+  try {
+    const entries = await readDirectory(archive, signal);
+    const needed = entries.reduce((sum, { entry }) => sum + entry.uncompressedSize, 0);
+    await assertRoom(folder, needed);
+    const unpacked: Unpacked = { names: [], bytes: 0, warnings: [] };
+    for (const { name, entry } of entries) {
+      signal?.throwIfAborted();
+      const target = join(folder, name);
+      try {
+        await unpackEntry(archive, entry, target, (bytes) => onBytes?.((unpacked.bytes += bytes)), signal);
+        unpacked.names.push(name);
+      } catch (error) {
+        await rm(target, { force: true }).catch(() => {});
+        if (signal?.aborted || isDiskFull(error)) throw error;
+        const isDamaged = error instanceof ChecksumError;
+        const { message } = error as Error;
+        unpacked.warnings.push(
+          isDamaged ? `校验和不匹配，内容已损坏，没有采用: ${name}` : `解压失败，已跳过: ${name} (${message})`,
+        );
+      }
+    }
+    return unpacked;
+  } finally {
+    archive.close();
+  }
+}
+
+class ChecksumError extends Error {}
+
+const invalid = (reason: string, cause?: unknown) => new ArchiveRefusal(`无效的迁移文件：${reason}`, { cause });
+
+async function openArchive(path: string): Promise<ZipFile> {
+  try {
+    return await openPromise(path, { lazyEntries: true, autoClose: false, decodeStrings: false });
+  } catch (cause) {
+    if (cause instanceof Error && "syscall" in cause) throw cause;
+    throw invalid("找不到 ZIP 目录结尾", cause);
+  }
+}
+
+async function readDirectory(archive: ZipFile, signal: AbortSignal | undefined): Promise<FoundEntry[]> {
+  if (archive.entryCount > MOST_ENTRIES) throw invalid("文件数量异常");
+  const found: FoundEntry[] = [];
+  const known = new Set<string>();
+  try {
+    for await (const entry of archive.eachEntry()) {
+      signal?.throwIfAborted();
+      const name = decodeEntryName(entry.fileNameRaw, entry.generalPurposeBitFlag).replaceAll("\\", "/");
+      checkEntryName(name);
+      if (entry.isEncrypted()) throw new ArchiveRefusal(`迁移文件包含加密条目，暂不支持: ${name}`);
+      if (((entry.externalFileAttributes >>> 16) & FILE_TYPE) === LINK) {
+        throw new ArchiveRefusal(`迁移文件包含链接，已拒绝解压: ${name}`);
+      }
+      if (name.endsWith("/")) continue;
+      // Some disks cannot tell them apart, and the second would take the place of the first.
+      const key = name.normalize("NFC").toLowerCase();
+      if (known.has(key)) throw new ArchiveRefusal(`迁移文件包含重复条目，已拒绝解压: ${name}`);
+      known.add(key);
+      found.push({ name, entry });
+    }
+  } catch (error) {
+    if (error instanceof ArchiveRefusal || signal?.aborted) throw error;
+    throw invalid("目录区损坏", error);
+  }
+  assertApart(found);
+  return found;
+}
+
+/** Many names over the same few bytes unfold to more than any disk holds. */
+function assertApart(entries: readonly FoundEntry[]): void {
+  let end = 0;
+  const byPlace = entries.toSorted(
+    (one, other) => one.entry.relativeOffsetOfLocalHeader - other.entry.relativeOffsetOfLocalHeader,
+  );
+  for (const { name, entry } of byPlace) {
+    if (entry.relativeOffsetOfLocalHeader < end)
+      throw new ArchiveRefusal(`迁移文件的条目互相重叠，已拒绝解压: ${name}`);
+    end = entry.relativeOffsetOfLocalHeader + 30 + entry.fileNameLength + entry.compressedSize;
+  }
+}
+
+async function assertRoom(folder: string, needed: number): Promise<void> {
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  const { bavail, bsize } = await statfs(folder);
+  const free = bavail * bsize;
+  if (needed + SPARE_BYTES <= free) return;
+  const inMegabytes = (bytes: number) => `${Math.ceil(bytes / 2 ** 20).toLocaleString()} MB`;
+  throw new Error(`磁盘空间不足：解开这个包需要 ${inMegabytes(needed + SPARE_BYTES)}，只剩 ${inMegabytes(free)}`);
+}
+
+async function unpackEntry(
+  archive: ZipFile,
+  entry: Entry,
+  target: string,
+  count: (bytes: number) => void,
+  signal: AbortSignal | undefined,
+): Promise<void> {
+  if (entry.compressionMethod !== 0 && entry.compressionMethod !== 8) {
+    throw new Error(`不支持的压缩方式 ${entry.compressionMethod}`);
+  }
+  await mkdir(dirname(target), { recursive: true, mode: 0o700 });
+  let checksum = 0;
+  const counter = new Transform({
+    transform(piece: Buffer, _, done) {
+      checksum = crc32(piece, checksum);
+      count(piece.length);
+      done(null, piece);
+    },
+  });
+  // It ends with an error as soon as there is more than the directory has said.
+  const content = await archive.openReadStreamPromise(entry);
+  await pipeline(content, counter, createWriteStream(target, { flags: "wx", mode: 0o600 }), { signal });
+  if (checksum !== entry.crc32) throw new ChecksumError();
+}
