@@ -1,4 +1,5 @@
 import { renderToString } from "katex";
+import { allowedExpansions, mostLetters } from "./formula-limits";
 
 const mayHoldFormula = (text: string) => /\\[([]/.test(text);
 const tagOrComment = /<!--[^]*?-->|<(\/?)([a-z][^\s/>]*)(?:"[^"]*"|'[^']*'|[^'">])*>/gi;
@@ -7,15 +8,15 @@ const rawTexts = new Set(["script", "style", "textarea", "title", "template", "c
 const entities: Readonly<Record<string, string>> = { lt: "<", gt: ">", amp: "&", quot: '"', nbsp: " " };
 
 /** As MathML, which browsers draw by themselves: the page needs neither a style sheet nor fonts for it. */
-const drawn = (formula: string, displayMode: boolean): string =>
-  renderToString(
-    formula.replace(/&(\w+);/g, (entity, name: string) => entities[name] ?? entity),
-    { displayMode, output: "mathml", throwOnError: false, strict: "ignore", maxSize: 40 },
-  );
+function drawn(written: string, displayMode: boolean): string {
+  const formula = written.replace(/&(\w+);/g, (entity, name: string) => entities[name] ?? entity);
+  const limits = { maxSize: 40, maxExpand: allowedExpansions(formula) };
+  return renderToString(formula, { ...limits, displayMode, output: "mathml", throwOnError: false, strict: "ignore" });
+}
 
 const withFormulas = (text: string): string =>
-  text.replace(/\\\(([^]+?)\\\)|\\\[([^]+?)\\\]/g, (_, inline?: string, display?: string) =>
-    drawn(inline ?? display!, display !== undefined),
+  text.replace(/\\\(([^]+?)\\\)|\\\[([^]+?)\\\]/g, (whole: string, inline?: string, display?: string) =>
+    whole.length > mostLetters ? whole : drawn(inline ?? display!, display !== undefined),
   );
 
 /** Between \( and \) in the line, between \[ and \] by itself. */

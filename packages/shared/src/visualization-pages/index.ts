@@ -1,3 +1,4 @@
+export { allowedExpansions } from "./formula-limits";
 export * from "./formulas";
 export * from "./layout";
 export * from "./theme";
