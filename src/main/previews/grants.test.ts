@@ -122,4 +122,12 @@ test.each([
     range: undefined,
   });
   expect(answer.headers?.["content-type"]).toBe(type);
+  const asText = await grants.answer({
+    method: "HEAD",
+    host,
+    path: "",
+    query: new URLSearchParams("text"),
+    range: undefined,
+  });
+  expect(asText.headers?.["content-type"]).toBe(`text/plain; charset=${encoding === "gbk" ? "gb18030" : "utf-8"}`);
 });

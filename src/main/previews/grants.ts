@@ -147,7 +147,8 @@ export function createFileGrants({ schemes, safetyCheck, readAsPage, library, as
         const part = byteRange(range, size);
         if (part === "unsatisfiable") return { status: 416, headers: { "content-range": `bytes */${size}` } };
         const { start, end } = part ?? { start: 0, end: size - 1 };
-        const type = contentType(extname(target)) || "application/octet-stream";
+        // A viewer knows that it is text, whatever its name means elsewhere.
+        const type = contentType(query.has("text") ? "txt" : extname(target)) || "application/octet-stream";
         const typeWithEncoding = await typeOfText(type, file, size);
         isGiven = method === "GET" && size > 0;
         return {

@@ -16,5 +16,5 @@ export async function typeOfText(type: string, file: FileHandle, size: number): 
   const bytes = buffer.subarray(0, bytesRead);
   const encoding = encodingOfText(bytes);
   if (!encoding || encoding === "utf-8") return type;
-  return declaration.test(bytes.toString("latin1")) ? name! : `${name}; charset=${encoding}`;
+  return name === "text/html" && declaration.test(bytes.toString("latin1")) ? name! : `${name}; charset=${encoding}`;
 }

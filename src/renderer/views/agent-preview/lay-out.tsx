@@ -2,6 +2,7 @@ import { AGENT_PREVIEW_LIMITS } from "@riziro/shared/limits";
 import type { AgentPreviewTask } from "@riziro/shared/messages";
 import type { ReactNode } from "react";
 import { createRoot } from "react-dom/client";
+import { fetchText } from "../../lib/fetch-text";
 import { loadOfficeViewer } from "../preview/office/load-office-viewer";
 import { officeKindOf } from "../preview/office/office-viewer";
 import { frameHtml, framePdf } from "./framed-preview";
@@ -71,10 +72,8 @@ async function showMarkdown(place: HTMLElement, written: string, sourceUrl: stri
 }
 
 async function showText(place: HTMLElement, { fileName, sourceUrl }: AgentPreviewTask): Promise<RenderedPreview> {
-  const response = await fetch(sourceUrl);
-  if (!response.ok) throw new Error("嵌入预览加载失败");
-  const [, encoding] = /charset=([\w-]+)/.exec(response.headers.get("content-type") ?? "") ?? [];
-  const written = new TextDecoder(encoding).decode(await response.arrayBuffer());
+  const written = await fetchText(sourceUrl);
+  if (written === undefined) throw new Error("嵌入预览加载失败");
   const text = written.slice(0, AGENT_PREVIEW_LIMITS.maxTextChars);
   const separator = { csv: ",", tsv: "\t" }[fileName.split(".").at(-1)!.toLowerCase()];
   if (!separator) return showElement(place, <pre className="font-mono text-control whitespace-pre-wrap">{text}</pre>);

@@ -1,12 +1,13 @@
 import type { DesktopApi } from "@riziro/shared/messages";
+import { fetchText } from "../../../lib/fetch-text";
 
 /** Answers what views of files ask the host for, out of the one file that this page may load. */
 export function standInForHost(source: string, name: string): void {
   const answers: Partial<DesktopApi> = {
     resolveFilePath: () => Promise.resolve({ url: source, resolvedPath: name }),
     async resolveAndReadFile() {
-      const response = await fetch(source);
-      return response.ok ? { content: await response.text() } : null;
+      const content = await fetchText(source);
+      return content === undefined ? null : { content };
     },
     openExternal: (address) => Promise.resolve(void open(address, "_blank", "noopener")),
   };
