@@ -5,7 +5,7 @@ import type { Store } from "../core-target/core-target-atoms";
 import { isMainWindowAtom } from "../window/window-atoms";
 import { activeTabIdAtom, tabsAtom } from "./tab-atoms";
 
-/** Changes that follow each other this closely are one save. A power cut takes no more than that. */
+/** The first change is saved at once, so that a power cut hardly takes it; those that follow this closely are one save. */
 const gatheringMs = 80;
 
 /**
@@ -15,6 +15,7 @@ const gatheringMs = 80;
 export function saveTabs(store: Store, core: string, stored: AppSettings["coreTabStates"] = {}): () => void {
   let states = stored;
   let timer: number | undefined;
+  let savedAt = -Infinity;
 
   const withTabs = (tabs: SavedTabState) => ({ coreTabStates: { ...states, [core]: tabs } });
   const queue = createLatestValueQueue(async (tabs: SavedTabState) => {
@@ -27,13 +28,14 @@ export function saveTabs(store: Store, core: string, stored: AppSettings["coreTa
   function save(): void {
     clearTimeout(timer);
     timer = undefined;
+    savedAt = performance.now();
     // What could not be saved is saved with the next change, or when the window closes.
     queue.flush().catch((error: unknown) => console.error("[Core 会话恢复] 保存标签失败:", error));
   }
   function changed(): void {
     if (!store.get(isMainWindowAtom)) return;
     queue.replace(currentTabs());
-    timer ??= window.setTimeout(save, gatheringMs);
+    timer ??= window.setTimeout(save, savedAt + gatheringMs - performance.now());
   }
   function closing(): void {
     if (queue.hasPending() && !desktopAPI.updateSettingsSync(withTabs(currentTabs()))) {
