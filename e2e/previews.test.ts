@@ -75,16 +75,19 @@ test("a long Markdown file stays at the reader's place when it is shown in anoth
   }
 });
 
-test("a few lines that stand for billions of shapes, and a table of 200,000 columns, hold up nobody", async ({
-  startAgent,
-}) => {
+test("what would take minutes to draw is drawn in part, as it is written or not at all", async ({ startAgent }) => {
   const uses = Array.from({ length: 9 }, (_, id) => `<g id="a${id + 1}">${`<use href="#a${id}"/>`.repeat(10)}</g>`);
   const bomb = `<svg xmlns="http://www.w3.org/2000/svg"><circle id="a0" r="9"/>${uses.join("")}</svg>`;
   const columns = Array.from({ length: 200_000 }, (_, column) => `列${column + 1}`).join();
   const { page, provider } = await startAgent({
-    files: { "图.svg": bomb, "花.svg": bomb.replace(/<g.*<\/g>/, ""), "宽.csv": `${columns}\n${columns}\n` },
+    files: {
+      "图.svg": bomb,
+      "花.svg": bomb.replace(/<g.*<\/g>/, ""),
+      "宽.csv": `${columns}\n${columns}\n`,
+      "长.md": "- 甲\n".repeat(300_000),
+    },
   });
-  provider.play(reply({ say: "![大图](图.svg) ![小图](花.svg) 见 `宽.csv` 和 `图.svg`。" }));
+  provider.play(reply({ say: "![大图](图.svg) ![小图](花.svg) 见 `宽.csv`、`长.md` 和 `图.svg`。" }));
   await askAgent(page, "看看");
   const said = messagesOf(page, "assistant").last();
   await said.getByText("大图：图形太复杂，没有显示").waitFor();
@@ -95,4 +98,6 @@ test("a few lines that stand for billions of shapes, and a table of 200,000 colu
   await page.getByRole("columnheader", { name: "列3", exact: true }).waitFor();
   await page.getByRole("table").evaluate((table) => (table.parentElement!.scrollLeft = table.scrollWidth));
   await page.getByRole("columnheader", { name: "列200000", exact: true }).waitFor();
+  await said.getByText("长.md").click();
+  await page.getByRole("textbox", { name: "长.md" }).waitFor();
 });

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { countShapes, drawingAt } from "./count-shapes";
+import { countShapes, drawingAt, mostShapes } from "./count-shapes";
 
 const svg = (content: string) =>
   `<svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink">${content}</svg>`;
@@ -34,7 +34,7 @@ test.each<[string, string, boolean]>([
     true,
   ],
   ["broken", "<svg><g", false],
-])("%s", (_, text, isHeavy) => expect(countShapes(text) > 200_000).toBe(isHeavy));
+])("%s", (_, text, isHeavy) => expect(countShapes(text) > mostShapes).toBe(isHeavy));
 
 test("a drawing is found in its address", () => {
   expect(drawingAt(`data:image/svg+xml;base64,${btoa("<svg/>")}`)).toBe("<svg/>");

@@ -1,5 +1,5 @@
-/** A browser draws so many within two seconds. */
-export const mostShapes = 200_000;
+/** A browser draws so many in about a second, and stands still meanwhile. */
+export const mostShapes = 60_000;
 
 const longestText = 30_000_000;
 const dataPattern = /^data:image\/svg\+xml[^,]*?(;base64)?,/i;

@@ -12,6 +12,7 @@ import { documentTocOpenAtom } from "../../../ui/document-toc/toc-open";
 import { IconButton } from "../../../ui/icon-button";
 import { ScrollRegion } from "../../../ui/scroll-region";
 import { SegmentedChoice } from "../../../ui/segmented-choice";
+import { countLines } from "../diff/diff-limit";
 import { PreviewTools, type MeantLine, type PreviewViewProps } from "../preview-view";
 import { EditingFrame } from "../text/editing-frame";
 import { TextContent } from "../text/text-content";
@@ -20,6 +21,9 @@ import { useEditedText } from "../text/use-edited-text";
 import { MarkdownArticle } from "./markdown-article";
 
 type Mode = "read" | "write" | "source";
+
+/** No page has so many. What is longer was made by a program, and is shown as it is written. */
+const mostLines = 50_000;
 
 /** A Markdown file as a page, to read and to write on, or as it is written. */
 export function MarkdownView(props: PreviewViewProps) {
@@ -45,9 +49,11 @@ function MarkdownDocument({ file, saved, ...props }: MarkdownDocumentProps) {
   const { filePath, access, isReadOnly, line, hasContents = true } = props;
   const isWritable = file.isWritable === true && !isReadOnly;
   const edited = useEditedText(props, file, saved, isWritable);
-  const [{ mode, meantLine }, setShown] = useState<{ mode: Mode; meantLine?: MeantLine | undefined }>(
+  const isPage = useMemo(() => countLines(file.content) <= mostLines, [file.content]);
+  const [{ mode: chosen, meantLine }, setShown] = useState<{ mode: Mode; meantLine?: MeantLine | undefined }>(
     edited.isDirty ? { mode: "write" } : line ? { mode: "source", meantLine: line } : { mode: "read" },
   );
+  const mode = isPage ? chosen : "source";
   const [newestLine, setNewestLine] = useState(line);
   if (line !== newestLine) {
     setNewestLine(line);
@@ -55,8 +61,8 @@ function MarkdownDocument({ file, saved, ...props }: MarkdownDocumentProps) {
   }
   const [readingPlace] = useState(createReadingPlace);
   const modes = [
-    { value: "read" as const, label: "阅读" },
-    ...(isWritable ? [{ value: "write" as const, label: "编辑" }] : []),
+    ...(isPage ? [{ value: "read" as const, label: "阅读" }] : []),
+    ...(isPage && isWritable ? [{ value: "write" as const, label: "编辑" }] : []),
     { value: "source" as const, label: "源码" },
   ];
   return (

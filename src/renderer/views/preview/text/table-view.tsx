@@ -11,6 +11,8 @@ const ROW_HEIGHT = 28;
 const LETTER_WIDTH = 7.5;
 const LEAST_MEASURED = 6;
 const LONGEST_MEASURED = 40;
+/** A quotation mark that is never closed makes one cell of a whole file. */
+const LONGEST_DRAWN = 2_000;
 
 /** Comma and tab separated values, as a table or as they are written. */
 export function TableView(props: PreviewViewProps) {
@@ -57,6 +59,7 @@ export function Table({ text, separator }: { text: string; separator: string }) 
     estimateSize: () => ROW_HEIGHT,
     overscan: 12,
   });
+  const cellAt = (row: number, column: number) => rows[row]![column]?.slice(0, LONGEST_DRAWN);
   const numberWidth = (String(rows.length).length + 4) * LETTER_WIDTH;
   const columns = useVirtualizer({
     horizontal: true,
@@ -94,11 +97,11 @@ export function Table({ text, separator }: { text: string; separator: string }) 
                 key={column}
                 role={index === 0 ? "columnheader" : "cell"}
                 aria-colindex={column + 1}
-                title={rows[index]![column]}
+                title={cellAt(index, column)}
                 style={{ left, width: size }}
                 className="absolute truncate border-r border-border px-2 leading-7"
               >
-                {rows[index]![column]}
+                {cellAt(index, column)}
               </span>
             ))}
           </div>
