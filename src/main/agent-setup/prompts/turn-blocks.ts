@@ -33,9 +33,10 @@ interface TurnFacts extends Pick<TurnToPrompt, "workspace" | "cwd"> {
   now: Date;
 }
 
-export function buildAgentTurnContext(facts: TurnFacts): string {
-  const { workspace, cwd, servers, globalMemoryIndex, surroundings, now } = facts;
-  const time = now.toLocaleString("en-US", {
+/** Making one takes milliseconds. */
+let timeFormat: Intl.DateTimeFormat | undefined;
+const timeText = (time: Date) =>
+  (timeFormat ??= new Intl.DateTimeFormat("en-US", {
     weekday: "long",
     year: "numeric",
     month: "long",
@@ -43,9 +44,12 @@ export function buildAgentTurnContext(facts: TurnFacts): string {
     hour: "2-digit",
     minute: "2-digit",
     timeZoneName: "short",
-  });
+  })).format(time);
+
+export function buildAgentTurnContext(facts: TurnFacts): string {
+  const { workspace, cwd, servers, globalMemoryIndex, surroundings, now } = facts;
   return paragraphs(
-    `**当前时间: ${time}**`,
+    `**当前时间: ${timeText(now)}**`,
     workspace?.name &&
       lines(
         "<workspace_state>",

@@ -33,6 +33,7 @@ describe.for([
       writeFileSync(at(path), text);
     }
     for (const [path, text] of Object.entries(files)) put(path, text);
+    const looks = new Map<string, string>();
     return {
       root,
       cwd,
@@ -40,7 +41,7 @@ describe.for([
       at,
       put,
       read: (path: string) => readFileSync(at(path), "utf8"),
-      take: (newest?: string) => takeCheckpoint({ git, sessionDir, cwd, limits, newest }),
+      take: (newest?: string) => takeCheckpoint({ git, sessionDir, cwd, limits, newest, looks }),
       restore: (name: string, folder = cwd) => restoreCheckpoint(git, join(sessionDir, name), folder),
     };
   }
@@ -101,6 +102,26 @@ describe.for([
     put("0", "1");
     expect((await restore(name)).incomplete).toBe(true);
     expect(["0", "b"].map(at).every(existsSync)).toBe(true);
+  });
+
+  test("a folder that looks as before needs no new one, and no process", async () => {
+    const { put, read, take, restore } = begin({ a: "1", b: "2" });
+    const clock = vi.spyOn(Date, "now").mockReturnValue(Date.now() + 10_000);
+    const first = await take();
+    clock.mockRestore();
+    const run = git && vi.spyOn(git, "run");
+    expect(await take(first)).toBe(first);
+    expect(run?.mock.calls ?? []).toEqual([]);
+    run?.mockRestore();
+    put("a", "3");
+    const second = await take(first);
+    expect(second).not.toBe(first);
+    put("a", "4");
+    const third = await take(second);
+    await restore(second);
+    expect(read("a")).toBe("3");
+    await restore(third);
+    expect(read("a")).toBe("4");
   });
 
   test("only the newest bound ones are kept, and still restore", async () => {

@@ -41,6 +41,7 @@ const hasOwnFolder = ({ cwd, storageDir }: SessionFolders) => cwd === storageDir
 
 export function createCheckpoints(ports: { rootDir: string; git(): Promise<Git | undefined> }) {
   const queue = createKeyedQueue();
+  const looks = new Map<string, string>();
   const folderOf = (sessionId: string) => join(ports.rootDir, assertSafePathSegment(sessionId, "sessionId"));
 
   async function readTurns(sessionId: string): Promise<Turns> {
@@ -68,7 +69,7 @@ export function createCheckpoints(ports: { rootDir: string; git(): Promise<Git |
     const turns = await readTurns(sessionId);
     const order = { git: await ports.git(), sessionDir: folderOf(sessionId), cwd: await realpath(cwd) };
     const newest = turns.at(-1)?.[1];
-    const name = await takeCheckpoint({ ...order, limits: DEFAULT_LIMITS, newest });
+    const name = await takeCheckpoint({ ...order, limits: DEFAULT_LIMITS, newest, looks });
     // It may hold some of the turn's own work.
     overtaken.throwIfAborted();
     await (name === newest ? writeTurns : bind)(sessionId, [...turns, [turnId, name]]);

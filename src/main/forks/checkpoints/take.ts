@@ -1,5 +1,5 @@
 /** A checkpoint of a working folder: in git where there is one that works, and otherwise as a plain copy. */
-import { randomBytes } from "node:crypto";
+import { createHash, randomBytes } from "node:crypto";
 import { constants } from "node:fs";
 import { copyFile, mkdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
@@ -17,15 +17,41 @@ interface CheckpointOrder {
   limits: CheckpointLimits;
   /** The name of the session's newest one, which serves again when nothing has changed. */
   newest: string | undefined;
+  /** How the folder looked when a checkpoint was taken, by the checkpoint's name. */
+  looks: Map<string, string>;
 }
+
+/** Clocks of disks are coarse: after a change this fresh, another one could leave the folder looking the same. */
+const SETTLED_MS = 2000;
 
 const UNSTORABLE = "写入 git 对象失败（可能被占用）";
 
 /** Resolves with its name in the session's folder. */
-export async function takeCheckpoint({ git, sessionDir, cwd, limits, newest }: CheckpointOrder): Promise<string> {
-  const id = `${Date.now()}-${randomBytes(4).readUInt32BE().toString(36)}`;
-  const walk = await walkCheckpointWorkspace(cwd, limits);
+export async function takeCheckpoint(order: CheckpointOrder): Promise<string> {
+  const { cwd, limits, sessionDir, newest = "", looks } = order;
+  const begunAt = Date.now();
+  const look = createHash("sha1");
+  let isSettled = true;
+  const walk = await walkCheckpointWorkspace(cwd, limits, (path, { size, mtimeMs, ctimeMs, ino, mode }) => {
+    look.update(JSON.stringify([path, size, mtimeMs, ctimeMs, ino, mode]));
+    isSettled &&= ctimeMs < begunAt - SETTLED_MS;
+  });
+  const looksNow = look.update(JSON.stringify([cwd, limits, walk.skipped, walk.partial])).digest("hex");
   const before = newest ? await loadCheckpoint(join(sessionDir, newest)).catch(() => undefined) : undefined;
+  // Git would find that out with several processes, and each one that starts holds up the host.
+  if (before && looks.get(newest) === looksNow) return newest;
+  const name = await store(order, walk, before);
+  looks.delete(newest);
+  if (isSettled) looks.set(name, looksNow);
+  return name;
+}
+
+async function store(
+  { git, sessionDir, cwd, limits, newest }: CheckpointOrder,
+  walk: WorkspaceWalk,
+  before: Checkpoint | undefined,
+): Promise<string> {
+  const id = `${Date.now()}-${randomBytes(4).readUInt32BE().toString(36)}`;
   const isAsBefore = (now: Partial<Checkpoint>) =>
     before && isDeepStrictEqual(before, { ...before, ...now, cwd, limits, partial: walk.partial });
 

@@ -32,13 +32,18 @@ const NEVER_TAKEN = namesIn(".git .DS_Store Thumbs.db desktop.ini LOCK Singleton
 /** A folder with this file is a browser's profile. */
 const OF_BROWSER = "Local State";
 
-export async function walkCheckpointWorkspace(root: string, limits: CheckpointLimits): Promise<WorkspaceWalk> {
+export async function walkCheckpointWorkspace(
+  root: string,
+  limits: CheckpointLimits,
+  see: (path: string, stats: Stats) => void = () => {},
+): Promise<WorkspaceWalk> {
   const walk: WorkspaceWalk = { files: [], skipped: [], bytes: 0, partial: false };
   const skip = (path: string, kind: SkippedEntry["kind"], reason: string) =>
     void walk.skipped.push({ path, kind, reason });
 
   function take(path: string, stats: Stats | Error): void {
     if (stats instanceof Error) return skip(path, "file", stats.message);
+    see(path, stats);
     const { size } = stats;
     if (size > limits.maxFileBytes) {
       skip(path, "file", `超过单文件快照上限（${megabytes(size)} > ${megabytes(limits.maxFileBytes)}）`);
