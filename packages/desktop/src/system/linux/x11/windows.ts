@@ -56,20 +56,28 @@ export async function introduceWindow(title: string, isNew: (shown: string) => b
   );
   const pixels = Buffer.from(statusIconPixels());
   const picture = Array.from({ length: pixels.length / 4 }, (_, place) => pixels.readUInt32BE(place * 4));
-  const timer = setTimeout(() => client.terminate(), introductionMs).unref();
   let untitledPages = 2;
+  const timer = setTimeout(() => {
+    untitledPages = 0;
+    client.terminate();
+  }, introductionMs).unref();
 
   async function introduce(window: number): Promise<void> {
-    if (!isNew(await textOf(server, window, "_NET_WM_NAME")) || !(await isOurs(server, window))) return;
+    if (untitledPages === 0 || !isNew(await textOf(server, window, "_NET_WM_NAME")) || !(await isOurs(server, window)))
+      return;
     client.ChangeProperty(0, window, name!, text!, 8, Buffer.from(title));
     client.ChangeProperty(0, window, icon!, cardinal!, 32, [32, 32, ...picture]);
     if (--untitledPages > 0) return;
     clearTimeout(timer);
     client.terminate();
   }
+  // One after the other: what still asks when the last one has closed the connection fails, and each failure is costly.
+  let introduced = Promise.resolve();
   client.on("event", (event) => {
+    if (untitledPages === 0) return;
     if (event.name === "CreateNotify") client.ChangeWindowAttributes(event.wid, { eventMask: propertyChange });
-    if (event.name === "PropertyNotify" && event.atom === name) void introduce(event.wid);
+    if (event.name === "PropertyNotify" && event.atom === name)
+      introduced = introduced.then(() => introduce(event.wid));
   });
   client.ChangeWindowAttributes(root, { eventMask: substructureNotify });
 }
