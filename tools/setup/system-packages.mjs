@@ -51,6 +51,13 @@ const windowManager = {
   advice: withoutWindows("openbox"),
 };
 
+/** What Riziro shows for a terminal is tried in one. */
+const commandLineClient = {
+  isMissing: () => isLinux && !succeeds("sh", "-c", "command -v curl"),
+  packageNames: ["curl"],
+  advice: "没有找到 curl：界面上给其他程序的示例命令无法测试。",
+};
+
 function step(packages) {
   const missing = () => packages.filter(({ isMissing }) => isMissing());
   return {
@@ -76,4 +83,11 @@ async function install(names) {
 }
 
 export const systemPackages = step([browser, chineseFont, emojiFont]);
-export const systemPackagesForTests = step([browser, chineseFont, emojiFont, virtualScreen, windowManager]);
+export const systemPackagesForTests = step([
+  browser,
+  chineseFont,
+  emojiFont,
+  virtualScreen,
+  windowManager,
+  commandLineClient,
+]);
