@@ -1,5 +1,7 @@
 import { defineConfig } from "vitest/config";
 
+/** Pure rules, which keep nothing between two tests. A process for each file would take longer than all of them. */
+const ruleTests = ["packages/{shared,session-core,project-core,model-client}/src/**/*.test.ts"];
 const pageTests = ["src/renderer/**/*.test.{ts,tsx}", "src/{bridge,page-visitor}/**/*.test.ts"];
 
 /** No test may fail because the machine is busy. */
@@ -20,9 +22,10 @@ export default defineConfig({
           name: "unit",
           environment: "node",
           include: ["packages/*/src/**/*.test.ts", "src/**/*.test.ts", "tools/**/*.test.{ts,mjs}"],
-          exclude: pageTests,
+          exclude: [...ruleTests, ...pageTests],
         },
       },
+      { test: { ...patience, name: "rules", environment: "node", isolate: false, include: ruleTests } },
       {
         // Each file has its own document in a process that others have used: to load the library anew takes longer than the tests.
         test: { ...patience, name: "page", pool: "vmForks", environment: "jsdom", css: true, include: pageTests },

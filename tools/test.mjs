@@ -1,10 +1,13 @@
 /**
- * `npm test`: everything that can run side by side first, then the real application. Words after it choose a part:
+ * `npm test`: everything that can run side by side first, then the real application, as soon as there is room for it.
+ * Words after it choose a part:
  * `npm test -- types lint`, `npm test -- unit src/main/chat`, `npm test -- e2e sidebar`.
  */
 import { spawn } from "node:child_process";
 import { mkdirSync, readFileSync, rmSync } from "node:fs";
+import { cpus } from "node:os";
 import path from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { prepareToCheck, prepareToTest } from "./setup/prepare.mjs";
 import { projectFolder } from "./setup/project.mjs";
 
@@ -61,7 +64,7 @@ const sideBySide = [
     title: "代码格式",
     command: ["prettier/bin/prettier.cjs", "--check", "--log-level=warn", ...places],
   },
-  { part: "unit", title: "单元测试", ...vitest("unit", "unit", "page") },
+  { part: "unit", title: "单元测试", ...vitest("unit", "unit", "rules", "page") },
 ];
 const application = { part: "e2e", title: "真实应用", ...vitest("e2e", "e2e") };
 const isWanted = ({ part }) => parts.length === 0 || parts.includes(part);
@@ -69,8 +72,9 @@ const isWanted = ({ part }) => parts.length === 0 || parts.includes(part);
 await (isWanted(application) ? prepareToTest() : prepareToCheck());
 mkdirSync(resultsFolder, { recursive: true });
 
-const counts = await Promise.all(sideBySide.filter(isWanted).map((check) => run(check)));
-if (isWanted(application)) counts.push(await run(application, { shown: true }));
+const others = Promise.all(sideBySide.filter(isWanted).map((check) => run(check)));
+const driven = isWanted(application) && processorsAreFree(others).then(() => run(application, { shown: true }));
+const counts = [...(await others), ...(driven ? [await driven] : [])];
 
 // Once more where everybody looks: at the end.
 for (const { title, message } of counts.flatMap(({ failures = [] }) => failures))
@@ -78,6 +82,18 @@ for (const { title, message } of counts.flatMap(({ failures = [] }) => failures)
 const sum = (key) => counts.reduce((total, count) => total + count[key], 0);
 console.log(`\n${sum("passed")} passed, ${sum("failed")} failed`);
 process.exitCode = sum("failed") > 0 ? 1 : 0;
+
+/** The last of the other checks are a few long ones. Resolves when half of the processors rest, or all others have ended. */
+async function processorsAreFree(others) {
+  let haveEnded = false;
+  void others.then(() => (haveEnded = true));
+  const restedMs = () => cpus().reduce((total, { times }) => total + times.idle, 0);
+  while (!haveEnded) {
+    const [rested, startedAt] = [restedMs(), performance.now()];
+    await Promise.race([others, wait(5_000, undefined, { ref: false })]);
+    if (restedMs() - rested > (performance.now() - startedAt) * (cpus().length / 2)) return;
+  }
+}
 
 /** Shows a check's output as it comes, or only when it failed. */
 async function run({ title, command: [program, ...args], results }, { shown = false } = {}) {
