@@ -1,7 +1,7 @@
 import type { Locator, Page } from "playwright-core";
 import { expect } from "vitest";
 import { ask, composerOf, messagesOf, replyHasEnded, send, storedMessages } from "./frame/chat";
-import { test } from "./frame/test";
+import { testInConversations } from "./frame/shared-chat";
 
 const regionOf = (page: Page) => page.getByRole("group", { name: "对话内容" });
 const toLatest = (page: Page) => page.getByRole("button", { name: "回到最新消息" });
@@ -11,6 +11,17 @@ const distanceToEnd = (page: Page) =>
 const paragraphs = (name: string, count: number) =>
   Array.from({ length: count }, (_, index) => `${name}第 ${index} 段。`).join("\n\n");
 const diagram = (lines: string) => `\`\`\`mermaid\n${lines}\n\`\`\``;
+
+const numbered = Array.from({ length: 200 }, (_, index) => `消息 ${index}`);
+numbered[169] = `${diagram("flowchart TD\n甲 --> 乙 --> 丙")}\n\n$$\\frac{a}{b}$$`;
+const wrapped = "一段很长的文字，换行以后仍要留在原处。".repeat(12);
+const test = testInConversations([
+  { title: "甲" },
+  { title: "乙" },
+  { title: "长谈", messages: numbered },
+  { title: "敌意" },
+  { title: "长对话", messages: Array.from({ length: 24 }, (_, index) => `第 ${index} 条。${wrapped}`) },
+]);
 
 /** The wheel and the keys scroll over several frames. */
 const comesToRest = (page: Page) =>
@@ -40,8 +51,8 @@ async function watchWhatIsRead(page: Page, jumpTo?: number): Promise<() => Promi
   return () => watch.evaluate(({ seen, look }) => (look(), seen.strayed));
 }
 
-test("the view follows a reply, stays where the reader turns to, and follows again", async ({ startChat }) => {
-  const { page, provider } = await startChat({ conversations: [{ title: "甲" }, { title: "乙" }] });
+test("the view follows a reply, stays where the reader turns to, and follows again", async ({ openConversation }) => {
+  const { page, provider } = await openConversation("甲");
   // It would go on for minutes.
   const more = Array.from({ length: 1500 }, (_, index) => [{ say: `续第 ${index} 段。\n\n` }, { waitMs: 100 }]);
   provider.play({ steps: [{ think: "先想一想。" }, { say: `${paragraphs("", 60)}\n\n` }, ...more.flat()] });
@@ -89,10 +100,10 @@ test("the view follows a reply, stays where the reader turns to, and follows aga
   await expect.poll(() => distanceToEnd(page)).toBeLessThan(1);
 });
 
-test("older messages, diagrams and formulas come in above without moving what is read", async ({ startChat }) => {
-  const messages = Array.from({ length: 200 }, (_, index) => `消息 ${index}`);
-  messages[169] = `${diagram("flowchart TD\n甲 --> 乙 --> 丙")}\n\n$$\\frac{a}{b}$$`;
-  const { page } = await startChat({ conversations: [{ title: "长谈", messages }] });
+test("older messages, diagrams and formulas come in above without moving what is read", async ({
+  openConversation,
+}) => {
+  const { page } = await openConversation("长谈");
   await page.getByText("消息 199").waitFor();
   expect(await distanceToEnd(page)).toBeLessThan(1);
   expect(await messagesOf(page).count()).toBe(30);
@@ -111,8 +122,8 @@ test("older messages, diagrams and formulas come in above without moving what is
     .toBe(200);
 });
 
-test("what a reply says stays text: nothing in it runs, loads or leads away", async ({ startChat }) => {
-  const { page, provider } = await startChat();
+test("what a reply says stays text: nothing in it runs, loads or leads away", async ({ openConversation }) => {
+  const { page, provider } = await openConversation("敌意");
   const asked: string[] = [];
   page.on("request", (request) => void (request.url().includes("leak") && asked.push(request.url())));
   const leak = `${provider.url}/leak`;
@@ -215,10 +226,8 @@ test("a reply that failed or never began leads on, and deleting says how much go
   await expect.poll(() => composerOf(page).evaluate((field) => field === document.activeElement)).toBe(true);
 });
 
-test("another size of the page wraps all text anew around the line that is read", async ({ startChat }) => {
-  const text = "一段很长的文字，换行以后仍要留在原处。".repeat(12);
-  const messages = Array.from({ length: 24 }, (_, index) => `第 ${index} 条。${text}`);
-  const { page } = await startChat({ conversations: [{ title: "长对话", messages }] });
+test("another size of the page wraps all text anew around the line that is read", async ({ openConversation }) => {
+  const { page } = await openConversation("长对话");
   await regionOf(page).hover();
   await page.mouse.wheel(0, -2500);
   await comesToRest(page);

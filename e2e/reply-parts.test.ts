@@ -1,12 +1,31 @@
 import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { expect, onTestFinished } from "vitest";
+import { afterAll, expect } from "vitest";
 import { ask, messagesOf } from "./frame/chat";
-import { test } from "./frame/test";
+import { testInConversations } from "./frame/shared-chat";
 
-test("a reply shows its parts in their order, and a failure once", async ({ startChat }) => {
-  const { page, provider } = await startChat();
+const png = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==";
+const asked: string[] = [];
+const site = createServer(({ url }, response) => {
+  asked.push(url!);
+  response.end(url === "/page" ? "<html>" : Buffer.from(png, "base64"));
+}).listen(0, "127.0.0.1");
+afterAll(() => void site.close());
+await once(site, "listening");
+const origin = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
+const large = Buffer.concat([Buffer.from(png, "base64"), Buffer.alloc(50_000)]).toString("base64");
+const pictures = `![近](data:image/png;base64,${large})\n\n![远](${origin}/a.png?x=1)\n\n![假](${origin}/page)`;
+
+const long = Array.from({ length: 60 }, (_, line) => `第 ${line} 段`).join("\n\n");
+const test = testInConversations([
+  { title: "天气" },
+  { title: "长", messages: ["第一问", long, "第二问", long] },
+  { title: "图", messages: ["画", pictures] },
+]);
+
+test("a reply shows its parts in their order, and a failure once", async ({ openConversation }) => {
+  const { page, provider } = await openConversation("天气");
   const reply = messagesOf(page, "assistant").last();
   provider.play(
     { steps: [{ say: "我先查一下。" }, { call: "weather", with: { city: "昆明" } }] },
@@ -24,9 +43,8 @@ test("a reply shows its parts in their order, and a failure once", async ({ star
   expect(await reply.getByText("生成失败").count()).toBe(0);
 });
 
-test("a question that has left the view stays within reach", async ({ startChat }) => {
-  const long = Array.from({ length: 60 }, (_, line) => `第 ${line} 段`).join("\n\n");
-  const { page } = await startChat({ conversations: [{ title: "长", messages: ["第一问", long, "第二问", long] }] });
+test("a question that has left the view stays within reach", async ({ openConversation }) => {
+  const { page } = await openConversation("长");
   const banner = page.getByRole("button", { name: "回到这条用户消息" });
   await banner.filter({ hasText: "第二问" }).click();
   await banner.waitFor({ state: "detached" });
@@ -38,21 +56,10 @@ test("a question that has left the view stays within reach", async ({ startChat 
 const distanceFromTop = (row: Element) =>
   Math.round(row.getBoundingClientRect().top - row.closest(".riziro-scroll-region")!.getBoundingClientRect().top);
 
-const png = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==";
-
-test("a picture in a reply shows at once when it is there, and is fetched only on a click", async ({ startChat }) => {
-  const asked: string[] = [];
-  const site = createServer(({ url }, response) => {
-    asked.push(url!);
-    response.end(url === "/page" ? "<html>" : Buffer.from(png, "base64"));
-  }).listen(0, "127.0.0.1");
-  onTestFinished(() => void site.close());
-  await once(site, "listening");
-  const origin = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
-  const large = Buffer.concat([Buffer.from(png, "base64"), Buffer.alloc(50_000)]).toString("base64");
-  const pictures = `![近](data:image/png;base64,${large})\n\n![远](${origin}/a.png?x=1)\n\n![假](${origin}/page)`;
-  const { page } = await startChat({ conversations: [{ title: "图", messages: ["画", pictures] }] });
-
+test("a picture in a reply shows at once when it is there, and is fetched only on a click", async ({
+  openConversation,
+}) => {
+  const { page } = await openConversation("图");
   expect(await page.getByRole("img", { name: "近" }).getAttribute("src")).toContain(large);
   expect(asked).toEqual([]);
   await page.getByRole("button", { name: `${origin}/a.png?x=1` }).click();

@@ -65,7 +65,7 @@ async function endAll(hosts: HostProcess[]): Promise<void> {
   await Promise.all(Array.from(new Set(hosts.map((host) => host.home)), removeFolder));
 }
 
-async function keepWhatWasSeen(testName: string, started: Riziro[]): Promise<void> {
+export async function keepWhatWasSeen(testName: string, started: Riziro[]): Promise<void> {
   const folder = path.join(failuresFolder, testName.replaceAll(/[^\p{L}\p{N}]+/gu, "-"));
   mkdirSync(folder, { recursive: true });
   for (const [index, riziro] of started.entries()) {
