@@ -37,11 +37,13 @@ export function createWorkspaceShadow(ports: CapturesPorts, workspaceId: string)
   const opening = createSingleFlight<ShadowThread>();
   const witnesses = new Set<Witness>();
   let thread: ShadowThread | undefined;
+  /** The same, once what an earlier host has left is settled. */
+  let recovered: ShadowThread | undefined;
   let timers: NodeJS.Timeout[] = [];
   let hasRecovered = false;
   let isClosed = false;
 
-  const open = async () => (thread && !thread.hasEnded ? thread : opening.run(workspaceId, start));
+  const open = async () => (recovered && !recovered.hasEnded ? recovered : opening.run(workspaceId, start));
 
   async function start(): Promise<ShadowThread> {
     const git = await ports.git();
@@ -68,7 +70,7 @@ export function createWorkspaceShadow(ports: CapturesPorts, workspaceId: string)
       hasRecovered = true;
       await recover(thread).catch((error: unknown) => console.warn("[Shadow Git] 检查未完成的工作失败:", error));
     }
-    return thread;
+    return (recovered = thread);
   }
 
   async function recover(opened: ShadowThread): Promise<void> {
