@@ -73,3 +73,28 @@ test("a turn is taken back with its files and brought back, and a prompt is edit
   ).toEqual(["请记住苹果", "请记住香蕉"]);
   expect([await prompts.count(), await button("撤销").count()]).toEqual([2, 0]);
 });
+
+test("a rewind says which children stop, and they go on when it is undone", async ({ startAgent }) => {
+  const presetReference = { presetId: "standard", presetScope: "builtin-meta" };
+  const task = { task: "慢慢查", title: "慢慢查", presetReference };
+  function share({ text, toolNames, results }: Question): Script | undefined {
+    if (toolNames.length === 0) return undefined;
+    if (text.includes("请从中断的地方继续")) return { steps: [{ say: "查完了" }] };
+    if (text.includes("你是 Riziro 协作 Agent")) return { steps: [{ waitMs: 120_000 }, { say: "太晚了" }] };
+    if (text.includes("所有协作子会话均已结束")) return { steps: [{ say: "汇总好了。" }] };
+    if (!text.includes("派人") || results.length > 0) return { steps: [{ say: "好了。" }] };
+    return { steps: [{ call: "mcp__collaboration__delegate_agent", with: task }] };
+  }
+  const { page } = await startAgent({ answer: share, permissionMode: "bypassPermissions" });
+  const dialog = page.getByRole("dialog");
+  await askAgent(page, "你好");
+  await askAgent(page, "派人去查");
+  await page.getByText("仍在等待 1 个协作子会话").waitFor();
+  await page.getByRole("button", { name: "回退到这里", exact: true }).click();
+  await dialog.getByText("1 个正在工作的协作子会话会停止").waitFor();
+  await page.getByRole("button", { name: "回退", exact: true }).click();
+  await dialog.getByText("1 个正在工作的协作子会话已经停止").waitFor();
+  await page.getByRole("button", { name: "完成", exact: true }).click();
+  await page.getByRole("button", { name: "撤销", exact: true }).click();
+  await messagesOf(page, "assistant").last().getByText("汇总好了").waitFor();
+});

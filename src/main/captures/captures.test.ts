@@ -24,13 +24,13 @@ afterAll(() => removeFolder(parent));
 const text = (...changed: number[]) =>
   Array.from({ length: 20 }, (_, line) => `${line}${changed.includes(line) ? " changed" : ""}\n`).join("");
 
-/** Its first import lasts until `finish`, as that of a large project would. */
+/** Its imports last for as long as `hold` is on, as those of a large project would. */
 function slowGit() {
-  const path = join(parent, "slow-git");
-  const slowness = 'mkdir "$0.begun" 2>/dev/null && until [ -e "$0.finish" ]; do sleep 0.05; done';
+  const path = join(parent, `slow-git-${randomUUID()}`);
+  const slowness = 'while [ -e "$0.hold" ]; do sleep 0.05; done';
   const script = `#!/bin/sh\ncase "$*" in *fast-import*) ${slowness};; esac\nexec '${findProgram("git")!}' "$@"\n`;
   writeFileSync(path, script, { mode: 0o755 });
-  return { path, finish: () => writeFileSync(`${path}.finish`, "") };
+  return { path, hold: () => writeFileSync(`${path}.hold`, ""), letGo: () => rmSync(`${path}.hold`) };
 }
 
 function setUp(files: Record<string, string>, gitPath = findProgram("git")) {
@@ -79,7 +79,8 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git")) {
       await hooks.afterTool(toolUseId, false);
     }
     return {
-      write: (path: string, content: string) => call("Write", { file_path: path }, () => write(path, content)),
+      write: (path: string, content: string, meanwhile?: () => unknown) =>
+        call("Write", { file_path: path }, () => (write(path, content), meanwhile?.())),
       run: (command: string, meanwhile?: () => unknown) =>
         call(
           "Bash",
@@ -158,6 +159,23 @@ test("what the person has done since is never overwritten, and a second time cha
   expect(await bench.takeBack()).toEqual({ ...outcomes, 'odd "\n\\名': "restore restored-verbatim" });
   expect(await bench.takeBack()).toEqual({ ...outcomes, 'odd "\n\\名': "skip already-restored" });
   expect(Object.keys(mine).map(bench.read)).toEqual(Object.values(mine));
+});
+
+test("what a call makes is its own, also when the look before another one finds it first", async () => {
+  const git = slowGit();
+  const bench = setUp({ file: "old" }, git.path);
+  await bench.turn(async (agent) => {
+    await agent.run("true; sh -c true");
+    let other: Promise<unknown> | undefined;
+    await agent.write("made", "made", () => {
+      git.hold();
+      other = agent.run("sh -c true");
+      return setTimeout(500);
+    });
+    git.letGo();
+    await other;
+  });
+  expect(await bench.takeBack()).toEqual({ made: "delete restored-verbatim" });
 });
 
 test("several turns are undone one over the other, around the person's lines, in every root", async () => {
@@ -327,6 +345,7 @@ test("without a protective capture nothing is written", async () => {
 
 test("what a call names is safe before it runs, however long the first capture takes", async () => {
   const git = slowGit();
+  git.hold();
   const bench = setUp({ letter: "old", "docs/a": "a", film1: "", film2: "", film3: "" }, git.path);
   execSync("truncate -s 45M film1 film2; truncate -s 46M film3; echo old >> film3", { cwd: bench.project });
   await bench.turn(async (agent) => {
@@ -337,7 +356,7 @@ test("what a call names is safe before it runs, however long the first capture t
     await setTimeout(1500);
     agent.overtake();
     await command;
-    git.finish();
+    git.letGo();
   });
   expect(await bench.takeBack("film3")).toEqual({
     letter: "restore restored-verbatim",

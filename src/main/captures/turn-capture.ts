@@ -33,6 +33,7 @@ export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, 
   const awaitingResult = new Map<string, WritingCall>();
   /** From the look before them until the look after them. */
   const open = new Set<WritingCall>();
+  const closedAt = new Map<WritingCall, number>();
   const sightings: Sighting[] = [];
   const laterPromptIds: string[] = [];
   let roots: ShadowCaptureRoot[] = [];
@@ -43,7 +44,7 @@ export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, 
   let overtaken = Promise.withResolvers<undefined>();
 
   const witness: Witness = {
-    openCalls: () => [...open],
+    callsSince: (time) => calls.filter((call) => open.has(call) || (closedAt.get(call) ?? 0) >= time),
     see({ changes, ...sighting }) {
       // The first capture also finds what the person has done before the turn.
       const isOfTurn = ({ changedAt = Infinity, seenAt = 0 }: SeenChange) =>
@@ -123,7 +124,9 @@ export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, 
   function close(call: WritingCall): Promise<string[]> {
     call.endedAt = Date.now();
     return (call.file ? workspace.runAtOnce : workspace.run)(async (shadow) => {
-      await shadow.look(roots, call.file?.absolutePath).finally(() => open.delete(call));
+      await shadow
+        .look(roots, call.file?.absolutePath)
+        .finally(() => (open.delete(call), closedAt.set(call, Date.now())));
       if (!sightings.some(({ during }) => during.includes(call))) return [];
       if (sightings.reduce((sum, { changes }) => sum + changes.length, 0) > MOST_KEPT_AS_IT_RUNS) return [];
       return shadow.call("recordRunningTurn", headingOf(), evidence(), call.seq);

@@ -13,7 +13,8 @@ export type Shadow = ReturnType<typeof shadowOver>;
 
 /** A look tells a change once, to whoever took it: so every running turn hears of all of them. */
 export interface Witness {
-  openCalls(): WritingCall[];
+  /** Those that are open, or were at this time. */
+  callsSince(time: number): WritingCall[];
   see(sighting: Sighting): void;
   /** Changes may have gone by unseen. */
   miss(why: string): void;
@@ -138,13 +139,15 @@ function shadowOver(thread: ShadowThread, witnesses: ReadonlySet<Witness>) {
   const missed = (why: string) => witnesses.forEach((witness) => witness.miss(why));
 
   async function telling<Seen extends { changes: SeenChange[] }>(looking: Promise<Seen>, followsRewind = false) {
+    // A call may have ended while a look that takes long goes on, and what it has made is told only now.
+    const begunAt = Date.now();
     const seen = await looking.catch((error: Error) => {
       missed(error.message);
       throw error;
     });
     for (const witness of seen.changes.length > 0 ? witnesses : []) {
-      const elsewhere = [...witnesses].flatMap((other) => (other === witness ? [] : other.openCalls()));
-      witness.see({ changes: seen.changes, during: witness.openCalls(), elsewhere, followsRewind });
+      const elsewhere = [...witnesses].flatMap((other) => (other === witness ? [] : other.callsSince(begunAt)));
+      witness.see({ changes: seen.changes, during: witness.callsSince(begunAt), elsewhere, followsRewind });
     }
     return seen;
   }
