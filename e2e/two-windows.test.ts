@@ -112,3 +112,13 @@ test("what is being written outlives its conversation, which another window dele
   await expect.poll(() => composerOf(second).innerText()).toContain("写到一半，接着写");
   await expect.poll(() => tabOf(second).count()).toBe(0);
 });
+
+test("the same holds for what an agent was to be told", async ({ startAgent }) => {
+  const { page, sessionId } = await startAgent();
+  await composerOf(page).click();
+  await page.keyboard.type("写到一半");
+  await page.evaluate((id) => window.desktopAPI.deleteAgentSession(id), sessionId);
+  await page.getByText("没有发出的内容移到了新的会话里").waitFor();
+  await page.keyboard.type("，接着写");
+  await expect.poll(() => composerOf(page).innerText()).toContain("写到一半，接着写");
+});
