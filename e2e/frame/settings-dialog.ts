@@ -13,7 +13,8 @@ export async function openSettings(
     | "提示词"
     | "Chat 工具"
     | "网络代理"
-    | "关于",
+    | "关于"
+    | "数据管理",
 ): Promise<void> {
   await page.keyboard.press("ControlOrMeta+,");
   await page.getByRole("option", { name: tab }).click();

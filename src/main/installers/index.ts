@@ -50,6 +50,7 @@ export function createInstallers(ports: InstallersPorts) {
     download,
     launch,
     cancel: (key: string) => underWay.get(key)?.abort(new Error(CANCELLED)),
+    isDownloading: () => underWay.size > 0,
     /** At quit: nobody waits for them any more. */
     close: () => underWay.forEach((cancel) => cancel.abort(new Error(CANCELLED))),
 

@@ -157,7 +157,12 @@ export function createSessions(ports: SessionsPorts) {
 
   return {
     ...face,
-    ...createMaintenance({ index, announce, isBusy: (id) => isRunning(id) || keepsProcesses(id) }),
+    ...createMaintenance({
+      index,
+      announce,
+      isBusy: (id) => isRunning(id) || keepsProcesses(id),
+      unfinished: () => [...queue.requests().flatMap(({ sessionIds }) => sessionIds), ...moves.unfinished()],
+    }),
     storageOf: folders.storageOf,
     prepareSharedFiles: folders.prepareSharedFiles,
     realPathInReach(sessionId: string, path: string): string | undefined {

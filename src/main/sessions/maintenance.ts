@@ -9,9 +9,11 @@ interface MaintenanceParts {
   index: SessionIndexStore;
   announce: Announcements;
   isBusy(id: string): boolean;
+  /** Those whose deletion or move is not done. */
+  unfinished(): string[];
 }
 
-export function createMaintenance({ index, announce, isBusy }: MaintenanceParts) {
+export function createMaintenance({ index, announce, isBusy, unfinished }: MaintenanceParts) {
   /** In one write, however many they are. */
   function replace(changed: readonly StoredAgentSession[]): void {
     if (changed.length === 0) return;
@@ -22,6 +24,22 @@ export function createMaintenance({ index, announce, isBusy }: MaintenanceParts)
   }
 
   return {
+    /**
+     * Whoever may still have files, and the runtime sessions that they go on with: also in projects that were removed,
+     * and while a deletion or a move is not done. Throws when the list cannot be read.
+     */
+    idsWithFiles(): ReadonlySet<string> {
+      const named = index
+        .list(true)
+        .flatMap((session) => [
+          session.id,
+          session.parentSessionId,
+          session.sdkSessionId,
+          session.forkSourceSdkSessionId,
+        ]);
+      return new Set([...named, ...unfinished()].filter((id) => typeof id === "string"));
+    },
+
     autoArchiveAgentSessions(days: number, keep = 0): number {
       const now = Date.now();
       const idle = idleSessions(index.list(), { days, keep, now }).filter(({ id }) => !isBusy(id));

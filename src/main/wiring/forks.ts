@@ -18,5 +18,9 @@ export function wireForks(areas: With<"services" | "environment" | "sessions" | 
     findChannel: (id) => services.channels.store.find(id),
   });
   forks.registerHandlers(desktop.messages);
-  return { addForkData: forks.addForkData, finishCheckpoints: checkpoints.settled };
+  return {
+    addForkData: forks.addForkData,
+    removeCheckpoints: checkpoints.remove,
+    finishCheckpoints: checkpoints.settled,
+  };
 }

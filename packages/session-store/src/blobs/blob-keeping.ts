@@ -1,7 +1,8 @@
 /** Long texts are shared by content, so they are copied when a log travels, and go only when no log names them. */
 import { createReadStream, lstatSync, rmSync } from "node:fs";
-import { readdir } from "node:fs/promises";
-import { join } from "node:path";
+import { lstat, readdir } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { isBlobHash } from "@riziro/shared/agent-messages";
 import { errorCode } from "../files";
 import { assertNoSymlinkInBlobPath, blobPathForHash, readBlob, writeBlob } from "./blob-store";
 
@@ -74,13 +75,46 @@ export async function removeUnusedBlobs(
   }
 }
 
-async function* filesIn(folder: string, depth: number, wanted = (_: string) => true): AsyncGenerator<string> {
+export interface UnusedBlob {
+  path: string;
+  bytes: number;
+}
+
+/** The texts that no log in these folders names, and that nobody has stored since. Throws when a log cannot be read. */
+export async function findUnusedBlobs(
+  blobRoot: string,
+  logFolders: readonly string[],
+  since: number,
+): Promise<UnusedBlob[]> {
+  const unused = new Map<string, UnusedBlob>();
+  for await (const path of filesIn(blobRoot, 3, undefined, () => true)) {
+    const hash = `sha256:${basename(path)}`;
+    const stats = isBlobHash(hash) ? await lstat(path).catch(() => undefined) : undefined;
+    if (stats && stats.ctimeMs < since) unused.set(hash, { path, bytes: stats.size });
+  }
+  for (const folder of logFolders) {
+    for await (const path of filesIn(folder, Infinity)) {
+      if (unused.size === 0) return [];
+      for (const hash of await blobHashesIn(path)) unused.delete(hash);
+    }
+  }
+  return [...unused.values()];
+}
+
+const isLog = (name: string) => name.includes(".json");
+
+async function* filesIn(
+  folder: string,
+  depth: number,
+  wanted = (_: string) => true,
+  isFile = isLog,
+): AsyncGenerator<string> {
   const entries = await readdir(folder, { withFileTypes: true }).catch((error: unknown) => {
     if (errorCode(error) === "ENOENT") return [];
     throw error;
   });
   for (const entry of entries.filter(({ name }) => wanted(name))) {
-    if (entry.isFile() && entry.name.includes(".json")) yield join(folder, entry.name);
-    else if (entry.isDirectory() && depth > 1) yield* filesIn(join(folder, entry.name), depth - 1);
+    if (entry.isFile() && isFile(entry.name)) yield join(folder, entry.name);
+    else if (entry.isDirectory() && depth > 1) yield* filesIn(join(folder, entry.name), depth - 1, undefined, isFile);
   }
 }

@@ -11,4 +11,4 @@ export {
   type PayloadContext,
 } from "./payload-codec";
 export { textOfRef, validateBlobRefs, type PayloadIssue, type StoredLine } from "./stored-line";
-export { blobHashesIn, copyBlobs, removeUnusedBlobs } from "./blob-keeping";
+export { blobHashesIn, copyBlobs, findUnusedBlobs, removeUnusedBlobs, type UnusedBlob } from "./blob-keeping";

@@ -203,9 +203,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "migration:openFileDialog",
   "migration:parseImportFile",
   "migration:saveFileDialog",
-  "storage:cleanup",
-  "storage:cleanup-temp",
-  "storage:get-stats",
   "storage:session-compaction-apply",
   "storage:session-compaction-preview",
 

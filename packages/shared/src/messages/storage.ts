@@ -14,16 +14,14 @@ import type {
 import type {
   CoreStoragePreview,
   SessionCompactionStats,
-  StorageCategoryStats,
   StorageCleanupOptions,
   StorageCleanupResult,
+  StorageOverview,
 } from "./types/storage";
 
 /** What is stored: how much it is, cleaning up, backups and sharing. */
 export const storageMessages = {
-  "storage:get-stats": request<[], { categories: StorageCategoryStats[]; totalBytes: number }>()
-    .servedByCore("maintenance")
-    .as("getStorageStats"),
+  "storage:get-stats": request<[], StorageOverview>().servedByCore("maintenance").as("getStorageStats"),
   "storage:cleanup": request<[options: StorageCleanupOptions], StorageCleanupResult>()
     .servedByCore("maintenance")
     .as("cleanupStorage"),

@@ -154,6 +154,8 @@ export function createMoves({ layout }: SessionsPorts, parts: MoveParts) {
         }),
       ),
 
+    unfinished: () => pending().map(({ to }) => to.id),
+
     /** For a session that is being deleted, in the turn of that: it may have files at both ends of a transfer. */
     async removeStrays(sessionId: string): Promise<void> {
       const transfer = pending().find(({ to }) => to.id === sessionId);

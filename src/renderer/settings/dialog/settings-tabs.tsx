@@ -5,6 +5,7 @@ import {
   Boxes,
   CodeXml,
   Globe,
+  HardDrive,
   Info,
   Keyboard,
   PanelBottom,
@@ -22,6 +23,7 @@ import { AgentTab } from "../agent/agent-tab";
 import { AppearanceTab } from "../appearance/appearance-tab";
 import { ChannelsTab } from "../channels";
 import { ComposerToolbarTab } from "../composer-toolbar/composer-toolbar-tab";
+import { DataTab } from "../data/data-tab";
 import { DeveloperTab } from "../developer/developer-tab";
 import { GeneralTab } from "../general/general-tab";
 import { PromptsTab } from "../prompts/prompts-tab";
@@ -166,6 +168,14 @@ const settingsTabs: readonly SettingsTab[] = [
     icon: <CodeXml />,
     keywords: ["开发者模式", "developer"],
     Panel: DeveloperTab,
+  },
+  {
+    value: "data-management",
+    label: "数据管理",
+    group: "应用",
+    icon: <HardDrive />,
+    keywords: ["备份", "迁移", "导出", "磁盘", "空间", "存储", "清理", "归档", "缓存", "backup", "storage", "disk"],
+    Panel: DataTab,
   },
 ];
 

@@ -12,7 +12,8 @@ export type SettingsTabId =
   | "tools"
   | "proxy"
   | "about"
-  | "developer";
+  | "developer"
+  | "data-management";
 
 export const settingsOpenAtom = atom(false);
 

@@ -12,6 +12,13 @@ export interface StorageCategoryStats {
   archivedSessions?: number;
 }
 
+export interface StorageOverview {
+  categories: StorageCategoryStats[];
+  totalBytes: number;
+  /** Why nobody can tell what is no longer needed. Until then no leftovers are found, and none removed. */
+  blocked?: string;
+}
+
 export interface StorageCleanupOptions {
   categories: string[];
   orphansOnly: boolean;

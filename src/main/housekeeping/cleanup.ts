@@ -1,0 +1,101 @@
+/** What a person can free. It goes on after whatever cannot be removed, and tells how much has really gone. */
+import { readdir, rm } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { errorCode } from "@riziro/session-store/files";
+import type { ConfigLayout } from "@riziro/session-store/root";
+import type { StorageCleanupOptions, StorageCleanupResult } from "@riziro/shared/messages";
+import { previewDir } from "./categories";
+import { measure } from "./disk-files";
+import { canHaveLeftovers, type LeftoverCategory, type Storage } from "./storage";
+
+export interface CleanupPorts {
+  layout: ConfigLayout;
+  /** Files in the folder of installers are still being written. */
+  isDownloadingInstaller(): boolean;
+  /** In the turn of whatever else is done with them. */
+  removeCheckpoints(sessionId: string): Promise<unknown>;
+}
+
+const FAILURES: Record<LeftoverCategory, string> = {
+  "agent-sessions": "清理孤儿会话记录失败: ",
+  "sdk-config": "清理孤儿 SDK projects 失败: ",
+  "agent-checkpoints": "清理文件检查点失败: ",
+  workspaces: "清理孤儿工作区目录失败: ",
+  "session-blobs": "清理孤儿长文本失败: ",
+};
+
+export const megabytes = (bytes: number): string => (bytes / 1024 / 1024).toFixed(1);
+
+export function createCleanup({ layout, ...ports }: CleanupPorts, storage: Storage) {
+  /** Counted when it held anything. */
+  async function remove(result: StorageCleanupResult, path: string): Promise<void> {
+    const { bytes } = await measure(path);
+    const isCheckpoint = dirname(path) === layout.agentCheckpointsDir;
+    try {
+      if (isCheckpoint) await ports.removeCheckpoints(basename(path));
+      else await rm(path, { recursive: true, force: true, maxRetries: 2, retryDelay: 100 });
+    } catch (error) {
+      console.warn(`[存储清理] 无法删除 ${path}:`, error);
+      if (isCheckpoint) result.errors.push(`删除检查点失败: ${basename(path)}`);
+      return;
+    }
+    result.freedBytes += bytes;
+    if (bytes > 0) result.deletedCount++;
+  }
+
+  async function cleanTemporary(): Promise<StorageCleanupResult> {
+    const result: StorageCleanupResult = { freedBytes: 0, deletedCount: 0, errors: [] };
+    const folders = [
+      { folder: previewDir(), failure: "清理预览文件失败: " },
+      { folder: layout.installersDir, failure: "清理安装文件失败: " },
+    ];
+    for (const { folder, failure } of folders) {
+      try {
+        if (folder === layout.installersDir && ports.isDownloadingInstaller()) throw new Error("正在下载安装包");
+        for (const name of await readdir(folder)) await remove(result, join(folder, name));
+      } catch (error) {
+        if (errorCode(error) !== "ENOENT") result.errors.push(failure + (error as Error).message);
+      }
+    }
+    if (result.freedBytes > 0) {
+      console.info(`[存储清理] 临时文件: 释放 ${megabytes(result.freedBytes)} MB, 删除 ${result.deletedCount} 个文件`);
+    }
+    return result;
+  }
+
+  async function cleanLeftovers(category: LeftoverCategory): Promise<StorageCleanupResult> {
+    const result: StorageCleanupResult = { freedBytes: 0, deletedCount: 0, errors: [] };
+    try {
+      for (const leftover of await storage.leftoversIn(category)) {
+        if (await storage.isStillLeftOver(leftover)) await remove(result, leftover.path);
+      }
+    } catch (error) {
+      result.errors.push(FAILURES[category] + (error as Error).message);
+    }
+    return result;
+  }
+
+  async function clean(category: string, { orphansOnly }: StorageCleanupOptions): Promise<StorageCleanupResult[]> {
+    if (category === "temp-files") return [await cleanTemporary()];
+    if (orphansOnly) return canHaveLeftovers(category) ? [await cleanLeftovers(category)] : [];
+    return [];
+  }
+
+  return {
+    cleanTemporary,
+    async run(options: StorageCleanupOptions): Promise<StorageCleanupResult> {
+      const total: StorageCleanupResult = { freedBytes: 0, deletedCount: 0, errors: [] };
+      for (const category of options.categories) {
+        for (const { freedBytes, deletedCount, errors } of await clean(category, options)) {
+          total.freedBytes += freedBytes;
+          total.deletedCount += deletedCount;
+          total.errors.push(...errors);
+        }
+      }
+      if (total.freedBytes > 0) {
+        console.info(`[存储清理] 总计释放 ${megabytes(total.freedBytes)} MB, 删除 ${total.deletedCount} 项`);
+      }
+      return total;
+    },
+  };
+}

@@ -1,0 +1,107 @@
+/**
+ * What Riziro uses on the disk, and what of it can go. Looking and cleaning find the leftovers by the same rules, so
+ * what a person was shown is what goes, unless it has come into use since. Nothing here writes: a full disk is when it
+ * is needed most.
+ */
+import { join } from "node:path";
+import { findUnusedBlobs } from "@riziro/session-store/blobs";
+import type { ConfigLayout } from "@riziro/session-store/root";
+import type { AgentWorkspace, StorageCategoryStats, StorageOverview } from "@riziro/shared/messages";
+import { categories, pathsByCategory, type CategoryKey } from "./categories";
+import { measure, statsOf, type Room } from "./disk-files";
+import { findLeftovers, type Leftover, type TracedCategory } from "./session-traces";
+
+export interface StoragePorts {
+  layout: ConfigLayout;
+  /** Sessions and the runtime sessions that they go on with. This and the next two throw while their list cannot be read. */
+  existingIds(): ReadonlySet<string>;
+  workspaces(): readonly AgentWorkspace[];
+  assertConversationsReadable(): void;
+}
+
+export type LeftoverCategory = TracedCategory | "session-blobs";
+const leftoverCategories = new Set<string>([
+  "agent-sessions",
+  "sdk-config",
+  "agent-checkpoints",
+  "workspaces",
+  "session-blobs",
+] satisfies LeftoverCategory[]);
+export const canHaveLeftovers = (key: string): key is LeftoverCategory => leftoverCategories.has(key);
+
+const PROJECT_FOLDER = ".riziro";
+export const roomOf = (all: readonly Room[]): Room => ({
+  bytes: all.reduce((sum, { bytes }) => sum + bytes, 0),
+  count: all.length,
+});
+
+export type Storage = ReturnType<typeof createStorage>;
+
+export function createStorage(ports: StoragePorts) {
+  const { layout } = ports;
+  /** What has changed since may belong to work that is under way, such as a session that is just being copied. */
+  const startedAt = Date.now();
+
+  /** Throws while any list cannot be read: then nobody knows what is still needed. */
+  function assertListsReadable(): void {
+    ports.existingIds();
+    ports.workspaces();
+    ports.assertConversationsReadable();
+  }
+
+  const projectFolders = (name: string) =>
+    ports.workspaces().flatMap(({ rootPath }) => (rootPath ? [join(rootPath, PROJECT_FOLDER, name)] : []));
+
+  async function leftoversIn(category: LeftoverCategory): Promise<Leftover[]> {
+    assertListsReadable();
+    if (category !== "session-blobs") {
+      const slugs = ports.workspaces().flatMap(({ slug, rootPath }) => (rootPath ? [] : [slug]));
+      return findLeftovers(category, { layout, slugs, existing: ports.existingIds(), before: startedAt });
+    }
+    const logs = [layout.agentSessionsDir, layout.conversationsDir, layout.agentRewindDir];
+    const unused = await findUnusedBlobs(layout.blobsDir, [...logs, ...projectFolders("sessions")], startedAt);
+    return unused.map((blob) => ({ ...blob, ids: [], count: 1 }));
+  }
+
+  async function statsFor(key: CategoryKey, paths: readonly string[], leftovers: readonly Leftover[]) {
+    const orphans = roomOf(leftovers);
+    const stats: StorageCategoryStats = {
+      key,
+      label: categories[key].label,
+      ...(await measure(...paths)),
+      hasOrphans: orphans.count > 0,
+      orphanBytes: orphans.bytes,
+      orphanCount: orphans.count,
+    };
+    return stats;
+  }
+
+  return {
+    async overview(): Promise<StorageOverview> {
+      const paths = await pathsByCategory(layout);
+      let blocked: string | undefined;
+      const found: StorageCategoryStats[] = [];
+      for (const [key, own] of paths) {
+        let leftovers: Leftover[] = [];
+        try {
+          if (key === "agent-sessions") own.push(...projectFolders("sessions"));
+          if (key === "session-blobs") own.push(...projectFolders("blobs"));
+          if (canHaveLeftovers(key)) leftovers = await leftoversIn(key);
+        } catch (error) {
+          blocked ??= (error as Error).message;
+        }
+        found.push(await statsFor(key, own, leftovers));
+      }
+      const totalBytes = found.reduce((sum, { bytes }) => sum + bytes, 0);
+      return { categories: found, totalBytes, ...(blocked && { blocked }) };
+    },
+
+    leftoversIn,
+    /** Asked again right before it goes: whoever looked has had other things to do meanwhile. */
+    async isStillLeftOver({ path, ids }: Leftover): Promise<boolean> {
+      const existing = ports.existingIds();
+      const stats = await statsOf(path);
+      return stats !== undefined && stats.ctimeMs < startedAt && !ids.some((id) => existing.has(id));
+    },
+  };
+}
