@@ -74,9 +74,12 @@ function managedBrowser(proxySettings: object): Record<string, string> {
 
 test.runIf(canMount)("under a policy that forbids our proxy Riziro works", async ({ startHostProcess }) => {
   const host = startHostProcess({ environment: managedBrowser({ ProxyMode: "direct" }) });
-  await host.logged("window.page-ready"); // the browser was started twice, so its port is read only now
-  const [port] = readFileSync(path.join(host.root, "application/browser/DevToolsActivePort"), "utf8").split("\n");
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  await host.logged("window.page-ready");
+  // The browser was started twice, and the port of the first one can still stand there.
+  const browser = await until("its browser answers", () => {
+    const [port] = readFileSync(path.join(host.root, "application/browser/DevToolsActivePort"), "utf8").split("\n");
+    return chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true }).catch(() => undefined);
+  });
   const page = await until("its window is there", () => browser.contexts()[0]?.pages()[0]);
   await expect.poll(() => isUsable(page)).toBe(true);
   expect(
