@@ -1,5 +1,6 @@
 /** The host at a glance: its areas, the features that join them, and what happens in which order at start and at quit. */
 import type { DesktopRuntime } from "@riziro/desktop";
+import type { StartMessage } from "@riziro/desktop/instance";
 import { QUIT_ARGUMENT, type Ground } from "./ground";
 import { QUIT_FLUSH_BUDGET_MS, type QuitTable } from "./shell/quit/quit-passes";
 import { enterDegradedStart } from "./shell/startup/degraded-start";
@@ -121,8 +122,12 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   async function start(): Promise<void> {
     shell.servePages(developmentServer);
     application.onAllWindowsClosed(() => application.quit());
-    const ignoreStarts = ground.onSecondStart(({ args }) => {
-      if (!args.includes(QUIT_ARGUMENT)) return void showMainWindow();
+    const tellStart = (start: StartMessage) => base.startListeners.forEach((listener) => listener(start));
+    const ignoreStarts = ground.onSecondStart((start) => {
+      if (!start.args.includes(QUIT_ARGUMENT)) {
+        void showMainWindow();
+        return tellStart(start);
+      }
       console.info("[退出] 收到外部退出请求，正在退出");
       quitPasses.markQuitting();
       application.quit();
@@ -132,6 +137,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
       quitPasses.onQuitRequested(request);
     });
     try {
+      tellStart({ args: process.argv.slice(2), cwd: process.cwd() });
       await runStartupSteps(startup, () => quitPasses.hasBegun);
     } catch (error) {
       // A window that was closed while it opened is no fault.

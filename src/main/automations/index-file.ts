@@ -61,6 +61,9 @@ function parse(stored: unknown): AutomationIndex {
   };
 }
 
+/** Those in a file of another computer. */
+export const automationsIn = (stored: unknown): Automation[] => parse(stored).automations;
+
 /** A record that has not changed stays the same object. */
 const listOf = (records: readonly object[]) => separated(records.map(textOfRecord), ",\n");
 

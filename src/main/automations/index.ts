@@ -19,7 +19,7 @@ import type { Sessions } from "../sessions";
 import { createAutomationTools, type AutomationToolTurn } from "./agent-tools";
 import { whyNotBound } from "./binding";
 import { registerAutomationHandlers } from "./handlers";
-import { openAutomationIndex } from "./index-file";
+import { automationsIn, openAutomationIndex } from "./index-file";
 import { createProjectMirrors } from "./project-mirrors";
 import { createRecommendations } from "./recommendations";
 import { createAutomationRunner } from "./run";
@@ -195,6 +195,18 @@ export function createAutomations(ports: AutomationsPorts) {
         currentAutomationId: places.map(runner.runningIn).find(Boolean) ?? origin,
       });
     },
+    /** Takes in those of another computer that are not here yet, switched off. */
+    join(packed: unknown): boolean {
+      service();
+      const { file } = opened!;
+      const known = new Set(file.read().automations.map(({ id }) => id));
+      const newcomers = automationsIn(packed).filter(({ id }) => !known.has(id));
+      if (newcomers.length === 0) return false;
+      file.change((draft) => draft.automations.push(...newcomers.map((one) => ({ ...one, active: false }))));
+      tellOfChange();
+      return true;
+    },
+    joinRecommendations: recommendations.join,
     /** For the presets: who uses them. */
     presetUsers: {
       listAutomations: (): readonly Automation[] => ownService()?.listAutomations() ?? [],

@@ -20,10 +20,7 @@ export type Recommendations = ReturnType<typeof createRecommendations>;
 export function createRecommendations({ path, listAutomations, changed }: RecommendationPorts) {
   const document = createJsonDocument<{ recommendations: AutomationRecommendation[] }>({
     path,
-    parse(stored) {
-      if (!isRecord(stored) || !Array.isArray(stored.recommendations)) throw new Error("没有推荐列表");
-      return { recommendations: stored.recommendations.filter(isRecommendation) };
-    },
+    parse,
     initial: () => ({ recommendations: [] }),
   });
   const all = () => document.read().value.recommendations;
@@ -50,6 +47,15 @@ export function createRecommendations({ path, listAutomations, changed }: Recomm
       return list();
     },
 
+    /** Takes in what is not here yet of another computer's file, with what the person has said to it. */
+    join(packed: unknown): boolean {
+      const stored = all();
+      const known = new Set(stored.map(({ duplicateKey }) => duplicateKey));
+      const newcomers = parse(packed).recommendations.filter(({ duplicateKey }) => !known.has(duplicateKey));
+      if (newcomers.length > 0) save([...stored, ...newcomers]);
+      return newcomers.length > 0;
+    },
+
     respond(input: unknown): AutomationRecommendation {
       const { id, status } = isRecord(input) ? input : {};
       const isAnswer = status === "accepted" || status === "dismissed" || status === "snoozed";
@@ -62,6 +68,11 @@ export function createRecommendations({ path, listAutomations, changed }: Recomm
       return answered;
     },
   };
+}
+
+function parse(stored: unknown) {
+  if (!isRecord(stored) || !Array.isArray(stored.recommendations)) throw new Error("没有推荐列表");
+  return { recommendations: stored.recommendations.filter(isRecommendation) };
 }
 
 const isRecommendation = (entry: unknown): entry is AutomationRecommendation =>

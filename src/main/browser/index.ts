@@ -47,6 +47,8 @@ export interface BrowserPorts
 
 export interface Browser extends Pick<ManagedBrowser, "toolsFor" | "companion" | "windowsChanged"> {
   registerHandlers(messages: PageMessages): void;
+  /** Takes in the start page of another computer. */
+  joinStartPage(packed: unknown): boolean;
   end(): Promise<void>;
 }
 
@@ -114,6 +116,7 @@ export function createBrowser(ports: BrowserPorts): Browser {
   return {
     toolsFor: browser.toolsFor,
     companion: browser.companion,
+    joinStartPage: startPage.join,
     windowsChanged: browser.windowsChanged,
     registerHandlers(messages) {
       startPage.registerHandlers(messages);

@@ -34,6 +34,8 @@ export interface Chat {
   searchAccount: ChatTools["searchAccount"];
   pictureAccount: ChatTools["pictureAccount"];
   canMakePictures: ChatTools["canMakePictures"];
+  joinTools: ChatTools["join"];
+  joinPrompts(packed: unknown): boolean;
   /** Returns the way to end that. */
   watchTools(messages: PageMessages): () => void;
   /** Ends every reply that is being written, and resolves when what had arrived is stored. */
@@ -64,6 +66,8 @@ export function createChat(ports: ChatPorts): Chat {
     searchAccount: tools.searchAccount,
     pictureAccount: tools.pictureAccount,
     canMakePictures: tools.canMakePictures,
+    joinTools: tools.join,
+    joinPrompts: prompts.join,
     watchTools: (messages) => watchToolSettings(layout.chatToolsPath, messages),
     stopReplies: service.stopAll,
     registerHandlers(messages) {

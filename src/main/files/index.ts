@@ -3,6 +3,7 @@
  * decides on real paths what a page may see or change.
  */
 import type { PageMessages } from "@riziro/desktop";
+import type { AgentWorkspace } from "@riziro/shared/messages";
 import { attachable } from "./attached-paths";
 import type { Files } from "./interface";
 import { registerFileHandlers } from "./handlers";
@@ -12,7 +13,7 @@ import { createMovedFileFinder, createPathFinder, isThere } from "./path-finder"
 import { createReach, isAbsolutePath, normalizeFileAccess } from "./reach";
 import { createWorkspaceFileSearch } from "./search/workspace-files";
 import { createWatchers } from "./watching";
-import { createWorkspaceConfigs, isWorktreeRepo } from "./workspace-config";
+import { createWorkspaceConfigs, isWorktreeRepo, type PathList } from "./workspace-config";
 
 export type * from "./interface";
 export type { FilesPorts };
@@ -68,6 +69,11 @@ export function createFiles(ports: FilesPorts) {
   return {
     ...face,
     outsidePathsOf: configs.outsidePathsOf,
+    /** The real path, for what may be handed to agents. Throws for everything else. */
+    attachablePath: (path: string, list: PathList) => attachable(reach, path, list),
+    async attachToWorkspace(workspace: AgentWorkspace, list: PathList, path: string): Promise<void> {
+      configs.attach(workspace, list, await attachable(reach, path, list));
+    },
     cleanupStaleAttachedPaths: configs.cleanupStaleAttachedPaths,
     startWatchers: watchers.start,
     stopWatchers: watchers.stop,

@@ -122,6 +122,12 @@ function newestOf(archived: readonly AgentGoal[]): AgentGoal[] {
   return archived.slice(Math.min(first + 1, archived.length - 1)).slice(-MOST_ARCHIVED);
 }
 
+/** The goals in a file of another computer: those that go on, and those that have ended. */
+export function goalsIn(stored: unknown): [live: AgentGoal[], archived: AgentGoal[]] {
+  const { goals, history } = parse(stored);
+  return [goals, history];
+}
+
 export type GoalsFile = ReturnType<typeof openGoalsFile>;
 
 /** Read once; from then on what this process has written is what counts. */

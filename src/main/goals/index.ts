@@ -23,7 +23,7 @@ import type { AppSettings } from "@riziro/shared/settings";
 import type { Delegations } from "../delegation";
 import type { Runs, TurnCompanion } from "../runs";
 import type { Sessions } from "../sessions";
-import { openGoalsFile, type GoalsFile } from "./goals-file";
+import { goalsIn, openGoalsFile, type GoalsFile } from "./goals-file";
 import { registerGoalHandlers } from "./handlers";
 import { createOutcomeRecords } from "./outcome-records";
 import { createGoalProposals } from "./proposals";
@@ -190,6 +190,18 @@ export function createGoals(ports: GoalsPorts) {
     /** What an earlier host was working on is shown as paused. */
     restore: () => void ownGoals(),
     pauseAll: runner.pauseAll,
+    /** Takes in those of another computer whose sessions are here and have none. They rest until the person says so. */
+    join(packed: unknown): boolean {
+      const own = open();
+      const [live, archived] = goalsIn(packed);
+      const known = new Set([...own.list(), ...file().archived()].map(({ id }) => id));
+      const newcomers = live.filter(({ id, sessionId }) => !known.has(id) && sessions.getSession(sessionId));
+      const ended = archived.filter(({ id }) => !known.has(id));
+      own.restore(newcomers);
+      if (newcomers.length > 0) file().saveLive(own.list());
+      for (const goal of ended) file().archive(goal);
+      return newcomers.length + ended.length > 0;
+    },
     hearRequest(sessionId: string, event: ApprovalEvent): void {
       if ("request" in event) runner.noteRequest(sessionId, event.request.requestId, true);
       else if ("requestId" in event) runner.noteRequest(sessionId, event.requestId, false);

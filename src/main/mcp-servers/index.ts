@@ -11,7 +11,7 @@ import type { TurnCompanion } from "../runs";
 import type { Sessions } from "../sessions";
 import { createMcpConnections } from "./connections";
 import { registerMcpHandlers, type HandlerPorts } from "./handlers";
-import { createMcpSettings, type SettingsPorts } from "./settings";
+import { createMcpSettings, type McpSettings, type SettingsPorts } from "./settings";
 import { createConnectionTools } from "./tools/connection-tools";
 import { toolsOfServers } from "./tools/server-tools";
 
@@ -26,6 +26,9 @@ export interface McpServers {
   /** What a workspace has, for lists such as those of mentions: one that waits for approval counts as switched off. Throws when its file cannot be read. */
   serversIn(workspaceSlug: string): WorkspaceCapabilities["mcpServers"];
   registerHandlers(messages: PageMessages): void;
+  /** What comes from another computer, for one workspace and for all. */
+  join: McpSettings["join"];
+  joinGlobal: McpSettings["joinGlobal"];
   /** Resolves when none of the servers that we have started is left. */
   dispose(): Promise<void>;
 }
@@ -88,6 +91,8 @@ export function createMcpServers(ports: McpServersPorts): McpServers {
         .listFor(settings.workspaceBySlug(slug))
         .map(({ name, entry: { type }, isUsable }) => ({ name, type, enabled: isUsable })),
     registerHandlers: (messages) => registerMcpHandlers(messages, settings, connections, ports),
+    join: settings.join,
+    joinGlobal: settings.joinGlobal,
     dispose: connections.dispose,
   };
 }

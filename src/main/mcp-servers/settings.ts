@@ -178,6 +178,17 @@ export function createMcpSettings(ports: SettingsPorts, connections: Pick<McpCon
       globalChanged();
     },
 
+    join(slug: string, packed: unknown, overwrites: boolean): string[] {
+      const names = configs.join(slug, packed, overwrites);
+      if (names.length > 0) reconcile(workspaceBySlug(slug));
+      return names;
+    },
+    joinGlobal(packed: unknown): boolean {
+      const isNew = definitions.join(packed);
+      if (isNew) globalChanged();
+      return isNew;
+    },
+
     /** With the values that the page does not know, of the server that it edits. */
     entryToTest(name: string, entry: ShownMcpEntry, slug: string | undefined): McpServerEntry {
       const stored = slug ? configs.read(slug)[name] : definitions.read().find((one) => one.name === name)?.entry;

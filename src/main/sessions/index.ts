@@ -8,6 +8,7 @@ import { resolveSessionStorePaths } from "@riziro/session-store/root";
 import { createSessionIndexStore, rebuildSessionIndex } from "@riziro/session-store/sessions";
 import { createKeyedQueue } from "@riziro/session-store/work";
 import type { AgentWorkspace } from "@riziro/shared/messages";
+import { adoptSessions, type ForeignSession, type PlaceSession } from "./adoption";
 import { createAnnouncements } from "./announcements";
 import { createSessionData } from "./session-data";
 import { createDeletion } from "./deletion";
@@ -163,6 +164,20 @@ export function createSessions(ports: SessionsPorts) {
       isBusy: (id) => isRunning(id) || keepsProcesses(id),
       unfinished: () => [...queue.requests().flatMap(({ sessionIds }) => sessionIds), ...moves.unfinished()],
     }),
+    createWorkspace: workspaces.create,
+    /** What a package takes along of a session, and where that lies or will lie. */
+    packedDataOf: sessionData.packed,
+    /** Where the long texts of its messages lie. */
+    blobsFolderOf: logFiles.blobsOf,
+    adoptSessions: (given: readonly ForeignSession[], place: PlaceSession) =>
+      adoptSessions(given, place, {
+        index,
+        workspaces,
+        folders,
+        announce,
+        isBeingDeleted: queue.names,
+        presets: ports.presets,
+      }),
     storageOf: folders.storageOf,
     prepareSharedFiles: folders.prepareSharedFiles,
     realPathInReach(sessionId: string, path: string): string | undefined {

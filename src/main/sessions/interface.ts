@@ -82,6 +82,8 @@ export interface SessionDataRow {
   onMove: "history" | "work" | "runtime" | "stays";
   /** The file or folder. The id is one plain name. */
   at?(place: SessionPlace): string | undefined;
+  /** The name under which a package takes it to another computer. Without one it stays on this. */
+  packedAs?(id: string): string;
   /** What is to be done besides removing that. */
   remove?(place: SessionPlace): Promise<unknown> | undefined;
 }

@@ -33,14 +33,35 @@ export function createSessionData({ layout, folders, logFiles, workspaces, remov
   const rows: SessionDataRow[] = [
     // They are found through the log, so they go before it.
     { kind: "长文本", onMove: "stays", remove: (place) => Promise.all(inBothLayouts(place).map(removeOwnBlobs)) },
-    { kind: "消息文件", onMove: "history", at: logFiles.logOf, remove: ({ id }) => removeLog(id) },
+    {
+      kind: "消息文件",
+      onMove: "history",
+      at: logFiles.logOf,
+      packedAs: (id) => `sessions/agent/${id}.jsonl`,
+      remove: ({ id }) => removeLog(id),
+    },
     { kind: "上下文用量", onMove: "runtime", at: (place) => contextUsagePathOf(logFiles.logOf(place)) },
-    { kind: "任务图文件", onMove: "history", at: (place) => logFiles.companionsOf(place)[0] },
-    { kind: "Du Vuzuzod 账本文件", onMove: "history", at: (place) => logFiles.companionsOf(place)[1] },
+    {
+      kind: "任务图文件",
+      onMove: "history",
+      at: (place) => logFiles.companionsOf(place)[0],
+      packedAs: (id) => `sessions/graphs/${id}.jsonl`,
+    },
+    {
+      kind: "Du Vuzuzod 账本文件",
+      onMove: "history",
+      at: (place) => logFiles.companionsOf(place)[1],
+      packedAs: (id) => `sessions/ledgers/${id}.jsonl`,
+    },
     { kind: " Pi session 文件", onMove: "runtime", at: logFiles.piSessionOf },
-    { kind: " session 工作目录", onMove: "work", at: storageDirOf },
+    { kind: " session 工作目录", onMove: "work", at: storageDirOf, packedAs: (id) => `sessions/workspace-data/${id}` },
     { kind: " session 工作目录", onMove: "work", at: centralStorageDirOf },
-    { kind: "用户附件备份", onMove: "stays", at: ({ id }) => entryIn(layout.attachmentBackupsDir, ".", id) },
+    {
+      kind: "用户附件备份",
+      onMove: "stays",
+      at: ({ id }) => entryIn(layout.attachmentBackupsDir, ".", id),
+      packedAs: (id) => `sessions/attachment-backups/${id}`,
+    },
     { kind: "回退记录", onMove: "runtime", at: ({ id }) => entryIn(rewindDir, ".", id) },
     { kind: " Shell 快照", onMove: "runtime", at: ({ id }) => entryIn(layout.shellSnapshotsDir, ".", id) },
     {
@@ -104,6 +125,12 @@ export function createSessionData({ layout, folders, logFiles, workspaces, remov
     removeOwnBlobs,
     storageDirOf,
     rows: (onMove: SessionDataRow["onMove"]) => rows.filter((row) => row.onMove === onMove),
+    /** What a package takes along, and where it lies. */
+    packed: (place: SessionPlace) =>
+      rows.flatMap(({ packedAs, at }) => {
+        const path = packedAs && at?.(place);
+        return path ? [{ name: packedAs(place.id), path }] : [];
+      }),
     add: (row: SessionDataRow) => void rows.push(row),
   };
 }

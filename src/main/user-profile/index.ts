@@ -45,6 +45,16 @@ export function createUserProfile({ path, changed }: UserProfilePorts) {
   }
 
   return {
+    /** Another computer's takes the place of this one, as far as it says something. */
+    join(packed: unknown): boolean {
+      const before = read();
+      const { userName, avatar } = isRecord(packed) ? packed : {};
+      const changes = { userName: userName || undefined, avatar: avatar || undefined };
+      const given = Object.fromEntries(Object.entries(changes).filter(([, value]) => value !== undefined));
+      const isSame = Object.entries(given).every(([name, value]) => Reflect.get(before, name) === value);
+      if (!isSame) update(given);
+      return !isSame;
+    },
     registerHandlers(messages: PageMessages): void {
       messages.handle("user-profile:get", () => read());
       messages.handle("user-profile:update", (_, changes) => update(changes));

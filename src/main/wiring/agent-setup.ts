@@ -1,5 +1,6 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { rootPlaces } from "@riziro/session-store/root";
 import { channelSupportsAgentRuntime } from "@riziro/shared/providers";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import { createMemory } from "../agent-setup/memory";
@@ -55,10 +56,24 @@ export function wireAgentSetup(areas: With<"services" | "sessions">) {
     skillsChanged: () => desktop.messages.sendToAll("agent:capabilities-changed"),
   });
   skills.registerHandlers(desktop.messages);
-  createUserProfile({
+  const profile = createUserProfile({
     path: layout.userProfilePath,
     changed: () => catalogChanged("user-profile"),
-  }).registerHandlers(desktop.messages);
+  });
+  profile.registerHandlers(desktop.messages);
+  areas.carried.documents.push(
+    { place: rootPlaces.agentPresetsPath, join: presets.join },
+    { place: rootPlaces.userProfilePath, packedAs: "auth/user-profile.json", join: profile.join },
+    {
+      place: rootPlaces.globalSkillsDir,
+      isFolder: true,
+      join: async (packed) => (await skills.joinGlobal(packed as string)).length > 0,
+    },
+  );
+  areas.carried.workspaceData.push({
+    label: "Skills",
+    join: ({ slug }, unpacked, options) => skills.join(slug, join(unpacked, "skills"), options),
+  });
   return {
     presets,
     skills,

@@ -1,3 +1,4 @@
+import { rootPlaces } from "@riziro/session-store/root";
 import { createAutomations } from "../automations";
 import type { Areas } from "./areas";
 
@@ -44,6 +45,10 @@ export function wireAutomations(areas: Areas) {
       }),
   });
   automations.registerHandlers(desktop.messages);
+  areas.carried.documents.push(
+    { place: rootPlaces.automationsPath, needsSessions: true, join: automations.join },
+    { place: rootPlaces.recommendationsPath, join: automations.joinRecommendations },
+  );
   agentSetup.connectAutomations(automations.presetUsers);
   runs.addCompanion(automations.companion);
   runs.addTools({ name: "automation", group: "automation", toolsFor: automations.toolsFor });

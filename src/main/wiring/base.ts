@@ -1,7 +1,9 @@
 import { join } from "node:path";
 import type { DesktopRuntime } from "@riziro/desktop";
+import type { StartMessage } from "@riziro/desktop/instance";
 import { createSecretBox } from "@riziro/session-store/secrets";
 import { createSettingsStore } from "@riziro/session-store/settings";
+import type { Carried } from "../backup/interface";
 import { createCore } from "../core";
 import { registerCoreHandlers } from "../core/handlers";
 import type { Ground } from "../ground";
@@ -37,6 +39,10 @@ export function wireBase({ layout, isPackaged }: Ground, runtime: DesktopRuntime
     /** A feature adds what it does at start and at quit. The tables in `app.ts` hold what needs its place in an order. */
     startup: [] as StartupStep[],
     quit,
+    /** What backups and packages take along, besides plain files and conversations. */
+    carried: { documents: [], workspaceData: [] } as Carried,
+    /** Each hears what the program was started with, also when it runs already. */
+    startListeners: [] as ((start: StartMessage) => void)[],
     quitPasses: createQuitPasses({ table: quit, askToQuitAgain: () => desktop.application.quit(), recordEvent }),
   };
 }

@@ -1,5 +1,6 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { rootPlaces } from "@riziro/session-store/root";
 import { createBrowser } from "../browser";
 import { openOrReveal } from "../files/opening";
 import { isOwnPort } from "../own-ports";
@@ -33,6 +34,7 @@ export function wireBrowser(areas: Areas): void {
     mayClaim: (window, sessionId) => appWindows.recordOf(window)?.initialTab?.sessionId === sessionId,
   });
   browser.registerHandlers(desktop.messages);
+  areas.carried.documents.push({ place: rootPlaces.browserStartPagePath, join: browser.joinStartPage });
   appWindows.onChanged(browser.windowsChanged);
   runs.addCompanion(browser.companion);
   runs.addTools({ name: "browser", group: "browser", toolsFor: browser.toolsFor });

@@ -1,3 +1,4 @@
+import { rootPlaces } from "@riziro/session-store/root";
 import { registerAttachmentHandlers } from "../attachments/handlers";
 import { createChat } from "../chat";
 import { createPictures, type Pictures } from "../pictures";
@@ -38,6 +39,11 @@ export function wireChat(areas: With<"services">) {
       changed: listChanged,
     });
   chat.registerHandlers(desktop.messages);
+  areas.carried.documents.push(
+    { place: rootPlaces.systemPromptsPath, join: chat.joinPrompts },
+    // Its watcher tells the windows.
+    { place: rootPlaces.chatToolsPath, packedAs: "config/chat-tools.json", join: chat.joinTools },
+  );
   registerAttachmentHandlers(desktop.messages, { attachments, conversations, desktop, http: () => channels.http });
   let endWatching: (() => void) | undefined;
   return {

@@ -5,6 +5,7 @@ export { wireMcpServers } from "./mcp-servers";
 export { wireInspection } from "./inspection";
 export { wirePictures } from "./pictures";
 export { wireVisualizations } from "./visualizations";
+export { wireBackup } from "./backup";
 export { wireBrowser } from "./browser";
 export { wireTerminals } from "./terminals";
 export { wireTaskService } from "./task-service";

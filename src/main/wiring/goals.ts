@@ -1,3 +1,4 @@
+import { rootPlaces } from "@riziro/session-store/root";
 import type { Delegations } from "../delegation";
 import { createGoals } from "../goals";
 import type { Planning } from "../planning";
@@ -40,6 +41,7 @@ export function wireGoals(areas: Areas, { planning, delegation }: { planning: Pl
     },
   });
   goals.registerHandlers(desktop.messages);
+  areas.carried.documents.push({ place: rootPlaces.goalsPath, needsSessions: true, join: goals.join });
   approvals.follow(goals.hearRequest);
   runs.addCompanion(goals.companion);
   runs.addTools({ name: "goal", toolsFor: goals.toolsFor });

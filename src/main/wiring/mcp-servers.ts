@@ -1,6 +1,7 @@
-import { rm } from "node:fs/promises";
+import { readFile, rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { rootPlaces } from "@riziro/session-store/root";
 import { createMcpServers } from "../mcp-servers";
 import type { Areas } from "./areas";
 
@@ -30,6 +31,16 @@ export function wireMcpServers(areas: Areas): void {
     http: channels.http,
   });
   servers.registerHandlers(desktop.messages);
+  areas.carried.documents.push({ place: rootPlaces.globalMcpServersPath, join: servers.joinGlobal });
+  areas.carried.workspaceData.push({
+    label: "MCP 服务器",
+    async join({ slug }, unpacked, { overwrites, keep }) {
+      const packed = await readFile(join(unpacked, "config", "mcp.json"), "utf8").catch(() => undefined);
+      if (packed === undefined) return [];
+      if (overwrites) await keep(join(sessions.workspaceConfigDir(slug)!, "mcp.json"));
+      return servers.join(slug, JSON.parse(packed), overwrites);
+    },
+  });
   desktop.messages.handle("agent:get-capabilities", async (_, slug) => ({
     skills: await agentSetup.skills.listWorkspaceSkills(slug),
     mcpServers: servers.serversIn(slug),

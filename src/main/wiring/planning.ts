@@ -1,7 +1,8 @@
+import { rootPlaces } from "@riziro/session-store/root";
 import { createPlanning } from "../planning";
 import type { Areas } from "./areas";
 
-export function wirePlanning({ layout, core, desktop, shell, sessions, runs }: Areas) {
+export function wirePlanning({ carried, layout, core, desktop, shell, sessions, runs }: Areas) {
   const planning = createPlanning({
     databasePath: layout.planningDatabasePath,
     isOwnedByCore: core.ownsBusinessData,
@@ -18,6 +19,16 @@ export function wirePlanning({ layout, core, desktop, shell, sessions, runs }: A
       }),
   });
   planning.registerHandlers(desktop.messages);
+  carried.documents.push({
+    place: rootPlaces.planningDatabasePath,
+    needsSessions: true,
+    copyTo: planning.store.copyPlanningTo,
+    join(packed, { renamed }) {
+      const isNew = planning.store.joinPlanningFrom(packed as string, renamed) > 0;
+      if (isNew) planning.changed("todos", "calendar_events", "todo_groups", "calendar_groups", "tags", "reminders");
+      return isNew;
+    },
+  });
   runs.addTools({ name: "planning", group: "automation", toolsFor: planning.toolsFor });
   return planning;
 }

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { createDocumentReader } from "@riziro/core/documents";
+import { rootPlaces } from "@riziro/session-store/root";
 import { version } from "../../../package.json";
 import { createAttachments } from "../attachments";
 import { createChannels } from "../channels";
@@ -20,6 +21,15 @@ export function wireServices(base: Base) {
     channelsChanged: () => catalogChanged("channels"),
   });
   channels.registerHandlers(desktop.messages);
+  base.carried.documents.push({
+    place: rootPlaces.channelsPath,
+    packedAs: "config/channels.json",
+    join(packed) {
+      const isNew = channels.store.join(packed);
+      if (isNew) catalogChanged("channels");
+      return isNew;
+    },
+  });
   const { models } = channels;
   const documents = createDocumentReader({ program: join(builtDirectory, "document-reader.js") });
   let sessions: SessionFolders | undefined;

@@ -26,7 +26,12 @@ export function wireVisualizations({ layout, desktop, sessions, files, runs, for
       .followHistory(id, messages, cutAt)
       .catch((error: unknown) => console.warn(`[可视化] 未能跟随会话历史: session=${id}`, error)),
   );
-  sessions.addSessionData({ kind: "可视化", onMove: "stays", at: ({ id }) => visualizations.pathOf(id) });
+  sessions.addSessionData({
+    kind: "可视化",
+    onMove: "stays",
+    at: ({ id }) => visualizations.pathOf(id),
+    packedAs: (id) => `sessions/visualizations/${id}`,
+  });
   forks.addForkData({
     kind: "可视化",
     copy: ({ sourceSessionId, newSessionId, callIds, cutAt: until }) =>

@@ -3,7 +3,7 @@
  * damaged entry leaves no file behind.
  */
 import { createWriteStream } from "node:fs";
-import { mkdir, rm, statfs } from "node:fs/promises";
+import { mkdir, rm, statfs, utimes } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { Transform } from "node:stream";
 import { pipeline } from "node:stream/promises";
@@ -153,4 +153,6 @@ async function unpackEntry(
   const content = await archive.openReadStreamPromise(entry);
   await pipeline(content, counter, createWriteStream(target, { flags: "wx", mode: 0o600 }), { signal });
   if (checksum !== entry.crc32) throw new ChecksumError();
+  const modifiedAt = entry.getLastModDate({ timezone: "local" });
+  await utimes(target, modifiedAt, modifiedAt);
 }

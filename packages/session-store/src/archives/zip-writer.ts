@@ -48,6 +48,8 @@ export class ArchiveSourceError extends Error {
 
 export interface ZipWriter {
   readonly entryCount: number;
+  /** The names of the files that can be run. The archive itself does not tell. */
+  readonly programs: readonly string[];
   /** In the order in which they come. Those that cannot be read are told and left out. */
   addFiles(files: Iterable<ArchivedFile> | AsyncIterable<ArchivedFile>, failed: FileFailure): Promise<void>;
   addBytes(content: Buffer | string, name: string): Promise<void>;
@@ -67,10 +69,12 @@ interface Whole {
   content: Buffer;
   packed: Buffer;
   modifiedAt: Date;
+  isProgram?: boolean;
 }
 
 export function createZipWriter(output: ArchiveFile, { signal, onBytes }: ZipWriterOptions = {}): ZipWriter {
   const entries: EntryRecord[] = [];
+  const programs: string[] = [];
   let offset = 0;
   let taken = 0;
 
@@ -84,7 +88,7 @@ export function createZipWriter(output: ArchiveFile, { signal, onBytes }: ZipWri
     onBytes?.(taken);
   }
 
-  async function addWhole(name: string, { content, packed, modifiedAt }: Whole): Promise<void> {
+  async function addWhole(name: string, { content, packed, modifiedAt, isProgram }: Whole): Promise<void> {
     const entry: EntryRecord = {
       name: Buffer.from(name),
       isDeflated: packed !== content,
@@ -100,6 +104,7 @@ export function createZipWriter(output: ArchiveFile, { signal, onBytes }: ZipWri
     await put(packed);
     count(content.length);
     entries.push(entry);
+    if (isProgram) programs.push(name);
   }
 
   async function addStreamed({ path, name, isLog }: ArchivedFile, size: number): Promise<void> {
@@ -140,6 +145,7 @@ export function createZipWriter(output: ArchiveFile, { signal, onBytes }: ZipWri
       if (!isLog && isChanged(before, after)) throw new ArchiveSourceError(CHANGING);
       await put(dataDescriptor(entry));
       entries.push(entry);
+      if (canRun(before)) programs.push(name);
     } finally {
       await file.close().catch(() => {});
     }
@@ -154,6 +160,7 @@ export function createZipWriter(output: ArchiveFile, { signal, onBytes }: ZipWri
     get entryCount() {
       return entries.length;
     },
+    programs,
     async addFiles(files, failed) {
       const ahead: { file: ArchivedFile; prepared: Promise<Whole | { size: number }> }[] = [];
       async function writeNext(): Promise<void> {
@@ -200,6 +207,8 @@ const CHANGING = "文件在备份时一直在变化";
 const isStored = (name: string) => stored.has(extname(name).toLowerCase());
 const packedFor = async (name: string, content: Buffer) => (isStored(name) ? content : deflated(content, LEVEL));
 
+const canRun = ({ mode }: { mode: bigint }) => (mode & 0o100n) !== 0n;
+
 interface Version {
   size: bigint;
   mtimeNs: bigint;
@@ -228,7 +237,8 @@ async function readWhole({ path, name, isLog }: ArchivedFile): Promise<Whole | {
       const after = await file.stat({ bigint: true });
       if (!all || (!isLog && isChanged(before, after))) continue;
       const content = isLog ? all.subarray(0, await endOfLastLine(file, size)) : all;
-      return { content, packed: await packedFor(name, content), modifiedAt: new Date(Number(before.mtimeMs)) };
+      const packed = await packedFor(name, content);
+      return { content, packed, modifiedAt: new Date(Number(before.mtimeMs)), isProgram: canRun(before) };
     } finally {
       await file.close();
     }

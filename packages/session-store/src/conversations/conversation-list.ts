@@ -126,7 +126,7 @@ function checkEntries(conversations: readonly unknown[]): void {
   }
 }
 
-function isConversation(entry: unknown): entry is ConversationMeta {
+export function isConversation(entry: unknown): entry is ConversationMeta {
   if (typeof entry !== "object" || entry === null) return false;
   const { title, createdAt, updatedAt, workspaceId } = entry as Partial<Record<keyof ConversationMeta, unknown>>;
   const hasWorkspace = workspaceId !== undefined && workspaceId !== null;

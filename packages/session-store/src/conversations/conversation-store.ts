@@ -2,6 +2,7 @@ import type { ConversationSearchHit, DiscardedSegment } from "@riziro/shared/con
 import { CHAT_INLINE_PAYLOAD_MAX_LENGTH } from "@riziro/shared/limits";
 import { createBlobStore, createChatPayloadCodec } from "../blobs";
 import { createSingleFlight } from "../work";
+import { createConversationAdoption, type ConversationAdoption } from "./adopting";
 import { createConversationGrowth, type ConversationGrowth } from "./adding-messages";
 import { createChatRequests, type ChatRequests } from "./chat-requests";
 import { createConversationFiles } from "./conversation-files";
@@ -22,7 +23,13 @@ import { createConversationTrees } from "./shown-branch";
  * What is not marked as asynchronous is done when it returns, so nothing ever comes between two steps of a change.
  */
 export interface ConversationStore
-  extends ConversationRecords, ConversationReading, ConversationGrowth, ConversationPruning, ChatRequests {
+  extends
+    ConversationRecords,
+    ConversationReading,
+    ConversationGrowth,
+    ConversationPruning,
+    ConversationAdoption,
+    ChatRequests {
   /** At most 30 hits, in the order of the list. */
   searchConversationMessages(query: string): Promise<ConversationSearchHit[]>;
   /** Earlier versions of a conversation's end, the newest first. */
@@ -62,6 +69,7 @@ export function createConversationStore(ports: ConversationStorePorts): Conversa
     ...createConversationReading(list, files, trees, codec, ports),
     ...createConversationGrowth(list, files, trees, ports),
     ...createConversationPruning(list, files, trees, discarded, ports),
+    ...createConversationAdoption(list, files, ports),
     ...createChatRequests(list, files, trees, codec, ports),
     searchConversationMessages: (query) => searchConversations(query, list, files, codec, ports),
     listDiscardedSegments: discarded.list,

@@ -15,6 +15,7 @@ export {
 export { createLineLog, type LineLog, type LinePage } from "./line-log";
 export { personalFolders } from "./personal-folders";
 export { assertPlainFile } from "./plain-file";
+export { putInPlace } from "./put-in-place";
 export { folded, isOfProcess, isWithin, realPathOf } from "./real-path";
 export { separated, textOfRecord } from "./record-texts";
 export { renamePatiently } from "./rename";

@@ -1,6 +1,7 @@
 import { openPlanningDatabase, type PlanningDatabase } from "./database";
 import { createEvents } from "./events";
 import { createGroupsAndTags } from "./groups-and-tags";
+import { copyPlanningDatabase, joinPlanningDatabase } from "./join";
 import { isDamage, mendPlanningDatabase } from "./mend";
 import { createReminders } from "./reminders";
 import { createTodos } from "./todos";
@@ -40,6 +41,14 @@ export function createPlanningStore({ databasePath }: { databasePath(): string }
       ...createEvents(database),
       ...createGroupsAndTags(database),
       ...createReminders(database),
+      /** Writes a whole copy to a new file. */
+      copyPlanningTo(path: string): void {
+        database();
+        copyPlanningDatabase(databasePath(), path);
+      },
+      /** Takes in what is not here yet of another computer's. */
+      joinPlanningFrom: (path: string, renamed: ReadonlyMap<string, string>) =>
+        joinPlanningDatabase(database(), path, renamed),
     }),
     closePlanningDatabase,
   };

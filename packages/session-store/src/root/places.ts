@@ -107,6 +107,10 @@ export const rootPlaces = {
   pluginsDir: joined("插件", "plugins"),
   pluginDataDir: joined("插件数据", "plugin-data"),
 
+  /** Packages from other computers, unpacked until the person has decided. */
+  importsDir: machine("未完成的导入", "imports"),
+  /** What an import has replaced, by its time. */
+  replacedDir: machine("导入前的版本", "replaced-by-import"),
   executionLockDir: machine("运行锁", ".core-execution-lock"),
 
   /** What belongs to the program and not to the user's work. It can be deleted without loss. */

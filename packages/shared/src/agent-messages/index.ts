@@ -1,6 +1,7 @@
 export { BLOB_REFS_KEY, collectBlobRefs, isBlobHash, isBlobRef, type BlobRef } from "./blob-ref";
 export { callIdsOf } from "./calls";
 export { isLegacyMessage, upgradeLegacyMessage, type LegacyMessage } from "./legacy-message";
+export { withPathsMoved } from "./moved-paths";
 export { promptTextOf } from "./prompt-text";
 export type * from "./sdk-message";
 export { isTaskEnd } from "./task-end";

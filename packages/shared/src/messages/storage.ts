@@ -64,7 +64,9 @@ export const storageMessages = {
   "migration:saveFileDialog": request<[mode: BackupMode], string | null>().as("migrationSaveFileDialog"),
   "migration:cancelImport": request<[tempDir: string], void>().as("migrationCancelImport"),
   "migration:progress": push<[progress: BackupProgress]>().as("onMigrationProgress"),
-  "migration:open-import-file": push<[payload: unknown]>().as("onMigrationOpenImportFile"),
+  /** The person has opened a package with the system. The page takes its path as soon as it can show it. */
+  "migration:open-import-file": push<[]>().as("onMigrationOpenImportFile"),
+  "migration:take-import-file": request<[], string | null>().as("migrationTakeImportFile"),
 
   "core-domain:workspace-vcs-status": request<unknown[]>().servedByCore("domain", "getWorkspaceVcsStatus"),
   "core-domain:workspace-vcs-diff": request<unknown[]>().servedByCore("domain", "getWorkspaceVcsDiff"),

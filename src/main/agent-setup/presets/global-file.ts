@@ -36,6 +36,26 @@ export function openGlobalPresetFile(path: string, isReadOnly: () => boolean) {
       return { ...presetsIn(value), ...(state === "damaged" && { damage }) };
     },
 
+    /** Takes in what is not here yet of another computer's file. */
+    join(packed: unknown): boolean {
+      const { state, value } = file.read();
+      if (state === "damaged") throw new PresetResolutionError("PRESET_WRITE_FAILED", damage);
+      const { presets: foreign = [], workspaceScopes: foreignScopes } = isRecord(packed) ? packed : {};
+      const known = new Set(value.presets.filter(isPreset).map(({ id }) => id));
+      const newcomers = (Array.isArray(foreign) ? foreign : []).filter(isPreset).filter(({ id }) => !known.has(id));
+      if (newcomers.length === 0) return false;
+      const scopes = Object.entries(isRecord(foreignScopes) ? foreignScopes : {}).filter(([id]) =>
+        newcomers.some((one) => one.id === id),
+      );
+      const { workspaceScopes } = value;
+      file.write({
+        ...value,
+        presets: [...value.presets, ...newcomers],
+        workspaceScopes: { ...(isRecord(workspaceScopes) && workspaceScopes), ...Object.fromEntries(scopes) },
+      });
+      return true;
+    },
+
     /** What is not named stays as it is, and so does what we do not understand. */
     change(changeOf: (current: GlobalPresets) => Partial<GlobalPresets>): void {
       const { state, value } = file.read();

@@ -56,6 +56,8 @@ export interface PresetsFeature extends Presets {
   toolsFor(turn: TurnOfPresets): AgentTool[];
   /** Brings over what earlier versions have left. Only the first call does something. */
   ensurePresetSystemReady(): PresetMigrationReport;
+  /** Takes in the global presets of another computer that are not here yet. */
+  join(packed: unknown): boolean;
 }
 
 export function createPresets(ports: PresetsPorts): PresetsFeature {
@@ -118,6 +120,11 @@ export function createPresets(ports: PresetsPorts): PresetsFeature {
     modelForNewSession: bindings.modelForNewSession,
     toolsFor: agent.toolsFor,
     ensurePresetSystemReady,
+    join(packed) {
+      const isNew = catalog.global.join(packed);
+      if (isNew) presetsChanged();
+      return isNew;
+    },
     registerHandlers: (messages) =>
       registerPresetHandlers(messages, {
         catalog,

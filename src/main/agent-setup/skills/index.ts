@@ -9,6 +9,7 @@ import { mergeSkillSets } from "@riziro/shared/skills";
 import { createCardReminders } from "./card-reminders";
 import type { Skills } from "./interface";
 import { registerSkillHandlers } from "./handlers";
+import { joinGlobalSkills, joinWorkspaceSkills } from "./foreign-skills";
 import { createSkillLists } from "./lists";
 import { registerMasterSkillHandlers } from "./master-skills";
 import { registerSkillFileHandlers } from "./skill-files";
@@ -23,6 +24,9 @@ interface SkillsFeature extends Skills {
   /** Resolves when no change is under way. */
   settled(): Promise<void>;
   registerHandlers(messages: PageMessages): void;
+  /** Skills that were unpacked from another computer's, for one workspace and for all. Answers what is new. */
+  join(workspaceSlug: string, unpacked: string, options: Parameters<typeof joinWorkspaceSkills>[3]): Promise<string[]>;
+  joinGlobal(unpacked: string): Promise<string[]>;
 }
 
 export function createSkills(ports: SkillsPorts): SkillsFeature {
@@ -81,6 +85,14 @@ export function createSkills(ports: SkillsPorts): SkillsFeature {
     },
 
     settled: store.settled,
+    async join(workspaceSlug, unpacked, options) {
+      await ensureReady();
+      return store.change(() => joinWorkspaceSkills(store, workspaceSlug, unpacked, options));
+    },
+    async joinGlobal(unpacked) {
+      await ensureReady();
+      return store.change(() => joinGlobalSkills(store, unpacked));
+    },
     registerHandlers(messages) {
       registerSkillHandlers(messages, { store, lists, reminders, ensureReady });
       registerSkillFileHandlers(messages, store);

@@ -19,6 +19,8 @@ export interface StartPagePorts {
 
 export interface StartPage {
   recordVisit(page: { url: string; title: string }): void;
+  /** Takes in what is not here yet of another computer's file. */
+  join(packed: unknown): boolean;
   registerHandlers(messages: PageMessages): void;
   end(): void;
 }
@@ -101,6 +103,21 @@ export function createStartPage({ path, http, homeUrl, setHomeUrl, iconService }
       const visit = { url, title: title.slice(0, MOST_TEXT) };
       loaded = { bookmarks, history: [visit, ...others].slice(0, MOST_VISITS) };
       saveSoon();
+    },
+
+    join(packed) {
+      const foreign = formStored(packed);
+      const { bookmarks, history } = data();
+      const isNewIn = (known: readonly { url: string }[]) => (one: { url: string }) =>
+        URL.canParse(one.url) && /^https?:/i.test(one.url) && !known.some(({ url }) => url === one.url);
+      const marks = foreign.bookmarks.filter(isNewIn(bookmarks)).map((mark) => ({
+        ...mark,
+        favicon: isPicture(mark.favicon) ? mark.favicon : "",
+      }));
+      const visits = foreign.history.filter(isNewIn(history)).slice(0, MOST_VISITS - history.length);
+      if (marks.length + visits.length === 0) return false;
+      change({ bookmarks: [...bookmarks, ...marks], history: [...history, ...visits] });
+      return true;
     },
 
     registerHandlers(messages) {

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { ChannelChanges, ChannelCreateInput } from "@riziro/shared/messages";
 import { parseOAuthCredentials, subscriptionOf, type OAuthCredentials } from "@riziro/shared/providers";
 import { createJsonDocument, DocumentRefusal, errorCode } from "@riziro/session-store/files";
-import type { SecretBox } from "@riziro/session-store/secrets";
+import { isEncryptedToken, type SecretBox } from "@riziro/session-store/secrets";
 import { changeChannel, formNewChannel } from "./channel-changes";
 import { checkChannelsConfig } from "./check-config";
 import { hasOpenKey, migrateConfig } from "./migrate-config";
@@ -18,6 +18,8 @@ export interface ChannelStore {
   create(input: ChannelCreateInput): StoredChannel;
   update(id: string, changes: ChannelChanges): StoredChannel;
   remove(id: string): void;
+  /** Takes in what is not here yet of another computer's file, with keys that are encrypted here. */
+  join(packed: unknown): boolean;
   /** The key in clear; only for a request to the provider. A subscription has none, and this throws. */
   keyOf(channel: StoredChannel): string;
   /** Only for who renews it. */
@@ -112,6 +114,19 @@ export function createChannelStore({ path, secrets }: { path: string; secrets: S
         config.channels.filter((channel) => channel.id !== id),
       );
       console.info(`[渠道管理] 已删除渠道: ${name} (${id})`);
+    },
+
+    join(packed) {
+      const config = read();
+      const known = new Set(config.channels.map(({ id }) => id));
+      const newcomers = checkChannelsConfig(packed)
+        .channels.filter(({ id }) => !known.has(id))
+        .map((channel) => ({
+          ...channel,
+          apiKey: isEncryptedToken(channel.apiKey) ? channel.apiKey : secrets.encryptToken(channel.apiKey),
+        }));
+      if (newcomers.length > 0) write(config, [...config.channels, ...newcomers]);
+      return newcomers.length > 0;
     },
 
     keyOf(channel) {

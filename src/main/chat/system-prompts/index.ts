@@ -13,6 +13,8 @@ export interface SystemPrompts {
   remove(id: string): void;
   setDefault(id: string): void;
   setAppendsDateTimeAndUserName(isOn: boolean): void;
+  /** Takes in what is not here yet of another computer's file. */
+  join(packed: unknown): boolean;
 }
 
 export function createSystemPrompts({ path, changed }: { path: string; changed(): void }): SystemPrompts {
@@ -56,6 +58,20 @@ export function createSystemPrompts({ path, changed }: { path: string; changed()
     setDefault(id) {
       const config = read();
       write({ ...config, defaultPromptId: promptIn(config, id).id });
+    },
+    join(packed) {
+      const foreign = parseConfig(packed);
+      const config = read();
+      const known = new Set(config.prompts.map(({ id }) => id));
+      const newcomers = foreign.prompts.filter(({ id }) => !known.has(id));
+      if (newcomers.length === 0) return false;
+      const hasChosen = config.defaultPromptId !== builtinPrompt.id;
+      write({
+        ...config,
+        prompts: [...config.prompts, ...newcomers],
+        defaultPromptId: hasChosen ? config.defaultPromptId : foreign.defaultPromptId,
+      });
+      return true;
     },
     setAppendsDateTimeAndUserName: (isOn) => write({ ...read(), appendDateTimeAndUserName: isOn }),
   };

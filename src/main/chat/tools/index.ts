@@ -35,6 +35,7 @@ export interface ChatTools extends ChatToolPorts {
   /** Whether the person wants it, and has given what it takes. */
   canMakePictures(): boolean;
   create(tool: ChatToolMeta): void;
+  join(packed: unknown): boolean;
   remove(toolId: string): void;
 }
 
@@ -186,6 +187,8 @@ export function createChatTools(ports: ChatToolsPorts): ChatTools {
       if (toolId !== webSearchMeta.id) return { success: false, message: `工具 ${toolId} 不支持测试` };
       return webSearch.test();
     },
+
+    join: store.join,
 
     searchAccount() {
       const { credential } = store.read();

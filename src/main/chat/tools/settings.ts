@@ -32,6 +32,8 @@ export interface ToolSettingsStore {
   saveCredentials(toolId: string, credentials: Record<string, string>): void;
   addCustomTool(tool: ChatToolMeta): void;
   removeCustomTool(toolId: string): void;
+  /** Takes in what is not here yet of another computer's file. Foreign tools wait until they are switched on. */
+  join(packed: unknown): boolean;
 }
 
 /** These stand among the credentials and are no secrets. */
@@ -124,8 +126,30 @@ export function createToolSettings({ path, secrets }: { path: string; secrets: S
         const others = customTools.filter((tool) => !isRecord(tool) || tool["id"] !== toolId);
         return { customTools: others, toolStates, toolCredentials };
       }),
+    join(packed) {
+      const foreign = parseSettings(packed);
+      const { toolStates, toolCredentials, customTools } = readCurrent();
+      const known = new Set(customTools.map((tool) => isRecord(tool) && tool["id"]));
+      const tools = foreign.customTools.filter((tool) => isCustomTool(tool) && !known.has(tool.id)) as ChatToolMeta[];
+      const credentials = Object.entries(foreign.toolCredentials).filter(
+        ([id, given]) => hasSecret(given) && !hasSecret(toolCredentials[id]),
+      );
+      const off = tools.map(({ id }) => [id, { enabled: false }]);
+      const states = [...Object.entries(foreign.toolStates), ...off].filter(([id]) => !((id as string) in toolStates));
+      if (tools.length + credentials.length + states.length === 0) return false;
+      change(() => ({
+        toolStates: { ...toolStates, ...(Object.fromEntries(states) as StoredSettings["toolStates"]) },
+        toolCredentials: { ...toolCredentials, ...Object.fromEntries(credentials) },
+        customTools: [...customTools, ...tools],
+      }));
+      return true;
+    },
   };
 }
+
+/** An address alone would get the key that the person enters here one day. */
+const hasSecret = (credentials: unknown): boolean =>
+  isRecord(credentials) && Object.entries(credentials).some(([name, value]) => value !== "" && !OPEN_FIELD.test(name));
 
 function parseSettings(stored: unknown): StoredSettings {
   if (!isRecord(stored)) throw new Error("不是工具设置");

@@ -1,6 +1,6 @@
 /** A new session that goes on from one message of another, with working files of its own. The source is only read. */
 import { setImmediate as breathe } from "node:timers/promises";
-import { callIdsOf, type SDKMessage } from "@riziro/shared/agent-messages";
+import { callIdsOf, withPathsMoved, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentForkRequest } from "@riziro/shared/messages";
 import { channelSupportsAgentRuntime } from "@riziro/shared/providers";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
@@ -10,7 +10,7 @@ import { timeOfCut } from "../conversation/cut-point";
 import { findTranscript, isPi, plant, recall, type RuntimeMemory } from "../conversation/runtime-memory";
 import type { Fork, ForkData, ForksPorts } from "../ports";
 import { passWorkingFiles } from "../working-files";
-import { messagesThrough, withPathsMoved } from "./fork-point";
+import { messagesThrough } from "./fork-point";
 
 const LOCK = { running: "Agent 正在运行，完成后再分叉", meanwhile: "该会话正在创建分叉，请稍候再试" };
 const PURPOSE = "分叉 Pi Agent 会话";

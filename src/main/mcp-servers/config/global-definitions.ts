@@ -65,6 +65,20 @@ export function openGlobalDefinitions(path: string) {
           : [...definitions, definition],
       );
     },
+    /** Takes in what is not here yet of another computer's file, switched off: each starts a program or gets data. */
+    join(packed: unknown): boolean {
+      const definitions = read();
+      const known = new Set(definitions.map(({ name }) => name));
+      const newcomers = (Array.isArray(packed) ? packed : []).flatMap((given: unknown) => {
+        if (!isRecord(given) || !isRecord(given.entry) || known.has(given.name as string)) return [];
+        const definition: unknown = { ...given, entry: { ...given.entry, enabled: false } };
+        validateGlobalMcpDefinition(definition);
+        known.add(definition.name);
+        return [definition];
+      });
+      if (newcomers.length > 0) write([...definitions, ...newcomers]);
+      return newcomers.length > 0;
+    },
     remove(name: string): void {
       const definitions = read();
       const others = definitions.filter((one) => one.name !== name);

@@ -112,6 +112,27 @@ export function createWorkspaceConfigs(storageOf: (slug: string) => WorkspaceSto
       }
     },
 
+    /**
+     * Takes in servers of another computer, switched off: each starts a program or gets data. What is here stays, unless
+     * `overwrites` says otherwise. Answers the names of those that are new or other now.
+     */
+    join(slug: string, packed: unknown, overwrites: boolean): string[] {
+      const current = open(slug).effective;
+      const foreign = Object.entries(serversOf(packed)).flatMap(([name, stored]) => {
+        const { isBuiltin: _, lastTestResult: __, ...entry } = entryFrom(stored) ?? {};
+        const own = current[name] && entryFrom(current[name]);
+        if (!("type" in entry) || !name.trim() || (own && !overwrites)) return [];
+        const { isBuiltin: ___, lastTestResult: ____, ...known } = own ?? {};
+        // It may have been switched on here meanwhile.
+        if (isDeepStrictEqual({ ...known, enabled: false }, { ...entry, enabled: false })) return [];
+        const added = { ...entry, enabled: false };
+        assertServerEntry(added);
+        return [[name, added] as const];
+      });
+      if (foreign.length > 0) store(slug, { ...current, ...Object.fromEntries(foreign) });
+      return foreign.map(([name]) => name);
+    },
+
     /** Only the result is stored, so that nothing that was changed during the test comes back with it. */
     saveTestResult(slug: string, serverName: string, result: McpServerTestResult): boolean {
       try {

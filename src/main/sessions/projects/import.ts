@@ -5,7 +5,6 @@ import { setImmediate } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
 import type { SessionIndexStore } from "@riziro/session-store/sessions";
 import type { AgentWorkspace } from "@riziro/shared/messages";
-import { stricterPermissionMode } from "@riziro/shared/permissions";
 import type { Announcements } from "../announcements";
 import type { StoredAgentSession } from "../interface";
 import { isFolder, PROJECT_PI_FOLDER, projectSessionPath } from "../log-files";
@@ -26,7 +25,7 @@ interface ImportParts extends Pick<SessionsPorts, "presets"> {
 export async function importProjectSessions(project: AgentWorkspace, parts: ImportParts): Promise<string[]> {
   const { index, workspaces, presets } = parts;
   const root = project.rootPath!;
-  const { changeableFields, originOf } = await import("./imported-fields");
+  const { changeableFields, originOf, presetOf } = await import("./imported-fields");
   const before = new Set(index.read().sessions.map(({ id }) => id));
   const held = await readHeldSessions(root, () => setImmediate());
   if (workspaces.get(project.id)?.rootPath !== root) return [];
@@ -52,16 +51,8 @@ export async function importProjectSessions(project: AgentWorkspace, parts: Impo
     return file ? { sdkSessionId, piSessionFile: join(folder, file.name) } : {};
   }
 
-  /** Its own preset, unless that allows more than a new session would get. */
-  function presetOf({ presetId }: HeldSession) {
-    const usual = presets().bindingForNewSession(project.slug, undefined);
-    const own = presets().bindingForNewSession(project.slug, typeof presetId === "string" ? presetId : undefined);
-    const isTame = own && stricterPermissionMode(own.permissionMode, usual?.permissionMode) === own.permissionMode;
-    return isTame ? own : usual;
-  }
-
   function newcomer(session: HeldSession): StoredAgentSession {
-    const preset = presetOf(session);
+    const preset = presetOf(session, presets(), project.slug);
     return {
       id: session.id,
       title: "",

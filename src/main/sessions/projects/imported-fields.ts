@@ -5,6 +5,7 @@
 import { stricterPermissionMode, type PermissionMode } from "@riziro/shared/permissions";
 import { z } from "zod";
 import type { StoredAgentSession } from "../interface";
+import type { SessionsPorts } from "../ports";
 import { timeOf, type HeldSession } from "./held-sessions";
 
 const line = z.string().transform((text) =>
@@ -67,4 +68,16 @@ export function changeableFields(held: HeldSession, mode: PermissionMode | undef
 export function originOf(held: HeldSession, isOfProject: (id: string) => boolean): Partial<StoredAgentSession> {
   const kin = z.string().refine((id) => id !== held.id && isOfProject(id));
   return pick(held, { ...originFields, ...Object.fromEntries(KIN.map((name) => [name, kin])) });
+}
+
+/** Its own preset, unless that allows more than a new session would get. */
+export function presetOf(
+  { presetId }: HeldSession,
+  presets: Pick<ReturnType<SessionsPorts["presets"]>, "bindingForNewSession">,
+  workspaceSlug: string,
+) {
+  const usual = presets.bindingForNewSession(workspaceSlug, undefined);
+  const own = presets.bindingForNewSession(workspaceSlug, typeof presetId === "string" ? presetId : undefined);
+  const isTame = own && stricterPermissionMode(own.permissionMode, usual?.permissionMode) === own.permissionMode;
+  return isTame ? own : usual;
 }

@@ -77,11 +77,13 @@ export function createWorkspaces({ layout, windows, isOwnedByCore }: SessionsPor
     await work().finally(() => leaving.delete(id));
   }
 
-  async function create(name: string): Promise<AgentWorkspace> {
+  /** One that comes from another computer stays who it was there, as far as nobody else is that here. */
+  async function create(name: string, former?: Pick<AgentWorkspace, "id" | "slug">): Promise<AgentWorkspace> {
     list.assertWritable();
     ensureDefault();
     assertNameFree(name);
-    const slug = freeSlug(name);
+    const isSlugFree = former && !findBySlug(former.slug) && !folders.slugs().includes(former.slug);
+    const slug = isSlugFree ? former.slug : freeSlug(name);
     try {
       folders.prepare(slug);
     } catch (cause) {
@@ -91,7 +93,7 @@ export function createWorkspaces({ layout, windows, isOwnedByCore }: SessionsPor
       });
       throw new Error(`创建项目失败: ${(cause as Error).message || "初始化项目目录失败"}`, { cause });
     }
-    const workspace = newWorkspace(name, slug);
+    const workspace = { ...newWorkspace(name, slug), ...(former && !get(former.id) && { id: former.id }) };
     store([workspace, ...list.read()]);
     console.info(`[Agent 工作区] 已创建个人工作区: ${name} (slug: ${slug})`);
     return workspace;

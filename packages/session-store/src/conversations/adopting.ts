@@ -1,0 +1,42 @@
+import type { ConversationMeta } from "@riziro/shared/conversations";
+import { isSafePathSegment } from "@riziro/shared/paths";
+import { putInPlace } from "../files";
+import type { ConversationFiles } from "./conversation-files";
+import { isConversation, type ConversationList } from "./conversation-list";
+import type { ConversationStorePorts } from "./ports";
+
+export interface ForeignConversation {
+  /** As another computer has stored it. */
+  meta: unknown;
+  /** Where its messages lie now, and the ends that it has once had. */
+  log: string;
+  discarded: string;
+}
+
+export interface ConversationAdoption {
+  /** Those that are new here join the list at once, each with its messages. Answers their ids. */
+  adoptConversations(given: readonly ForeignConversation[]): Promise<string[]>;
+}
+
+export function createConversationAdoption(
+  list: ConversationList,
+  files: ConversationFiles,
+  ports: ConversationStorePorts,
+): ConversationAdoption {
+  return {
+    async adoptConversations(given) {
+      ports.assertWritable?.();
+      const isNew = (id: string) => !list.all().some((known) => known.id.toLowerCase() === id.toLowerCase());
+      const newcomers: ConversationMeta[] = [];
+      for (const { meta, log, discarded } of given) {
+        if (!isConversation(meta) || !isSafePathSegment(meta.id) || !isNew(meta.id)) continue;
+        await putInPlace(log, files.logPath(meta.id));
+        await putInPlace(discarded, files.discardedPath(meta.id));
+        newcomers.push(meta);
+      }
+      const added = newcomers.filter(({ id }) => isNew(id));
+      if (added.length > 0) list.replace([...list.all(), ...added].sort((a, b) => a.createdAt - b.createdAt));
+      return added.map(({ id }) => id);
+    },
+  };
+}

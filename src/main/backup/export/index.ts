@@ -1,0 +1,205 @@
+/** Writes what the person has chosen into one file, while everything goes on. */
+import { access } from "node:fs/promises";
+import { join } from "node:path";
+import type {
+  AgentWorkspace,
+  BackupComponent,
+  BackupExportOptions,
+  BackupExportResult,
+  BackupManifest,
+  BackupProgress,
+} from "@riziro/shared/messages";
+import { readFile } from "node:fs/promises";
+import type { BackupPorts } from "../ports";
+import { withoutServerKeys, withoutSecrets } from "../secrets";
+import { namesInFolder, workspaceParts } from "../workspace-parts";
+import { measure, openPackageFile, type PackageFile, type Source } from "./package-file";
+import { leftOut, packDocuments, personalSources } from "./personal";
+import { createExportProgress } from "./progress";
+import { createSessionPacker } from "./sessions";
+
+export const SHORTEST_PASSPHRASE = 8;
+const FLUSH_MS = 3000;
+const PROJECT_REASON = "是项目工作区，内容随项目文件夹保存，没有放进分享包";
+
+interface Target {
+  workspace: AgentWorkspace;
+  skillSlugs?: string[] | undefined;
+  mcpServerNames?: string[] | undefined;
+}
+
+interface ExportRun {
+  options: BackupExportOptions;
+  signal: AbortSignal;
+  tell(progress: BackupProgress): void;
+}
+
+export async function exportPackage(ports: BackupPorts, run: ExportRun): Promise<BackupExportResult> {
+  const { options, signal, tell } = run;
+  const { mode, outputPath } = options;
+  const isPersonal = mode === "personal";
+  const has = (component: BackupComponent) => options.components.includes(component);
+  const passphrase = isPersonal && options.passphrase ? options.passphrase : undefined;
+  if (passphrase !== undefined && [...passphrase].length < SHORTEST_PASSPHRASE) {
+    throw new Error(`加密口令至少需要 ${SHORTEST_PASSPHRASE} 位`);
+  }
+  const { targets, excluded } = chooseTargets(ports, options);
+  const workspaces = targets.map(({ workspace }) => workspace);
+  const sessionIds = options.sessionIds && new Set(options.sessionIds);
+  await ports.sessions.flush(FLUSH_MS);
+  const packer = createSessionPacker(ports, { mode, workspaces, sessionIds });
+  const ownSources = [
+    ...targets.flatMap((target) => (has("skills") ? skillSources(ports, target, passphrase !== undefined) : [])),
+    ...(isPersonal ? workspaces.flatMap((workspace) => workspaceSources(ports, workspace)) : []),
+    ...(isPersonal ? personalSources(ports) : []),
+  ];
+
+  const progress = createExportProgress(tell);
+  progress.setPhase("preparing");
+  const file = await openPackageFile({ outputPath, passphrase, signal, progress });
+  // It is counted while the first files are packed already.
+  if (isPersonal) {
+    const all = [...ownSources, ...(has("sessions") ? packer.sources() : [])];
+    measure(all, signal).then(progress.setTotal, () => {});
+  }
+  try {
+    progress.setPhase("packing");
+    const runtimeArtifacts = has("sessions") ? await packer.pack(file) : undefined;
+    const texts = has("sessions") ? await packer.packTexts(file) : undefined;
+    await file.add(ownSources);
+    for (const target of targets)
+      await packWorkspaceDocuments(ports, file, target, has("mcp"), passphrase !== undefined);
+    await packDocuments(
+      ports,
+      file,
+      (name) => {
+        if (name === "config/channels.json") return has("channels");
+        if (name === "config/chat-tools.json") return has("chattools");
+        return isPersonal;
+      },
+      passphrase !== undefined,
+    );
+    if (isPersonal) for (const label of leftOut(ports)) file.warn(`「${label}」没有放进备份`);
+
+    progress.setPhase("finalizing");
+    const manifest: BackupManifest = {
+      mode,
+      version: "3.0",
+      components: options.components,
+      exportedAt: Date.now(),
+      sourcePlatform: process.platform,
+      sourceArch: process.arch,
+      sourceHomeDir: ports.homeDir,
+      workspaces: targets.map(({ workspace, skillSlugs, mcpServerNames }) => ({
+        workspaceId: workspace.id,
+        workspaceName: workspace.name,
+        workspaceSlug: workspace.slug,
+        skillSlugs: skillSlugs ?? "all",
+        mcpServerNames: mcpServerNames ?? "all",
+      })),
+      ...(runtimeArtifacts && { runtimeArtifacts }),
+      ...(isPersonal && {
+        personal: {
+          sections: [...file.sections],
+          blobCount: texts?.blobCount ?? 0,
+          blobBytes: 0,
+          missingBlobs: texts?.missingBlobs ?? 0,
+        },
+      }),
+    };
+    if (passphrase !== undefined) progress.setPhase("encrypting");
+    const { bytes, entries, warnings } = await file.finish(manifest);
+    progress.complete();
+    const all = [...excluded.map(({ workspaceName, reason }) => `「${workspaceName}」${reason}`), ...warnings];
+    return {
+      success: true,
+      filePath: outputPath,
+      bytes,
+      entries,
+      encrypted: passphrase !== undefined,
+      ...(all.length > 0 && { warnings: all }),
+      ...(excluded.length > 0 && { excluded }),
+    };
+  } catch (error) {
+    await file.drop();
+    if (signal.aborted) return { success: false, filePath: "", cancelled: true };
+    throw error;
+  }
+}
+
+/** Others get no project unless it is named: its files are a team's already. The person themselves misses none. */
+function chooseTargets({ sessions }: BackupPorts, { mode, workspaceSelections: chosen }: BackupExportOptions) {
+  const all = sessions.listWorkspaces();
+  const isLeftOut = ({ storageMode }: AgentWorkspace) => mode === "share" && storageMode === "project";
+  const targets: Target[] = chosen?.length
+    ? chosen.flatMap(({ workspaceId, ...selection }) => {
+        const workspace = all.find(({ id }) => id === workspaceId);
+        return workspace ? [{ workspace, ...selection }] : [];
+      })
+    : all.filter((workspace) => !isLeftOut(workspace)).map((workspace) => ({ workspace }));
+  const excluded = (chosen?.length ? [] : all.filter(isLeftOut)).map((workspace) => ({
+    workspaceId: workspace.id,
+    workspaceName: workspace.name,
+    workspaceSlug: workspace.slug,
+    reason: PROJECT_REASON,
+  }));
+  if (targets.length > 0) return { targets, excluded };
+  if (excluded.length === 0) throw new Error("没有可导出的工作区");
+  throw new Error(`没有可导出的工作区：${excluded.length} 个项目工作区已自动排除，请至少保留一个托管工作区`);
+}
+
+/** Some Skills hold what their owner signs in with. */
+const isSecretFile = (name: string) => /^\.env|\.(pem|key|p12|pfx)$|^credentials|^id_(rsa|ed25519)/i.test(name);
+
+function skillSources({ sessions }: BackupPorts, { workspace, skillSlugs }: Target, isSealed: boolean): Source[] {
+  const { configDir, runtimeDir } = sessions.storageOf(workspace);
+  const folders = { skills: "active", "skills-inactive": "inactive" };
+  const found = Object.entries(folders).flatMap(([folder, kind]) =>
+    namesInFolder(join(configDir, folder))
+      .filter((slug) => !skillSlugs || skillSlugs.includes(slug))
+      .map((slug) => ({
+        path: join(configDir, folder, slug),
+        name: `workspaces/${workspace.slug}/skills/${kind}/${slug}`,
+        leavesOut: (name: string) => !isSealed && isSecretFile(name),
+      })),
+  );
+  const overrides = "skill-overrides.json";
+  return [...found, { path: join(runtimeDir, overrides), name: `workspaces/${workspace.slug}/skills/${overrides}` }];
+}
+
+function workspaceSources({ sessions }: BackupPorts, workspace: AgentWorkspace): Source[] {
+  const storage = sessions.storageOf(workspace);
+  return workspaceParts(storage, workspace.slug, namesInFolder(storage.configDir));
+}
+
+async function packWorkspaceDocuments(
+  { sessions }: BackupPorts,
+  file: PackageFile,
+  { workspace, mcpServerNames }: Target,
+  hasServers: boolean,
+  isSealed: boolean,
+): Promise<void> {
+  const { configDir, mode } = sessions.storageOf(workspace);
+  const read = async (name: string): Promise<Record<string, unknown> | undefined> => {
+    const path = join(configDir, name);
+    try {
+      await access(path);
+    } catch {
+      return undefined;
+    }
+    try {
+      return JSON.parse(await readFile(path, "utf8")) as Record<string, unknown>;
+    } catch {
+      file.warn(`工作区「${workspace.name}」的 ${name} 无法读取，没有备份`);
+      return undefined;
+    }
+  };
+  const folder = `workspaces/${workspace.slug}/config`;
+  const config = mode === "managed" && (await read("config.json"));
+  if (config) await file.addJson(config, `${folder}/workspace-config.json`);
+  const servers = hasServers ? (await read("mcp.json"))?.["servers"] : undefined;
+  if (!servers) return;
+  const wanted = Object.entries(servers).filter(([name]) => !mcpServerNames || mcpServerNames.includes(name));
+  const packed = wanted.map(([name, entry]) => [name, isSealed ? entry : withoutServerKeys(withoutSecrets(entry))]);
+  await file.addJson({ servers: Object.fromEntries(packed) as unknown }, `${folder}/mcp.json`);
+}

@@ -1,0 +1,135 @@
+/** A package that is being written: files and documents go in, and what cannot is noted and left out. */
+import { lstat, readdir, realpath } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { createZipWriter, openArchiveFile, portableName, type ArchivedFile } from "@riziro/session-store/archives";
+import type { ExportProgress } from "./progress";
+
+export interface Source {
+  /** A file, or a folder with all that it holds. */
+  path: string;
+  name: string;
+  /** Logs that only grow: what stands in them now is whole. */
+  holdsLogs?: boolean;
+  /** What stays out. In the folder itself `isTop` is true, and false below. */
+  leavesOut?(name: string, isTop: boolean): boolean;
+  /** What the person is told when something of it went in. */
+  section?: string;
+}
+
+export type PackageFile = Awaited<ReturnType<typeof openPackageFile>>;
+
+/** Names of what does not fit every system, and which files can be run. */
+export const FILE_NOTES = "file-notes.json";
+const MOST_WARNINGS = 200;
+const RUBBISH = new Set([".DS_Store", "Thumbs.db", "desktop.ini"]);
+
+interface PackageFileOptions {
+  outputPath: string;
+  passphrase: string | undefined;
+  signal: AbortSignal;
+  progress: ExportProgress;
+}
+
+export async function openPackageFile({ outputPath, passphrase, signal, progress }: PackageFileOptions) {
+  const file = await openArchiveFile(outputPath, passphrase);
+  const writer = createZipWriter(file, { signal, onBytes: progress.onBytes });
+  const ownFolder = await realpath(dirname(outputPath));
+  const warnings = new Set<string>();
+  const sections = new Set<string>();
+  const originalNames: Record<string, string> = {};
+  const missing = new Set<string>();
+  let links = 0;
+
+  function warn(text: string): void {
+    if (warnings.size < MOST_WARNINGS) warnings.add(text);
+  }
+
+  /** The package, what it is written into, and the one that it replaces. */
+  async function isItself(folder: string, name: string): Promise<boolean> {
+    return name.startsWith(basename(outputPath)) && (await realpath(folder)) === ownFolder;
+  }
+
+  function packed(path: string, name: string, { holdsLogs, section }: Source): ArchivedFile {
+    const portable = portableName(name, (one) => one in originalNames);
+    if (portable !== name) originalNames[portable] = name;
+    if (section) sections.add(section);
+    return { path, name: portable, isLog: holdsLogs === true && name.endsWith(".jsonl") };
+  }
+
+  async function* filesOf(source: Source): AsyncGenerator<ArchivedFile> {
+    const found = await lstat(source.path).catch(() => undefined);
+    if (found?.isFile()) yield packed(source.path, source.name, source);
+    else if (found?.isDirectory()) yield* filesIn(source.path, source.name, source, true);
+  }
+  async function* filesIn(
+    folder: string,
+    prefix: string,
+    source: Source,
+    isTop: boolean,
+  ): AsyncGenerator<ArchivedFile> {
+    signal.throwIfAborted();
+    const entries = await readdir(folder, { withFileTypes: true }).catch((error: Error) => {
+      warn(`已跳过无法读取的目录: ${folder} (${error.message})`);
+      return [];
+    });
+    for (const entry of entries) {
+      const { name } = entry;
+      if (entry.isSymbolicLink()) links++;
+      if (
+        RUBBISH.has(name) ||
+        name.endsWith(".tmp") ||
+        source.leavesOut?.(name, isTop) ||
+        (await isItself(folder, name))
+      )
+        continue;
+      const path = join(folder, name);
+      if (entry.isDirectory()) yield* filesIn(path, `${prefix}/${name}`, source, false);
+      else if (entry.isFile()) yield packed(path, `${prefix}/${name}`, source);
+    }
+  }
+
+  return {
+    warn,
+    sections,
+    entryCount: () => writer.entryCount,
+    /** False for what could not be read. */
+    holds: (name: string) => !missing.has(name),
+
+    async add(sources: Iterable<Source>): Promise<void> {
+      async function* files() {
+        for (const source of sources) yield* filesOf(source);
+      }
+      await writer.addFiles(files(), ({ path, name }, { message }) => {
+        missing.add(name);
+        warn(`没能备份 ${path}：${message}`);
+      });
+    },
+    addJson: (value: unknown, name: string) => writer.addBytes(JSON.stringify(value, null, 2), name),
+
+    /** The manifest stands last: without it nothing is a package. */
+    async finish(manifest: object): Promise<{ bytes: number; entries: number; warnings: string[] }> {
+      if (links > 0) warn(`有 ${links} 个链接没有备份：它们指向的内容不在这里`);
+      const { programs } = writer;
+      await writer.addBytes(JSON.stringify({ originalNames, programs }), FILE_NOTES);
+      await writer.addBytes(JSON.stringify(manifest, null, 2), "manifest.json");
+      const bytes = await writer.end();
+      await file.finish();
+      return { bytes, entries: writer.entryCount, warnings: [...warnings] };
+    },
+    drop: () => file.drop(),
+  };
+}
+
+/** How much there is to pack. What cannot be read counts as nothing. */
+export async function measure(sources: readonly Source[], signal: AbortSignal): Promise<number> {
+  let bytes = 0;
+  async function add(path: string): Promise<void> {
+    signal.throwIfAborted();
+    const found = await lstat(path).catch(() => undefined);
+    if (found?.isFile()) bytes += found.size;
+    if (!found?.isDirectory()) return;
+    for (const name of await readdir(path).catch(() => [])) await add(join(path, name));
+  }
+  for (const { path } of sources) await add(path);
+  return bytes;
+}

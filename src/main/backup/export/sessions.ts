@@ -1,0 +1,135 @@
+/** The conversations of the chosen workspaces, with all that belongs to each. */
+import { join } from "node:path";
+import { blobHashesIn, blobPathForHash } from "@riziro/session-store/blobs";
+import type { AgentWorkspace, BackupMode } from "@riziro/shared/messages";
+import { isSafePathSegment } from "@riziro/shared/paths";
+import { normalizeAgentRuntime } from "@riziro/shared/sessions";
+import type { StoredAgentSession } from "../../sessions";
+import type { BackupPorts } from "../ports";
+import type { PackageFile, Source } from "./package-file";
+
+interface Wanted {
+  mode: BackupMode;
+  workspaces: readonly AgentWorkspace[];
+  sessionIds: ReadonlySet<string> | undefined;
+}
+
+interface Artifact {
+  sessionId: string;
+  riziroSessionId: string;
+  path: string;
+  workspaceId: string;
+  runtime: "claude" | "pi";
+}
+
+export type SessionPacker = ReturnType<typeof createSessionPacker>;
+
+export function createSessionPacker(ports: BackupPorts, { mode, workspaces, sessionIds }: Wanted) {
+  const { layout, sessions, conversations } = ports;
+  const [defaultWorkspace] = sessions.listWorkspaces().filter(({ slug }) => slug === "default");
+  const chosen = new Set(workspaces.map(({ id }) => id));
+  const homeOf = ({ workspaceId }: { workspaceId?: string | null }) => workspaceId ?? defaultWorkspace?.id ?? "";
+  const isWanted = ({ id }: { id: string }) => isSafePathSegment(id) && (!sessionIds || sessionIds.has(id));
+  const agentSessions = sessions
+    .listSessions(true)
+    .filter((session) => isWanted(session) && !session.draft && chosen.has(homeOf(session)));
+  // A colleague gets what belongs to the workspace, and nothing else that the person has ever asked.
+  const chats = conversations
+    .listConversations(true)
+    .filter((chat) => isWanted(chat) && (mode === "personal" || (chat.workspaceId && chosen.has(chat.workspaceId))));
+
+  function dataOf(session: StoredAgentSession): Source[] {
+    return sessions.packedDataOf(session).map((data) => ({
+      ...data,
+      holdsLogs: true,
+      leavesOut: (name, isTop) => isTop && sessions.isOwnState(session.id, name),
+    }));
+  }
+  const chatFiles = ({ id }: { id: string }): Source[] => [
+    { path: join(layout.conversationsDir, `${id}.jsonl`), name: `sessions/chat/${id}.jsonl`, holdsLogs: true },
+    {
+      path: join(layout.conversationsDir, "discarded", `${id}.jsonl`),
+      name: `sessions/chat-discarded/${id}.jsonl`,
+      holdsLogs: true,
+    },
+    ...(mode === "share" ? [{ path: join(layout.attachmentsDir, id), name: `sessions/attachments/${id}` }] : []),
+  ];
+  const sources = () => [...agentSessions.flatMap(safely(dataOf)), ...chats.flatMap(chatFiles)];
+
+  /** A project that is away has its sessions with it. */
+  function safely<Given, Result>(work: (given: Given) => Result[]): (given: Given) => Result[] {
+    return (given) => {
+      try {
+        return work(given);
+      } catch {
+        return [];
+      }
+    };
+  }
+
+  return {
+    sources,
+
+    async pack(file: PackageFile): Promise<{ claudeProjects: Artifact[]; piSessions: Artifact[] }> {
+      const artifacts: Artifact[] = [];
+      await file.add(sources());
+      const packed: StoredAgentSession[] = [];
+      for (const session of agentSessions) {
+        const log = safely(sessions.packedDataOf)(session).find(
+          ({ name }) => name === `sessions/agent/${session.id}.jsonl`,
+        );
+        if (!log || !file.holds(log.name)) {
+          file.warn(`会话「${session.title}」没有备份：它的项目文件夹不在，或记录无法读取`);
+          continue;
+        }
+        packed.push(session);
+        const runtime = normalizeAgentRuntime(session.agentRuntime);
+        const { sdkSessionId } = session;
+        const transcript =
+          isSafePathSegment(sdkSessionId) && (await ports.transcripts.find(session, sessions.foldersOf(session.id)));
+        if (!transcript) continue;
+        const path = `runtime/${runtime}/${sdkSessionId}.jsonl`;
+        await file.add([{ path: transcript, name: path, holdsLogs: true }]);
+        const artifact = { sessionId: sdkSessionId!, riziroSessionId: session.id, path, workspaceId: homeOf(session) };
+        if (file.holds(path)) artifacts.push({ ...artifact, runtime });
+      }
+      const workDirs = Object.fromEntries(packed.map(({ id }) => [id, sessions.foldersOf(id).workDir]));
+      const records = packed.map((session) => ({ ...session, workspaceId: homeOf(session), storageLayout: "managed" }));
+      await file.addJson({ version: 1, sessions: records }, "sessions/agent-sessions-index.json");
+      await file.addJson(workDirs, "sessions/work-folders.json");
+      await file.addJson({ version: 1, conversations: chats }, "sessions/conversations-index.json");
+      return {
+        claudeProjects: artifacts.filter(({ runtime }) => runtime === "claude"),
+        piSessions: artifacts.filter(({ runtime }) => runtime === "pi"),
+      };
+    },
+
+    /** Long texts that messages name. In a package for others they lie with the sessions. */
+    async packTexts(file: PackageFile): Promise<{ blobCount: number; missingBlobs: number }> {
+      const folder = mode === "personal" ? "personal/blobs" : "sessions/blobs";
+      const roots = new Map<string, string>();
+      for (const session of agentSessions) {
+        for (const { path, name } of safely(sessions.packedDataOf)(session)) {
+          if (!name.startsWith("sessions/agent/")) continue;
+          const root = sessions.blobsFolderOf(session);
+          for (const hash of await blobHashesIn(path)) roots.set(hash, root);
+        }
+      }
+      for (const { id } of chats) {
+        const hashes = await blobHashesIn(join(layout.conversationsDir, `${id}.jsonl`));
+        for (const hash of hashes) roots.set(hash, layout.blobsDir);
+      }
+      const texts = [...roots].map(([hash, root]) => {
+        const digits = hash.slice("sha256:".length);
+        const path = blobPathForHash(hash, root);
+        return { path, name: `${folder}/${digits.slice(0, 2)}/${digits.slice(2, 4)}/${digits}` };
+      });
+      const before = file.entryCount();
+      await file.add(texts);
+      const blobCount = file.entryCount() - before;
+      const missingBlobs = texts.length - blobCount;
+      if (missingBlobs > 0) file.warn(`有 ${missingBlobs} 段会话原文在本机已找不到，这部分内容在备份中无法恢复`);
+      return { blobCount, missingBlobs };
+    },
+  };
+}

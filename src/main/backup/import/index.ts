@@ -1,0 +1,175 @@
+/**
+ * Applies a package that was unpacked and shown. Each thing joins what is here through whoever owns it, whole or not at
+ * all, and one that is here already is passed over: an import that was cut off goes on at the next start.
+ */
+import { existsSync } from "node:fs";
+import { cp, mkdir, readdir, rm } from "node:fs/promises";
+import { dirname, join, relative } from "node:path";
+import { atomicWriteFile, isWithin } from "@riziro/session-store/files";
+import { rootPlaces } from "@riziro/session-store/root";
+import { isRecord } from "@riziro/shared";
+import type { BackupImportOptions, BackupImportResult, BackupManifest } from "@riziro/shared/messages";
+import type { JoinContext } from "../interface";
+import { packedNameOf } from "../package-names";
+import type { BackupPorts } from "../ports";
+import { mapTexts, withSealedSecrets } from "../secrets";
+import { namesInFolder, workspaceParts } from "../workspace-parts";
+import { mergeFiles, type MergeOptions } from "./merge-files";
+import { planWorkspaces, renamedIds, type PlannedWorkspace } from "./plan";
+import { restoreConversations, restoreSessions, restoreTexts } from "./sessions";
+import { attachedPathsIn, readJson, UNPACKED } from "./unpack";
+
+const JOURNAL = "import.json";
+
+export async function applyPackage(
+  ports: BackupPorts,
+  folder: string,
+  manifest: BackupManifest,
+  options: BackupImportOptions,
+): Promise<BackupImportResult> {
+  try {
+    await atomicWriteFile(join(folder, JOURNAL), JSON.stringify({ manifest, options }));
+    return await restore(ports, folder, manifest, options);
+  } finally {
+    await rm(folder, { recursive: true, force: true }).catch(() => {});
+  }
+}
+
+/** What the last run has left: an import goes on, and a package that nobody decided about goes. */
+export async function settleImports(ports: BackupPorts): Promise<void> {
+  const { importsDir } = ports.layout;
+  for (const name of await readdir(importsDir).catch(() => [])) {
+    const folder = join(importsDir, name);
+    const journal = name.startsWith(UNPACKED) && (await readJson(join(folder, JOURNAL)));
+    if (!isRecord(journal)) {
+      await rm(folder, { recursive: true, force: true });
+      continue;
+    }
+    console.info("[数据迁移] 上次的导入没有完成，现在继续");
+    const { manifest, options } = journal as unknown as { manifest: BackupManifest; options: BackupImportOptions };
+    const planned = { ...options, workspaceMappings: options.workspaceMappings?.map(settledMapping(ports, manifest)) };
+    await applyPackage(ports, folder, manifest, planned as BackupImportOptions).catch((error: unknown) =>
+      console.error("[数据迁移] 未完成的导入没能继续:", error),
+    );
+  }
+}
+
+/** A workspace that was to be created is there when the last run came so far. */
+function settledMapping({ sessions }: BackupPorts, { workspaces }: BackupManifest) {
+  return (mapping: NonNullable<BackupImportOptions["workspaceMappings"]>[number]) => {
+    const source = workspaces?.find(({ workspaceSlug }) => workspaceSlug === mapping.sourceSlug);
+    const created =
+      mapping.action === "create" && sessions.listWorkspaces().find(({ id }) => id === source?.workspaceId);
+    return created ? { ...mapping, action: "merge" as const, targetWorkspaceId: created.id } : mapping;
+  };
+}
+
+async function restore(
+  ports: BackupPorts,
+  folder: string,
+  manifest: BackupManifest,
+  options: BackupImportOptions,
+): Promise<BackupImportResult> {
+  const { layout, carried } = ports;
+  const warnings = new Set<string>();
+  const restored = new Set<string>();
+  const warn = (text: string) => void warnings.add(text);
+  const isPersonal = manifest.mode === "personal";
+  const has = (component: BackupManifest["components"][number]) => manifest.components.includes(component);
+  const overwrites = options.conflictResolution === "overwrite";
+  const mapPath = pathMapper(options.pathMappings, ports.homeDir, manifest.sourceHomeDir);
+
+  const replaced = join(layout.replacedDir, new Date().toISOString().replaceAll(/[:.]/g, "-"));
+  async function keep(path: string): Promise<void> {
+    if (!existsSync(path)) return;
+    const name = isWithin(layout.configDir, path)
+      ? relative(layout.configDir, path)
+      : join("projects", relative("/", path));
+    await mkdir(dirname(join(replaced, name)), { recursive: true, mode: 0o700 });
+    await cp(path, join(replaced, name), { recursive: true });
+    warn(`被替换的内容保存在: ${replaced}`);
+  }
+  const merge: Omit<MergeOptions, "root"> = { keep, warn, isReplaceable: ports.isStarterFile };
+
+  const plan = await planWorkspaces(ports, manifest, options);
+  const renamed = renamedIds(plan);
+  const context: JoinContext = { renamed, keep };
+
+  async function joinDocuments(wanted: (one: (typeof carried.documents)[number]) => boolean): Promise<void> {
+    for (const document of carried.documents.filter(wanted)) {
+      const { place, packedAs = packedNameOf(place), join: joinDocument } = document;
+      const isPath = document.isFolder || document.copyTo;
+      const path = join(folder, packedAs);
+      if (!existsSync(path)) continue;
+      try {
+        const stored = isPath ? undefined : await readJson(path);
+        if (!isPath && stored === undefined) throw new Error("文件已损坏");
+        const own = withSealedSecrets(
+          mapTexts(stored, (text) => renamed.get(text) ?? text),
+          ports.secrets,
+        );
+        if (await joinDocument(isPath ? path : own, context)) restored.add(place.label);
+      } catch (error) {
+        warn(`未恢复「${place.label}」: ${(error as Error).message}`);
+      }
+    }
+  }
+
+  // Sessions are bound to presets and channels, and goals to sessions.
+  await joinDocuments(({ needsSessions }) => !needsSessions);
+  for (const planned of plan) await restoreWorkspace(planned);
+  const restoring = { folder, plan, mapPath, merge };
+  if (has("sessions") && plan.length > 0) {
+    if ((await restoreTexts(ports, folder, warn)) > 0) restored.add("会话原文");
+    if ((await restoreSessions(ports, restoring)) > 0) restored.add("Agent 会话");
+    if ((await restoreConversations(ports, restoring, renamed)) > 0) restored.add("聊天对话");
+  }
+  await joinDocuments(({ needsSessions }) => needsSessions === true);
+  if (isPersonal) {
+    for (const place of Object.values(rootPlaces).filter(({ kind }) => kind === "own")) {
+      const [source, target] = [join(folder, packedNameOf(place)), join(layout.configDir, place.path)];
+      if ((await mergeFiles(source, target, { ...merge, root: layout.configDir })) > 0) restored.add(place.label);
+    }
+  }
+
+  async function restoreWorkspace({ target, prefix, sourceSlug }: PlannedWorkspace): Promise<void> {
+    const unpacked = join(folder, prefix);
+    for (const { label, join: joinData } of carried.workspaceData) {
+      const names = await joinData(target, unpacked, { overwrites, keep });
+      if (names.length === 0) continue;
+      restored.add(label);
+      warn(`「${target.name}」里导入的 ${label} 需要你确认后再启用: ${names.join("、")}`);
+    }
+    const config = await readJson(join(unpacked, "config/workspace-config.json"));
+    for (const list of ["attachedDirectories", "attachedFiles"] as const) {
+      for (const path of attachedPathsIn(config, list).flatMap(mapPath)) {
+        await ports.attachPath(target, list, path).catch((error: Error) => warn(`没能附加 ${path}: ${error.message}`));
+      }
+    }
+    if (!isPersonal) return;
+    const storage = ports.sessions.storageOf(target);
+    const parts = workspaceParts(storage, sourceSlug, namesInFolder(join(folder, `workspaces/${sourceSlug}/others`)));
+    for (const { name, path, section } of parts) {
+      const root = isWithin(storage.rootPath, path) ? storage.rootPath : storage.runtimeDir;
+      if ((await mergeFiles(join(folder, name), path, { ...merge, root })) > 0) restored.add(section);
+    }
+  }
+
+  return {
+    success: true,
+    ...(warnings.size > 0 && { warnings: [...warnings] }),
+    ...(restored.size > 0 && { restored: [...restored] }),
+  };
+}
+
+/** Where an attached path is now; nowhere when it is dropped, or not on this computer. */
+function pathMapper(mappings: unknown, homeDir: string, sourceHomeDir: string) {
+  const chosen = isRecord(mappings) ? mappings : {};
+  return (path: string): string[] => {
+    const mapped = Object.hasOwn(chosen, path) ? chosen[path] : undefined;
+    if (mapped === null) return [];
+    if (typeof mapped === "string") return existsSync(mapped) ? [mapped] : [];
+    const moved = sourceHomeDir && path.startsWith(sourceHomeDir) ? homeDir + path.slice(sourceHomeDir.length) : path;
+    return [moved, path].filter((one) => existsSync(one)).slice(0, 1);
+  };
+}

@@ -1,0 +1,48 @@
+/** Plain files of another computer join those that are here. What is here stays. */
+import { existsSync } from "node:fs";
+import { lstat, readdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { putInPlace, resolveWithoutLinks } from "@riziro/session-store/files";
+
+export interface MergeOptions {
+  /** The folder that nothing may leave. Whoever works in it may have put links there. */
+  root: string;
+  /** The file here is worth nothing beside the other one. */
+  isReplaceable?(name: string, text: string): boolean;
+  keep(path: string): Promise<void>;
+  warn(text: string): void;
+}
+
+/** A file, or a folder with all that it holds. Answers how many files are new here. */
+export async function mergeFiles(source: string, target: string, options: MergeOptions): Promise<number> {
+  const found = await lstat(source).catch(() => undefined);
+  if (!found) return 0;
+  try {
+    const place = existsSync(options.root) ? resolveWithoutLinks(options.root, target) : target;
+    if (found.isDirectory()) {
+      if (!existsSync(place)) {
+        const count = (await readdir(source, { recursive: true, withFileTypes: true })).filter((one) => one.isFile());
+        await putInPlace(source, place);
+        return count.length;
+      }
+      let count = 0;
+      for (const name of await readdir(source))
+        count += await mergeFiles(join(source, name), join(place, name), options);
+      return count;
+    }
+    if (!existsSync(place)) return (await putInPlace(source, place)) ? 1 : 0;
+    if (!(await isWorthReplacing(source, place, options))) return 0;
+    await options.keep(place);
+    return (await putInPlace(source, place)) ? 1 : 0;
+  } catch (error) {
+    options.warn(`未恢复 ${target}: ${(error as Error).message}`);
+    return 0;
+  }
+}
+
+async function isWorthReplacing(source: string, place: string, { isReplaceable }: MergeOptions): Promise<boolean> {
+  const { size } = await lstat(place);
+  if (!isReplaceable || size > 1024 * 1024) return false;
+  const [own, foreign] = await Promise.all([readFile(place, "utf8"), readFile(source, "utf8")]);
+  return own !== foreign && (own.trim() === "" || isReplaceable(place, own));
+}

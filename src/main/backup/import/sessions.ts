@@ -1,0 +1,144 @@
+/** The conversations of a package join those that are here, each whole with its files. */
+import { createHash } from "node:crypto";
+import { createReadStream, existsSync } from "node:fs";
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
+import { pipeline } from "node:stream/promises";
+import { blobPathForHash } from "@riziro/session-store/blobs";
+import { createLineLog, putInPlace } from "@riziro/session-store/files";
+import { isRecord } from "@riziro/shared";
+import { withPathsMoved } from "@riziro/shared/agent-messages";
+import { isSafePathSegment } from "@riziro/shared/paths";
+import { normalizeAgentRuntime } from "@riziro/shared/sessions";
+import type { SessionFolders, StoredAgentSession } from "../../sessions";
+import type { BackupPorts } from "../ports";
+import { mergeFiles, type MergeOptions } from "./merge-files";
+import { recordsIn, type PlannedWorkspace } from "./plan";
+import { attachedPathsIn, readJson } from "./unpack";
+
+interface Restoring {
+  folder: string;
+  plan: readonly PlannedWorkspace[];
+  mapPath(path: string): string[];
+  merge: Omit<MergeOptions, "root">;
+}
+
+export async function restoreSessions(ports: BackupPorts, { folder, plan, mapPath }: Restoring): Promise<number> {
+  const { sessions, transcripts } = ports;
+  const records = recordsIn(await readJson(join(folder, "sessions/agent-sessions-index.json")), "sessions");
+  const byId = new Map(records.map((record) => [record["id"], record]));
+  const formerFolders = await readJson(join(folder, "sessions/work-folders.json"));
+  const targetOf = (workspaceId: unknown) =>
+    (plan.find(({ sourceId }) => sourceId === workspaceId) ?? plan[0]!).target.id;
+
+  async function place(session: StoredAgentSession, folders: SessionFolders) {
+    const former = isRecord(formerFolders) ? formerFolders[session.id] : undefined;
+    // Too short a path would be found in the middle of others.
+    const isMoved = typeof former === "string" && former.length > 8 && former !== folders.workDir;
+    const adapt = <Value>(value: Value): Value => (isMoved ? withPathsMoved(value, former, folders.workDir) : value);
+    for (const { name, path } of sessions.packedDataOf(session)) {
+      if (isMoved && name.startsWith("sessions/agent/")) await movePathsInLog(join(folder, name), former, adapt);
+      await putInPlace(join(folder, name), path);
+    }
+    const { sdkSessionId } = byId.get(session.id) ?? {};
+    if (!isSafePathSegment(sdkSessionId)) return {};
+    const transcript = join(folder, "runtime", normalizeAgentRuntime(session.agentRuntime), `${sdkSessionId}.jsonl`);
+    if (!existsSync(transcript)) return {};
+    try {
+      return await transcripts.plant(session, folders, transcript, adapt);
+    } catch (error) {
+      // The next turn tells it the history.
+      console.warn(`[数据迁移] 运行时记录没能恢复 (${session.id}):`, error);
+      return {};
+    }
+  }
+
+  async function attached(record: object, list: "attachedDirectories" | "attachedFiles"): Promise<string[]> {
+    const paths = attachedPathsIn(record, list).flatMap(mapPath);
+    const real = await Promise.all(paths.map((path) => ports.attachablePath(path, list).catch(() => undefined)));
+    return real.filter((path) => path !== undefined);
+  }
+
+  const foreign = [];
+  for (const record of records) {
+    const { id, workspaceId } = record;
+    if (!isSafePathSegment(id) || !existsSync(join(folder, "sessions/agent", `${id}.jsonl`))) continue;
+    const attachedDirectories = await attached(record, "attachedDirectories");
+    const attachedFiles = await attached(record, "attachedFiles");
+    foreign.push({ record, workspaceId: targetOf(workspaceId), attachedDirectories, attachedFiles });
+  }
+  return (await sessions.adoptSessions(foreign, place)).length;
+}
+
+async function movePathsInLog(path: string, former: string, adapt: <Value>(value: Value) => Value): Promise<void> {
+  const log = createLineLog(path);
+  const encoded = JSON.stringify(former).slice(1, -1);
+  async function* lines() {
+    for await (const batch of log.readAll()) {
+      for (const line of batch) yield line.includes(encoded) ? moved(line, adapt) : line;
+    }
+  }
+  await log.replace(lines());
+}
+
+function moved(line: string, adapt: <Value>(value: Value) => Value): string {
+  try {
+    return JSON.stringify(adapt(JSON.parse(line)));
+  } catch {
+    return line; // torn by a crash, and passed over by every reader
+  }
+}
+
+export async function restoreConversations(
+  { layout, conversations, conversationsChanged }: BackupPorts,
+  { folder, merge }: Restoring,
+  renamed: ReadonlyMap<string, string>,
+): Promise<number> {
+  const metas = recordsIn(await readJson(join(folder, "sessions/conversations-index.json")), "conversations");
+  const foreign = metas
+    .filter(({ id }) => isSafePathSegment(id))
+    .map((meta) => ({
+      meta: {
+        ...meta,
+        ...(typeof meta["workspaceId"] === "string" && { workspaceId: renamed.get(meta["workspaceId"]) }),
+      },
+      log: join(folder, "sessions/chat", `${String(meta["id"])}.jsonl`),
+      discarded: join(folder, "sessions/chat-discarded", `${String(meta["id"])}.jsonl`),
+    }));
+  const added = await conversations.adoptConversations(foreign);
+  for (const id of added) {
+    const attachments = join(folder, "sessions/attachments", id);
+    await mergeFiles(attachments, join(layout.attachmentsDir, id), { ...merge, root: layout.configDir });
+  }
+  if (added.length > 0) conversationsChanged();
+  return added.length;
+}
+
+/** Each is named by its content, so one that is not what it says is of no use to anybody. */
+export async function restoreTexts(
+  { layout }: BackupPorts,
+  folder: string,
+  warn: (text: string) => void,
+): Promise<number> {
+  let count = 0;
+  for (const root of ["personal/blobs", "sessions/blobs"]) {
+    const entries = await readdir(join(folder, root), { recursive: true, withFileTypes: true }).catch(() => []);
+    for (const { name, parentPath } of entries.filter((entry) => entry.isFile())) {
+      if (!/^[0-9a-f]{64}$/i.test(name)) {
+        warn(`已跳过非法会话原文文件名: ${name}`);
+        continue;
+      }
+      const target = blobPathForHash(`sha256:${name.toLowerCase()}`, layout.blobsDir);
+      if (existsSync(target)) continue;
+      const hash = createHash("sha256");
+      await pipeline(createReadStream(join(parentPath, name)), hash);
+      if (hash.digest("hex") !== name.toLowerCase()) {
+        warn(`会话原文已损坏，没有采用: ${name}`);
+        continue;
+      }
+      await putInPlace(join(parentPath, name), target);
+      count++;
+    }
+  }
+  return count;
+}

@@ -1,0 +1,233 @@
+/** A package is unpacked beside the person's work, looked through, and described. Nothing else changes. */
+import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
+import { chmod, mkdir, readdir, readFile, rename, rm, stat } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { isSealed, unpackArchive, unsealFile } from "@riziro/session-store/archives";
+import { resolveInside } from "@riziro/session-store/files";
+import { isRecord } from "@riziro/shared";
+import type { BackupImportPreview, BackupManifest } from "@riziro/shared/messages";
+import { assertSafePathSegment, isSafePathSegment } from "@riziro/shared/paths";
+import * as z from "zod";
+import { FILE_NOTES } from "../export/package-file";
+import type { BackupPorts } from "../ports";
+import { serverNamesIn } from "./servers";
+
+export const UNPACKED = "riziro-import-";
+
+export interface OpenPackage {
+  folder: string;
+  manifest: BackupManifest;
+  preview: BackupImportPreview;
+}
+
+const text = z.string().max(4096);
+const listOrAll = z.union([z.literal("all"), z.array(text)]);
+const manifestSchema = z.looseObject({
+  mode: z.enum(["personal", "share"]),
+  version: text,
+  components: z.array(z.enum(["sessions", "skills", "mcp", "channels", "chattools"])),
+  exportedAt: z.number(),
+  sourcePlatform: text.default(""),
+  sourceArch: text.default(""),
+  sourceHomeDir: text.default(""),
+  workspaceId: text.optional(),
+  workspaceName: text.optional(),
+  workspaceSlug: text.optional(),
+  workspaces: z
+    .array(
+      z.looseObject({
+        workspaceId: text,
+        workspaceName: text,
+        workspaceSlug: text,
+        skillSlugs: listOrAll.default("all"),
+        mcpServerNames: listOrAll.default("all"),
+      }),
+    )
+    .optional(),
+});
+
+export async function openPackage(
+  ports: BackupPorts,
+  path: string,
+  passphrase: string | undefined,
+  signal: AbortSignal,
+): Promise<OpenPackage> {
+  const folder = join(ports.layout.importsDir, `${UNPACKED}${randomUUID()}`);
+  const plain = `${folder}.zip`;
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  try {
+    const isLocked = await isSealed(path);
+    if (isLocked && !passphrase) throw new Error("该备份已加密，请输入口令");
+    if (isLocked) await unsealFile(path, plain, passphrase!, { signal });
+    const { warnings } = await unpackArchive(isLocked ? plain : path, folder, { signal });
+    for (const warning of warnings) console.warn(`[数据迁移] ${warning}`);
+    const manifest = await readManifest(folder);
+    warnings.push(...(await applyFileNotes(folder)));
+    return { folder, manifest, preview: await describe(ports, folder, manifest, warnings) };
+  } catch (error) {
+    await rm(folder, { recursive: true, force: true });
+    throw error;
+  } finally {
+    await rm(plain, { force: true });
+  }
+}
+
+async function readManifest(folder: string): Promise<BackupManifest> {
+  const path = join(folder, "manifest.json");
+  if (!existsSync(path)) throw new Error("无效的迁移文件：缺少 manifest.json");
+  let stored: unknown;
+  try {
+    stored = JSON.parse(await readFile(path, "utf8"));
+  } catch (cause) {
+    throw new Error("无法解析 manifest.json", { cause });
+  }
+  const { data, error } = manifestSchema.safeParse(stored);
+  if (!data) throw new Error("无效的迁移文件：manifest.json 的内容不完整", { cause: error });
+  const isOfMany = ["2.0", "3.0"].includes(data.version) && data.workspaces;
+  if (!isOfMany) {
+    delete data.workspaces;
+    assertSafePathSegment(data.workspaceSlug, "迁移 workspaceSlug");
+  }
+  for (const { workspaceSlug, skillSlugs } of data.workspaces ?? []) {
+    assertSafePathSegment(workspaceSlug, "迁移 workspaceSlug");
+    if (skillSlugs !== "all") for (const slug of skillSlugs) assertSafePathSegment(slug, "迁移 Skill slug");
+  }
+  return data as BackupManifest;
+}
+
+/** The archive could not have every name, and does not tell which files can be run. */
+async function applyFileNotes(folder: string): Promise<string[]> {
+  const notes = await readJson(join(folder, FILE_NOTES));
+  if (!isRecord(notes)) return [];
+  const { originalNames, programs } = notes;
+  for (const name of Array.isArray(programs) ? programs : []) {
+    if (typeof name === "string") await chmod(resolveInside(folder, name), 0o700).catch(() => {});
+  }
+  const warnings: string[] = [];
+  for (const [name, original] of Object.entries(isRecord(originalNames) ? originalNames : {})) {
+    try {
+      if (typeof original !== "string") continue;
+      const target = resolveInside(folder, original);
+      // On this system the name may be as impossible as it is on others.
+      if (original.split("/").some((step) => !isSafePathSegment(step) && process.platform === "win32")) continue;
+      if (original.split("/").some((step) => step === ".." || step === "." || !step) || existsSync(target)) continue;
+      await mkdir(dirname(target), { recursive: true, mode: 0o700 });
+      await rename(resolveInside(folder, name), target);
+    } catch {
+      warnings.push(`文件名无法还原，保留为: ${name}`);
+    }
+  }
+  return warnings;
+}
+
+export async function readJson(path: string): Promise<unknown> {
+  try {
+    return JSON.parse(await readFile(path, "utf8"));
+  } catch {
+    return undefined;
+  }
+}
+
+export async function namesIn(folder: string): Promise<string[]> {
+  return readdir(folder).catch(() => []);
+}
+
+const logsIn = async (folder: string) => (await namesIn(folder)).filter((name) => name.endsWith(".jsonl")).length;
+
+async function describe(
+  ports: BackupPorts,
+  folder: string,
+  manifest: BackupManifest,
+  warnings: string[],
+): Promise<BackupImportPreview> {
+  const prefixes = manifest.workspaces?.map(({ workspaceSlug }) => `workspaces/${workspaceSlug}/`) ?? [""];
+  return {
+    manifest,
+    agentSessionCount: await logsIn(join(folder, "sessions/agent")),
+    chatConversationCount: await logsIn(join(folder, "sessions/chat")),
+    crossPlatform: manifest.sourcePlatform !== process.platform,
+    pathCheckResults: await checkAttachedPaths(ports, folder, manifest, prefixes),
+    tempDir: folder,
+    personal: await describePersonal(folder, manifest, warnings),
+    ...(manifest.workspaces
+      ? { workspaces: await Promise.all(manifest.workspaces.map((one) => describeWorkspace(ports, folder, one))) }
+      : {
+          skillNames: await namesIn(join(folder, "skills/active")),
+          hasMcp: existsSync(join(folder, "config/mcp.json")),
+        }),
+  };
+}
+
+async function describeWorkspace(
+  { sessions }: BackupPorts,
+  folder: string,
+  { workspaceId, workspaceSlug, workspaceName }: NonNullable<BackupManifest["workspaces"]>[number],
+) {
+  const unpacked = join(folder, "workspaces", workspaceSlug);
+  const all = sessions.listWorkspaces();
+  // Its own id tells most surely that it is the same one.
+  const local = all.find(({ id }) => id === workspaceId) ?? all.find(({ slug }) => slug === workspaceSlug);
+  const skillNames = await namesIn(join(unpacked, "skills/active"));
+  const mcpServerNames = serverNamesIn(await readJson(join(unpacked, "config/mcp.json")));
+  const configDir = local && sessions.storageOf(local).configDir;
+  const ownSkills = configDir ? await namesIn(join(configDir, "skills")) : [];
+  const ownServers = configDir ? serverNamesIn(await readJson(join(configDir, "mcp.json"))) : [];
+  return {
+    workspaceSlug,
+    workspaceName,
+    skillNames,
+    mcpServerNames,
+    existsLocally: local !== undefined,
+    ...(local && { localWorkspaceId: local.id }),
+    conflictingSkills: skillNames.filter((name) => ownSkills.includes(name)),
+    conflictingMcpServers: mcpServerNames.filter((name) => ownServers.includes(name)),
+  };
+}
+
+async function describePersonal(folder: string, { personal }: BackupManifest, warnings: string[]) {
+  const blobs = join(folder, "personal/blobs");
+  const files = (await readdir(blobs, { recursive: true, withFileTypes: true }).catch(() => [])).filter((entry) =>
+    entry.isFile(),
+  );
+  const sizes = await Promise.all(files.map(async ({ parentPath, name }) => (await stat(join(parentPath, name))).size));
+  const available = existsSync(join(folder, "personal"));
+  const sections = Array.isArray(personal?.sections) ? personal.sections.filter((one) => typeof one === "string") : [];
+  return {
+    available,
+    sections: available ? sections : [],
+    blobCount: files.length,
+    blobBytes: sizes.reduce((sum, size) => sum + size, 0),
+    missingBlobs: available ? (personal?.missingBlobs ?? 0) : 0,
+    warnings,
+  };
+}
+
+const isPath = (value: unknown): value is string => typeof value === "string" && value.length <= 4096;
+
+export const attachedPathsIn = (record: unknown, list: "attachedDirectories" | "attachedFiles"): string[] => {
+  const paths = isRecord(record) ? record[list] : undefined;
+  return Array.isArray(paths) ? paths.filter(isPath) : [];
+};
+
+/** What workspaces and sessions had attached from elsewhere on the other computer. */
+async function checkAttachedPaths(
+  { homeDir }: BackupPorts,
+  folder: string,
+  { sourceHomeDir }: BackupManifest,
+  prefixes: readonly string[],
+) {
+  const configs = await Promise.all(prefixes.map((one) => readJson(join(folder, one, "config/workspace-config.json"))));
+  const index = await readJson(join(folder, "sessions/agent-sessions-index.json"));
+  const records: unknown[] = isRecord(index) && Array.isArray(index["sessions"]) ? index["sessions"] : [];
+  const paths = [...configs, ...records].flatMap((one) => [
+    ...attachedPathsIn(one, "attachedDirectories"),
+    ...attachedPathsIn(one, "attachedFiles"),
+  ]);
+  return [...new Set(paths)].map((path) => {
+    const rest = sourceHomeDir && path.startsWith(sourceHomeDir) ? path.slice(sourceHomeDir.length) : undefined;
+    const suggested =
+      rest !== undefined && /^([\\/]|$)/.test(rest) ? join(homeDir, rest.replaceAll("\\", "/")) : undefined;
+    return { path, exists: existsSync(suggested ?? path), ...(suggested && { suggested }) };
+  });
+}

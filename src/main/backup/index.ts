@@ -1,0 +1,163 @@
+/**
+ * The person's work as one file: for another computer of theirs, or a part of it for a colleague. What there is to take
+ * along stands in the root's list of places (`session-store/root/places`), in the rows of each session's data
+ * (`packedAs`), and in `carried`, where features join that own a list. An export reads while everything goes on. A package
+ * is foreign input: it is unpacked aside, shown, and then joins what is here through its owners.
+ */
+import { access, readdir, rm } from "node:fs/promises";
+import { join, resolve } from "node:path";
+import { fileURLToPath } from "node:url";
+import type { StartMessage } from "@riziro/desktop/instance";
+import type { PageMessages } from "@riziro/desktop";
+import { createKeyedQueue } from "@riziro/session-store/work";
+import { isRecord } from "@riziro/shared";
+import type {
+  BackupExportOptions,
+  BackupExportPreview,
+  BackupExportResult,
+  BackupImportOptions,
+  BackupImportPreview,
+  BackupImportResult,
+  BackupProgress,
+  ShareExportPreview,
+} from "@riziro/shared/messages";
+import { exportPackage } from "./export";
+import { isPackageName, registerBackupHandlers } from "./handlers";
+import { applyPackage, settleImports } from "./import";
+import { openPackage, readJson, type OpenPackage } from "./import/unpack";
+import type { BackupPorts } from "./ports";
+
+export type Backup = ReturnType<typeof createBackup>;
+
+export function createBackup(ports: BackupPorts) {
+  const { sessions, conversations } = ports;
+  const exports = new Map<string, AbortController>();
+  const opened = new Map<string, OpenPackage>();
+  const end = new AbortController();
+  /** One after the other. */
+  const imports = createKeyedQueue();
+  /** No page names a path of its own. */
+  const chosen = new Set<string>();
+  let openedBySystem: string | undefined;
+
+  function choose(path: string): string {
+    chosen.add(path);
+    return path;
+  }
+  function chosenPath(path: unknown): string {
+    if (typeof path !== "string" || !chosen.has(path)) throw new Error("请重新选择文件");
+    return path;
+  }
+
+  async function forget(folder: unknown): Promise<void> {
+    const known = typeof folder === "string" ? opened.get(folder) : undefined;
+    // What is being imported has left the list.
+    if (!known) return;
+    opened.delete(known.folder);
+    await rm(known.folder, { recursive: true, force: true });
+  }
+
+  const backup = {
+    choose,
+    chosenPath,
+    forget,
+
+    async export(options: BackupExportOptions, tell: (progress: BackupProgress) => void): Promise<BackupExportResult> {
+      chosenPath(options.outputPath);
+      const task = new AbortController();
+      const { taskId } = options;
+      if (taskId) exports.set(taskId, task);
+      try {
+        return await exportPackage(ports, { options, tell, signal: AbortSignal.any([task.signal, end.signal]) });
+      } finally {
+        if (taskId && exports.get(taskId) === task) exports.delete(taskId);
+      }
+    },
+    cancelExport(taskId: unknown): boolean {
+      const task = typeof taskId === "string" ? exports.get(taskId) : undefined;
+      task?.abort();
+      return task !== undefined;
+    },
+
+    async open(path: unknown, passphrase?: string): Promise<BackupImportPreview> {
+      const found = await openPackage(ports, chosenPath(path), passphrase, end.signal);
+      opened.set(found.folder, found);
+      return found.preview;
+    },
+    async import(options: Omit<BackupImportOptions, "manifest">): Promise<BackupImportResult> {
+      const known = opened.get(options.tempDir);
+      if (!known) throw new Error("这个包已经关闭，请重新选择文件");
+      const { folder, manifest } = known;
+      opened.delete(folder);
+      return imports.run("", () => applyPackage(ports, folder, manifest, { ...options, manifest }));
+    },
+
+    /** The first package among the arguments of a start. */
+    hearStart({ args, cwd }: StartMessage): void {
+      const given = args.find(isPackageName);
+      if (!given) return;
+      openedBySystem = choose(given.startsWith("file://") ? fileURLToPath(given) : resolve(cwd, given));
+      void ports.showMainWindow().then((window) => window?.send("migration:open-import-file"));
+    },
+    takeOpened(): string | null {
+      const path = openedBySystem ?? null;
+      openedBySystem = undefined;
+      return path;
+    },
+
+    async previewExport(workspaceId?: string): Promise<BackupExportPreview> {
+      const workspace = workspaceId ? sessions.getWorkspace(workspaceId) : undefined;
+      const configDir = workspace && sessions.storageOf(workspace).configDir;
+      return {
+        workspace: workspace ?? null,
+        agentSessionCount: workspace
+          ? sessions.listSessions(true).filter((session) => session.workspaceId === workspace.id).length
+          : 0,
+        chatConversationCount: workspace ? conversations.listConversations(true).length : 0,
+        skillCount: configDir ? (await foldersIn(join(configDir, "skills"))).length : 0,
+        hasMcp: configDir !== undefined && (await isThere(join(configDir, "mcp.json"))),
+        estimatedComponents: ["sessions", "skills", "mcp", "channels", "chattools"],
+      };
+    },
+    async previewShare(): Promise<ShareExportPreview> {
+      const workspaces = sessions.listWorkspaces().map(async (workspace) => {
+        const { configDir } = sessions.storageOf(workspace);
+        const document = await readJson(join(configDir, "mcp.json"));
+        const servers = isRecord(document) && isRecord(document["servers"]) ? document["servers"] : {};
+        return {
+          workspace,
+          skills: await ports.skillsOf(workspace),
+          mcpServers: Object.entries(servers)
+            .filter((entry): entry is [string, Record<string, unknown>] => isRecord(entry[1]))
+            .map(([name, { enabled, type }]) => ({
+              name,
+              enabled: enabled !== false,
+              type: typeof type === "string" ? type : "stdio",
+            })),
+        };
+      });
+      return {
+        workspaces: await Promise.all(workspaces),
+        agentSessionCount: sessions.listSessions(true).length,
+        chatConversationCount: conversations.listConversations(true).length,
+      };
+    },
+
+    /** An import that the last run could not finish goes on. */
+    settle: () => imports.run("", () => settleImports(ports)),
+    close: () => end.abort(),
+    registerHandlers: (messages: PageMessages): void => registerBackupHandlers(messages, ports, backup),
+  };
+  return backup;
+}
+
+async function foldersIn(path: string): Promise<string[]> {
+  const entries = await readdir(path, { withFileTypes: true }).catch(() => []);
+  return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
+}
+
+const isThere = (path: string): Promise<boolean> =>
+  access(path).then(
+    () => true,
+    () => false,
+  );

@@ -1,0 +1,41 @@
+import type { RootPlace } from "@riziro/session-store/root";
+import type { AgentWorkspace } from "@riziro/shared/messages";
+
+/** A list or record of the person's that only its owner can join with another computer's. */
+export interface CarriedDocument {
+  /** Where it lies, and what it is called. */
+  place: RootPlace;
+  /** Its name in a package, where that is not the usual one. */
+  packedAs?: string;
+  /** It names sessions, so they come first. */
+  needsSessions?: true;
+  /** For a folder, or a file that its owner has to copy. `join` gets the path then, and else the JSON value. */
+  isFolder?: true;
+  copyTo?(path: string): void | Promise<void>;
+  /** Takes in what is not here yet, and tells whether there was anything. */
+  join(packed: unknown, context: JoinContext): boolean | Promise<boolean>;
+}
+
+export interface JoinContext {
+  /** The workspaces of the package, and who they are here. */
+  renamed: ReadonlyMap<string, string>;
+  /** Keeps what is about to be replaced where the person can find it. */
+  keep(path: string): Promise<void>;
+}
+
+/** What a feature keeps in the folder of each workspace, and joins itself. */
+export interface CarriedWorkspaceData {
+  label: string;
+  /** `unpacked` is the workspace's folder in the package. Answers the names of what is new or other now. */
+  join(
+    workspace: AgentWorkspace,
+    unpacked: string,
+    options: { overwrites: boolean; keep(path: string): Promise<void> },
+  ): Promise<string[]>;
+}
+
+/** Features join here, from their wiring. */
+export interface Carried {
+  documents: CarriedDocument[];
+  workspaceData: CarriedWorkspaceData[];
+}

@@ -1,0 +1,50 @@
+import type { DesktopRuntime, DesktopWindow } from "@riziro/desktop";
+import type { ConversationStore } from "@riziro/session-store/conversations";
+import type { ConfigLayout } from "@riziro/session-store/root";
+import type { SecretBox } from "@riziro/session-store/secrets";
+import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
+import type { AgentWorkspace } from "@riziro/shared/messages";
+import type { SessionFolders, Sessions, StoredAgentSession } from "../sessions";
+import type { ForeignSession, PlaceSession } from "../sessions/adoption";
+import type { Carried } from "./interface";
+
+export interface BackupPorts {
+  layout: ConfigLayout;
+  secrets: SecretBox;
+  carried: Carried;
+  /** Another Core keeps the person's work. */
+  isOwnedByCore(): boolean;
+  dialogs: Pick<DesktopRuntime["dialogs"], "openFiles" | "saveFile">;
+  homeDir: string;
+  sessions: Pick<Sessions, "listWorkspaces" | "getWorkspace" | "listSessions" | "foldersOf" | "isOwnState"> & {
+    createWorkspace(name: string, former?: Pick<AgentWorkspace, "id" | "slug">): Promise<AgentWorkspace>;
+    adoptSessions(given: readonly ForeignSession[], place: PlaceSession): Promise<string[]>;
+    packedDataOf(session: StoredAgentSession): { name: string; path: string }[];
+    blobsFolderOf(session: StoredAgentSession): string;
+    storageOf(workspace: AgentWorkspace): WorkspaceStorage;
+    /** What a running turn has said so far is in the logs when this resolves, as far as the disk takes it. */
+    flush(budgetMs: number): Promise<unknown>;
+  };
+  conversations: Pick<ConversationStore, "listConversations" | "adoptConversations">;
+  /** Every window must look at the list of conversations again. */
+  conversationsChanged(): void;
+  transcripts: {
+    /** The file in which the runtime remembers a session. */
+    find(session: StoredAgentSession, folders: SessionFolders): Promise<string | undefined>;
+    /** Makes the runtime remember what another computer's did. */
+    plant(
+      session: StoredAgentSession,
+      folders: SessionFolders,
+      file: string,
+      adapt: <Value>(value: Value) => Value,
+    ): Promise<Pick<StoredAgentSession, "sdkSessionId" | "piSessionFile">>;
+  };
+  skillsOf(workspace: AgentWorkspace): Promise<{ slug: string; name: string; enabled: boolean }[]>;
+  /** The real path, for what may be handed to agents. Throws for everything else. */
+  attachablePath(path: string, list: "attachedDirectories" | "attachedFiles"): Promise<string>;
+  attachPath(workspace: AgentWorkspace, list: "attachedDirectories" | "attachedFiles", path: string): Promise<void>;
+  /** Files that the program has put there itself may be replaced by the person's own. */
+  isStarterFile(name: string, text: string): boolean;
+  /** The window in which the person opens a package. */
+  showMainWindow(): Promise<DesktopWindow | undefined>;
+}

@@ -1,0 +1,53 @@
+import { randomUUID } from "node:crypto";
+import { homedir } from "node:os";
+import { rootPlaces } from "@riziro/session-store/root";
+import { STARTER_FILES } from "../agent-setup/memory/global/starter-files";
+import { createBackup } from "../backup";
+import { joinSettings } from "../backup/settings";
+import { findTranscript, plant, readTranscript } from "../forks/conversation/runtime-memory";
+import type { Areas } from "./areas";
+
+export function wireBackup(areas: Areas): void {
+  const { layout, desktop, secrets, settings, core, carried, catalogChanged, startup, quit, startListeners } = areas;
+  const { shell, chat, sessions, files, agentSetup } = areas;
+  const starters = new Set(Object.values(STARTER_FILES));
+  const backup = createBackup({
+    layout,
+    secrets,
+    carried,
+    isOwnedByCore: core.ownsBusinessData,
+    dialogs: desktop.dialogs,
+    homeDir: homedir(),
+    sessions,
+    conversations: chat.conversations,
+    conversationsChanged: () => catalogChanged("conversations"),
+    transcripts: {
+      find: findTranscript,
+      async plant(session, folders, file, adapt) {
+        const memory = {
+          runtimeSessionId: randomUUID(),
+          file,
+          lines: await readTranscript(file),
+          heardThrough: undefined,
+        };
+        const { sdkSessionId, piSessionFile } = await plant(memory, session, folders, adapt);
+        return { sdkSessionId, ...(piSessionFile && { piSessionFile }) };
+      },
+    },
+    skillsOf: async ({ slug }) =>
+      (await agentSetup.skills.listWorkspaceSkills(slug)).map(({ slug, name, enabled }) => ({ slug, name, enabled })),
+    attachablePath: files.attachablePath,
+    attachPath: files.attachToWorkspace,
+    isStarterFile: (_, text) => starters.has(text),
+    showMainWindow: shell.showMainWindow,
+  });
+  backup.registerHandlers(desktop.messages);
+  carried.documents.push({
+    place: rootPlaces.settingsPath,
+    packedAs: "auth/settings.json",
+    join: (packed, { keep }) => joinSettings(packed, settings, secrets, () => keep(layout.settingsPath)),
+  });
+  startListeners.push(backup.hearStart);
+  startup.push({ label: "settleImports", kind: "after-start", run: backup.settle });
+  quit.remoteCleanup.push({ label: "backups", run: backup.close });
+}
