@@ -1,9 +1,14 @@
 import { EventEmitter } from "node:events";
+import { basename } from "node:path";
 import { PassThrough } from "node:stream";
 import type { SpawnedProcess, SpawnOptions } from "@anthropic-ai/claude-agent-sdk/core";
 import type { ProcessScope } from "@riziro/agent-core/processes";
 
 const KEPT_ERROR_OUTPUT = 2_000;
+
+/** To find it, the library has a report written about the whole host, which stands still meanwhile. Once is enough. */
+let knownPath: string | undefined;
+export const knownProgram = () => (knownPath ? { pathToClaudeCodeExecutable: knownPath } : {});
 
 /** Starts the library's program for it, within a scope. The library wants its streams at once, before it has started. */
 export function createProgram(scope: ProcessScope, pass: string) {
@@ -32,6 +37,7 @@ export function createProgram(scope: ProcessScope, pass: string) {
           ? { env: { ...env, ANTHROPIC_API_KEY: pass } }
           : { env: { ...env, CLAUDE_CODE_API_KEY_FILE_DESCRIPTOR: "3" }, secret: pass };
       const program = await scope.start(command, args, { cwd, ...handover });
+      if (basename(command).startsWith("claude")) knownPath = command;
       child.stdin.pipe(program.stdin);
       program.stdout.pipe(child.stdout);
       program.stderr.setEncoding("utf8").on("data", (text: string) => {
@@ -43,6 +49,7 @@ export function createProgram(scope: ProcessScope, pass: string) {
     }
 
     exited = run().catch((error: unknown) => {
+      knownPath = undefined;
       startFailure = error;
       if (child.listenerCount("error") > 0) child.emit("error", error);
       child.stdout.end();

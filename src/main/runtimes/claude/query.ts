@@ -12,7 +12,7 @@ import { openKeyRelay, type KeyRelay } from "./key-relay";
 import { loadLibrary } from "./library";
 import { createMessageReader } from "./messages";
 import { queryOptions } from "./options";
-import { createProgram } from "./program";
+import { createProgram, knownProgram } from "./program";
 
 export interface ClaudePorts {
   productVersion: string;
@@ -70,7 +70,10 @@ export function startQuery(asked: AgentQueryRequest, { productVersion }: ClaudeP
     const options = queryOptions(library, request, relay, stop.signal);
     const { prompt, outputFormat } = request;
     send(options.verbatimPrompts ? appendOutputFormatPrompt(prompt, outputFormat) : prompt, "next");
-    handle = library.query({ prompt: input, options: { ...options, spawnClaudeCodeProcess: program.spawn } });
+    handle = library.query({
+      prompt: input,
+      options: { ...options, ...knownProgram(), spawnClaudeCodeProcess: program.spawn },
+    });
     try {
       // Not `for await`: leaving that loop would end the program before it has written its record.
       for (let next = await handle.next(); !next.done; next = await handle.next()) {
