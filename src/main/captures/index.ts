@@ -12,7 +12,7 @@ import type { AgentWorkspace } from "@riziro/shared/messages";
 import type { TurnCompanion } from "../runs";
 import type { Captures, TurnRestoreRequest, TurnRestoreResult } from "./interface";
 import type { CapturesPorts } from "./ports";
-import { accompanyTurn } from "./turn-capture";
+import { accompanyTurn, type RunningCommand } from "./turn-capture";
 import { rewindWorkspaceTurns } from "./turn-restore";
 import {
   createWorkspaceShadow,
@@ -97,9 +97,16 @@ export function createCaptures(ports: CapturesPorts) {
     },
   };
 
+  /** By session. */
+  const leftRunning = new Map<string, Set<RunningCommand>>();
   const companion: TurnCompanion = {
     name: "文件变化采集",
-    join: (turn) => accompanyTurn(ports, shadowOf(turn.folders.workspace.id), turn),
+    join(turn) {
+      const { id } = turn.session;
+      const running = leftRunning.get(id) ?? new Set();
+      leftRunning.set(id, running);
+      return accompanyTurn(ports, shadowOf(turn.folders.workspace.id), turn, running);
+    },
   };
 
   return {

@@ -24,7 +24,19 @@ const DISK_TICK_MS = 2000;
 /** Beyond so many changes a turn is recorded only at its end, or every further call would pay for all of them. */
 const MOST_KEPT_AS_IT_RUNS = 2000;
 
-export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, turn: AccompaniedTurn): TurnHooks {
+/** A command whose turn has made way for another, which goes on watching it. */
+export interface RunningCommand {
+  call: WritingCall;
+  ended: Promise<void>;
+}
+
+/** `leftRunning` are the commands of this session, from turn to turn. */
+export function accompanyTurn(
+  ports: CapturesPorts,
+  workspace: WorkspaceShadow,
+  turn: AccompaniedTurn,
+  leftRunning: Set<RunningCommand>,
+): TurnHooks {
   const { request, session, runtime, folders } = turn;
   const attached = [...ports.attachedFoldersOf(session.id), ...(request.additionalDirectories ?? [])];
   const startedAt = Date.now();
@@ -34,6 +46,7 @@ export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, 
   /** From the look before them until the look after them. */
   const open = new Set<WritingCall>();
   const closedAt = new Map<WritingCall, number>();
+  const inBackground = new Set<RunningCommand>();
   const sightings: Sighting[] = [];
   const laterPromptIds: string[] = [];
   let roots: ShadowCaptureRoot[] = [];
@@ -75,6 +88,14 @@ export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, 
       await placesFound;
       before = await shadow.capture("turn-before", roots);
       if (!before.ok) throw new Error(before.error);
+      for (const { call, ended } of leftRunning) {
+        const { endedAt: _endedAt, ...begun } = call;
+        const watched = { ...begun, seq: calls.length + 1 };
+        calls.push(watched);
+        open.add(watched);
+        watchInBackground(watched, ended);
+      }
+      leftRunning.clear();
     })
     .catch(logging("turn-before 采集失败，本轮归属可能不准"));
 
@@ -133,6 +154,16 @@ export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, 
     }).catch((error: unknown) => (logging("工具执行后采集失败")(error), []));
   }
 
+  function watchInBackground(call: WritingCall, ended: Promise<void>): void {
+    const running = { call, ended };
+    inBackground.add(running);
+    void ended.then(() => {
+      inBackground.delete(running);
+      leftRunning.delete(running);
+      return hasEnded ? [] : close(call);
+    });
+  }
+
   return {
     async beforeTool(toolName, input, toolUseId) {
       await placesFound;
@@ -161,7 +192,7 @@ export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, 
       awaitingResult.delete(toolUseId);
       call.hasFailed = hasFailed;
       const goesOn = turn.endOfTask(toolUseId);
-      if (goesOn) return void goesOn.then(() => (hasEnded ? [] : close(call)));
+      if (goesOn) return void watchInBackground(call, goesOn);
       const closed = close(call);
       // Its result does not wait for a first capture that it has overtaken.
       if (!call.file && !before) return undefined;
@@ -177,8 +208,9 @@ export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, 
       if (isLaterPrompt && message.uuid) laterPromptIds.push(message.uuid);
     },
 
-    end() {
+    end({ backgroundTasksPending }) {
       hasEnded = true;
+      if (backgroundTasksPending) for (const running of inBackground) leftRunning.add(running);
       for (const call of open) call.endedAt ??= Date.now();
       workspace
         .run(async (shadow) => {

@@ -54,7 +54,7 @@ function start({ runtime = "pi" as "pi" | "claude" } = {}) {
       onMessagesReplaced: (listener: typeof replaced) => (replaced = listener),
     },
     runs: {
-      isBusy: () => false,
+      isReady: () => true,
       async deliver(...turn: Turn) {
         const [{ sessionId, userMessage }, asker] = turn;
         if (sessionId === "parent") [whoWoke] = [asker, wakes.push(userMessage)];

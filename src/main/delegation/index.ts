@@ -57,7 +57,10 @@ export function createDelegations(ports: DelegationPorts) {
     join({ session: { id }, request: { initiator, taskNotice }, stop }) {
       if (initiator !== "delegation" && !taskNotice) spokenTo(id);
       stop.addEventListener("abort", () => stopChildren(id), { once: true });
-      return { end: () => void runs.ownerOf(id)?.released.then(() => wakeParent(id)) };
+      return {
+        answered: () => wakeParent(id),
+        end: () => void runs.ownerOf(id)?.released.then(() => wakeParent(id)),
+      };
     },
   };
 

@@ -20,7 +20,7 @@ export interface DelegationPorts {
     | "onMessagesReplaced"
     | "addSessionData"
   >;
-  runs: Pick<Runs, "deliver" | "ownerOf" | "isBusy">;
+  runs: Pick<Runs, "deliver" | "ownerOf" | "isReady">;
   presets: Pick<Presets, "policyOf" | "forChild" | "choicesForChild">;
   findChannel(id: string): Pick<Channel, "name" | "provider" | "enabled" | "agentRuntimes" | "models"> | undefined;
   answerAsParent: Approvals["answerAsParent"];

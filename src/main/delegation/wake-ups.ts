@@ -99,7 +99,7 @@ export function createWakeUps(
       ? "parent_channel_missing"
       : stoppedByUser
         ? "parent_stopped"
-        : runs.ownerOf(id)
+        : !(runs.ownerOf(id)?.isWaiting ?? true)
           ? "parent_active"
           : undefined;
 
@@ -128,7 +128,7 @@ export function createWakeUps(
     const reason = reasonToWait(parent);
     if (reason) return console.info(`[协作] 父会话暂不续跑: ${JSON.stringify({ parentSessionId: parentId, reason })}`);
     // A rewind, a fork or a move has the session, and no turn's end will follow.
-    if (runs.isBusy(parentId)) return void setTimeout(wakeParent, LOCKED_WAIT_MS, parentId).unref();
+    if (!runs.isReady(parentId)) return void setTimeout(wakeParent, LOCKED_WAIT_MS, parentId).unref();
     if (Date.now() < (rests.get(parentId)?.until ?? 0)) return;
     const count = (inARow.get(parentId) ?? 0) + 1;
     if (count > MOST_IN_A_ROW + 1) return;

@@ -35,7 +35,7 @@ export interface GoalsPorts {
   /** Another Core keeps the person's goals. */
   isOwnedByCore(): boolean;
   sessions: Pick<Sessions, "getSession" | "appendMessages" | "updateSession" | "addSessionData" | "onMessagesReplaced">;
-  runs: Pick<Runs, "isRunning" | "isBusy" | "runAgentHeadless" | "ownerOf" | "emitEvent">;
+  runs: Pick<Runs, "isReady" | "runAgentHeadless" | "ownerOf" | "emitEvent">;
   delegations: Pick<Delegations, "isSharing" | "stopChildren">;
   todos: Pick<PlanningStore, "createTodo" | "updateTodo">;
   settings(): Readonly<AppSettings>;
@@ -54,7 +54,7 @@ export function createGoals(ports: GoalsPorts) {
   const turns = createGoalTurns(runs);
   const records = createOutcomeRecords(ports);
   const runner = createGoalRunner({
-    isFree: (id) => sessions.getSession(id) !== undefined && !runs.isBusy(id),
+    isFree: (id) => sessions.getSession(id) !== undefined && runs.isReady(id),
     waitingFor: (id) =>
       ports.permissionModeOf(id) === "plan" ? "plan_mode" : delegations.isSharing(id) ? "children" : undefined,
     async runTurn(turn) {
@@ -119,7 +119,7 @@ export function createGoals(ports: GoalsPorts) {
   function say(sessionId: string, ...messages: SDKMessage[]): void {
     const all = [...(unsaid.get(sessionId) ?? []), ...messages];
     unsaid.delete(sessionId);
-    if (runs.isRunning(sessionId)) unsaid.set(sessionId, all);
+    if (!runs.isReady(sessionId)) unsaid.set(sessionId, all);
     else if (all.length > 0) sessions.appendMessages(sessionId, all);
   }
 
@@ -174,14 +174,15 @@ export function createGoals(ports: GoalsPorts) {
       if (initiator === "delegation") return { end: ({ messages }) => runner.addCost(payer ?? id, usageOf(messages)) };
       const isWord = !taskNotice && !withoutTools && userMessage.trim() !== "/compact";
       if (!isWord || (initiator !== "user" && initiator !== "external")) return undefined;
-      return {
-        end({ outcomeStatus }) {
-          const goal = ownGoals()?.get(id);
-          if (!goal || outcomeStatus !== "completed") return;
-          if (resumesWithMessage(goal)) runner.resume(id);
-          else runner.noteUserActivity(id);
-        },
-      };
+      let isHeard = false;
+      function hear(): void {
+        const goal = isHeard ? undefined : ownGoals()?.get(id);
+        isHeard = true;
+        if (!goal) return;
+        if (resumesWithMessage(goal)) runner.resume(id);
+        else runner.noteUserActivity(id);
+      }
+      return { answered: hear, end: ({ outcomeStatus }) => outcomeStatus === "completed" && hear() };
     },
   };
 

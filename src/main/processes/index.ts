@@ -17,7 +17,8 @@ import { openTurnProcesses, type TurnProcesses } from "./turn-processes";
 export type { TurnProcesses };
 
 export interface SessionProcesses {
-  openTurn(sessionId: string): TurnProcesses;
+  /** `inheritsWork`: it also waits for what earlier turns have started. */
+  openTurn(sessionId: string, options: { inheritsWork: boolean }): TurnProcesses;
   keepsProcesses(sessionId: string): boolean;
   /** The conversation was cut, or has got back what was cut: this is all that its agent knows now. */
   followHistory(sessionId: string, messages: readonly SDKMessage[]): void;
@@ -70,7 +71,7 @@ export function createSessionProcesses({ guard, deliver, sendToAll }: ProcessesP
   }
 
   return {
-    openTurn: (sessionId) => openTurnProcesses(registryOf(sessionId)),
+    openTurn: (sessionId, options) => openTurnProcesses(registryOf(sessionId), options),
     keepsProcesses: (sessionId) => Boolean(registries.get(sessionId)?.list().length),
     followHistory: (sessionId, messages) => registries.get(sessionId)?.knowOnly(new Set(messages.flatMap(callIdsOf))),
     release,

@@ -144,7 +144,7 @@ export function createSessionRegistry({ scope, announce, wake }: RegistryPorts) 
       forgotten = new Set([...tasks.values(), ...untold].filter(({ toolUseId }) => !toolUseIds.has(toolUseId)));
     },
 
-    isAwaiting: () => beingTold.size > 0 || awaited().length > 0,
+    isAwaiting: (concerns: (task: Task) => boolean) => [...beingTold, ...awaited()].some(concerns),
     nextChange: () => change.promise,
 
     takeNews(): string {

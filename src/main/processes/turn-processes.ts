@@ -30,10 +30,14 @@ export interface TurnProcesses {
   end(options: { isForced: boolean }): Promise<void>;
 }
 
-export function openTurnProcesses(registry: SessionRegistry): TurnProcesses {
+export function openTurnProcesses(
+  registry: SessionRegistry,
+  { inheritsWork }: { inheritsWork: boolean },
+): TurnProcesses {
   const scope = registry.scope.openScope();
   const own = new WeakSet<Task>();
   const stopped: Task[] = [];
+  const concerns = (task: Task) => inheritsWork || own.has(task);
   let isStopped = false;
 
   function abandon(task: Task): void {
@@ -52,7 +56,7 @@ export function openTurnProcesses(registry: SessionRegistry): TurnProcesses {
     if (isStopped) return;
     isStopped = true;
     registry.hush();
-    const awaited = registry.awaited();
+    const awaited = registry.awaited().filter(concerns);
     for (const task of registry.running()) if (own.has(task) || awaited.includes(task)) abandon(task);
     for (const task of stopped) void task.scope.end();
   }
@@ -97,7 +101,7 @@ export function openTurnProcesses(registry: SessionRegistry): TurnProcesses {
     },
     afterCall: registry.lookInAWhile,
     endOfTask: (toolUseId) => registry.running().find((task) => task.toolUseId === toolUseId)?.ended,
-    isAwaiting: registry.isAwaiting,
+    isAwaiting: () => registry.isAwaiting(concerns),
     nextChange: registry.nextChange,
     takeNews: registry.takeNews,
     tellLater: registry.tellLater,

@@ -17,9 +17,9 @@ export interface DeliveryOptions extends HeadlessRunCallbacks {
 
 export interface RunEntries {
   /**
-   * Gives a session a message, once, however it stands: an idle one begins a turn, a running one reads it next, one that
-   * waits for background work wakes up, and one that is ending is waited for. Resolves when the message is stored; when
-   * it rejects, it is not. The callbacks hear of the turn that took it.
+   * Gives a session a message, once, however it stands: a running turn reads it next, one that is ending is waited for,
+   * and otherwise a turn begins. Resolves when the message is stored; when it rejects, it is not. The callbacks hear of
+   * the turn that took it, or of the one that took over from that.
    */
   deliver(request: RunRequest, options?: DeliveryOptions): Promise<void>;
   /** Resolves as soon as the person's message is stored. When it rejects, the message is not. */
@@ -68,7 +68,7 @@ export function createRunEntries(
       for (;;) {
         signal?.throwIfAborted();
         const owner = turns.ownerOf(request.sessionId);
-        if (!owner) return untilAccepted(request, asker);
+        if (!owner || owner.makesWayFor(request)) return untilAccepted(request, { ...asker, staysForWork: true });
         const isTaken = await owner.queue({ ...request, interrupt }).then(
           () => true,
           () => false,

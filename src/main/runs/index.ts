@@ -45,6 +45,8 @@ export interface Runs extends RunEntries, SessionRuns {
   runUnattended: RunUnattended;
   /** A turn has the session, or a rewind, a fork or a move: none can begin now. */
   isBusy(sessionId: string): boolean;
+  /** A turn can begin: the session is idle, or its agent has answered and only waits for background work. */
+  isReady(sessionId: string): boolean;
   findRunByTrigger: RunLedger["findByTrigger"];
   /** How a run in the ledger has ended, if that can be said. */
   outcomeOf: typeof outcomeOf;
@@ -90,6 +92,7 @@ export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers">)
     addTools: (...servers) => void toolServers.push(...servers),
     isRunning,
     isBusy: (sessionId) => isRunning(sessionId) || locks.refusalFor(sessionId) !== undefined,
+    isReady: (id) => (turns.ownerOf(id)?.isWaiting ?? true) && locks.refusalFor(id) === undefined,
     findRunByTrigger: ledger.findByTrigger,
     outcomeOf,
     runUnattended: createUnattendedRuns({

@@ -90,7 +90,7 @@ describe.skipIf(process.platform !== "linux").each(["pi", "claude"] as const)("%
     const { host, sessionId, processes, ends, listener, play, rowOn, output, timesHeard, takeFilesBack } =
       await begin(context);
     play(calls(inBackground(listen("ours"), "预览服务"), inBackground(BUILD, "构建")), say("等构建完成"));
-    const turn = await host.send("启动服务并构建");
+    await host.send("启动服务并构建");
     await until(() => ends().length > 0);
     expect(ends()).toMatchObject([{ backgroundTasksPending: true }]);
 
@@ -109,9 +109,11 @@ describe.skipIf(process.platform !== "linux").each(["pi", "claude"] as const)("%
     const report = { call: "Write", with: { file_path: join(host.cwd, "report"), content: "好了" } };
     play(calls({ call: "TaskOutput", with: { task_id: server.task!.id } }, report), say("构建好了"));
     writeFileSync(join(host.cwd, "go"), "");
-    expect(await turn.end()).toMatchObject({ outcomeStatus: "completed", runId: ends()[0]!.runId });
+    await until(() => ends().length === 3);
+    expect(ends()[2]).toMatchObject({ outcomeStatus: "completed", runId: ends()[1]!.runId });
     expect(ends().map((end) => end.backgroundTasksPending)).toEqual([true, true, undefined]);
-    expect(host.events("run_resumed")).toHaveLength(2);
+    expect(host.events("run_resumed")).toHaveLength(1);
+    await until(() => host.events("run_idle").length === 2);
     expect(["启动服务并构建", "进度如何", "构建产物就绪\\n</", "正在监听"].map(timesHeard)).toEqual([1, 1, 1, 1]);
     const log = await host.log();
     expect(log.flatMap((message) => promptTextOf(message) ?? [])).toEqual(["启动服务并构建", "进度如何"]);

@@ -18,8 +18,8 @@ type Requests = "pendingRequests" | "follow" | "answerPermission" | "answerQuest
 export interface PersonActions extends Pick<Approvals, Requests>, SessionChoices {
   /** Begins a turn, and resolves as soon as the message is stored. With a `source` it is no page or phone that asks. */
   send(request: AgentSendRequest, asker?: Asker): Promise<void>;
-  /** Gives a message to the turn that is running. Gives its id. */
-  queue(request: AgentQueueRequest): Promise<string>;
+  /** Gives a message to the turn that is running; one that only waits for a command makes way for it. Gives its id. */
+  queue(request: AgentQueueRequest, asker?: Asker): Promise<string>;
   /** Resolves when the session is free again. With a `runId` only that run is stopped. */
   stop(sessionId: string, runId?: string): Promise<"stopped" | "already_finished">;
 }
@@ -40,12 +40,19 @@ export function createPersonActions({ sessions, approvals, companions, entries, 
     ...createSessionChoices(sessions, turns.ownerOf),
     send: entries.send,
 
-    async queue(sent) {
+    async queue(sent, asker) {
       const request = addedByPerson(sent);
       const owner = turns.ownerOf(request.sessionId);
       if (!owner) throw new Error(NOT_RUNNING);
       if (owner.isStopping) throw new Error("会话正在停止，无法追加消息");
-      await owner.queue(request);
+      if (owner.isWaiting) await entries.send(sent, asker);
+      else {
+        await owner.queue(request).catch((refusal: unknown) => {
+          // It came while the agent was saying its last words.
+          if (!owner.hasMadeWay) throw refusal;
+          return owner.released.then(() => entries.send(sent, asker));
+        });
+      }
       return request.uuid;
     },
 

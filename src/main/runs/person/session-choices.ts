@@ -24,7 +24,7 @@ export function createSessionChoices(
   const change = (sessionId: string, patch: SessionPatch, expectedRevision?: number) =>
     normalizeAgentSessionRecord(sessions.updateSession(sessionId, patch, { touchUpdatedAt: false, expectedRevision }));
   function changeBetweenTurns(sessionId: string, what: string, patch: SessionPatch) {
-    if (ownerOf(sessionId)) throw new Error(`Agent 正在运行，请在本轮结束后再切换${what}`);
+    if (!(ownerOf(sessionId)?.isWaiting ?? true)) throw new Error(`Agent 正在运行，请在本轮结束后再切换${what}`);
     return change(sessionId, patch);
   }
 

@@ -14,6 +14,8 @@ import { createTurn, type Turn, type TurnServices } from "./turn";
 export interface Asker {
   window?: DesktopWindow;
   source?: string | undefined;
+  /** It wants the work done: when another turn takes over from one that waits, it hears of that one's end. */
+  staysForWork?: boolean;
   /** The user's message is stored, by this turn or by an earlier one. */
   onAccepted?(): void;
   onError?(message: string): void;
@@ -22,7 +24,7 @@ export interface Asker {
 
 export interface SessionOwner extends Pick<
   Turn,
-  "runId" | "isStopping" | "queue" | "permissionMode" | "setPermissionMode"
+  "runId" | "isStopping" | "isWaiting" | "makesWayFor" | "hasMadeWay" | "queue" | "permissionMode" | "setPermissionMode"
 > {
   /** Resolves when the session is free again. Rejects when its runtime had to be killed for that. */
   stopAndWait(reason: StopReason): Promise<void>;
@@ -30,6 +32,14 @@ export interface SessionOwner extends Pick<
   released: Promise<unknown>;
   /** For one whose message has joined the turn: they hear of its end too. */
   addAsker(asker: Asker): void;
+  /** For another turn, which begins when the session is free. It gets those who stay for the work. */
+  handOver(): Heirs;
+}
+
+interface Heirs {
+  askers: Asker[];
+  /** When the other turn is refused after all. */
+  tellOfEnd(): void;
 }
 
 export interface Turns {
@@ -53,10 +63,16 @@ export function createTurns(
   const owners = new Map<string, SessionOwner>();
   let isClosed = false;
 
+  const errorOf = ({ outcomeStatus, resultErrors }: RunCompletion) =>
+    outcomeStatus === "failed" ? resultErrors?.[0] : undefined;
   function report({ sessionId }: RunRequest, askers: Asker[], completion: RunCompletion): void {
-    const error = completion.outcomeStatus === "failed" ? completion.resultErrors?.[0] : undefined;
+    const error = errorOf(completion);
     if (error) stream.emit(sessionId, { kind: "run_error", error });
     stream.emit(sessionId, { kind: "run_complete", completion });
+    tell(askers, completion);
+  }
+  function tell(askers: Asker[], completion: RunCompletion): void {
+    const error = errorOf(completion);
     for (const asker of askers) {
       if (error) observe(() => asker.onError?.(error));
       observe(() => asker.onComplete?.(completion));
@@ -73,58 +89,82 @@ export function createTurns(
     return isInTime;
   }
 
-  return {
-    async run(given, asker) {
-      const { sessionId } = given;
-      if (isClosed) throw new Error("Riziro 正在退出，消息没有发送");
-      const held = locks.refusalFor(sessionId);
-      if (held) throw new TurnRefusal("AGENT_SESSION_BUSY", held);
-      const resolved = resolveRunContext(ports, given);
-      const owner = owners.get(sessionId);
-      if (unlessBroken(() => ledger.findByTrigger(resolved.context.trigger.id))) {
-        if (!owner) stream.emitEvent(sessionId, { type: "run_idle", sessionId });
-        return asker.onAccepted?.();
-      }
-      if (owner) {
-        console.warn(`[Agent 编排] 会话 ${sessionId} 正在${owner.isStopping ? "停止" : "处理中"}，拒绝新请求`);
-        const state = owner.isStopping ? "会话正在停止，请稍候再发送" : "上一条消息仍在处理中，请稍候再发送";
-        throw new TurnRefusal("AGENT_SESSION_BUSY", state);
-      }
+  async function run(given: RunRequest, asker: Asker, others: Asker[] = []): Promise<void> {
+    const { sessionId } = given;
+    if (isClosed) throw new Error("Riziro 正在退出，消息没有发送");
+    const held = locks.refusalFor(sessionId);
+    if (held) throw new TurnRefusal("AGENT_SESSION_BUSY", held);
+    const resolved = resolveRunContext(ports, given);
+    const owner = owners.get(sessionId);
+    if (unlessBroken(() => ledger.findByTrigger(resolved.context.trigger.id))) {
+      if (!owner) stream.emitEvent(sessionId, { type: "run_idle", sessionId });
+      return asker.onAccepted?.();
+    }
+    if (owner?.makesWayFor(given)) return takeOver(owner, given, asker);
+    if (owner) {
+      console.warn(`[Agent 编排] 会话 ${sessionId} 正在${owner.isStopping ? "停止" : "处理中"}，拒绝新请求`);
+      const state = owner.isStopping ? "会话正在停止，请稍候再发送" : "上一条消息仍在处理中，请稍候再发送";
+      throw new TurnRefusal("AGENT_SESSION_BUSY", state);
+    }
 
-      const backlog = stream.open(sessionId, asker.window);
-      const released = Promise.withResolvers<boolean>();
-      const askers = [asker];
-      let isInTime = true;
-      try {
-        const turn = createTurn(services, {
-          ...resolved,
-          source: asker.source,
-          onWaiting: (progress) => report(given, askers, progress),
-          onAccepted() {
-            observe(() => asker.onAccepted?.());
-            // What its children have to say is not what a session is about.
-            if (!given.taskNotice && given.triggeredBy !== "delegation") observe(() => onStarted(resolved));
-          },
-        });
-        const stopAndWait = async (reason: StopReason) => {
+    const backlog = stream.open(sessionId, asker.window);
+    const released = Promise.withResolvers<boolean>();
+    let askers = [asker, ...others];
+    let isInTime = true;
+    try {
+      const turn = createTurn(services, {
+        ...resolved,
+        source: asker.source,
+        onWaiting: (progress) => report(given, askers, progress),
+        onAccepted() {
+          observe(() => asker.onAccepted?.());
+          // What its children have to say is not what a session is about.
+          if (!given.taskNotice && given.triggeredBy !== "delegation") observe(() => onStarted(resolved));
+        },
+      });
+      const control: Omit<SessionOwner, keyof Turn> = {
+        async stopAndWait(reason) {
           // A session that is stopped takes its children along, but it is the quit that ends them all.
           turn.stop(isClosed ? "quit" : reason);
           if (!(await released.promise)) throw new Error(`停止 Agent 会话超时: ${sessionId}`);
-        };
-        const addAsker = (other: Asker) => void askers.push(other);
-        owners.set(sessionId, Object.assign(turn, { stopAndWait, released: released.promise, addAsker }));
-        const { completion, drained } = await turn.run();
-        report(given, askers, completion);
-        isInTime = await waitForDrain(sessionId, drained);
-        await turn.endProcesses({ isForced: !isInTime });
-        await turn.endCompanions(completion);
-      } finally {
-        owners.delete(sessionId);
-        stream.emitEvent(sessionId, { type: "run_idle", sessionId });
-        backlog.close();
-        released.resolve(isInTime);
-      }
-    },
+        },
+        released: released.promise,
+        addAsker: (other) => void askers.push(other),
+        handOver() {
+          const heirs = askers.filter(({ staysForWork }) => staysForWork);
+          askers = askers.filter(({ staysForWork }) => !staysForWork);
+          turn.makeWay();
+          return { askers: heirs, tellOfEnd: () => tell(heirs, completion) };
+        },
+      };
+      owners.set(sessionId, Object.assign(turn, control));
+      const { completion, drained } = await turn.run();
+      // The windows know that it has answered, and see the next turn begin.
+      if (turn.hasMadeWay) tell(askers, completion);
+      else report(given, askers, completion);
+      isInTime = await waitForDrain(sessionId, drained);
+      await turn.endProcesses({ isForced: !isInTime });
+      await turn.endCompanions({ ...completion, ...(turn.hasMadeWay && { backgroundTasksPending: true }) });
+    } finally {
+      owners.delete(sessionId);
+      stream.emitEvent(sessionId, { type: "run_idle", sessionId });
+      backlog.close();
+      released.resolve(isInTime);
+    }
+  }
+
+  async function takeOver(owner: SessionOwner, given: RunRequest, asker: Asker): Promise<void> {
+    const { askers, tellOfEnd } = owner.handOver();
+    // Whoever else waits for the session has begun to later, and comes later.
+    await owner.released;
+    await run(given, asker, askers).catch((refusal: unknown) => {
+      tellOfEnd();
+      throw refusal;
+    });
+  }
+
+  return {
+    run: (request, asker) => run(request, asker),
 
     reportRefusal(request, asker, refusal) {
       const { sessionId, startedAt, initiator } = request;

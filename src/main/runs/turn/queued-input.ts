@@ -24,6 +24,7 @@ export interface QueuedInput {
   pause(): void;
   /** Resolves when something is held, or will never be. */
   whenHeld(): Promise<void>;
+  firstHeld(): AddedRequest | undefined;
   /** The oldest that is held, to begin the next query with. The others follow when that is open. */
   takeHeld(): TakenInput | undefined;
   /** Refuses what waits and all that comes. */
@@ -131,6 +132,7 @@ export function createQueuedInput({ adapter, transcript, entry, goesOn }: Queued
       if (state === "asking") state = "paused";
     },
     whenHeld: () => arrival.promise,
+    firstHeld: () => held[0]?.request,
     takeHeld() {
       const [first, ...others] = held.splice(0);
       if (!first) return undefined;

@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import type { SDKResultMessage } from "@riziro/shared/agent-messages";
 import type { RunCompletion } from "@riziro/shared/messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
+import { presetIdentity } from "@riziro/shared/presets";
 import { agentRuntimeLabel } from "@riziro/shared/sessions";
 import type { SessionPatch } from "../../sessions";
 import { joinCompanions } from "../companions";
@@ -44,6 +45,12 @@ export interface TurnOrder extends RunContext {
 export interface Turn {
   readonly runId: string;
   readonly isStopping: boolean;
+  /** The agent has answered, and only its background work goes on. To whoever has asked, the turn is over. */
+  readonly isWaiting: boolean;
+  /** What is said to an agent that waits begins another turn, with all that was chosen since; only the end of a task does not. */
+  makesWayFor(request: RunRequest): boolean;
+  makeWay(): void;
+  readonly hasMadeWay: boolean;
   /** Never rejects. `drained` follows when the runtime has let go of all that it started. */
   run(): Promise<{ completion: RunCompletion; drained: Promise<void> }>;
   /** After a stop, or with `isForced`, nothing is left of what the turn has started, whatever its runtime does. */
@@ -63,11 +70,16 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
   const { sessions } = ports;
   const adapter = ports.adapters[runtime];
   const runId = randomUUID();
-  const processes = ports.processes.openTurn(sessionId);
+  // Who waits for a turn inside the host waits for its own work, not for what an earlier one has started.
+  const processes = ports.processes.openTurn(sessionId, {
+    inheritsWork: initiator !== "goal" && initiator !== "automation",
+  });
   const stopper = new AbortController();
   let stopReason: StopReason | undefined;
   let hasStarted = false;
   let hasEnded = false;
+  let isWaiting = false;
+  let hasMadeWay = false;
   let drained = Promise.resolve();
 
   const { trigger, taskId } = context;
@@ -178,15 +190,15 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
   /** Prepared anew: hours may have passed, and a token does not last that long. */
   async function resume({ request: added, context }: TakenInput): Promise<AttemptEnd> {
     stream.emitEvent(sessionId, { type: "run_resumed", sessionId, resumedAt: Date.now() });
-    const { uuid, userMessage, internalPrompt, mentionedSkills, mentionedMcpServers, mentionedSessionIds } = added;
-    const mentions = { mentionedSkills, mentionedMcpServers, mentionedSessionIds };
-    const asked = { ...request, uuid, userMessage, internalPrompt, ...mentions };
+    const { additionalDirectories, withoutTools } = request;
+    const asked = { ...added, modelId, startedAt, initiator, additionalDirectories, withoutTools };
     binder.catchUp();
     const now = sessions.getSession(sessionId) ?? session;
     return ask(await prepare({ ...order, session: now, request: asked, context }), Date.now());
   }
 
   function tellOfWaiting(result: SDKResultMessage | undefined): void {
+    isWaiting = true;
     order.onWaiting({
       sessionId,
       runId,
@@ -198,6 +210,19 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
       resultSubtype: result?.subtype,
       backgroundTasksPending: true,
     });
+    companions.answered();
+  }
+
+  /** A changed preset or model is for all that comes, and a turn keeps its own. */
+  function hasNewChoices(): boolean {
+    const { channelId, presetReference, ...now } = sessions.getSession(sessionId) ?? session;
+    const isSame = !presetReference || presetIdentity(presetReference) === presetIdentity(policy.presetReference);
+    return !isSame || channelId !== order.channel.id || now.modelId !== modelId;
+  }
+  const makesWayFor = ({ taskNotice }: RunRequest) => !taskNotice || hasNewChoices();
+  function makeWay(): void {
+    hasMadeWay = true;
+    input.close();
   }
 
   /** Behind a limit the end of a task is shown, and the agent hears of it with the person's next message. */
@@ -214,8 +239,15 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
     start();
     let end = endAtLimit(request) ?? (await ask(prepared, startedAt));
     while (end.error === undefined) {
-      const onWaiting = () => tellOfWaiting(end.result);
-      const next = await waitInBackground({ input, processes, stop: stopper.signal, onWaiting });
+      const next = await waitInBackground({
+        input,
+        processes,
+        isOver: () => hasMadeWay || stopReason !== undefined,
+        makesWayFor,
+        makeWay,
+        onWaiting: () => tellOfWaiting(end.result),
+      });
+      isWaiting = false;
       if (!next) break;
       end = endAtLimit(next.request) ?? (await resume(next));
     }
@@ -263,6 +295,14 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
     get isStopping() {
       return stopReason !== undefined || hasEnded;
     },
+    get isWaiting() {
+      return isWaiting;
+    },
+    get hasMadeWay() {
+      return hasMadeWay;
+    },
+    makesWayFor: (asked) => isWaiting && !stopReason && makesWayFor(asked),
+    makeWay,
     async run() {
       const { error, result } = await work().catch(showFailure);
       const outcome: RunOutcome = stopReason

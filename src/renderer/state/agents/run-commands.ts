@@ -23,6 +23,7 @@ export function beginRun(
 ): () => void {
   const state = agentStateOf(sessionId);
   const { startedAt } = message;
+  const before = store.get(state.stream);
   store.set(state.stream, {
     running: true,
     model,
@@ -34,7 +35,10 @@ export function beginRun(
   const removeMessage = appendOptimistic(store, sessionId, message);
   return () => {
     removeMessage();
-    store.set(state.stream, (now) => (now.startedAt === startedAt ? settleAgentStreamingState(now) : now));
+    store.set(state.stream, (now) => {
+      if (now.startedAt !== startedAt) return now;
+      return before.backgroundWaiting ? before : settleAgentStreamingState(now);
+    });
   };
 }
 

@@ -141,9 +141,13 @@ export function createOfferedSkills(ports: OfferedSkillsPorts): OfferedSkills {
   };
 }
 
-/** What was quoted is what the request is about, and not the request; and who sent it says nothing of the task. */
+/** What was quoted, or printed by a command, is what the request is about; and who sent it says nothing of the task. */
 const requestIn = (message: string) =>
-  parseQuotedFileBlocks(message.replace(/^<riziro_task_origin>[^]*?<\/riziro_task_origin>/, "")).text;
+  parseQuotedFileBlocks(
+    message
+      .replace(/^<riziro_task_origin>[^]*?<\/riziro_task_origin>/, "")
+      .replace(/<task_output>[^]*?<\/task_output>/g, ""),
+  ).text;
 
 const NONE: ReadonlySet<string> = new Set();
 const NOTHING: RunSkillSnapshot = { skills: [], allowedSlugs: [] };

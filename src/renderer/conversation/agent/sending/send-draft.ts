@@ -8,7 +8,7 @@ import { draftAtomOf, putBack } from "../../composer/draft";
 import { isGoalCommand, runGoalCommand } from "../goal/goal-command";
 import { enqueue } from "../queue/message-queue";
 import { agentTrayOf, newMessage, type AgentMessage } from "./agent-message";
-import { isCompaction, refusalText, sendAtOnce, sendTurn } from "./send-turn";
+import { isCompaction, isListening, refusalText, sendTurn } from "./send-turn";
 
 /** Sends the text with the draft's files, or queues both behind a running turn. What fails returns to the composer. */
 export async function sendDraft(store: Store, sessionId: string, text: string): Promise<void> {
@@ -30,9 +30,7 @@ export async function submitAgentMessage(store: Store, sessionId: string, messag
   if (isGoalCommand(message)) return runGoalCommand(store, sessionId, message);
   try {
     const { isBusy, stream } = agentStateOf(sessionId);
-    // An agent that only waits for its background tasks has time to listen.
-    const isListening = store.get(stream).backgroundWaiting && !store.get(stream).stopping && !isCompaction(message);
-    await (isListening ? sendAtOnce : store.get(isBusy) ? enqueue : sendTurn)(store, sessionId, message);
+    await (store.get(isBusy) && !isListening(store.get(stream)) ? enqueue : sendTurn)(store, sessionId, message);
     return true;
   } catch (error) {
     console.error("[AgentView] 发送消息失败:", error);

@@ -3,7 +3,7 @@ import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import type { Store } from "../../../state";
-import { agentStateOf, appendOptimistic, beginRun } from "../../../state/agents";
+import { agentStateOf, appendOptimistic, beginRun, type AgentStreamingState } from "../../../state/agents";
 import { recordSentUserMessage } from "../../../timeline";
 import { bindingAtomOf } from "../binding";
 import { buildMessageText, releaseFiles, mentionsOf, type AgentMessage } from "./agent-message";
@@ -64,10 +64,13 @@ export async function sendTurn(store: Store, sessionId: string, message: AgentMe
   releaseFiles(message);
 }
 
+/** An agent that has answered, and only waits for its background tasks, begins a new turn beside them. */
+export const isListening = ({ backgroundWaiting, stopping }: AgentStreamingState) => backgroundWaiting && !stopping;
+
 /** Gives a message to the turn that is running, which breaks off its step to read it; without one it begins a turn. */
 export async function sendAtOnce(store: Store, sessionId: string, message: AgentMessage): Promise<void> {
   const { isBusy, stream } = agentStateOf(sessionId);
-  if (!store.get(isBusy)) return sendTurn(store, sessionId, message);
+  if (!store.get(isBusy) || isListening(store.get(stream))) return sendTurn(store, sessionId, message);
   if (isCompaction(message)) throw new Error("本轮结束后才能压缩上下文");
   const { id: uuid, shownText: rawUserMessage } = message;
   const userMessage = await buildMessageText(sessionId, message);
