@@ -3,3 +3,4 @@ export * from "./messages";
 export { diskReason } from "./disk-reason";
 export { isRecord } from "./is-record";
 export { isTime } from "./is-time";
+export { startWatch } from "./watch";

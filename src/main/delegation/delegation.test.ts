@@ -203,7 +203,7 @@ test("an agent that hands out work each time it is woken comes to rest until som
   expect(wakes).toHaveLength(51);
 });
 
-test("a parent whose provider is away hears the same again later, and gives up in the end", async () => {
+test("a parent whose provider is away hears the same again later, whatever the clock says, and gives up in the end", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const { give, end, failWake, wakes, notices } = start();
@@ -211,6 +211,7 @@ test("a parent whose provider is away hears the same again later, and gives up i
   end("甲");
   for (let count = 0; count < 4; count++) {
     failWake();
+    vi.setSystemTime(Date.now() - 86_400_000);
     await vi.advanceTimersByTimeAsync(3_600_000);
   }
   expect(wakes).toEqual(Array(4).fill(wakes[0]));

@@ -33,8 +33,8 @@ export function createWakeUps(
 ) {
   /** By parent, how often it was woken since somebody else has spoken to it. */
   const inARow = new Map<string, number>();
-  /** By parent, how often its provider did not answer when it was woken, and when it hears the same again. */
-  const rests = new Map<string, { attempt: number; until: number }>();
+  /** By parent, how often its provider did not answer when it was woken, and whether it still rests from that. */
+  const rests = new Map<string, { attempt: number; isOver: boolean }>();
   const titleOf = ({ childId }: Delegation) => sessions.getSession(childId)?.title ?? "";
 
   function newsFor(parentId: string): News | undefined {
@@ -114,8 +114,12 @@ export function createWakeUps(
     const rest = outcomeStatus === "failed" && hasFailedForNow(messages) && restBeforeAttempt(attempt);
     if (!rest) return;
     news.mark(false);
-    rests.set(parentId, { attempt, until: Date.now() + rest });
-    setTimeout(wakeParent, rest, parentId).unref();
+    const resting = { attempt, isOver: false };
+    rests.set(parentId, resting);
+    setTimeout(() => {
+      resting.isOver = true;
+      wakeParent(parentId);
+    }, rest).unref();
     const message = `约 ${Math.round(rest / 60_000)} 分钟后自动再试，也可以发送消息继续`;
     sessions.appendMessages(parentId, [interruptionNotice(message)]);
   }
@@ -129,7 +133,7 @@ export function createWakeUps(
     if (reason) return console.info(`[协作] 父会话暂不续跑: ${JSON.stringify({ parentSessionId: parentId, reason })}`);
     // A rewind, a fork or a move has the session, and no turn's end will follow.
     if (!runs.isReady(parentId)) return void setTimeout(wakeParent, LOCKED_WAIT_MS, parentId).unref();
-    if (Date.now() < (rests.get(parentId)?.until ?? 0)) return;
+    if (rests.get(parentId)?.isOver === false) return;
     const count = (inARow.get(parentId) ?? 0) + 1;
     if (count > MOST_IN_A_ROW + 1) return;
     inARow.set(parentId, count);

@@ -44,6 +44,14 @@ test("a turn follows the other until a limit, and the agent's own word counts fo
   expect(goal().status).toBe("budget_limited");
 });
 
+test("a clock that goes back does not put a goal to sleep", async () => {
+  const { turns } = start([progress], { idleCheckin: () => ({ intervalMs: minutes(10), maxCount: 3 }) });
+  await vi.advanceTimersByTimeAsync(0);
+  vi.setSystemTime(Date.now() - minutes(24 * 60));
+  await vi.advanceTimersByTimeAsync(minutes(11));
+  expect(turns).toHaveLength(2);
+});
+
 test("handing the work out does not spare the budget", async () => {
   const { runner } = start([]);
   await runner.pause("s");

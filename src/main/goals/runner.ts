@@ -16,6 +16,7 @@ import {
   type GoalTurnRecord,
   type GoalUsage,
 } from "@riziro/shared/goals";
+import { startWatch } from "@riziro/shared";
 import type { GoalPatch } from "@riziro/shared/messages";
 import { verdictOnTurn, type GoalTurnResult } from "./verdict";
 
@@ -107,9 +108,10 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
   }
 
   function schedule(pursuit: Pursuit, delayMs: number, isCheckin = false): void {
-    const dueAt = Date.now() + delayMs;
+    const elapsed = startWatch();
     function look(): void {
-      if (Date.now() < dueAt) return schedule(pursuit, dueAt - Date.now(), isCheckin);
+      const rest = delayMs - elapsed();
+      if (rest > 0) return schedule(pursuit, rest, isCheckin);
       takeTurn(pursuit, isCheckin).catch((error: unknown) => console.error("[goal] 本轮没能开始或结束:", error));
     }
     clearTimeout(pursuit.timer);
