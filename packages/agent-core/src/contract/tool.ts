@@ -8,8 +8,8 @@ export interface ToolOutcome {
 }
 
 export interface ForeignTool {
-  /** As the person has named it. `server` is what a model can call. */
-  server: { name: string; type: string };
+  /** As the person has named it. `server` is what a model can call. Of its tools so many are `omitted`. */
+  server: { name: string; type: string; omitted?: number };
   /** As the server describes them. It checks them too, so `input` takes anything. */
   parameters: Record<string, unknown>;
 }

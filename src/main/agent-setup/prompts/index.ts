@@ -21,6 +21,7 @@ import {
   buildRecoveryBlock,
   buildReferencedSessionsBlock,
   EMPTY_OUTPUT_RETRY_BLOCK,
+  noticeOfOmittedTools,
 } from "./turn-blocks";
 
 export type * from "./interface";
@@ -29,6 +30,8 @@ export type * from "./interface";
 const REPLAYED_LINES = 400;
 
 export function createPrompts(ports: PromptPorts): Prompts {
+  const toldOmissions = new Map<string, string>();
+
   function historyPathOf(sessionId: string): string {
     const path = ports.logPathOf(sessionId);
     return path.startsWith(homedir() + sep) ? `~/${relative(homedir(), path).replaceAll(sep, "/")}` : path;
@@ -90,6 +93,14 @@ export function createPrompts(ports: PromptPorts): Prompts {
     };
   }
 
+  /** A session hears once of the same. */
+  function newsOfOmittedTools(sessionId: string, servers: Parameters<typeof noticeOfOmittedTools>[0]): string {
+    const notice = noticeOfOmittedTools(servers);
+    const isNew = notice !== toldOmissions.get(sessionId);
+    if (notice) toldOmissions.set(sessionId, notice);
+    return isNew ? notice : "";
+  }
+
   async function standardTurn(turn: TurnToPrompt, tools: readonly AgentTool[]): Promise<Omit<TurnPrompts, "tools">> {
     const { session, policy, cwd, message, workspace, runtime } = turn;
     const project = { root: cwd, runtime: turn.runtime };
@@ -128,7 +139,7 @@ export function createPrompts(ports: PromptPorts): Prompts {
     return {
       instructions: createInstructionActivator(project, ofRoot.sources),
       skills: skills?.plugin,
-      notice: routed?.notice,
+      notice: paragraphs(routed?.notice, newsOfOmittedTools(session.id, servers)) || undefined,
       promptsFor(offered) {
         toolNames = offered.filter((name) => !isToolDisabled(policy, name));
         return assemble(message);

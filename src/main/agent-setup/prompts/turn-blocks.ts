@@ -55,7 +55,10 @@ export function buildAgentTurnContext(facts: TurnFacts): string {
         "<workspace_state>",
         `工作区: ${escapeMarkup(workspace.name)}`,
         servers.length > 0 && "MCP 服务器:",
-        ...servers.map(({ name, type }) => `- ${escapeMarkup(name)} (${type}, 已启用)`),
+        ...servers.map(({ name, type, omitted }) => {
+          const note = omitted ? `，另有 ${omitted} 个工具因说明过长未提供` : "";
+          return `- ${escapeMarkup(name)} (${type}, 已启用${note})`;
+        }),
         "</workspace_state>",
       ),
     buildGlobalMemoryIndexBlock(globalMemoryIndex),
@@ -63,6 +66,14 @@ export function buildAgentTurnContext(facts: TurnFacts): string {
     surroundings,
   );
 }
+
+/** For the person, who can have the server offer fewer. */
+export const noticeOfOmittedTools = (servers: readonly UserServer[]): string =>
+  servers
+    .flatMap(({ name, omitted }) =>
+      omitted ? `MCP 服务器「${name}」的工具说明过长，有 ${omitted} 个工具没有提供给 Agent` : [],
+    )
+    .join("；");
 
 /** One that the agent does not have cannot be used, and is left out. */
 export function buildMentionedToolsBlock(servers: readonly UserServer[], mentioned: readonly string[] = []): string {

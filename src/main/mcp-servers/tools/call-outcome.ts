@@ -1,16 +1,9 @@
 import type { ToolContent, ToolOutcome } from "@riziro/agent-core/contract";
+import { pictureTypeOf } from "@riziro/shared/conversations";
 import type { CallResult } from "../connections/open-connection";
+import { MOST_TOLD } from "./most-told";
 
-/** Of one text. More would push the conversation out of the model's window. */
-const MOST_CHARACTERS = 100_000;
-
-const text = (value: string): ToolContent => ({
-  type: "text",
-  text:
-    value.length > MOST_CHARACTERS
-      ? `${value.slice(0, MOST_CHARACTERS)}\n…（结果共 ${value.length} 个字符，其余已省略）`
-      : value,
-});
+const text = (value: string): ToolContent => ({ type: "text", text: value });
 
 const LONGEST_BINARY = 1_000;
 /** Sound and files say nothing to a model as letters, and cost as much as a book. */
@@ -23,11 +16,14 @@ const json = (value: unknown) =>
     ),
   );
 
-const MODEL_PICTURES = /^image\/(png|jpeg|gif|webp)$/;
-
 /** A picture that providers refuse would be in every later request, and end the conversation. */
-const picture = (data: string, mimeType: string): ToolContent =>
-  MODEL_PICTURES.test(mimeType) ? { type: "image", data, mimeType } : text(`（模型无法查看的图片：${mimeType}）`);
+function picture(data: string, named: string): ToolContent {
+  const bytes = Buffer.from(data, "base64");
+  const mimeType = pictureTypeOf(bytes);
+  const isWhole = mimeType !== "image/png" || bytes.includes("IEND");
+  if (mimeType && isWhole) return { type: "image", data: bytes.toString("base64"), mimeType };
+  return text(`（模型无法查看的图片：${named}，已损坏或格式不受支持）`);
+}
 
 /** A server's answer in the form that both runtimes give to the model. */
 export function outcomeOf(result: CallResult): ToolOutcome {
@@ -42,5 +38,18 @@ export function outcomeOf(result: CallResult): ToolOutcome {
   if (result.structuredContent) content.push(text(`structuredContent:\n${JSON.stringify(result.structuredContent)}`));
   if (content.length === 0) content.push(json(result));
   if (result.isError === true) content.unshift(text("MCP tool returned isError=true."));
-  return { content, ...(result.isError === true && { isError: true }) };
+  return { content: abridged(content), ...(result.isError === true && { isError: true }) };
+}
+
+function abridged(content: ToolContent[]): ToolContent[] {
+  let room = MOST_TOLD;
+  let length = 0;
+  const kept = content.flatMap((item): ToolContent | [] => {
+    if (item.type !== "text") return item;
+    const part = item.text.slice(0, room);
+    length += item.text.length;
+    room -= part.length;
+    return part || !item.text ? text(part) : [];
+  });
+  return length > MOST_TOLD ? [...kept, text(`…（结果共 ${length} 个字符，其余已省略）`)] : kept;
 }

@@ -5,6 +5,7 @@ import * as z from "zod";
 import { connectTimeoutOf, type McpConnections, type ServerInUse } from "../connections";
 import { classifyMcpFailure } from "../connections/failure";
 import { outcomeOf } from "./call-outcome";
+import { MOST_TOLD } from "./most-told";
 import { callableServerName, callableToolName } from "./tool-names";
 
 /** How long a turn waits for a server that has no limit of its own. */
@@ -33,13 +34,29 @@ export async function toolsOfServers(
   return [...tools.values()];
 }
 
+type ListedTool = Awaited<ReturnType<McpConnections["toolsWithin"]>>[number];
+
+/** In the server's own order, which has the important ones first where there is any. */
+function thatFit(tools: readonly ListedTool[]): readonly ListedTool[] {
+  let room = MOST_TOLD;
+  return tools.filter(({ name, description = "", inputSchema }) => {
+    const told = name.length + Math.min(description.length, LONGEST_DESCRIPTION) + JSON.stringify(inputSchema).length;
+    if (told > room) return false;
+    room -= told;
+    return true;
+  });
+}
+
 async function toolsOf(server: ServerInUse, connections: Pick<McpConnections, "toolsWithin" | "callTool">) {
   const { entry, name: serverName } = server;
   const callableName = callableServerName(serverName);
   const isRenamed = callableName !== serverName;
   const hasOwnLimit = entry.type === "stdio" && entry.timeout !== undefined;
   try {
-    const listed = await connections.toolsWithin(server, hasOwnLimit ? connectTimeoutOf(entry) : TURN_WAIT_MS);
+    const all = await connections.toolsWithin(server, hasOwnLimit ? connectTimeoutOf(entry) : TURN_WAIT_MS);
+    const listed = thatFit(all);
+    const omitted = all.length - listed.length;
+    if (omitted > 0) console.warn(`[Pi MCP] ${serverName} 的工具说明过长，${omitted} 个工具本轮不提供`);
     return listed.map(({ name, description, inputSchema, annotations }) => {
       const called = { name, isReadOnly: annotations?.readOnlyHint === true };
       const tool: AgentTool = {
@@ -49,7 +66,7 @@ async function toolsOf(server: ServerInUse, connections: Pick<McpConnections, "t
         description: `${isRenamed ? `[${serverName}] ` : ""}${description?.slice(0, LONGEST_DESCRIPTION) || `Call MCP tool ${name} from server ${serverName}`}`,
         input: z.looseObject({}),
         foreign: {
-          server: { name: serverName, type: entry.type },
+          server: { name: serverName, type: entry.type, ...(omitted > 0 && { omitted }) },
           parameters: { ...inputSchema, properties: inputSchema.properties ?? {} },
         },
         run: async (input, { signal }) => outcomeOf(await connections.callTool(server, called, input, signal)),
