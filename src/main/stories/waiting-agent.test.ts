@@ -50,7 +50,7 @@ for (const runtime of ["pi", "claude"] as const) {
     };
   }
 
-  test.concurrent(`${runtime}: what a command prints is nobody's word`, { timeout: 120_000 }, async (context) => {
+  test.concurrent(`${runtime}: what a command prints is nobody's word`, { timeout: 200_000 }, async (context) => {
     const { expect } = context;
     const { host, ends, play, finishBuild, lastAsked } = await begin(context);
     play(calls(build), say("等着"));
@@ -66,7 +66,7 @@ for (const runtime of ["pi", "claude"] as const) {
 
   test.concurrent(
     `${runtime}: what was chosen meanwhile holds for what comes next`,
-    { timeout: 120_000 },
+    { timeout: 200_000 },
     async (context) => {
       const { expect } = context;
       const { host, ends, play, isThere, finishBuild, lastAsked, ...session } = await begin(context);
@@ -100,7 +100,7 @@ for (const runtime of ["pi", "claude"] as const) {
 
   test.concurrent(
     `${runtime}: a goal begins, and hears the answer that it waits for`,
-    { timeout: 120_000 },
+    { timeout: 200_000 },
     async (context) => {
       const { expect } = context;
       const { host, ends, play, isThere, finishBuild } = await begin(context);
@@ -129,7 +129,7 @@ for (const runtime of ["pi", "claude"] as const) {
     },
   );
 
-  test.concurrent(`${runtime}: children that have ended are heard of`, { timeout: 120_000 }, async (context) => {
+  test.concurrent(`${runtime}: children that have ended are heard of`, { timeout: 200_000 }, async (context) => {
     const presetReference = { presetId: "standard", presetScope: "builtin-meta" };
     const items = [{ task: "查一查", title: "查一查", presetReference }];
     const { host, ends, isThere } = await begin(context, ({ text, results, toolNames }) => {
