@@ -15,7 +15,7 @@ test("a preset is made, put in the place of one in use, and changed by an agent 
   await page.getByRole("button", { name: "新建预设" }).click();
   await page.getByLabel("名称").fill("只读审查");
   await page.getByRole("tab", { name: "工具", exact: true }).click();
-  await page.getByRole("switch", { name: "停用执行命令" }).click();
+  await page.getByRole("switch", { name: "执行命令" }).click();
   await page.getByRole("button", { name: "创建预设" }).click();
 
   await page.getByRole("switch", { name: "在当前工作区启用标准" }).click();

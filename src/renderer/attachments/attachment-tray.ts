@@ -21,8 +21,8 @@ export interface TrayEntry {
 export interface AttachmentTray {
   entries(): readonly TrayEntry[];
   subscribe(listener: () => void): () => void;
-  /** What is left out is told, once for each reason. */
-  add(files: readonly File[], folders?: readonly File[]): void;
+  /** What is left out is told, once for each reason. `onFolder` learns where each folder lies that was taken. */
+  add(files: readonly File[], folders?: readonly File[], onFolder?: (path: string) => void): void;
   addText(text: string): void;
   remove(key: string): void;
   /** Changes the list and no file. */
@@ -80,12 +80,14 @@ export function createAttachmentTray(keeper: FileKeeper, initial: readonly TrayE
     return refused.size === 0;
   }
 
-  async function attachFolders(folders: readonly File[]): Promise<boolean> {
+  async function attachFolders(folders: readonly File[], onFolder?: (path: string) => void): Promise<boolean> {
     const refused: File[] = [];
     let isWhole = true;
     for (const folder of folders) {
       try {
-        if (!(await keeper.inPlace?.attachFolder(folder))) refused.push(folder);
+        const path = await keeper.inPlace?.attachFolder(folder);
+        if (path) onFolder?.(path);
+        else refused.push(folder);
       } catch (error) {
         console.error("[AgentView] 拖拽附加文件夹失败:", error);
         toast.error(`文件夹「${folder.name}」没能附加`, { description: failureText(error) });
@@ -103,14 +105,14 @@ export function createAttachmentTray(keeper: FileKeeper, initial: readonly TrayE
     toast.warning(`模型读不到「${attachment.filename}」的内容`, { description: problem });
   }
 
-  const add: AttachmentTray["add"] = (files, folders = []) => {
+  const add: AttachmentTray["add"] = (files, folders = [], onFolder) => {
     const batch = files.map((file) => ({
       key: crypto.randomUUID(),
       file: file.name ? file : new File([file], nameOf(file), { type: file.type }),
     }));
     update((all) => [...all, ...batch.map(({ key, file }) => ({ key, filename: file.name }))]);
     const saving = Promise.resolve(arrival ?? true).then(async (wasWhole) =>
-      [wasWhole, await attachFolders(folders), await save(batch)].every(Boolean),
+      [wasWhole, await attachFolders(folders, onFolder), await save(batch)].every(Boolean),
     );
     arrival = saving;
     void saving.then(() => arrival === saving && (arrival = undefined));

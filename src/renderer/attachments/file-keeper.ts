@@ -9,7 +9,8 @@ export interface FileKeeper {
   /** For who reads the disk itself: large files and folders stay where they lie. Nothing comes of one without a path. */
   inPlace?: {
     referTo(file: File): Promise<ChatAttachment | undefined>;
-    attachFolder(folder: File): Promise<boolean>;
+    /** Answers where it lies. */
+    attachFolder(folder: File): Promise<string | undefined>;
   };
   /** Why a model will get nothing of the file's content. */
   problemOf?(attachment: ChatAttachment): Promise<string | undefined>;

@@ -42,7 +42,7 @@ export const sessionKeeper = (sessionId: string): FileKeeper => ({
     async attachFolder(folder) {
       const directoryPath = await pathOf(folder);
       if (directoryPath) await attachFolder(sessionId, directoryPath);
-      return directoryPath !== "";
+      return directoryPath || undefined;
     },
   },
 });

@@ -1,7 +1,6 @@
 /** Sessions take a preset: what they get with it, and what becomes of those that nobody has used yet. */
-import { stricterPermissionMode, type PermissionMode } from "@riziro/shared/permissions";
+import { DEFAULT_PERMISSION_MODE, stricterPermissionMode, type PermissionMode } from "@riziro/shared/permissions";
 import {
-  buildAgentPresetPolicy,
   presetIdentity,
   presetReferenceTo,
   PresetResolutionError,
@@ -52,7 +51,9 @@ export function createPresetBindings(
     const session = sessions.getSession(sessionId);
     if (!session) throw new PresetResolutionError("PRESET_NOT_FOUND", `会话不存在: ${sessionId}`);
     const slug = slugOf(session);
-    const { presetId, presetReference, ...mode } = bindingTo(chosen(slug), slug);
+    const { presetId, presetReference, ...bound } = bindingTo(chosen(slug), slug);
+    const named = catalog.resolve(presetReference, slug).permissionMode;
+    const mode = { ...bound, permissionMode: named || modeWithoutOne(session.permissionMode) };
     const own = session.permissionModeSource === "user" && session.permissionMode;
     const keepsOwn = own && stricterPermissionMode(own, mode.permissionMode) === own;
     const model = session.draft && modelForNewSession(slug, presetReference);
@@ -61,10 +62,15 @@ export function createPresetBindings(
   }
 
   /** Undefined when it cannot be used. */
-  function modeOf(preset: AgentPreset, slug: string | undefined, given: PresetReference): PermissionMode | undefined {
+  function modeOf(
+    preset: AgentPreset,
+    slug: string | undefined,
+    given: PresetReference,
+    before?: PermissionMode,
+  ): PermissionMode | undefined {
     const { presetVersion: _, ...reference } = given;
     try {
-      return buildAgentPresetPolicy(catalog.effectOf(preset, slug, reference), reference).permissionMode;
+      return catalog.effectOf(preset, slug, reference).permissionMode || modeWithoutOne(before);
     } catch (error) {
       if (error instanceof PresetResolutionError) return undefined;
       throw error;
@@ -84,9 +90,12 @@ export function createPresetBindings(
       const modes = new Map<string, (PermissionMode | undefined)[]>();
       function modesUnder(reference: PresetReference, slug: string | undefined): (PermissionMode | undefined)[] {
         const key = `${slug} ${presetIdentity(reference)}`;
-        const known = modes.get(key) ?? [former, changed].map((preset) => modeOf(preset, slug, reference));
-        modes.set(key, known);
-        return known;
+        const known = modes.get(key);
+        if (known) return known;
+        const before = modeOf(former, slug, reference);
+        const both = [before, modeOf(changed, slug, reference, before)];
+        modes.set(key, both);
+        return both;
       }
       for (const session of sessions.listSessions(true)) {
         const { id, archived, presetReference, permissionModeSource } = session;
@@ -111,6 +120,11 @@ export function createPresetBindings(
       }
     },
   };
+}
+
+/** A preset that names no mode does not end the questions that were asked before it. */
+function modeWithoutOne(before: PermissionMode | undefined): PermissionMode {
+  return !before || before === DEFAULT_PERMISSION_MODE ? DEFAULT_PERMISSION_MODE : "auto";
 }
 
 /** It will be stored, so nothing else that a page put into it comes along. */

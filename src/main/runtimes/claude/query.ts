@@ -6,6 +6,7 @@ import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import { appendOutputFormatPrompt } from "@riziro/agent-core/output-format";
 import type { SDKMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
 import { createBashTool } from "./bash-tool";
+import { withWholeSize } from "./compaction-size";
 import { contextWindowOf } from "./environment";
 import { assertHasBegun, explainStartFailure } from "./failures";
 import { openKeyRelay, type KeyRelay } from "./key-relay";
@@ -85,7 +86,8 @@ export function startQuery(asked: AgentQueryRequest, { productVersion }: ClaudeP
           markReady(true);
         }
         if (message.type !== "result") {
-          reader.read(message);
+          const isBoundary = message.type === "system" && message.subtype === "compact_boundary";
+          reader.read(isBoundary ? await withWholeSize(message, handle) : message);
           continue;
         }
         assertHasBegun(message, request);

@@ -2,6 +2,7 @@ import { existsSync, globSync, mkdirSync, readFileSync, writeFileSync } from "no
 import { homedir } from "node:os";
 import { join } from "node:path";
 import type { AgentTool } from "@riziro/agent-core/contract";
+import type { SDKSystemMessage } from "@riziro/shared/agent-messages";
 import { expect, test, vi } from "vitest";
 import * as z from "zod";
 import type { Script } from "../../../../tools/model-provider";
@@ -67,6 +68,14 @@ test("the host decides every call, a reply grows under its final uuid, and the n
     "compact_boundary",
     "success",
   ]);
+  // Instructions and tools still fill the window, and the next turn's request is no surprise.
+  const boundary = compaction.all.find(
+    (message) => message.type === "system" && message.subtype === "compact_boundary",
+  );
+  provider.play(says("好"));
+  const [next] = (await turn({ resume: first.resume, prompt: "继续" })).replies;
+  const predicted = (boundary as SDKSystemMessage).compact_metadata!.post_tokens! / next!.message.usage!.input_tokens!;
+  expect(Math.abs(1 - predicted)).toBeLessThan(0.2);
 });
 
 test("questions and plans are the host's, and the library never holds a mode of its own", async () => {

@@ -21,6 +21,7 @@ import { effectivePermissionMode, PermissionModeSelector } from "./controls/perm
 import { PresetSelector } from "./controls/preset-selector";
 import { AgentRuntimeChooser } from "./controls/runtime-chooser";
 import { useSessionPresets } from "./controls/session-presets";
+import { mentionFolder } from "./mentions/drop-mentions";
 import { useQuotePreview } from "./mentions/quote-preview";
 import { useChips } from "./mentions/use-chips";
 import { SessionGoal } from "./goal/goal-bar";
@@ -76,7 +77,10 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
 
   const askForFolder = useAction("文件夹没能附加", async () => {
     const folder = await desktopAPI.openFolderDialog();
-    if (folder) await attachFolder(sessionId, folder.path);
+    if (folder) {
+      await attachFolder(sessionId, folder.path);
+      mentionFolder(store, sessionId)(folder.path);
+    }
     focus();
   });
 

@@ -12,7 +12,7 @@ import { ExplorationBranchHeader } from "./forks/branch-header";
 import { TaskGraphSheet } from "./graph/task-graph-sheet";
 import { messageControlsOf } from "./message-controls";
 import { startContextCompaction } from "./context/start-compaction";
-import { mentionDrops } from "./mentions/drop-mentions";
+import { mentionDrops, mentionFolder } from "./mentions/drop-mentions";
 import { ProjectNotice } from "./project-notice";
 import { SessionRewind } from "./rewind/session-rewind";
 import { agentTrayOf, newMessage } from "./sending/agent-message";
@@ -36,7 +36,7 @@ export function AgentView({ sessionId, welcome }: AgentViewProps) {
   if (!session) return null;
   return (
     <FileDropZone
-      onFiles={agentTrayOf(sessionId).add}
+      onFiles={(files, folders) => agentTrayOf(sessionId).add(files, folders, mentionFolder(store, sessionId))}
       rows={mentionDrops(store, sessionId)}
       data-agent-session-id={sessionId}
       className="flex h-full min-w-0 flex-col"

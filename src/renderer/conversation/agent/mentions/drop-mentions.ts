@@ -16,6 +16,10 @@ export const mentionDrops = (store: Store, sessionId: string) => ({
   },
 });
 
+/** A folder that the session was given stands in the message that it is for. */
+export const mentionFolder = (store: Store, sessionId: string) => (path: string) =>
+  addToComposer(store, sessionId, { mention: { kind: "file", id: path } });
+
 /** The host would tell the agent nothing of these. */
 function refusalOf(store: Store, sessionId: string, otherId: string): string | undefined {
   const [own, other] = [sessionId, otherId].map((id) => store.get(agentStateOf(id).record));

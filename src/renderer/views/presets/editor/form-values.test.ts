@@ -1,6 +1,6 @@
 import { BUILTIN_AGENT_PRESETS, type AgentPreset } from "@riziro/shared/presets";
 import { expect, test } from "vitest";
-import { buildPresetBaseOptions, changesBetween, toPresetFormValues } from "./form-values";
+import { buildPresetBaseOptions, changesBetween, inheritedFrom, toPresetFormValues } from "./form-values";
 
 const own = (id: string, more: Partial<AgentPreset> = {}): AgentPreset => ({
   id,
@@ -50,4 +50,17 @@ test("only what was changed is sent, and an allow-list without entries is not th
   });
   const based = changesBetween(before, { ...before, baseKey: "builtin-meta::minimal" }, bases);
   expect(based).toEqual({ basePresetReference: { presetId: "minimal", presetScope: "builtin-meta" } });
+});
+
+test("what a preset takes over comes from the nearest base that names it", () => {
+  const careful = own("careful", { permissionMode: "plan", effort: "low" });
+  const quick = own("quick", {
+    effort: "max",
+    basePresetReference: { presetId: "careful", presetScope: "workspace", workspaceSlug: "here" },
+  });
+  const { baseKey } = toPresetFormValues({
+    basePresetReference: { presetId: "quick", presetScope: "workspace", workspaceSlug: "here" },
+  });
+  expect(inheritedFrom(baseKey, [careful, quick], "here")).toMatchObject({ permissionMode: "plan", effort: "max" });
+  expect(inheritedFrom("", [careful, quick], "here")).toEqual({});
 });

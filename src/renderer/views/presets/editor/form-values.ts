@@ -1,6 +1,7 @@
 /** What the editor holds of a preset, and what of it has to be sent. */
 import type { PresetUpdate } from "@riziro/shared/messages";
 import {
+  mergePresetWithBase,
   presetIdentity,
   presetReferenceTo,
   presetScopeOf,
@@ -103,4 +104,20 @@ export function buildPresetBaseOptions(
     options.push({ key, label: `${preset.name}（${scopeWords[scope]}）`, reference });
   }
   return options;
+}
+
+/** What a preset takes over that is built on this one. */
+export function inheritedFrom(
+  baseKey: string,
+  presets: readonly AgentPreset[],
+  workspaceSlug: string | undefined,
+): Partial<AgentPreset> {
+  const keyOf = (preset: AgentPreset) => presetIdentity(presetReferenceTo(preset, workspaceSlug));
+  const base = presets.find((preset) => keyOf(preset) === baseKey);
+  if (!base) return {};
+  const below = baseOf(base);
+  // Each is looked for among the others, so that a circle ends.
+  const others = presets.filter((preset) => preset !== base);
+  const inherited = below ? inheritedFrom(presetIdentity(below), others, workspaceSlug) : {};
+  return mergePresetWithBase(inherited as AgentPreset, base);
 }

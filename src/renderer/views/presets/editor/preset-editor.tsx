@@ -8,7 +8,13 @@ import { Dialog } from "../../../ui/dialog";
 import { ScrollRegion } from "../../../ui/scroll-region";
 import { Tabs } from "../../../ui/tabs";
 import { CapabilityPart } from "./capability-part";
-import { buildPresetBaseOptions, changesBetween, toPresetFormValues, type PresetFormValues } from "./form-values";
+import {
+  buildPresetBaseOptions,
+  changesBetween,
+  inheritedFrom,
+  toPresetFormValues,
+  type PresetFormValues,
+} from "./form-values";
 import { savePreset } from "./save-preset";
 import { TextPart } from "./text-part";
 import { ToolTrimming } from "./tool-trimming";
@@ -116,7 +122,13 @@ export function PresetEditor(props: PresetEditorProps) {
                   error={hasNoName && !values.name.trim() ? "请填写预设名称" : undefined}
                 />
               )}
-              {tab === "work" && <WorkingChoices values={values} onChange={change} />}
+              {tab === "work" && (
+                <WorkingChoices
+                  values={values}
+                  inherited={inheritedFrom(values.baseKey, presets, workspaceSlug)}
+                  onChange={change}
+                />
+              )}
               {tab === "tools" && <ToolTrimming values={values} onChange={change} />}
               {tab === "more" && (
                 <CapabilityPart

@@ -25,13 +25,13 @@ interface TrimRowProps {
   onChange(change: Partial<Trimmed>): void;
 }
 
-/** What an agent cannot use under the preset. */
+/** What an agent can use under the preset. */
 export function ToolTrimming(props: TrimRowProps) {
   const { values, onChange } = props;
   return (
     <div className="flex flex-col gap-2">
       <p className="text-caption text-muted-foreground">
-        打开开关，Agent 就用不了对应的工具。读写文件和向你提问始终保留。
+        关掉开关，Agent 就用不了对应的工具。读写文件和向你提问始终保留。
       </p>
       <ul className="divide-y divide-border rounded-lg border border-border">
         {AGENT_PRESET_BASE_TOOLS.map(({ name, label, hint }) => (
@@ -72,10 +72,9 @@ function ToolGroupTrimRow({ group, values, onChange }: TrimRowProps & { group: C
               {tools.map((tool) => (
                 <Chip
                   key={tool.name}
-                  tone="warning"
                   label={tool.label}
                   tooltip={`${tool.label}：${tool.hint}；风险：${riskWords[tool.risk]}`}
-                  isMarked={disabledTools.includes(tool.name)}
+                  isMarked={!disabledTools.includes(tool.name)}
                   onClick={() => onChange({ disabledTools: toggled(disabledTools, tool.name) })}
                 />
               ))}
@@ -98,14 +97,10 @@ function TrimHeading({ label, hint, isOff, onToggle }: TrimHeadingProps) {
   return (
     <div className="flex items-center gap-3 px-3 py-2">
       <div className="min-w-0 flex-1">
-        <p className={`text-control ${isOff ? "text-muted-foreground line-through" : ""}`}>{label}</p>
+        <p className={`text-control ${isOff ? "text-muted-foreground" : ""}`}>{label}</p>
         <p className="text-caption wrap-anywhere text-muted-foreground">{hint}</p>
       </div>
-      {/* Beside the name alone, a switch that takes away would read as one that allows. */}
-      <span aria-hidden className={`text-caption ${isOff ? "text-foreground" : "text-muted-foreground"}`}>
-        停用
-      </span>
-      <Switch aria-label={`停用${label}`} checked={isOff} onChange={onToggle} />
+      <Switch aria-label={label} checked={!isOff} onChange={onToggle} />
     </div>
   );
 }
