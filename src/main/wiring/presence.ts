@@ -1,4 +1,5 @@
 import { UnavailableError, WindowClosedError, type DesktopWindow, type Tray } from "@riziro/desktop";
+import { globalShortcutIds, isGlobalShortcutWanted } from "@riziro/shared/global-shortcuts";
 import { noticeOfRequest } from "@riziro/shared/permissions";
 import { createGlobalShortcuts } from "../shell/presence/global-shortcuts";
 import { maintainLauncher } from "../shell/presence/launcher";
@@ -40,12 +41,12 @@ export function wirePresence(areas: Areas): void {
   let tray: Tray | undefined;
   /** A turn that ends still counts as running for a moment. */
   const renewTraySoon = () => void setTimeout(() => tray?.renew(), TRAY_DELAY_MS).unref();
-  let isQuickTaskOn = settings.get().quickTaskEnabled === true;
+  const whichAreWanted = () => globalShortcutIds.filter((id) => isGlobalShortcutWanted(id, settings.get())).join();
+  let wanted = whichAreWanted();
   settings.onChange(() => {
-    const isOn = settings.get().quickTaskEnabled === true;
-    if (isOn === isQuickTaskOn) return;
-    isQuickTaskOn = isOn;
-    if (!isOn) inBackground(quickTask.close());
+    if (whichAreWanted() === wanted) return;
+    wanted = whichAreWanted();
+    if (!isGlobalShortcutWanted("quick-task", settings.get())) inBackground(quickTask.close());
     inBackground(shortcuts.registerAll());
   });
   presence.onPower((event) => {

@@ -95,6 +95,8 @@ export interface AppSettings {
 
   autoLaunch?: boolean;
   quickTaskEnabled?: boolean;
+  /** The key that shows the main window works in every program. */
+  showMainWindowKeyEnabled?: boolean;
   voiceDictation?: VoiceDictationSettings;
   appIconVariant?: string;
   mainWindowState?: SavedWindowState;

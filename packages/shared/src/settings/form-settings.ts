@@ -76,6 +76,7 @@ const rules: { [Key in keyof AppSettings]-?: (stored: unknown) => AppSettings[Ke
 
   autoLaunch: flag,
   quickTaskEnabled: flag,
+  showMainWindowKeyEnabled: flag,
   voiceDictation: record,
   appIconVariant: text,
   mainWindowState: windowState,

@@ -1,5 +1,5 @@
 import { UnavailableError, type Presence, type Release } from "@riziro/desktop";
-import { globalShortcutKeys, type GlobalShortcutId } from "@riziro/shared/global-shortcuts";
+import { globalShortcutIds, globalShortcutKeys, isGlobalShortcutWanted, type GlobalShortcutId } from "@riziro/shared/global-shortcuts";
 import type { AppSettings } from "@riziro/shared/settings";
 
 export interface GlobalShortcutPorts {
@@ -12,12 +12,11 @@ export interface GlobalShortcutPorts {
 /** Registers the person's keys with the system. The answer says which of them work now. */
 export function createGlobalShortcuts({ presence, settings, platform, run }: GlobalShortcutPorts) {
   const registered = new Map<GlobalShortcutId, Release>();
-  const ids = Object.keys(globalShortcutKeys) as GlobalShortcutId[];
   let last: Promise<unknown> = Promise.resolve();
 
   function keysOf(id: GlobalShortcutId): string | undefined {
-    const { quickTaskEnabled, shortcutAccelerators: own = {} } = settings();
-    if (id === "quick-task" && quickTaskEnabled !== true) {
+    const { shortcutAccelerators: own = {} } = settings();
+    if (!isGlobalShortcutWanted(id, settings())) {
       console.info(`[全局快捷键] 跳过注册: ${id} 未启用`);
       return undefined;
     }
@@ -46,7 +45,7 @@ export function createGlobalShortcuts({ presence, settings, platform, run }: Glo
     for (const release of registered.values()) release();
     registered.clear();
     const answers: Record<string, boolean> = {};
-    for (const id of ids) answers[id] = await register(id);
+    for (const id of globalShortcutIds) answers[id] = await register(id);
     return answers;
   }
 

@@ -46,10 +46,17 @@ test("the system's keys follow the settings, and the answer says which of them w
   let settings = {} as AppSettings;
   const shortcuts = createGlobalShortcuts({ presence, settings: () => settings, platform: "linux", run });
 
-  expect(await shortcuts.registerAll()).toEqual({ "quick-task": false, "show-main-window": true });
-  expect(presence.press("Alt+Space")).toBe(false);
+  // Nobody has said yes: the keys stay with the programs that had them.
+  expect(await shortcuts.registerAll()).toEqual({ "quick-task": false, "show-main-window": false });
+  expect([presence.press("Alt+Space"), presence.press("Ctrl+Shift+P")]).toEqual([false, false]);
 
-  settings = { quickTaskEnabled: true, shortcutAccelerators: { "show-main-window": null } } as unknown as AppSettings;
+  settings = { showMainWindowKeyEnabled: true } as AppSettings;
+  expect(await shortcuts.registerAll()).toEqual({ "quick-task": false, "show-main-window": true });
+
+  settings = {
+    ...{ quickTaskEnabled: true, showMainWindowKeyEnabled: true },
+    shortcutAccelerators: { "show-main-window": null },
+  } as unknown as AppSettings;
   expect(await shortcuts.registerAll()).toEqual({ "quick-task": true, "show-main-window": false });
   expect([presence.press("Alt+Space"), presence.press("Ctrl+Shift+P")]).toEqual([true, false]);
   expect(run["quick-task"]).toHaveBeenCalledOnce();

@@ -6,13 +6,13 @@ import { SettingRow } from "../../ui/setting-row";
 import { Switch } from "../../ui/switch";
 import { BrowserSettings } from "./browser-settings";
 import { HelpSettings } from "./help-settings";
-import { QuickTaskSetting } from "./quick-task-setting";
+import { SystemKeySettings } from "./system-key-settings";
 
 export function GeneralTab() {
   return (
     <div className="flex flex-col gap-6">
       <StartSettings />
-      <QuickTaskSetting />
+      <SystemKeySettings />
       <BrowserSettings />
       <HelpSettings />
     </div>

@@ -1,4 +1,4 @@
-import type { AppSettings } from "@riziro/shared/settings";
+import { globalShortcutKeys, isGlobalShortcutWanted, type GlobalShortcutId } from "@riziro/shared/global-shortcuts";
 import { useAtomValue, useSetAtom } from "jotai";
 import { RotateCcw } from "lucide-react";
 import { useState } from "react";
@@ -11,6 +11,7 @@ import { keyText } from "../../lib/key-text";
 import { KeyHint } from "../../ui/key-hint";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
+import { GlobalShortcutSwitch } from "./global-shortcut-switch";
 import { KeyRecorder } from "./key-recorder";
 import { SendKeySetting } from "./send-key-setting";
 
@@ -26,11 +27,7 @@ const categories = Object.entries(categoryNames).flatMap(([category, title]) => 
   return rows.length > 0 ? [{ title, rows }] : [];
 });
 
-/** The system is asked for the keys of a feature only while that is switched on. */
-function isServed(id: ShortcutId, { quickTaskEnabled, voiceDictation }: AppSettings): boolean {
-  if (id === "quick-task") return quickTaskEnabled === true;
-  return id !== "voice-dictation" || voiceDictation?.enabled === true;
-}
+const isOfSystem = (id: string): id is GlobalShortcutId => Object.hasOwn(globalShortcutKeys, id);
 
 export function ShortcutsTab() {
   const settings = useAtomValue(appSettingsAtom);
@@ -44,11 +41,10 @@ export function ShortcutsTab() {
     const { [id]: before, ...others } = own;
     const next = keys === undefined ? others : { ...others, [id]: keys };
     if (!(await update({ shortcutAccelerators: next }, "快捷键保存失败，原设置已保留"))) return false;
-    const { global: isGlobal, name } = shortcuts[id] as Shortcut;
-    if (!isGlobal) return true;
+    if (!isOfSystem(id)) return true;
     const registered = await desktopAPI.reregisterGlobalShortcuts().catch(() => undefined);
-    if (keys === null || registered?.[id] !== false || !isServed(id, settings)) return true;
-    toast.error(`系统没有接受${name}的快捷键`, {
+    if (keys === null || registered?.[id] !== false || !isGlobalShortcutWanted(id, settings)) return true;
+    toast.error(`系统没有接受${shortcuts[id].name}的快捷键`, {
       description: "它可能已被系统或其他程序占用，请换一个组合键。原来的快捷键已恢复。",
     });
     await update({ shortcutAccelerators: before === undefined ? others : { ...others, [id]: before } });
@@ -94,6 +90,7 @@ export function ShortcutsTab() {
                       save={save}
                       onActivity={(isActive) => setActiveId(isActive ? id : null)}
                     />
+                    {isOfSystem(id) && <GlobalShortcutSwitch id={id} aria-label={`在所有程序里使用${shortcut.name}的快捷键`} />}
                   </>
                 )}
               </SettingRow>

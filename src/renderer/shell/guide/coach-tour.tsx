@@ -2,8 +2,11 @@ import { useAtom, useSetAtom } from "jotai";
 import { CircleCheck } from "lucide-react";
 import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
 import { coachTourOpenAtom } from "../../state/guide/guide";
+import { GlobalShortcutSwitch } from "../../settings/shortcuts/global-shortcut-switch";
+import { shortcutOf } from "../../state/keys";
 import { updateAppSettingsAtom } from "../../state/settings/app-settings";
 import { Button } from "../../ui/button";
+import { KeyHint } from "../../ui/key-hint";
 import { placeTourCard, TOUR_HALO } from "./place-tour-card";
 import { claimTourOwnership } from "./tour-lease";
 import { COACH_TOUR_VERSION, finishStep, tourSteps } from "./tour-steps";
@@ -65,6 +68,12 @@ function Tour({ onEnd }: { onEnd(): void }) {
           </p>
           <h2 className="mt-1 text-body font-semibold">{step.title}</h2>
           <p className="mt-1 text-muted-foreground">{step.body}</p>
+          {step.systemKeys && (
+            <div className="mt-3 flex items-center justify-between rounded-md border border-border px-3 py-2">
+              <KeyHint keys={shortcutOf(step.systemKeys).keys ?? ""} />
+              <GlobalShortcutSwitch id={step.systemKeys} aria-label="在任何程序里都能唤回主窗口" />
+            </div>
+          )}
           <div className="mt-4 flex gap-2">
             <Button kind="quiet" size="small" onClick={finish}>
               跳过

@@ -1,3 +1,4 @@
+import type { GlobalShortcutId } from "@riziro/shared/global-shortcuts";
 import type { TourSide } from "./place-tour-card";
 
 /** Raise it to show a changed tour once more to everybody. */
@@ -9,6 +10,8 @@ interface TourStep {
   /** The `data-tour` mark of what the step speaks of. A step whose target nobody can see is left out. */
   target: string;
   placement?: TourSide;
+  /** The person decides here whether these keys work in every program. */
+  systemKeys?: GlobalShortcutId;
 }
 
 export const tourSteps: readonly TourStep[] = [
@@ -41,6 +44,13 @@ export const tourSteps: readonly TourStep[] = [
     title: "设置",
     body: "模型渠道、外观和快捷键都在这里。还没有模型时，先来添加一个渠道。",
     placement: "right",
+  },
+  {
+    target: "settings",
+    title: "从别的程序回来",
+    body: "在任何程序里按一组键，就能回到 Riziro。编辑器等程序可能也用这组键，所以由你决定要不要打开。",
+    placement: "right",
+    systemKeys: "show-main-window",
   },
 ];
 

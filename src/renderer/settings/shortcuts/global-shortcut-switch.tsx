@@ -1,0 +1,44 @@
+import { isGlobalShortcutWanted, type GlobalShortcutId } from "@riziro/shared/global-shortcuts";
+import { useAtomValue, useSetAtom } from "jotai";
+import { toast } from "sonner";
+import { desktopAPI } from "../../lib/desktop-api";
+import { useAction } from "../../lib/use-action";
+import { shortcutOf } from "../../state/keys";
+import { appSettingsAtom, updateAppSettingsAtom } from "../../state/settings/app-settings";
+import { Switch } from "../../ui/switch";
+
+const features = {
+  "quick-task": { name: "快速任务", setting: "quickTaskEnabled" },
+  "show-main-window": { name: "主窗口快捷键", setting: "showMainWindowKeyEnabled" },
+} as const satisfies Record<GlobalShortcutId, object>;
+
+/** Says yes or no to keys that work in every program. */
+export function GlobalShortcutSwitch({ id, ...props }: { id: GlobalShortcutId; "aria-label"?: string }) {
+  const { name, setting } = features[id];
+  const isOn = isGlobalShortcutWanted(id, useAtomValue(appSettingsAtom));
+  const update = useSetAtom(updateAppSettingsAtom);
+  const failure = `${name}设置保存失败，请重试`;
+  const change = useAction(failure, async (isWanted: boolean) => {
+    if (!(await update({ [setting]: isWanted }, failure))) return;
+    if (isWanted) await tellKey(id, name);
+    else toast.success(`${name}已关闭`);
+  });
+  return <Switch {...props} checked={isOn} isBusy={change.isBusy} onChange={change.run} />;
+}
+
+/** Another program may have the key already, and nobody would know why nothing happens. */
+async function tellKey(id: GlobalShortcutId, name: string): Promise<void> {
+  const { text } = shortcutOf(id);
+  if (!text) {
+    toast.info(`${name}已开启，但快捷键已禁用，请在快捷键管理中设置`);
+    return;
+  }
+  try {
+    const { [id]: isRegistered } = await desktopAPI.reregisterGlobalShortcuts();
+    if (isRegistered) toast.success(`${name}已开启，按 ${text} 唤起`);
+    else toast.warning(`${name}已开启，但快捷键注册失败，请在快捷键管理中更换组合键`);
+  } catch (error) {
+    console.error(`[通用设置] 检查${name}快捷键注册失败:`, error);
+    toast.warning(`${name}已开启，但无法确认快捷键状态，请在快捷键管理中检查`);
+  }
+}
