@@ -61,6 +61,12 @@ export function wirePresence(areas: Areas): void {
     const open = (window: DesktopWindow) => window.send("tray:open-agent-session", { sessionId, title });
     void shell.tellPerson({ ...noticeOfRequest(event.request, title || undefined), open });
   });
+  shell.lastWindow.asksAbout(() =>
+    sessions
+      .listSessions()
+      .filter(({ id }) => runs.isRunning(id))
+      .map(({ title }) => title),
+  );
   runs.addCompanion({
     name: "托盘",
     join() {

@@ -27,6 +27,7 @@ export function wireShell(base: Base) {
     dataDir: dirname(layout.configDir) === homedir() ? `~/${basename(layout.configDir)}` : layout.configDir,
     diagnostics: { directory: layout.diagnosticsDir, isDetailed: process.env.RIZIRO_DEV_DIAGNOSTICS === "1" },
     isQuitting: () => quitPasses.isQuitting,
+    isEnding: () => quitPasses.isQuitting || quitPasses.hasBegun,
     savedPlace: () => settings.get().mainWindowState,
     savePlace: (mainWindowState) => settings.update({ mainWindowState }),
     savedPlanningPlace: () => settings.get().planningWindowState,

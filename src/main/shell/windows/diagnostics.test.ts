@@ -23,7 +23,10 @@ test.each([
     rmSync(directory, { recursive: true });
   });
   const desktop = createMemoryDesktop();
-  await createOpenAppWindow(desktop, isPackaged, { directory, isDetailed })({});
+  await createOpenAppWindow({
+    ...{ desktop, isPackaged, diagnostics: { directory, isDetailed } },
+    onOpened: () => {},
+  })({});
   const window = desktop.windows.all()[0]!;
   for (const text of [
     '[AGENT-TURN-DEBUG] {"turn":1}',

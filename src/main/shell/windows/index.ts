@@ -4,6 +4,7 @@ import type { SavedWindowState } from "@riziro/shared/settings";
 import { createAppWindows, type AppWindows } from "./app-windows";
 import type { DiagnosticsOptions } from "./diagnostics";
 import { registerWindowHandlers } from "./handlers";
+import { createLastWindow, type LastWindow } from "./last-window";
 import { createMainWindow, type MainWindow } from "./main-window";
 import { createOpenAppWindow, type OpenAppWindow } from "./open-app-window";
 import { createPlanningWindow, type PlanningWindow } from "./planning-window";
@@ -22,6 +23,8 @@ export interface ShellWindowsPorts {
   /** Written in development only. */
   diagnostics?: DiagnosticsOptions;
   isQuitting(): boolean;
+  /** Somebody has asked for the end, which may still take a moment. */
+  isEnding(): boolean;
   savedPlace(): unknown;
   savePlace(place: SavedWindowState): void;
   savedPlanningPlace(): unknown;
@@ -34,6 +37,7 @@ export interface ShellWindows {
   mainWindow: MainWindow;
   appWindows: AppWindows;
   planningWindow: PlanningWindow;
+  lastWindow: LastWindow;
   openWindow: OpenAppWindow;
   workAreaAround: typeof workAreaAround;
 }
@@ -42,7 +46,11 @@ export interface ShellWindows {
 export function createShellWindows(ports: ShellWindowsPorts): ShellWindows {
   const { desktop, isPackaged, isQuitting, savedPlace, savePlace, coreTargets, recordEvent } = ports;
   const appWindows = createAppWindows({ isQuitting, onPrimaryChanged: (window) => mainWindow.follow(window) });
-  const openWindow = createOpenAppWindow(desktop, isPackaged, ports.diagnostics);
+  const lastWindow = createLastWindow({ desktop, platform: process.platform, isQuitting: ports.isEnding });
+  const openWindow = createOpenAppWindow({
+    ...{ desktop, isPackaged, diagnostics: ports.diagnostics },
+    onOpened: lastWindow.follow,
+  });
   const mainWindow = createMainWindow({ desktop, appWindows, openWindow, savedPlace, savePlace });
 
   const currentCore = () => windowCoreOf(coreTargets());
@@ -65,5 +73,5 @@ export function createShellWindows(ports: ShellWindowsPorts): ShellWindows {
     savedPlace: ports.savedPlanningPlace,
     savePlace: ports.savePlanningPlace,
   });
-  return { mainWindow, appWindows, planningWindow, openWindow, workAreaAround };
+  return { mainWindow, appWindows, planningWindow, lastWindow, openWindow, workAreaAround };
 }

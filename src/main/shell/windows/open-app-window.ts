@@ -6,15 +6,19 @@ const LONGEST_SHOWN = 300;
 
 export type OpenAppWindow = (options: Omit<WindowOptions, "address"> & { query?: string }) => Promise<DesktopWindow>;
 
+interface OpenAppWindowPorts {
+  desktop: DesktopRuntime;
+  isPackaged: boolean;
+  diagnostics: DiagnosticsOptions | undefined;
+  onOpened(window: DesktopWindow): void;
+}
+
 /** Every window with the app page is opened here, so that all are guarded and heard alike. */
-export function createOpenAppWindow(
-  desktop: DesktopRuntime,
-  isPackaged: boolean,
-  diagnostics?: DiagnosticsOptions,
-): OpenAppWindow {
+export function createOpenAppWindow({ desktop, isPackaged, diagnostics, onOpened }: OpenAppWindowPorts): OpenAppWindow {
   return async ({ query = "", ...options }) => {
     const address = desktop.schemes.addressOf("app", "") + query;
     const window = await desktop.windows.open({ ...options, address });
+    onOpened(window);
     openLinksInSystem(window, desktop);
     logPage(window, isPackaged);
     if (diagnostics && !isPackaged) recordDiagnostics(window, diagnostics);

@@ -9,6 +9,7 @@ export async function openShellWindows() {
     isPackaged: true,
     dataDir: "~/.riziro",
     isQuitting: () => false,
+    isEnding: () => false,
     savedPlace: () => undefined,
     savePlace: () => {},
     savedPlanningPlace: () => undefined,

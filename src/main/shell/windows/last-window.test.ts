@@ -1,0 +1,48 @@
+import { createMemoryDesktop } from "@riziro/desktop/memory";
+import { expect, test } from "vitest";
+import { createLastWindow } from "./last-window";
+
+async function open(platform: NodeJS.Platform = "linux") {
+  const desktop = createMemoryDesktop();
+  const state = { isQuitting: false, titles: [] as string[] };
+  const lastWindow = createLastWindow({ desktop, platform, isQuitting: () => state.isQuitting });
+  lastWindow.asksAbout(() => state.titles);
+  const [first, second] = await Promise.all([1, 2].map(() => desktop.windows.open({ address: "app" })));
+  for (const window of [first!, second!]) lastWindow.follow(window);
+  return { desktop, state, first: first!, second: second! };
+}
+
+test("only the last window asks, and only while agents work", async () => {
+  const { desktop, state, first, second } = await open();
+  state.titles = ["周报", "客户名单"];
+  await first.userCloses();
+  expect(first.isClosed).toBe(true);
+
+  await second.userCloses();
+  expect(second.isClosed).toBe(false);
+  expect(desktop.dialogs.asked("showMessage")).toMatchObject([{ title: "2 个 Agent 还在工作" }]);
+  expect(desktop.dialogs.asked("showMessage")[0]!.text).toContain("「周报」、「客户名单」会停下来");
+
+  desktop.dialogs.answerNext("showMessage", 0);
+  await second.userCloses();
+  expect(second.isClosed).toBe(true);
+});
+
+test.each([
+  ["no agent works", { titles: [] }],
+  ["the application ends anyway", { titles: ["周报"], isQuitting: true }],
+])("nobody is asked when %s", async (_, given) => {
+  const { desktop, state, first, second } = await open();
+  Object.assign(state, given);
+  await first.userCloses();
+  await second.userCloses();
+  expect([second.isClosed, desktop.dialogs.asked("showMessage")]).toEqual([true, []]);
+});
+
+test("on macOS the last window goes to the Dock, and its agents go on", async () => {
+  const { desktop, state, first, second } = await open("darwin");
+  state.titles = ["周报"];
+  await first.userCloses();
+  await second.userCloses();
+  expect([second.isClosed, second.state.isMinimized, desktop.dialogs.asked("showMessage")]).toEqual([false, true, []]);
+});
