@@ -34,6 +34,21 @@ test("a theme chosen by keyboard alone survives a restart", async ({ startRiziro
   await returned.getByRole("button", { name: "深色", exact: true, pressed: true }).waitFor();
 });
 
+test("a setting is found by its name on the screen, and brought into view", async ({ startRiziro }) => {
+  const page = await (await startRiziro()).mainWindow();
+  await page.keyboard.press("ControlOrMeta+,");
+  const search = page.getByRole("searchbox");
+  for (const [name, tab] of [
+    ["长文本粘贴为附件", "使用偏好"],
+    ["站点图标服务", "通用"],
+  ] as const) {
+    await search.fill(name);
+    await page.getByRole("option", { name: tab }).filter({ hasText: name }).waitFor();
+  }
+  await search.press("Enter");
+  await expect.poll(() => page.locator("[data-setting][data-revealed]").innerText()).toContain("站点图标服务");
+});
+
 test("a channel with unsaved changes is not left without a word", async ({ startRiziro }) => {
   const riziro = await startRiziro();
   const page = await riziro.mainWindow();

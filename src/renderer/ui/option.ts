@@ -17,16 +17,22 @@ export interface Option<Value extends string = string> {
   disabled?: boolean;
 }
 
+const wordsOf = (query: string) => query.toLowerCase().split(/\s+/).filter(Boolean);
+
+export function hasAllWords(text: string, query: string): boolean {
+  const lower = text.toLowerCase();
+  return wordsOf(query).every((word) => lower.includes(word));
+}
+
 /** The options in which every word of the query occurs; those whose label begins with it come first. */
 export function findOptions<Value extends string>(
   options: readonly Option<Value>[],
   query: string,
 ): readonly Option<Value>[] {
-  const words = query.toLowerCase().split(/\s+/).filter(Boolean);
+  const words = wordsOf(query);
   if (words.length === 0) return options;
   const found = options.filter(({ value, label, description = "", group = "", keywords = [] }) => {
-    const text = [label, value, description, group, ...keywords].join("\n").toLowerCase();
-    return words.every((word) => text.includes(word));
+    return hasAllWords([label, value, description, group, ...keywords].join("\n"), query);
   });
   // Groups would fall apart if their options changed places.
   if (found.some(({ group }) => group)) return found;

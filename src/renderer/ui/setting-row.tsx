@@ -22,7 +22,10 @@ export function SettingRow({ label, icon, description, children }: SettingRowPro
     [id, label, description],
   );
   return (
-    <div className="flex min-h-12 flex-wrap items-center justify-end gap-x-3 gap-y-2 px-4 py-2.5 [--choice-width:auto] [--field-width:240px]">
+    <div
+      data-setting
+      className="flex min-h-12 flex-wrap items-center justify-end gap-x-3 gap-y-2 px-4 py-2.5 [--choice-width:auto] [--field-width:240px]"
+    >
       {icon && <span className="flex shrink-0 items-center text-muted-foreground">{icon}</span>}
       <div className="flex min-w-0 flex-1 basis-48 flex-col gap-2.5 py-1">
         <label id={marks.labelId} htmlFor={marks.controlId} className="trimmed text-control wrap-anywhere">

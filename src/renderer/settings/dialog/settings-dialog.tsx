@@ -1,12 +1,13 @@
 import { useAtom } from "jotai";
 import { X } from "lucide-react";
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { Button } from "../../ui/button";
 import { Dialog } from "../../ui/dialog";
 import { IconButton } from "../../ui/icon-button";
 import { ScrollRegion } from "../../ui/scroll-region";
 import { Select } from "../../ui/select";
 import { useLeaveGuard } from "./leave-guard";
+import { revealSetting } from "./setting-search";
 import { SettingsNavigation } from "./settings-navigation";
 import { focusHome } from "../../state/keys";
 import { settingsActiveTabAtom, settingsOpenAtom, type SettingsTabId } from "../../state/settings/settings-dialog";
@@ -30,6 +31,8 @@ export function SettingsDialog() {
   const content = useRef<HTMLDivElement>(null);
   const settingsTabs = useSettingsTabs();
   const active = settingsTabs.find(({ value }) => value === wanted) ?? settingsTabs[0]!;
+
+  useEffect(() => revealSetting(content.current, query), [active.value, query]);
 
   const close = () => leave(() => setIsOpen(false));
   const choose = (tab: SettingsTabId) => tab !== active.value && leave(() => setWanted(tab));

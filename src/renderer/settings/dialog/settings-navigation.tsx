@@ -1,9 +1,9 @@
 import { useRef, type KeyboardEvent } from "react";
-import { findOptions } from "../../ui/option";
+import { Badge } from "../../ui/badge";
 import { SearchField } from "../../ui/search-field";
 import { SelectionList } from "../../ui/selection-list";
 import type { SettingsTabId } from "../../state/settings/settings-dialog";
-import { useSettingsTabs } from "./settings-tabs";
+import { SettingTextReader, useFoundTabs } from "./setting-search";
 
 interface SettingsNavigationProps {
   query: string;
@@ -14,7 +14,7 @@ interface SettingsNavigationProps {
 
 export function SettingsNavigation({ query, onQueryChange, active, onChoose }: SettingsNavigationProps) {
   const list = useRef<HTMLDivElement>(null);
-  const found = findOptions(useSettingsTabs(), query);
+  const { found, read } = useFoundTabs(query);
 
   function onKeyDown(event: KeyboardEvent) {
     if (event.nativeEvent.isComposing) return;
@@ -36,10 +36,11 @@ export function SettingsNavigation({ query, onQueryChange, active, onChoose }: S
           onKeyDown={onKeyDown}
         />
       </div>
+      {query.trim() && <SettingTextReader onRead={read} />}
       <div ref={list} className="min-h-0 flex-1 overflow-y-auto px-2 pb-2">
         <SelectionList
           label="设置"
-          items={found}
+          items={found.map((tab) => ({ ...tab, trailing: tab.note && <Badge tone="danger">{tab.note}</Badge> }))}
           value={active}
           onChange={onChoose}
           empty={

@@ -14,8 +14,9 @@ import {
   SlidersHorizontal,
   Wrench,
 } from "lucide-react";
-import type { ComponentType } from "react";
+import { useMemo, type ComponentType } from "react";
 import { appModeAtom } from "../../state";
+import { environmentNeedsAttentionAtom } from "../../state/environment/environment";
 import { useAppSetting } from "../../state/settings/app-settings";
 import type { Option } from "../../ui/option";
 import { AboutTab } from "../about/about-tab";
@@ -126,7 +127,7 @@ const settingsTabs: readonly SettingsTab[] = [
     label: "Agent",
     group: "模型与能力",
     icon: <Bot />,
-    keywords: ["思考强度", "推理", "内置工具", "其他程序", "任务服务", "令牌", "effort", "token"],
+    keywords: ["推理", "接收其他程序的任务", "任务服务", "令牌", "effort", "token"],
     Panel: AgentTab,
   },
   {
@@ -179,9 +180,16 @@ const settingsTabs: readonly SettingsTab[] = [
   },
 ];
 
-/** Those that are of use now. */
+/** Those that are of use now, and where the mark on the settings' button leads. */
 export function useSettingsTabs(): readonly SettingsTab[] {
+  const needsAttention = useAtomValue(environmentNeedsAttentionAtom);
   const isAgent = useAtomValue(appModeAtom) === "agent";
   const isDeveloper = useAppSetting("developerModeEnabled");
-  return settingsTabs.filter(({ value }) => (value !== "agent" || isAgent) && (value !== "developer" || isDeveloper));
+  return useMemo(
+    () =>
+      settingsTabs
+        .filter(({ value }) => (value !== "agent" || isAgent) && (value !== "developer" || isDeveloper))
+        .map((tab) => (tab.value === "about" && needsAttention ? { ...tab, note: "需处理" } : tab)),
+    [isAgent, isDeveloper, needsAttention],
+  );
 }

@@ -1,12 +1,10 @@
-import { searchPattern } from "@riziro/shared/conversations";
 import { atom, useAtom } from "jotai";
 import { useLayoutEffect } from "react";
 import { useConversationScroll } from "../scroller/conversation";
 import { findElementByAttribute } from "../scroller/scroll-position";
-import "./revealed.css";
+import { markRevealed, matchesIn } from "../../ui/revealed";
 
 const TOP_OFFSET = 24;
-const MARKED_MS = 2_500;
 
 export interface RevealRequest {
   messageId: string;
@@ -38,34 +36,7 @@ export function MessageRevealer() {
     region.scrollIntoView({ block: "nearest" });
     // The mark on the message says where the keys go on; a ring around all of them would only distract.
     region.focus({ preventScroll: true, focusVisible: false });
-    mark(row, matches);
+    markRevealed(row, matches);
   });
   return null;
-}
-
-function matchesIn(row: Element, query: string): Range[] {
-  const pattern = new RegExp(searchPattern(query), "gi");
-  const texts = document.createTreeWalker(row, NodeFilter.SHOW_TEXT);
-  const matches: Range[] = [];
-  for (let text = texts.nextNode(); text; text = texts.nextNode()) {
-    for (const { index, 0: words } of text.textContent!.matchAll(pattern)) {
-      const range = new Range();
-      range.setStart(text, index);
-      range.setEnd(text, index + words.length);
-      matches.push(range);
-    }
-  }
-  return matches;
-}
-
-/** Draws the eye for a moment, without a change to what React has drawn. */
-function mark(row: Element, matches: readonly Range[]): void {
-  const highlight = new Highlight();
-  for (const match of matches) highlight.add(match);
-  CSS.highlights.set("found", highlight);
-  row.setAttribute("data-revealed", "");
-  setTimeout(() => {
-    highlight.clear();
-    row.removeAttribute("data-revealed");
-  }, MARKED_MS);
 }

@@ -1,0 +1,90 @@
+import { Activity, useEffect, useMemo, useRef, useState } from "react";
+import type { SettingsTabId } from "../../state/settings/settings-dialog";
+import { findOptions, hasAllWords } from "../../ui/option";
+import { markRevealed, matchesIn } from "../../ui/revealed";
+import { useSettingsTabs, type SettingsTab } from "./settings-tabs";
+
+/** What a tab says on the screen. */
+interface TabText {
+  whole: string;
+  /** Each with its name first. */
+  settings: readonly string[];
+}
+type TabTexts = Readonly<Partial<Record<SettingsTabId, TabText>>>;
+
+/** The tabs in which the words of the query stand, with the settings that have them. */
+export function useFoundTabs(query: string) {
+  const tabs = useSettingsTabs();
+  const [texts, read] = useState<TabTexts>({});
+  const found = useMemo(
+    () =>
+      findOptions(
+        tabs.map((tab) => withText(tab, texts[tab.value], query)),
+        query,
+      ),
+    [tabs, texts, query],
+  );
+  return { found, read };
+}
+
+function withText(tab: SettingsTab, text: TabText | undefined, query: string): SettingsTab {
+  if (!text || !query.trim()) return tab;
+  const names = text.settings
+    .filter((setting) => hasAllWords(setting, query))
+    .map((setting) => setting.split("\n")[0]!);
+  return {
+    ...tab,
+    description: names.length > 0 ? names.join("、") : undefined,
+    keywords: [...(tab.keywords ?? []), text.whole],
+  };
+}
+
+/** Draws every tab where nobody sees it, without its effects, to read what its controls say. */
+export function SettingTextReader({ onRead }: { onRead(texts: TabTexts): void }) {
+  const tabs = useSettingsTabs();
+  const root = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const read = () =>
+      onRead(
+        Object.fromEntries(
+          Array.from(root.current!.children, (tab) => [(tab as HTMLElement).dataset.tab!, textsOf(tab)]),
+        ),
+      );
+    const observer = new MutationObserver(read);
+    observer.observe(root.current!, { childList: true, subtree: true });
+    read();
+    return () => observer.disconnect();
+  }, [onRead]);
+  return (
+    <div ref={root} hidden>
+      {tabs.map(({ value, Panel }) => (
+        <div key={value} data-tab={value}>
+          <Activity mode="hidden">
+            <Panel />
+          </Activity>
+        </div>
+      ))}
+    </div>
+  );
+}
+
+const textsOf = (tab: Element): TabText => ({
+  whole: textOf(tab),
+  settings: Array.from(tab.querySelectorAll("[data-setting]"), textOf),
+});
+
+function textOf(element: Element): string {
+  const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+  const texts: string[] = [];
+  while (walker.nextNode()) texts.push(walker.currentNode.textContent!);
+  return texts.join("\n");
+}
+
+/** Brings the first setting into view that has all words of the query. */
+export function revealSetting(content: HTMLElement | null, query: string): void {
+  if (!content || !query.trim()) return;
+  const row = [...content.querySelectorAll("[data-setting]")].find((each) => hasAllWords(textOf(each), query));
+  if (!row) return;
+  row.scrollIntoView({ block: "center" });
+  markRevealed(row, matchesIn(row, query));
+}
