@@ -1,5 +1,10 @@
 import { UnavailableError, type Presence, type Release } from "@riziro/desktop";
-import { globalShortcutIds, globalShortcutKeys, isGlobalShortcutWanted, type GlobalShortcutId } from "@riziro/shared/global-shortcuts";
+import {
+  globalShortcutIds,
+  globalShortcutKeys,
+  isGlobalShortcutWanted,
+  type GlobalShortcutId,
+} from "@riziro/shared/global-shortcuts";
 import type { AppSettings } from "@riziro/shared/settings";
 
 export interface GlobalShortcutPorts {

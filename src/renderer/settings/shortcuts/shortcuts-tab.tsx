@@ -90,7 +90,9 @@ export function ShortcutsTab() {
                       save={save}
                       onActivity={(isActive) => setActiveId(isActive ? id : null)}
                     />
-                    {isOfSystem(id) && <GlobalShortcutSwitch id={id} aria-label={`在所有程序里使用${shortcut.name}的快捷键`} />}
+                    {isOfSystem(id) && (
+                      <GlobalShortcutSwitch id={id} aria-label={`在所有程序里使用${shortcut.name}的快捷键`} />
+                    )}
                   </>
                 )}
               </SettingRow>
