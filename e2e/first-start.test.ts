@@ -15,6 +15,9 @@ test("a newcomer is welcomed once, led through the window, and finds a first con
   await page.getByRole("button", { name: "上一页" }).press("Enter");
   await page.getByRole("heading", { name: "说清目标，它把事做完" }).waitFor();
   await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "从我的其他设备迁移" }).click();
+  await page.getByRole("dialog", { name: "导入数据" }).getByRole("button", { name: "关闭" }).click();
+  await page.getByRole("button", { name: "先空着" }).click();
 
   await page.getByText("你好，欢迎使用 Riziro。").waitFor();
   const tour = page.getByRole("dialog");

@@ -46,6 +46,10 @@ export async function adoptSessions(
     .filter(({ record: { id } }) => !known.has(id.toLowerCase()) && !parts.isBeingDeleted(id));
   const comeAlong = new Set(wanted.map(({ record }) => record.id));
 
+  if (wanted.length === 0) return [];
+  // Logs without any list would look like a lost one.
+  index.write(index.read());
+
   const newcomers: StoredAgentSession[] = [];
   for (const { record, workspaceId, attachedDirectories, attachedFiles } of wanted) {
     const preset = presetOf(record, presets(), workspaces.known(workspaceId).slug);
@@ -66,7 +70,6 @@ export async function adoptSessions(
     };
     newcomers.push({ ...session, ...(await place(session, folders.of(session))) });
   }
-  if (newcomers.length === 0) return [];
   // Somebody may have changed the list while files were moved.
   const list = index.read();
   const now = new Set(list.sessions.map(({ id }) => id.toLowerCase()));

@@ -9,7 +9,7 @@ export function withFileEndings(dialogs: Dialogs): Dialogs {
     async saveFile(options) {
       const chosen = await dialogs.saveFile(options);
       const ending = extname(options.suggestedPath ?? "");
-      if (!chosen || !ending || hasEnding(chosen)) return chosen;
+      if (!chosen || !ending || hasEnding(chosen) || chosen.toLowerCase().endsWith(ending)) return chosen;
       const path = chosen + ending;
       // The dialog has asked only about the name that was typed.
       if (!existsSync(path)) return path;

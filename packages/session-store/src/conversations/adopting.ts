@@ -28,6 +28,8 @@ export function createConversationAdoption(
       ports.assertWritable?.();
       const isNew = (id: string) => !list.all().some((known) => known.id.toLowerCase() === id.toLowerCase());
       const newcomers: ConversationMeta[] = [];
+      // Logs without any list would look like a lost one.
+      if (given.length > 0) list.replace(list.all());
       for (const { meta, log, discarded } of given) {
         if (!isConversation(meta) || !isSafePathSegment(meta.id) || !isNew(meta.id)) continue;
         await putInPlace(log, files.logPath(meta.id));

@@ -8,6 +8,7 @@ import { Spinner } from "../../ui/spinner";
 import { CoachTour } from "../guide/coach-tour";
 import { COACH_TOUR_VERSION } from "../guide/tour-steps";
 import { TutorialCard } from "../guide/tutorial-card";
+import { MigrationImportDialog } from "../import-dialog/import-dialog";
 import { announcePageReady } from "./boot-sheet";
 import { MainLayout } from "./main-layout";
 
@@ -76,9 +77,12 @@ export function App() {
       void openWelcomeConversation(store);
     };
     return (
-      <Suspense>
-        <OnboardingView persistCompletion={!isReplayed} onComplete={finish} />
-      </Suspense>
+      <>
+        <Suspense>
+          <OnboardingView persistCompletion={!isReplayed} onComplete={finish} />
+        </Suspense>
+        <MigrationImportDialog />
+      </>
     );
   }
   return (
@@ -86,6 +90,7 @@ export function App() {
       <MainLayout />
       <TutorialCard skip={phase === "welcomed"} />
       <CoachTour />
+      <MigrationImportDialog />
     </>
   );
 }

@@ -1,15 +1,17 @@
-import { useAtomValue } from "jotai";
+import { useAtomValue, useSetAtom } from "jotai";
+import { MonitorSmartphone, Users } from "lucide-react";
 import { useState, type ReactNode } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
 import { EnvironmentCheckPanel } from "../../controls/environment/environment-check-panel";
+import { migrationImportOpenAtom } from "../../state/backup/import";
 import { windowsShellReadyAtom } from "../../state/environment/environment";
 import { announceSettingsChange } from "../../state/settings/app-settings";
 import { Button } from "../../ui/button";
 import { FeatureTour } from "./feature-tour";
 import { PaperBackdrop } from "./paper-backdrop";
 
-type Step = "welcome" | "featureTour" | "environment";
+type Step = "welcome" | "featureTour" | "environment" | "migration";
 
 interface OnboardingViewProps {
   onComplete(): void;
@@ -29,14 +31,18 @@ export function OnboardingView({ onComplete, initialStep = "welcome", persistCom
     }
     onComplete();
   });
-  const afterTour = () => (isWindows ? setStep("environment") : finish.run());
-  const frame = { stepCount: isWindows ? 2 : 1, onSkip: finish.run };
+  const afterTour = () => setStep(isWindows ? "environment" : "migration");
+  const frame = { stepCount: isWindows ? 3 : 2, onSkip: finish.run };
 
   return (
     <div data-browser-blocking className="fixed inset-0 z-40 bg-background">
       <PaperBackdrop drift />
       {step === "featureTour" && (
-        <FeatureTour onNext={afterTour} onSkip={afterTour} finishLabel={isWindows ? "下一步：环境检测" : "开始使用"} />
+        <FeatureTour
+          onNext={afterTour}
+          onSkip={afterTour}
+          finishLabel={isWindows ? "下一步：环境检测" : "下一步：导入数据"}
+        />
       )}
       {step === "welcome" && (
         <OnboardingStepFrame {...frame} stepIndex={0} stepLabel="欢迎">
@@ -45,7 +51,12 @@ export function OnboardingView({ onComplete, initialStep = "welcome", persistCom
       )}
       {step === "environment" && (
         <OnboardingStepFrame {...frame} stepIndex={1} stepLabel="环境检查">
-          <EnvironmentStep onNext={finish.run} />
+          <EnvironmentStep onNext={() => setStep("migration")} />
+        </OnboardingStepFrame>
+      )}
+      {step === "migration" && (
+        <OnboardingStepFrame {...frame} stepIndex={frame.stepCount - 1} stepLabel="导入数据">
+          <MigrationStep onFinish={finish.run} isBusy={finish.isBusy} />
         </OnboardingStepFrame>
       )}
     </div>
@@ -138,7 +149,56 @@ function EnvironmentStep({ onNext }: { onNext(): void }) {
       <EnvironmentCheckPanel />
       <div className="flex justify-end">
         <Button kind="primary" onClick={onNext}>
-          {isReady ? "开始使用" : "跳过环境检测"}
+          {isReady ? "下一步：导入数据" : "跳过环境检测"}
+        </Button>
+      </div>
+    </div>
+  );
+}
+
+const sources = [
+  {
+    icon: <MonitorSmartphone />,
+    title: "从我的其他设备迁移",
+    hint: "导入原设备导出的 .riziro-backup",
+  },
+  {
+    icon: <Users />,
+    title: "导入同事的配置",
+    hint: "使用对方导出的 .riziro-share 文件",
+  },
+];
+
+function MigrationStep({ onFinish, isBusy }: { onFinish(): void; isBusy: boolean }) {
+  const openImport = useSetAtom(migrationImportOpenAtom);
+  return (
+    <div className="flex w-full max-w-140 flex-col gap-4 rounded-lg bg-popover p-8 shadow-floating">
+      <div>
+        <h1 className="text-greeting font-semibold">要导入已有的配置吗？</h1>
+        <p className="mt-1 text-reading text-muted-foreground">
+          已经在别处用过 Riziro，或者同事有一份配好的环境？导入后会话、Skills、模型渠道和偏好设置都能接着用。
+        </p>
+      </div>
+      {sources.map(({ icon, title, hint }) => (
+        <button
+          key={title}
+          type="button"
+          onClick={() => openImport(true)}
+          className="flex items-center gap-3 rounded-md border border-border px-4 py-3 text-start transition-colors hover:bg-hover active:bg-pressed"
+        >
+          <span className="flex shrink-0 text-primary *:size-5">{icon}</span>
+          <span className="min-w-0">
+            <span className="block text-body font-medium">{title}</span>
+            <span className="block text-control text-muted-foreground">{hint}</span>
+          </span>
+        </button>
+      ))}
+      <div className="flex flex-wrap gap-2">
+        <Button kind="primary" isBusy={isBusy} onClick={onFinish}>
+          开始使用
+        </Button>
+        <Button kind="quiet" onClick={onFinish}>
+          先空着
         </Button>
       </div>
     </div>

@@ -1,0 +1,53 @@
+import { spawnSync } from "node:child_process";
+import { existsSync, readdirSync } from "node:fs";
+import path from "node:path";
+import { expect, onTestFinished } from "vitest";
+import { projectFolder } from "../tools/setup/project.mjs";
+import { send } from "./frame/chat";
+import { createPicker } from "./frame/picker";
+import { openSettings } from "./frame/settings-dialog";
+import { test } from "./frame/test";
+import { until } from "./frame/until";
+
+test("a person carries their work to another computer", { timeout: 240_000 }, async ({ startAgent, startRiziro }) => {
+  const picker = createPicker();
+  onTestFinished(picker.end);
+  const { page, riziro, sessionId } = await startAgent({ environment: picker.environment });
+  await send(page, "记住：蓝鲸");
+  // The agent is still at work when the export begins.
+  await until("the question is stored", () => existsSync(path.join(riziro.root, `agent-sessions/${sessionId}.jsonl`)));
+  await page.evaluate(() => window.desktopAPI.createTodo({ title: "写周报" }));
+
+  await openSettings(page, "数据管理");
+  const file = path.join(riziro.home, "mine.riziro-backup");
+  await page.getByRole("button", { name: "导出…" }).click();
+  await page.getByText("加密口令至少需要 8 位").waitFor();
+  await page.getByRole("textbox", { name: "备份口令" }).fill("correct horse");
+  picker.answerNext(file);
+  await page.getByRole("button", { name: "导出…" }).click();
+  await page.getByText(/已导出 .*，已加密/).waitFor();
+  expect(existsSync(file)).toBe(true);
+  expect(readdirSync(riziro.home).filter((name) => name.includes(".tmp-"))).toEqual([]);
+
+  // It is opened with the system, which starts the program once more.
+  const next = await startRiziro();
+  const other = await next.mainWindow();
+  const opened = spawnSync(process.execPath, [path.join(projectFolder, "dist/main/index.js"), file], {
+    env: { ...process.env, HOME: next.home },
+  });
+  expect(opened.status).toBe(0);
+  const dialog = other.getByRole("dialog", { name: "导入数据" });
+  await dialog.getByRole("textbox", { name: "备份口令" }).fill("wrong horse");
+  await dialog.getByRole("button", { name: "打开备份" }).click();
+  await dialog.getByText("口令不正确，或者备份文件已损坏").waitFor();
+  await dialog.getByRole("textbox", { name: "备份口令" }).fill("correct horse");
+  await dialog.getByRole("textbox", { name: "备份口令" }).press("Enter");
+  await dialog.getByText("包内容来自：个人备份").waitFor();
+  await dialog.getByRole("button", { name: "开始导入" }).click();
+  await dialog.getByText(/已导入：.*规划与日程/).waitFor();
+  await dialog.getByRole("button", { name: "完成" }).click();
+  const todos = await other.evaluate(() => window.desktopAPI.listTodos());
+  expect(todos).toMatchObject([{ title: "写周报" }]);
+  const sessions = await other.evaluate(() => window.desktopAPI.listAgentSessions());
+  expect(sessions.map(({ id }) => id)).toContain(sessionId);
+});

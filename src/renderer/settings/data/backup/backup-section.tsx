@@ -1,0 +1,141 @@
+import type { BackupComponent, BackupMode } from "@riziro/shared/messages";
+import { useAtomValue, useSetAtom } from "jotai";
+import { Download, Upload } from "lucide-react";
+import { useState } from "react";
+import { migrationImportOpenAtom } from "../../../state/backup/import";
+import { runningExportAtom, startExportAtom } from "../../../state/backup/export";
+import { Button } from "../../../ui/button";
+import { Confirmation } from "../../../ui/confirmation";
+import { OptionCard } from "../../../ui/option-card";
+import { SecretInput } from "../../../ui/secret-input";
+import { SettingGroup } from "../../../ui/setting-group";
+import { SettingRow } from "../../../ui/setting-row";
+import { Switch } from "../../../ui/switch";
+import { ExportProgress } from "./export-progress";
+import { selectionsOf, ShareOptions, shareComponents, type ShareChoice } from "./share-options";
+
+const ALL_COMPONENTS: BackupComponent[] = ["sessions", "skills", "mcp", "channels", "chattools"];
+const SHORTEST_PASSPHRASE = 8;
+
+const modes = [
+  {
+    value: "personal",
+    title: "个人备份",
+    subtitle: ".riziro-backup",
+    description: "换电脑或留底：全部会话、文件、日程、预设、记忆和设置。",
+  },
+  {
+    value: "share",
+    title: "分享包",
+    subtitle: ".riziro-share",
+    description: "交给同事：所选工作区的 Skills、工具和对话，不含任何密钥。",
+  },
+] as const satisfies readonly { value: BackupMode; title: string; subtitle: string; description: string }[];
+
+/** Taking one's work along, or handing a part of it on. */
+export function BackupSection() {
+  const [mode, setMode] = useState<BackupMode>("personal");
+  const [isEncrypted, setIsEncrypted] = useState(true);
+  const [passphrase, setPassphrase] = useState("");
+  const [share, setShare] = useState<ShareChoice>({ components: shareComponents, selection: null });
+  const [fault, setFault] = useState<string>();
+  const [asksOpenly, setAsksOpenly] = useState(false);
+  const isRunning = useAtomValue(runningExportAtom) !== null;
+  const start = useSetAtom(startExportAtom);
+  const openImport = useSetAtom(migrationImportOpenAtom);
+  const isPersonal = mode === "personal";
+
+  async function exportPersonal() {
+    setAsksOpenly(false);
+    const isDone = await start({
+      mode,
+      components: ALL_COMPONENTS,
+      ...(isEncrypted && { passphrase }),
+    });
+    if (isDone && isEncrypted) setPassphrase("");
+  }
+
+  function exportNow() {
+    setFault(undefined);
+    if (!isPersonal) {
+      const workspaceSelections = selectionsOf(share);
+      if (workspaceSelections?.length === 0) {
+        return setFault("请至少选择一个工作区项目；空选择不会导出全部工作区");
+      }
+      return void start({ mode, components: share.components, ...(workspaceSelections && { workspaceSelections }) });
+    }
+    if (!isEncrypted) return setAsksOpenly(true);
+    if ([...passphrase].length < SHORTEST_PASSPHRASE) return setFault(`加密口令至少需要 ${SHORTEST_PASSPHRASE} 位`);
+    void exportPersonal();
+  }
+
+  return (
+    <SettingGroup title="备份与迁移" description="把这台电脑上的工作带走，或从另一台电脑接着做。">
+      <div className="flex flex-wrap gap-2 p-4">
+        {modes.map(({ value, ...card }) => (
+          <OptionCard
+            key={value}
+            {...card}
+            isSelected={mode === value}
+            disabled={isRunning}
+            onSelect={() => {
+              setMode(value);
+              setFault(undefined);
+            }}
+          />
+        ))}
+      </div>
+      {isPersonal ? (
+        <>
+          <SettingRow label="用口令加密" description="加密后才会包含模型渠道等处的密钥。忘记口令就无法恢复。">
+            <Switch checked={isEncrypted} disabled={isRunning} onChange={setIsEncrypted} />
+          </SettingRow>
+          {isEncrypted && (
+            <div className="px-4 py-3">
+              <SecretInput
+                label="备份口令"
+                value={passphrase}
+                error={fault}
+                placeholder={`至少 ${SHORTEST_PASSPHRASE} 位`}
+                disabled={isRunning}
+                onChange={(value) => {
+                  setPassphrase(value);
+                  setFault(undefined);
+                }}
+              />
+            </div>
+          )}
+        </>
+      ) : (
+        <ShareOptions choice={share} onChange={setShare} fault={fault} disabled={isRunning} />
+      )}
+      <ExportProgress />
+      <div className="flex flex-wrap items-center justify-end gap-2 px-4 py-3">
+        <span className="min-w-0 flex-1 basis-60 text-caption text-muted-foreground">
+          {isPersonal && "不包含：未发送的草稿、项目文件夹里的文件、账号登录状态和文件回退记录。"}
+        </span>
+        <Button icon={<Download />} disabled={isRunning} onClick={() => openImport(true)}>
+          导入…
+        </Button>
+        <Button
+          kind="primary"
+          icon={<Upload />}
+          isBusy={isRunning}
+          disabled={!isPersonal && share.components.length === 0}
+          onClick={exportNow}
+        >
+          导出…
+        </Button>
+      </div>
+      <Confirmation
+        isOpen={asksOpenly}
+        title="不加密就导出吗？"
+        description="任何拿到这个文件的人都能读到你的全部对话和文件。模型渠道、MCP 服务器等处的密钥不会放进去，恢复后需要重新填写。"
+        confirmLabel="不加密导出"
+        startsAtCancel
+        onCancel={() => setAsksOpenly(false)}
+        onConfirm={() => void exportPersonal()}
+      />
+    </SettingGroup>
+  );
+}

@@ -1,0 +1,139 @@
+import { useAtom } from "jotai";
+import { CircleCheck, FileArchive, FolderInput } from "lucide-react";
+import { useEffect } from "react";
+import { desktopAPI } from "../../lib/desktop-api";
+import { migrationImportOpenAtom, pendingImportFileAtom } from "../../state/backup/import";
+import { Button } from "../../ui/button";
+import { Dialog } from "../../ui/dialog";
+import { SecretInput } from "../../ui/secret-input";
+import { StatusNotice } from "../../ui/status-notice";
+import { PackagePreview } from "./package-preview";
+import { useMigrationImport, type ImportOutcome } from "./use-migration-import";
+
+/** Takes in a package of another computer. It lies over the welcome too. */
+export function MigrationImportDialog() {
+  const [isOpen, setIsOpen] = useAtom(migrationImportOpenAtom);
+  const [pendingFile, setPendingFile] = useAtom(pendingImportFileAtom);
+  const wizard = useMigrationImport(pendingFile);
+  const { preview, outcome, isReading, isImporting, lockedPath } = wizard;
+
+  useEffect(() => {
+    async function takeFile() {
+      const path = await desktopAPI.migrationTakeImportFile().catch(() => null);
+      if (!path) return;
+      setPendingFile(path);
+      setIsOpen(true);
+    }
+    // It may have been opened before there was a page.
+    void takeFile();
+    return desktopAPI.onMigrationOpenImportFile(() => void takeFile());
+  }, [setIsOpen, setPendingFile]);
+
+  function close() {
+    // What is under way ends by itself, and its result is worth seeing.
+    if (isImporting) return;
+    setIsOpen(false);
+    setPendingFile(null);
+    wizard.reset();
+  }
+  const chooseFile = () => {
+    setPendingFile(null);
+    void wizard.chooseFile();
+  };
+
+  const isDone = outcome?.success === true;
+  const isReady = preview && !isDone;
+  return (
+    <Dialog
+      isOpen={isOpen}
+      onClose={close}
+      title="导入数据"
+      description={
+        isReady || lockedPath ? undefined : "从另一台电脑的备份继续，或使用同事分享的配置。这里已有的内容会保留。"
+      }
+      size="medium"
+      onSubmit={lockedPath ? () => void wizard.submitPassphrase() : isReady ? () => void wizard.confirm() : undefined}
+      actions={
+        lockedPath ? (
+          <>
+            <Button type="button" disabled={isReading} onClick={wizard.cancelPassphrase}>
+              返回
+            </Button>
+            <Button type="submit" kind="primary" isBusy={isReading} disabled={!wizard.passphrase}>
+              打开备份
+            </Button>
+          </>
+        ) : isDone ? (
+          <Button type="button" kind="primary" onClick={close}>
+            完成
+          </Button>
+        ) : (
+          <>
+            <Button
+              type="button"
+              icon={<FolderInput />}
+              kind={preview ? "ordinary" : "primary"}
+              isBusy={isReading}
+              disabled={isImporting}
+              onClick={chooseFile}
+            >
+              {preview ? "选择其他文件…" : "选择文件…"}
+            </Button>
+            {isReady && (
+              <Button type="submit" kind="primary" isBusy={isImporting} disabled={outcome?.success === false}>
+                开始导入
+              </Button>
+            )}
+          </>
+        )
+      }
+    >
+      {lockedPath ? (
+        <SecretInput
+          label="备份口令"
+          description="这个备份已加密，请输入导出时设置的口令。"
+          value={wizard.passphrase}
+          error={wizard.passphraseError ?? undefined}
+          onChange={wizard.setPassphrase}
+        />
+      ) : isReading ? (
+        <StatusNotice isLoading message="正在检查这个文件…" />
+      ) : isDone ? (
+        <Restored outcome={outcome} />
+      ) : (
+        <div className="flex flex-col gap-4">
+          {outcome?.success === false && <StatusNotice message={outcome.error} />}
+          {preview ? (
+            <PackagePreview preview={preview} wizard={wizard} />
+          ) : (
+            <p className="flex items-center gap-2 text-control text-muted-foreground">
+              <FileArchive aria-hidden className="size-4 shrink-0" />
+              可以打开 .riziro-backup 和 .riziro-share 文件
+            </p>
+          )}
+        </div>
+      )}
+    </Dialog>
+  );
+}
+
+function Restored({ outcome }: { outcome: Extract<ImportOutcome, { success: true }> }) {
+  const { restored, warnings } = outcome;
+  return (
+    <div role="status" className="flex flex-col gap-3 text-control">
+      <p className="flex items-start gap-2">
+        <CircleCheck aria-hidden className="mt-0.5 size-4 shrink-0 text-success" />
+        <span>{restored.length > 0 ? `已导入：${restored.join("、")}` : "包里的内容这里都已经有了，没有改动。"}</span>
+      </p>
+      {warnings.length > 0 && (
+        <ul className="flex max-h-60 list-disc flex-col gap-1 overflow-y-auto pl-5 text-caption text-muted-foreground select-text">
+          {warnings.map((warning) => (
+            <li key={warning} className="wrap-anywhere">
+              {warning}
+            </li>
+          ))}
+        </ul>
+      )}
+    </div>
+  );
+}

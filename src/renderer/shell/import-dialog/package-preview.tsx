@@ -1,0 +1,138 @@
+import type { BackupImportPreview } from "@riziro/shared/messages";
+import { formatBytes } from "../../lib/format-bytes";
+import { RadioChoice } from "../../ui/radio-choice";
+import { Select } from "../../ui/select";
+import { TextField } from "../../ui/text-field";
+import type { useMigrationImport, WorkspaceMapping } from "./use-migration-import";
+
+type Wizard = ReturnType<typeof useMigrationImport>;
+
+const dateOf = (time: number) => new Date(time).toLocaleDateString("zh-CN");
+
+/** What a package holds, and how it is to land here. */
+export function PackagePreview({ preview, wizard }: { preview: BackupImportPreview; wizard: Wizard }) {
+  const { workspaces, pathCheckResults, crossPlatform, personal } = preview;
+  const missing = pathCheckResults.filter(({ exists }) => !exists);
+  return (
+    <div className="flex flex-col gap-5">
+      <PackageSummary preview={preview} />
+      {personal?.available && personal.sections.length > 0 && (
+        <p className="text-caption wrap-anywhere text-muted-foreground">还包括：{personal.sections.join("、")}</p>
+      )}
+      {crossPlatform && (
+        <p className="text-caption text-muted-foreground">
+          这个包来自另一种操作系统，其中的程序和路径在这里可能需要调整。
+        </p>
+      )}
+      {workspaces && (
+        <section aria-label="工作区" className="flex flex-col gap-3">
+          <h3 className="text-control font-semibold">工作区</h3>
+          {workspaces.map((workspace) => (
+            <WorkspaceRow
+              key={workspace.workspaceSlug}
+              workspace={workspace}
+              mapping={wizard.workspaceMappings.find(({ sourceSlug }) => sourceSlug === workspace.workspaceSlug)}
+              onChange={(patch) => wizard.mapWorkspace(workspace.workspaceSlug, patch)}
+            />
+          ))}
+        </section>
+      )}
+      {wizard.hasConflicts && (
+        <RadioChoice
+          label="同名的 Skills 和 MCP 服务器"
+          options={[
+            { value: "overwrite", label: "用包里的", description: "原来的会保存一份，可以找回" },
+            { value: "keep", label: "保留这里的" },
+          ]}
+          value={wizard.conflictResolution}
+          onChange={wizard.setConflictResolution}
+        />
+      )}
+      {missing.length > 0 && (
+        <section aria-label="附加的文件夹" className="flex flex-col gap-2">
+          <h3 className="text-control font-semibold">这些附加的文件夹或文件不在这台电脑上</h3>
+          {missing.map(({ path, suggested }) => (
+            <TextField
+              key={path}
+              label={path}
+              value={wizard.pathMappings[path] ?? ""}
+              placeholder={suggested ? `留空则不附加，例如 ${suggested}` : "留空则不附加"}
+              onChange={(target) => wizard.mapPath(path, target.trim() === "" ? null : target)}
+            />
+          ))}
+        </section>
+      )}
+      <p className="text-caption text-muted-foreground">
+        定时任务、MCP 服务器和 Skills 导入后是关闭的，由你确认后再启用。
+      </p>
+    </div>
+  );
+}
+
+function PackageSummary({ preview }: { preview: BackupImportPreview }) {
+  const { manifest, agentSessionCount, chatConversationCount, workspaces, personal } = preview;
+  const skills = workspaces?.flatMap(({ skillNames }) => skillNames) ?? preview.skillNames ?? [];
+  const hasServers = workspaces?.some(({ mcpServerNames }) => mcpServerNames.length > 0) ?? preview.hasMcp;
+  const source = workspaces
+    ? manifest.mode === "personal"
+      ? "个人备份"
+      : "分享包"
+    : (manifest.workspaceName ?? "未知工作区");
+  const items = [
+    agentSessionCount > 0 && `Agent 会话：${agentSessionCount} 个`,
+    chatConversationCount > 0 && `Chat 对话：${chatConversationCount} 个`,
+    skills.length > 0 && `Skills：${skills.length} 个`,
+    hasServers && "MCP 配置：已包含",
+    manifest.components.includes("channels") && "模型渠道：已包含",
+    manifest.components.includes("chattools") && "Chat 工具：已包含",
+    personal && personal.blobBytes > 0 && `会话原文：${formatBytes(personal.blobBytes)}`,
+  ].filter((item) => typeof item === "string");
+  return (
+    <section className="flex flex-col gap-2 rounded-md bg-muted px-4 py-3 text-control">
+      <p className="font-medium">
+        包内容来自：{source}（{dateOf(manifest.exportedAt)}）
+      </p>
+      <ul className="grid grid-cols-2 gap-x-4 gap-y-1 text-muted-foreground max-sm:grid-cols-1">
+        {items.map((item) => (
+          <li key={item}>{item}</li>
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+interface WorkspaceRowProps {
+  workspace: NonNullable<BackupImportPreview["workspaces"]>[number];
+  mapping: WorkspaceMapping | undefined;
+  onChange(patch: Partial<WorkspaceMapping>): void;
+}
+
+function WorkspaceRow({ workspace, mapping, onChange }: WorkspaceRowProps) {
+  const { workspaceName, existsLocally } = workspace;
+  return (
+    <div className="flex flex-wrap items-center gap-2">
+      <span className="min-w-0 flex-1 basis-32 text-control wrap-anywhere">{workspaceName}</span>
+      <span className="w-40">
+        <Select<WorkspaceMapping["action"]>
+          aria-label={`${workspaceName} 怎样导入`}
+          options={[
+            ...(existsLocally ? [{ value: "merge" as const, label: "合并到这里的" }] : []),
+            { value: "create", label: "新建工作区" },
+            { value: "skip", label: "不导入" },
+          ]}
+          value={mapping?.action ?? "skip"}
+          onChange={(action) => onChange({ action })}
+        />
+      </span>
+      {mapping?.action === "create" && (
+        <span className="w-44">
+          <TextField
+            aria-label={`${workspaceName} 的新名称`}
+            value={mapping.newWorkspaceName ?? ""}
+            onChange={(newWorkspaceName) => onChange({ newWorkspaceName })}
+          />
+        </span>
+      )}
+    </div>
+  );
+}
