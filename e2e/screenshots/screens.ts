@@ -4,6 +4,7 @@ import { agentTimelineScreens } from "./agent-timeline-screens";
 import { attachmentScreens } from "./attachment-screens";
 import { channelScreens } from "./channel-screens";
 import { composerScreens } from "./composer-screens";
+import { diskScreens } from "./disk-screens";
 import { fileScreens } from "./file-screens";
 import { workerScreens } from "./worker-screens";
 import { longWorkScreens } from "./long-work-screens";
@@ -66,6 +67,7 @@ export const screens: Screen[] = [
   ...fileScreens,
   ...attachmentScreens,
   ...channelScreens,
+  ...diskScreens,
   ...windowScreens,
   ...composerScreens,
   ...readingScreens,

@@ -4,6 +4,7 @@ import { basename, dirname, join } from "node:path";
 import { errorCode } from "@riziro/session-store/files";
 import type { ConfigLayout } from "@riziro/session-store/root";
 import type { StorageCleanupOptions, StorageCleanupResult } from "@riziro/shared/messages";
+import type { Archived } from "./archived";
 import { previewDir } from "./categories";
 import { measure } from "./disk-files";
 import { canHaveLeftovers, type LeftoverCategory, type Storage } from "./storage";
@@ -14,6 +15,8 @@ export interface CleanupPorts {
   isDownloadingInstaller(): boolean;
   /** In the turn of whatever else is done with them. */
   removeCheckpoints(sessionId: string): Promise<unknown>;
+  /** And at rest. */
+  isArchived(sessionId: string): boolean;
 }
 
 const FAILURES: Record<LeftoverCategory, string> = {
@@ -26,7 +29,7 @@ const FAILURES: Record<LeftoverCategory, string> = {
 
 export const megabytes = (bytes: number): string => (bytes / 1024 / 1024).toFixed(1);
 
-export function createCleanup({ layout, ...ports }: CleanupPorts, storage: Storage) {
+export function createCleanup({ layout, ...ports }: CleanupPorts, storage: Storage, archived: Archived) {
   /** Counted when it held anything. */
   async function remove(result: StorageCleanupResult, path: string): Promise<void> {
     const { bytes } = await measure(path);
@@ -75,10 +78,33 @@ export function createCleanup({ layout, ...ports }: CleanupPorts, storage: Stora
     return result;
   }
 
-  async function clean(category: string, { orphansOnly }: StorageCleanupOptions): Promise<StorageCleanupResult[]> {
+  async function cleanArchivedCheckpoints(): Promise<StorageCleanupResult> {
+    const result: StorageCleanupResult = { freedBytes: 0, deletedCount: 0, errors: [] };
+    for (const id of await archived.withCheckpoints()) {
+      if (ports.isArchived(id)) await remove(result, join(layout.agentCheckpointsDir, id));
+    }
+    if (result.freedBytes > 0) {
+      const freed = megabytes(result.freedBytes);
+      console.info(`[存储清理] 文件检查点: 释放 ${freed} MB, 删除 ${result.deletedCount} 个会话快照`);
+    }
+    return result;
+  }
+
+  async function cleanArchivedHistories(days: number): Promise<StorageCleanupResult[]> {
+    const result = await archived.removeHistories(days);
+    if (result.deletedCount === 0) return [];
+    const freed = megabytes(result.freedBytes);
+    console.info(`[存储清理] 归档数据: 释放 ${freed} MB, 删除 ${result.deletedCount} 项`);
+    // Their long texts are needed no more, unless another log names them too.
+    return [result, await cleanLeftovers("session-blobs")];
+  }
+
+  async function clean(category: string, options: StorageCleanupOptions): Promise<StorageCleanupResult[]> {
     if (category === "temp-files") return [await cleanTemporary()];
-    if (orphansOnly) return canHaveLeftovers(category) ? [await cleanLeftovers(category)] : [];
-    return [];
+    if (options.orphansOnly) return canHaveLeftovers(category) ? [await cleanLeftovers(category)] : [];
+    if (category === "agent-checkpoints" && options.includeArchivedSessions) return [await cleanArchivedCheckpoints()];
+    const hasHistory = category === "agent-sessions" || category === "sdk-config";
+    return hasHistory && options.archivedBeforeDays > 0 ? cleanArchivedHistories(options.archivedBeforeDays) : [];
   }
 
   return {

@@ -4,35 +4,53 @@
  */
 import type { PageMessages } from "@riziro/desktop";
 import { createSingleFlight } from "@riziro/session-store/work";
-import type { StorageOverview } from "@riziro/shared/messages";
+import type { SessionCompactionStats, StorageOverview } from "@riziro/shared/messages";
+import { createArchived, type ArchivedPorts } from "./archived";
 import { archiveIdle, type AutoArchivePorts } from "./auto-archive";
 import { createCleanup, megabytes, type CleanupPorts } from "./cleanup";
 import { readCleanupOptions } from "./cleanup-options";
 import { createStorage, type StoragePorts } from "./storage";
 
-export interface HousekeepingPorts extends AutoArchivePorts, StoragePorts, CleanupPorts {
+export interface HousekeepingPorts extends AutoArchivePorts, StoragePorts, ArchivedPorts, CleanupPorts {
   isOwnedByCore(): boolean;
   dropStaleAttachedPaths(): Promise<unknown>;
+  /** Moves long texts out of the logs of earlier versions. */
+  compaction: {
+    previewCompaction(): Promise<SessionCompactionStats>;
+    compactLogs(): Promise<SessionCompactionStats>;
+    removeOldCompactionBackups(): Promise<void>;
+  };
 }
 
 const DAY_MS = 86_400_000;
 
 export function createHousekeeping(ports: HousekeepingPorts) {
   const { isOwnedByCore } = ports;
-  const storage = createStorage(ports);
-  const cleanup = createCleanup(ports, storage);
+  const archived = createArchived(ports, ports.layout.agentCheckpointsDir);
+  const storage = createStorage(ports, archived);
+  const cleanup = createCleanup(ports, storage, archived);
   const looks = createSingleFlight<StorageOverview>();
+  const compactions = createSingleFlight<SessionCompactionStats>();
   let timer: NodeJS.Timeout | undefined;
 
   function dropStalePaths(): void {
     ports.dropStaleAttachedPaths().catch((error) => console.error("[启动清理] 清理失效附加路径失败:", error));
   }
 
+  /** As the settings ask. It can take long, and a Core may take the data over meanwhile. */
   async function cleanAtStart(): Promise<void> {
+    const { autoCleanupTempOnStart, autoCleanupArchivedDays: archivedBeforeDays = 0 } = ports.settings();
     try {
-      if (ports.settings().autoCleanupTempOnStart === false) return;
-      const { freedBytes } = await cleanup.cleanTemporary();
-      if (freedBytes > 0) console.info(`[存储清理] 启动时清理了 ${megabytes(freedBytes)} MB 临时文件`);
+      if (!isOwnedByCore()) await ports.compaction.removeOldCompactionBackups();
+      if (!isOwnedByCore() && autoCleanupTempOnStart !== false) {
+        const { freedBytes } = await cleanup.cleanTemporary();
+        if (freedBytes > 0) console.info(`[存储清理] 启动时清理了 ${megabytes(freedBytes)} MB 临时文件`);
+      }
+      if (!isOwnedByCore() && archivedBeforeDays > 0) {
+        const categories = ["agent-sessions", "sdk-config"];
+        const { freedBytes } = await cleanup.run({ categories, orphansOnly: false, archivedBeforeDays });
+        if (freedBytes > 0) console.info(`[存储清理] 启动时清理了 ${megabytes(freedBytes)} MB 归档数据`);
+      }
     } catch (error) {
       console.error("[存储清理] 启动时清理失败:", error);
     }
@@ -49,9 +67,10 @@ export function createHousekeeping(ports: HousekeepingPorts) {
   return {
     start(): void {
       const archive = () => archiveIdle(ports);
-      tidy(archive, dropStalePaths, cleanAtStart);
+      tidy(archive, dropStalePaths);
       timer = setInterval(() => tidy(archive), DAY_MS).unref();
     },
+    cleanAtStart,
     stop: () => clearInterval(timer),
 
     registerHandlers(messages: PageMessages): void {
@@ -66,6 +85,14 @@ export function createHousekeeping(ports: HousekeepingPorts) {
       messages.handle("storage:cleanup-temp", () => {
         assertOwn();
         return cleanup.cleanTemporary();
+      });
+      messages.handle("storage:session-compaction-preview", () => {
+        assertOwn();
+        return compactions.run("preview", ports.compaction.previewCompaction);
+      });
+      messages.handle("storage:session-compaction-apply", () => {
+        assertOwn();
+        return compactions.run("apply", ports.compaction.compactLogs);
       });
     },
   };

@@ -6,7 +6,8 @@
 import { join } from "node:path";
 import { findUnusedBlobs } from "@riziro/session-store/blobs";
 import type { ConfigLayout } from "@riziro/session-store/root";
-import type { AgentWorkspace, StorageCategoryStats, StorageOverview } from "@riziro/shared/messages";
+import type { AgentWorkspace, ArchivedRoom, StorageCategoryStats, StorageOverview } from "@riziro/shared/messages";
+import type { Archived } from "./archived";
 import { categories, pathsByCategory, type CategoryKey } from "./categories";
 import { measure, statsOf, type Room } from "./disk-files";
 import { findLeftovers, type Leftover, type TracedCategory } from "./session-traces";
@@ -37,7 +38,7 @@ export const roomOf = (all: readonly Room[]): Room => ({
 
 export type Storage = ReturnType<typeof createStorage>;
 
-export function createStorage(ports: StoragePorts) {
+export function createStorage(ports: StoragePorts, archived: Archived) {
   const { layout } = ports;
   /** What has changed since may belong to work that is under way, such as a session that is just being copied. */
   const startedAt = Date.now();
@@ -80,20 +81,24 @@ export function createStorage(ports: StoragePorts) {
     async overview(): Promise<StorageOverview> {
       const paths = await pathsByCategory(layout);
       let blocked: string | undefined;
+      let histories: ArchivedRoom[] = [];
       const found: StorageCategoryStats[] = [];
       for (const [key, own] of paths) {
         let leftovers: Leftover[] = [];
+        let more: Partial<StorageCategoryStats> = {};
         try {
           if (key === "agent-sessions") own.push(...projectFolders("sessions"));
           if (key === "session-blobs") own.push(...projectFolders("blobs"));
+          if (key === "agent-checkpoints") more = await archived.checkpointStats();
           if (canHaveLeftovers(key)) leftovers = await leftoversIn(key);
         } catch (error) {
           blocked ??= (error as Error).message;
         }
-        found.push(await statsFor(key, own, leftovers));
+        found.push({ ...(await statsFor(key, own, leftovers)), ...more });
       }
+      if (!blocked) histories = await archived.histories();
       const totalBytes = found.reduce((sum, { bytes }) => sum + bytes, 0);
-      return { categories: found, totalBytes, ...(blocked && { blocked }) };
+      return { categories: found, totalBytes, archived: histories, ...(blocked && { blocked }) };
     },
 
     leftoversIn,

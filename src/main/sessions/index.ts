@@ -10,6 +10,8 @@ import { createKeyedQueue } from "@riziro/session-store/work";
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import { adoptSessions, type ForeignSession, type PlaceSession } from "./adoption";
 import { createAnnouncements } from "./announcements";
+import { createArchivedHistories } from "./archived-histories";
+import { createCompaction } from "./compaction";
 import { createSessionData } from "./session-data";
 import { createDeletion } from "./deletion";
 import { createDeletionQueue } from "./deletion/queue";
@@ -84,13 +86,35 @@ export function createSessions(ports: SessionsPorts) {
     },
     releaseRun: async (id) => runs?.release(id),
   });
+  const withSessionLock: SessionRuns["withSessionLock"] = async (id, texts, work) =>
+    runs ? runs.withSessionLock(id, texts, work) : work();
   const common = { index, records, workspaces, logFiles, announce };
   const moves = createMoves(ports, {
     ...common,
     sessionData,
     shifts,
     keepsProcesses,
-    withSessionLock: async (id, texts, work) => (runs ? runs.withSessionLock(id, texts, work) : work()),
+    withSessionLock,
+  });
+  const isBusy = (id: string) => isRunning(id) || keepsProcesses(id);
+  const unfinished = () => [...queue.requests().flatMap(({ sessionIds }) => sessionIds), ...moves.unfinished()];
+  const { replace, ...maintenance } = createMaintenance({ index, announce, isBusy, unfinished });
+  const archivedHistories = createArchivedHistories({
+    index,
+    sessionData,
+    shifts,
+    withSessionLock,
+    isBusy,
+    isAtHand: messageFiles.isAtHand,
+    replace,
+  });
+  const compaction = createCompaction({
+    ...messageFiles,
+    index,
+    wasExchanged: store.wasExchanged,
+    isBusy,
+    withSessionLock,
+    backupsDir: layout.compactionBackupsDir,
   });
   const workspaceData: ((workspace: AgentWorkspace) => Promise<unknown>)[] = [];
   async function removeWorkspaceData(workspace: AgentWorkspace): Promise<void> {
@@ -158,12 +182,9 @@ export function createSessions(ports: SessionsPorts) {
 
   return {
     ...face,
-    ...createMaintenance({
-      index,
-      announce,
-      isBusy: (id) => isRunning(id) || keepsProcesses(id),
-      unfinished: () => [...queue.requests().flatMap(({ sessionIds }) => sessionIds), ...moves.unfinished()],
-    }),
+    ...maintenance,
+    archivedHistories,
+    compaction,
     createWorkspace: workspaces.create,
     /** What a package takes along of a session, and where that lies or will lie. */
     packedDataOf: sessionData.packed,

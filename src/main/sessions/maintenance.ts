@@ -24,6 +24,8 @@ export function createMaintenance({ index, announce, isBusy, unfinished }: Maint
   }
 
   return {
+    replace,
+
     /**
      * Whoever may still have files, and the runtime sessions that they go on with: also in projects that were removed,
      * and while a deletion or a move is not done. Throws when the list cannot be read.

@@ -53,6 +53,7 @@ export function createMessageFiles(paths: SessionStorePaths, { index, logFiles, 
   return {
     store: createMessageStore(paths, { messagePath, payloadCodec }),
     messagePath,
+    payloadCodec,
     /** False while its project is away: what looks through all sessions passes it over. */
     isAtHand(id: string): boolean {
       try {

@@ -120,8 +120,14 @@ export function createSessionData({ layout, folders, logFiles, workspaces, remov
     }
   }
 
+  function pathsOf(place: SessionPlace, wanted: (row: SessionDataRow) => boolean): string[] {
+    const paths = rows.filter(wanted).flatMap(({ at }) => inBothLayouts(place).map((one) => at?.(one)));
+    return [...new Set(paths.filter((path) => path !== undefined))];
+  }
+
   return {
     remove,
+    pathsOf,
     removeOwnBlobs,
     storageDirOf,
     rows: (onMove: SessionDataRow["onMove"]) => rows.filter((row) => row.onMove === onMove),

@@ -2,8 +2,21 @@ import { createHousekeeping } from "../housekeeping";
 import type { Areas } from "./areas";
 
 export function wireHousekeeping(areas: Areas): void {
-  const { layout, desktop, settings, core, catalogChanged, startup, quit, environment, chat, sessions, files, forks } =
-    areas;
+  const {
+    layout,
+    desktop,
+    settings,
+    core,
+    catalogChanged,
+    startup,
+    quit,
+    shell,
+    environment,
+    chat,
+    sessions,
+    files,
+    forks,
+  } = areas;
   const housekeeping = createHousekeeping({
     layout,
     settings: settings.get,
@@ -16,6 +29,9 @@ export function wireHousekeeping(areas: Areas): void {
     archiveSessions: sessions.autoArchiveAgentSessions,
     dropStaleAttachedPaths: async () =>
       (await sessions.cleanupStaleAttachedPaths()) + (await files.cleanupStaleAttachedPaths()),
+    ...sessions.archivedHistories,
+    compaction: sessions.compaction,
+    isShown: (sessionId) => shell.appWindows.showing({ type: "agent", sessionId }).length > 0,
     existingIds: sessions.idsWithFiles,
     workspaces: sessions.listWorkspaces,
     assertConversationsReadable: () => void chat.conversations.listConversations(),
@@ -24,5 +40,7 @@ export function wireHousekeeping(areas: Areas): void {
   });
   housekeeping.registerHandlers(desktop.messages);
   startup.push({ label: "startHousekeeping", kind: "after-start", run: housekeeping.start });
+  // Deletions and moves that were cut off come first, and whoever has just started has better things to wait for.
+  startup.push({ label: "cleanStorage", kind: "after-start", afterMs: 10_000, run: housekeeping.cleanAtStart });
   quit.services.push({ label: "housekeeping", run: housekeeping.stop });
 }

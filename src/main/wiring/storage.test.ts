@@ -1,7 +1,9 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import { isDeepStrictEqual } from "node:util";
 import { writeBlob } from "@riziro/session-store/blobs";
 import type { StorageOverview } from "@riziro/shared/messages";
 import { expect, test, vi } from "vitest";
@@ -26,11 +28,14 @@ async function startHousekeeping({ layout, sessions, desktop }: TestSessions) {
     archiveConversations: () => 0,
     archiveSessions: sessions.autoArchiveAgentSessions,
     dropStaleAttachedPaths: async () => {},
+    ...sessions.archivedHistories,
+    compaction: sessions.compaction,
+    isShown: () => false,
     existingIds: sessions.idsWithFiles,
     workspaces: sessions.listWorkspaces,
     assertConversationsReadable: () => {},
     isDownloadingInstaller: () => false,
-    removeCheckpoints: vi.fn(),
+    removeCheckpoints: (id) => rm(join(layout.agentCheckpointsDir, id), { recursive: true }),
   });
   housekeeping.registerHandlers(desktop.messages);
   await pause(20);
@@ -98,4 +103,84 @@ test("while a list cannot be read nothing is left over, and nothing goes", async
   const { deletedCount, errors } = await page.call("storage:cleanup", LEFTOVERS);
   expect([deletedCount, errors.length]).toEqual([0, LEFTOVERS.categories.length]);
   expect(existsSync(log)).toBe(true);
+});
+
+test("conversations go when they have been in the archive for long; the archive and the files of the work stay", async () => {
+  const started = await startTestSessions();
+  const { layout, sessions, page, runs, newSession } = started;
+  const day = 86_400_000;
+  const made = async (title: string, archivedDays?: number) => {
+    const { id } = await newSession(title);
+    sessions.appendMessages(id, [prompt("你好"), answer(`${title}的长文`.repeat(50_000))]);
+    fileAt(join(sessions.prepareFolders(id).workDir, "报告.md"), "x");
+    fileAt(join(layout.agentCheckpointsDir, id, "turns.json"), "[]");
+    const archivedAt = Date.now() - (archivedDays ?? 0) * day;
+    if (archivedDays) sessions.updateSession(id, { archived: true, archivedAt, sdkSessionId: id });
+    return id;
+  };
+  const old = await made("很久以前归档", 40);
+  const others = [await made("昨天归档", 1), await made("归档了还在跑", 40), await made("没有归档")];
+  runs.isRunning.mockImplementation((id) => id === others[1]);
+  await startHousekeeping(started);
+
+  const { archived, categories } = await page.call("storage:get-stats");
+  expect(archived).toHaveLength(3);
+  expect(categories.find(({ key }) => key === "agent-checkpoints")).toMatchObject({ archivedSessions: 3 });
+  const clean = (options: object) => page.call("storage:cleanup", { ...LEFTOVERS, ...options });
+  const byAge = { categories: ["agent-sessions", "sdk-config"], orphansOnly: false, archivedBeforeDays: 30 };
+  // The conversation, and its long text.
+  expect(await clean(byAge)).toMatchObject({ deletedCount: 2, errors: [] });
+  expect(await clean(byAge)).toMatchObject({ deletedCount: 0, errors: [] });
+  expect(await sessions.readMessages(old)).toEqual([]);
+  for (const id of others) expect(JSON.stringify(await sessions.readMessages(id)).length).toBeGreaterThan(150_000);
+  expect(sessions.getSession(old)).toMatchObject({ archived: true, title: "很久以前归档" });
+  expect(sessions.getSession(old)).not.toHaveProperty("sdkSessionId");
+  expect(existsSync(join(sessions.foldersOf(old).workDir, "报告.md"))).toBe(true);
+
+  const checkpoints = { categories: ["agent-checkpoints"], orphansOnly: false, includeArchivedSessions: true };
+  expect(await clean(checkpoints)).toMatchObject({ deletedCount: 2 });
+  expect(others.map((id) => existsSync(join(layout.agentCheckpointsDir, id)))).toEqual([false, true, true]);
+});
+
+test("long texts leave the logs of earlier versions; whoever writes meanwhile loses nothing", async () => {
+  const started = await startTestSessions();
+  const { layout, sessions, page, runs, newSession } = started;
+  const made = async (title: string) => {
+    const { id } = await newSession(title);
+    const long = `${title}的长文`.repeat(100_000);
+    const lines = [prompt("你好"), answer(long), answer(long, "同一篇"), answer("再见")].map((one) =>
+      JSON.stringify(one),
+    );
+    const log = fileAt(sessions.logPathOf(id), `${lines[0]}\r\n\n{"damaged": ${lines.slice(1).join("\n")}\n`);
+    return { id, log, before: readFileSync(log, "utf8") };
+  };
+  const [old, running] = [await made("旧"), await made("忙")];
+  await newSession("没有消息");
+  runs.isRunning.mockImplementation((id) => id === running.id);
+  await startHousekeeping(started);
+
+  const found = await page.call("storage:session-compaction-preview");
+  expect(found).toMatchObject({ scannedFiles: 2, rewrittenFiles: 2, rewrittenLines: 2, blobCount: 2 });
+  expect(existsSync(layout.blobsDir)).toBe(false);
+
+  const contents = async () =>
+    (await sessions.readMessages(old.id)).map((one) => ("message" in one ? one.message : one));
+  const before = await contents();
+  const done = await page.call("storage:session-compaction-apply");
+  expect(done).toMatchObject({ scannedFiles: 2, rewrittenFiles: 1, skippedFiles: 1 });
+  expect(statSync(old.log).size).toBeLessThan(Buffer.byteLength(old.before) * 0.7);
+  expect(isDeepStrictEqual(await contents(), before)).toBe(true);
+  expect(readFileSync(running.log, "utf8") === running.before).toBe(true);
+  const [backup] = readdirSync(layout.compactionBackupsDir);
+  const saved = readFileSync(join(layout.compactionBackupsDir, backup!, `${old.id}.jsonl`), "utf8");
+  expect(saved === old.before).toBe(true);
+
+  // Something is said while the new log is being written.
+  runs.isRunning.mockReturnValue(false);
+  const late = page.call("storage:session-compaction-apply");
+  await vi.waitFor(() => expect(existsSync(`${running.log}.compacting`)).toBe(true), { interval: 1 });
+  sessions.appendMessages(running.id, [prompt("等等")]);
+  expect(await late).toMatchObject({ rewrittenFiles: 0, skippedFiles: 1 });
+  expect(readFileSync(running.log, "utf8").startsWith(running.before)).toBe(true);
+  expect(existsSync(`${running.log}.compacting`)).toBe(false);
 });

@@ -12,3 +12,4 @@ export {
 } from "./payload-codec";
 export { textOfRef, validateBlobRefs, type PayloadIssue, type StoredLine } from "./stored-line";
 export { blobHashesIn, copyBlobs, findUnusedBlobs, removeUnusedBlobs, type UnusedBlob } from "./blob-keeping";
+export { hashOfText } from "./text-hash";

@@ -119,6 +119,8 @@ export const rootPlaces = {
   browserProfileDir: machine("窗口数据与草稿", "application/browser"),
   certificateBlacklistPath: remade("程序缓存", "application/certificate-blacklist.json"),
   logIndexesDir: remade("程序缓存", "application/log-indexes"),
+  /** Logs as they were before long texts moved out of them. They go after some days. */
+  compactionBackupsDir: remade("整理前的会话记录", "application/session-compaction"),
   logsDir: remade("日志", "application/logs"),
   runtimeCachePath: remade("程序缓存", "application/runtime-cache.json"),
   turnSuggestionsDir: remade("程序缓存", "application/turn-suggestions"),

@@ -1,3 +1,4 @@
+export { compactLog, type CompactedLines } from "./compact-log";
 export { dayKeyOf } from "./daily-tokens";
 export {
   createMessageStore,

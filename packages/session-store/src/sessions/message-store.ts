@@ -39,6 +39,8 @@ export interface MessageStore {
   search(query: string, sessions: readonly StoredAgentSession[]): Promise<AgentSessionSearchHit[]>;
   /** For one who decides session by session where to look. */
   searchEach(query: string): SessionSearch;
+  /** Another file with the same messages has taken the place of the log. */
+  wasExchanged(sessionId: string): void;
   /** Removes the log and what lies beside it. */
   remove(sessionId: string): Promise<void>;
 }
@@ -187,6 +189,8 @@ export function createMessageStore(paths: SessionStorePaths, options: MessageSto
       kept.known = await extendOutline(kept.known, messagePath(sessionId), parse);
       return kept.known.entries;
     },
+
+    wasExchanged: (sessionId) => void outlines.delete(sessionId),
 
     async remove(sessionId) {
       const files = [

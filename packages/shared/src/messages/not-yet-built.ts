@@ -192,8 +192,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "core-domain:storage-gc-quarantine",
   "core-domain:workspace-vcs-diff",
   "core-domain:workspace-vcs-status",
-  "storage:session-compaction-apply",
-  "storage:session-compaction-preview",
 
   // terminals
 

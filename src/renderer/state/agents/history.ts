@@ -79,6 +79,13 @@ export function discardStaleReadsAfterRewind(store: Store, sessionId: string): v
   );
 }
 
+/** Logs have been written anew. Those of running sessions never are. */
+export function reloadHistories(store: Store): void {
+  for (const sessionId of [...readers.keys()]) {
+    if (!store.get(agentStateOf(sessionId).stream).running) discardStaleReadsAfterRewind(store, sessionId);
+  }
+}
+
 async function readNewest(sessionId: string, expected: number, held: () => AgentHistory | null): Promise<AgentHistory> {
   for (let tail = expected + tailMargin; held() && tail <= longestTail;) {
     const page = await desktopAPI.getAgentSessionSDKMessages(sessionId, { tail });

@@ -4,7 +4,14 @@ export { agentDefaultsAtom, resolveAgentModelSelection, type AgentModelSelection
 export * from "./children";
 export * from "./composer-chips";
 export { useHasContextUsage } from "./context-usage";
-export { hydrateMessage, loadEarlier, refreshHistory, useAgentHistory, wholeMessageOf } from "./history";
+export {
+  hydrateMessage,
+  loadEarlier,
+  refreshHistory,
+  reloadHistories,
+  useAgentHistory,
+  wholeMessageOf,
+} from "./history";
 export { stableMessageId, type AgentHistory } from "./message-lists";
 export * from "./run-commands";
 export * from "./run-status";

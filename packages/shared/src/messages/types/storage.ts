@@ -15,8 +15,15 @@ export interface StorageCategoryStats {
 export interface StorageOverview {
   categories: StorageCategoryStats[];
   totalBytes: number;
+  /** The conversations of archived sessions that still have one. */
+  archived?: ArchivedRoom[];
   /** Why nobody can tell what is no longer needed. Until then no leftovers are found, and none removed. */
   blocked?: string;
+}
+
+export interface ArchivedRoom {
+  archivedAt: number;
+  bytes: number;
 }
 
 export interface StorageCleanupOptions {

@@ -1,11 +1,17 @@
 import type { StorageOverview } from "@riziro/shared/messages";
+import { useSetAtom } from "jotai";
 import { RefreshCw } from "lucide-react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useHostData } from "../../../lib/use-host-data";
+import { updateAppSettingsAtom, useAppSetting } from "../../../state/settings/app-settings";
 import { Button } from "../../../ui/button";
 import { SettingGroup } from "../../../ui/setting-group";
+import { SettingRow } from "../../../ui/setting-row";
 import { StatusNotice } from "../../../ui/status-notice";
+import { Switch } from "../../../ui/switch";
+import { ArchivedSetting } from "./archived-setting";
 import { CleanupRow } from "./cleanup-row";
+import { CompactionRow } from "./compaction-row";
 import { Usage } from "./usage";
 
 const leftoverCategories = ["agent-sessions", "sdk-config", "agent-checkpoints", "workspaces", "session-blobs"];
@@ -38,8 +44,9 @@ export function DiskSection() {
 }
 
 function Cleanups({ overview, reload }: { overview: StorageOverview; reload(): void }) {
-  const { categories, blocked } = overview;
-  const temporary = categories.filter(({ key }) => key === "temp-files");
+  const { categories, archived = [], blocked } = overview;
+  const cleansAtStart = useAppSetting("autoCleanupTempOnStart") !== false;
+  const update = useSetAtom(updateAppSettingsAtom);
   return (
     <>
       {blocked && <StatusNotice message={`现在看不出哪些数据还有用，所以暂时不能清理残留数据。${blocked}`} />}
@@ -58,17 +65,39 @@ function Cleanups({ overview, reload }: { overview: StorageOverview; reload(): v
         onCleaned={reload}
       />
       <CleanupRow
+        label="归档会话的文件检查点"
+        about="归档会话靠它们把文件退回到某一轮之前；对话和文件本身不受影响。"
+        nothing="归档会话没有文件检查点。"
+        parts={categories.map(({ label, archivedBytes = 0, archivedSessions = 0 }) => ({
+          label,
+          bytes: archivedBytes,
+          amount: archivedSessions > 0 ? `${archivedSessions} 个会话` : "",
+        }))}
+        clean={() =>
+          desktopAPI.cleanupStorage({
+            categories: ["agent-checkpoints"],
+            orphansOnly: false,
+            includeArchivedSessions: true,
+            archivedBeforeDays: 0,
+          })
+        }
+        onCleaned={reload}
+      />
+      <CleanupRow
         label="临时文件"
         about="打开预览和安装工具时留下的文件，需要时会重新生成或下载。"
         nothing="没有临时文件。"
-        parts={temporary.map(({ label, bytes, count }) => ({
-          label,
-          bytes,
-          amount: count > 0 ? `${count} 个文件` : "",
-        }))}
+        parts={categories
+          .filter(({ key }) => key === "temp-files")
+          .map(({ label, bytes, count }) => ({ label, bytes, amount: count > 0 ? `${count} 个文件` : "" }))}
         clean={desktopAPI.cleanupTempStorage}
         onCleaned={reload}
       />
+      <SettingRow label="启动时清理临时文件">
+        <Switch checked={cleansAtStart} onChange={(on) => void update({ autoCleanupTempOnStart: on })} />
+      </SettingRow>
+      <ArchivedSetting archived={archived} />
+      <CompactionRow onCompacted={reload} />
     </>
   );
 }

@@ -7,10 +7,14 @@ const colours = [
   "bg-violet",
   "bg-success",
   "bg-warning",
-  "bg-primary/45",
-  "bg-violet/45",
-  "bg-success/45",
-  "bg-warning/45",
+  "bg-primary/55",
+  "bg-violet/55",
+  "bg-success/55",
+  "bg-warning/55",
+  "bg-primary/25",
+  "bg-violet/25",
+  "bg-success/25",
+  "bg-warning/25",
 ];
 const colourAt = (place: number) => colours[place % colours.length];
 /** A thinner segment could not be seen. */
