@@ -12,13 +12,13 @@ import { registerProcessHandlers } from "./handlers";
 import { createSessionRegistry, type SessionRegistry } from "./session-registry";
 import type { Task } from "./task";
 import { noticeOf, reportOf } from "./task-words";
-import { openTurnProcesses, type TurnProcesses } from "./turn-processes";
+import { openTurnProcesses, type TurnProcesses, type TurnProcessesOptions } from "./turn-processes";
 
 export type { TurnProcesses };
 
 export interface SessionProcesses {
   /** `inheritsWork`: it also waits for what earlier turns have started. */
-  openTurn(sessionId: string, options: { inheritsWork: boolean }): TurnProcesses;
+  openTurn(sessionId: string, options: TurnProcessesOptions): TurnProcesses;
   keepsProcesses(sessionId: string): boolean;
   /** The conversation was cut, or has got back what was cut: this is all that its agent knows now. */
   followHistory(sessionId: string, messages: readonly SDKMessage[]): void;

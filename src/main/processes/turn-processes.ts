@@ -7,6 +7,7 @@ import { detachesItself, looksLikeService } from "./service-rule";
 import type { SessionRegistry } from "./session-registry";
 import type { Task, TaskOrder } from "./task";
 import { createTaskTools } from "./task-tools";
+import { showOutput } from "./shown-output";
 import { startOf } from "./task-words";
 
 export interface TurnProcesses {
@@ -30,9 +31,16 @@ export interface TurnProcesses {
   end(options: { isForced: boolean }): Promise<void>;
 }
 
+export interface TurnProcessesOptions {
+  /** It waits for what earlier turns have started, too. */
+  inheritsWork: boolean;
+  /** The end of what the command of a waiting call has printed so far. */
+  onOutput(toolUseId: string, output: string): void;
+}
+
 export function openTurnProcesses(
   registry: SessionRegistry,
-  { inheritsWork }: { inheritsWork: boolean },
+  { inheritsWork, onOutput }: TurnProcessesOptions,
 ): TurnProcesses {
   const scope = registry.scope.openScope();
   const own = new WeakSet<Task>();
@@ -73,7 +81,8 @@ export function openTurnProcesses(
       const commands: HostCommands = {
         watch(started, toolUseId) {
           const mayGoOn = looksLikeService(started.command) || detachesItself(started.command);
-          return mayGoOn ? add({ ...started, toolUseId, isBackground: false }).watch : undefined;
+          const kept = mayGoOn ? add({ ...started, toolUseId, isBackground: false }).watch : undefined;
+          return showOutput((output) => onOutput(toolUseId, output), kept);
         },
         startInBackground: ({ command, description: intent, keeps_running: keepsRunning }, toolUseId) =>
           new Promise((resolve, reject) => {

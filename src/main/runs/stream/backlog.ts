@@ -76,7 +76,8 @@ function subjectOf(payload: AgentStreamPayload): string | undefined {
     const { message } = payload;
     return message.type === "tool_progress" ? `progress:${message.tool_use_id}` : `message:${message.uuid}`;
   }
-  const isState =
-    payload.kind === "riziro_event" && /^session_persistence$|^task_graph_changed$/.test(payload.event.type);
-  return isState ? payload.event.type : undefined;
+  if (payload.kind !== "riziro_event") return undefined;
+  const { event } = payload;
+  if (event.type === "command_output") return `output:${event.toolUseId}`;
+  return /^session_persistence$|^task_graph_changed$/.test(event.type) ? event.type : undefined;
 }

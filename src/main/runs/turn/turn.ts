@@ -73,6 +73,7 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
   // Who waits for a turn inside the host waits for its own work, not for what an earlier one has started.
   const processes = ports.processes.openTurn(sessionId, {
     inheritsWork: initiator !== "goal" && initiator !== "automation",
+    onOutput: (toolUseId, output) => stream.emitEvent(sessionId, { type: "command_output", toolUseId, output }),
   });
   const stopper = new AbortController();
   let stopReason: StopReason | undefined;

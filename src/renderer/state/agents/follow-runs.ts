@@ -10,6 +10,7 @@ import { seenSessionIdAtom } from "../tabs/work-surfaces";
 import { openWindowsAtom } from "../window/window-atoms";
 import { trackActivity } from "./activity-tracker";
 import { createArrivingMessages } from "./arriving-messages";
+import { noteCommandOutput } from "./command-outputs";
 import { followContextUsage } from "./context-usage";
 import { discardStaleReadsAfterRewind, forgetHistory, refreshHistory } from "./history";
 import { endShownRun, removeRequest } from "./run-commands";
@@ -83,6 +84,8 @@ export function followRuns(store: Store): () => void {
       case "exit_plan_mode_resolved":
         clearRequestNotice(sessionId);
         return removeRequest(store, sessionId, event.requestId);
+      case "command_output":
+        return noteCommandOutput(store, sessionId, event.toolUseId, event.output);
       case "enter_plan_mode":
         return store.set(state.planMode, true);
       case "plan_mode_changed":

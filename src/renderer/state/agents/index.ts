@@ -2,6 +2,7 @@
 
 export { agentDefaultsAtom, resolveAgentModelSelection, type AgentModelSelection } from "./agent-defaults";
 export * from "./children";
+export { useCommandOutput } from "./command-outputs";
 export * from "./composer-chips";
 export { useHasContextUsage } from "./context-usage";
 export {
@@ -21,6 +22,7 @@ export { GlobalAgentListeners } from "./agent-listeners";
 export { setUnread } from "./unread";
 export {
   agentStateOf,
+  restingStatusOf,
   workingSessionsAtom,
   type AgentSessionState,
   type SessionStatus,

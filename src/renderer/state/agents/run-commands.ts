@@ -1,5 +1,6 @@
 import type { SDKUserMessage } from "@riziro/shared/messages";
 import type { Store } from "../core-target/core-target-atoms";
+import { forgetCommandOutputs } from "./command-outputs";
 import { refreshHistory } from "./history";
 import { withLiveMessages } from "./message-lists";
 import { agentStateOf, noMessages, noRequests } from "./session-state";
@@ -66,6 +67,7 @@ export function endShownRun(store: Store, sessionId: string): void {
   store.set(state.stream, settleAgentStreamingState);
   store.set(state.requests, noRequests);
   store.set(state.planMode, null);
+  forgetCommandOutputs(store, sessionId);
 }
 
 /** The host has no run of the session any more: nothing runs or waits, and the log says what came of it. */

@@ -18,8 +18,19 @@ export interface WaitingRequests {
   readonly plans: readonly ExitPlanModeRequest[];
 }
 
-/** "blocked": it waits for the person; "completed": its last run has ended and nobody has looked. */
-export type SessionStatus = "idle" | "running" | "blocked" | "completed";
+/**
+ * "blocked": it waits for the person; "completed": its last run has ended and nobody has looked; "failed": the same, and
+ * the run broke off.
+ */
+export type SessionStatus = "idle" | "running" | "blocked" | "completed" | "failed";
+
+/** Of a session at rest. */
+export function restingStatusOf(
+  session: Pick<AgentSessionRecord, "completedButUnconfirmed" | "lastInterruptReason" | "stoppedByUser"> | undefined,
+): SessionStatus {
+  if (!session?.completedButUnconfirmed) return "idle";
+  return session.lastInterruptReason && !session.stoppedByUser ? "failed" : "completed";
+}
 
 /** What a window holds of one agent session. Each has atoms of its own, so that one never redraws another. */
 export interface AgentSessionState {
@@ -103,7 +114,7 @@ function createState(sessionId: string): AgentSessionState {
       const { permissions, questions, plans } = get(requests);
       if (permissions.length + questions.length + plans.length > 0) return "blocked";
       if (get(isBusy)) return "running";
-      return get(record)?.completedButUnconfirmed ? "completed" : "idle";
+      return restingStatusOf(get(record));
     }),
     requests,
     planMode: atom<boolean | null>(null),

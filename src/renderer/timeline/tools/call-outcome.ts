@@ -31,6 +31,9 @@ export function decisionOn(call: ToolCall): string | undefined {
   return isError && result === REFUSED_BY_PERSON ? "已拒绝" : undefined;
 }
 
+/** It went wrong by itself. A "no" of the person, or their stop, is no failure. */
+export const hasFailed = (call: ToolCall): boolean => call.isError && !decisionOn(call);
+
 /** Lines that a runtime adds to a command's output for the model. */
 const runtimeRemark =
   /^(\((no output|\w+ completed with no output)\)|\[Showing (last|lines) .*\]|<\/persisted-output>|Shell cwd was reset .*)$/;

@@ -4,6 +4,8 @@ export interface CollapseRule {
   /** Otherwise only the length of the text counts. */
   foldByLines: boolean;
   revealedLines: number;
+  /** What is folded away is the beginning. */
+  showsEnd?: boolean;
 }
 
 export interface CollapsedOutput {
@@ -17,13 +19,13 @@ export interface CollapsedOutput {
 }
 
 export function computeCollapsedOutput(content: string, rule: CollapseRule): CollapsedOutput {
-  const { maxChars, previewLines, foldByLines, revealedLines } = rule;
+  const { maxChars, previewLines, foldByLines, revealedLines, showsEnd = false } = rule;
   const lines = content.split(/\r?\n/);
   const collapsed = content.length > maxChars || (foldByLines && lines.length > previewLines);
   const isInitial = revealedLines <= previewLines;
   const shown = collapsed && foldByLines ? Math.min(Math.max(revealedLines, previewLines), lines.length) : lines.length;
   const hasMoreLines = shown < lines.length;
-  const text = hasMoreLines ? lines.slice(0, shown).join("\n") : content;
+  const text = hasMoreLines ? (showsEnd ? lines.slice(-shown) : lines.slice(0, shown)).join("\n") : content;
   if (!isInitial || text.length <= maxChars) {
     return {
       text,
@@ -34,7 +36,9 @@ export function computeCollapsedOutput(content: string, rule: CollapseRule): Col
     };
   }
   // Not between the two halves of one character.
-  const cut = text.slice(0, maxChars).replace(/[\uD800-\uDBFF]$/, "");
+  const cut = showsEnd
+    ? text.slice(-maxChars).replace(/^[\uDC00-\uDFFF]/, "")
+    : text.slice(0, maxChars).replace(/[\uD800-\uDBFF]$/, "");
   const count = { shown: cut.length, total: content.length, unit: "字符" as const };
-  return { text: `${cut}…`, collapsed, truncated: true, hasMoreLines, count };
+  return { text: showsEnd ? `…${cut}` : `${cut}…`, collapsed, truncated: true, hasMoreLines, count };
 }

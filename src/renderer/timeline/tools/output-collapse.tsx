@@ -10,26 +10,28 @@ interface OutputCollapseProps {
   foldByLines?: boolean;
   /** So many more lines can be asked for at a time. */
   revealStep?: number;
+  /** The end is what matters, so the controls stand above it. */
+  showsEnd?: boolean;
   renderContent(text: string): ReactNode;
 }
 
-/** Output of a program or tool: its beginning, and more when the reader asks. */
+/** Output of a program or tool: its beginning or its end, and more when the reader asks. */
 export function OutputCollapse(props: OutputCollapseProps) {
-  const { content, threshold = 3_000, previewLines = 15, foldByLines = true, revealStep = 0 } = props;
+  const { content, threshold = 3_000, previewLines = 15, foldByLines = true, revealStep = 0, showsEnd } = props;
   const [revealedLines, setRevealedLines] = useState(previewLines);
   const { text, collapsed, truncated, count } = useMemo(
-    () => computeCollapsedOutput(content, { maxChars: threshold, previewLines, foldByLines, revealedLines }),
-    [content, threshold, previewLines, foldByLines, revealedLines],
+    () => computeCollapsedOutput(content, { maxChars: threshold, previewLines, foldByLines, revealedLines, showsEnd }),
+    [content, threshold, previewLines, foldByLines, revealedLines, showsEnd],
   );
   const { shown, total, unit } = count;
   const canStep = revealStep > 0 && unit === "行" && total - shown > revealStep;
   const fold = () => setRevealedLines(previewLines);
 
   return (
-    <>
+    <div className={`flex ${showsEnd ? "flex-col-reverse" : "flex-col"}`}>
       {props.renderContent(text)}
       {collapsed && (
-        <div className="-mx-2 mt-1 flex flex-wrap items-center gap-x-1 text-caption text-muted-foreground tabular-nums">
+        <div className="-mx-2 my-1 flex flex-wrap items-center gap-x-1 text-caption text-muted-foreground tabular-nums">
           {canStep && (
             <Button size="small" kind="quiet" onClick={() => setRevealedLines(revealedLines + revealStep)}>
               再显示 {revealStep} 行
@@ -51,6 +53,6 @@ export function OutputCollapse(props: OutputCollapseProps) {
           )}
         </div>
       )}
-    </>
+    </div>
   );
 }

@@ -1,4 +1,5 @@
 import { useMemo } from "react";
+import { useCommandOutput } from "../../state/agents";
 import { isErrorLine, plainOutput } from "./file-results";
 import { OutputCollapse } from "./output-collapse";
 
@@ -16,9 +17,16 @@ export function PlainOutput({ text, isError = false }: { text: string; isError?:
   );
 }
 
-/** A command, and what it has written once it has ended. */
-export function BashOutputView({ command, result }: { command: string; result: string | undefined }) {
-  const output = useMemo(() => result && plainOutput(result), [result]);
+interface BashOutputViewProps {
+  id: string;
+  command: string;
+  result: string | undefined;
+}
+
+/** A command, and what it has written so far. */
+export function BashOutputView({ id, command, result }: BashOutputViewProps) {
+  const arrived = useCommandOutput(id);
+  const output = useMemo(() => plainOutput(result || (arrived ?? "")), [result, arrived]);
   return (
     <>
       <pre className={`${plainLook} max-h-50 overflow-y-auto bg-field-hover px-3 py-1.5`}>
@@ -30,6 +38,7 @@ export function BashOutputView({ command, result }: { command: string; result: s
           <OutputCollapse
             content={output}
             revealStep={50}
+            showsEnd
             renderContent={(shown) => (
               <pre className={plainLook}>
                 {shown.split(/(?<=\n)/).map((line, index) =>
@@ -47,5 +56,32 @@ export function BashOutputView({ command, result }: { command: string; result: s
         </div>
       )}
     </>
+  );
+}
+
+const lastLines = 6;
+
+/** The last that a running command has written, below its line. */
+export function RunningOutput({ id }: { id: string }) {
+  const arrived = useCommandOutput(id);
+  const lines = useMemo(
+    () =>
+      plainOutput(arrived ?? "")
+        .split("\n")
+        .slice(-lastLines),
+    [arrived],
+  );
+  if (!arrived) return null;
+  return (
+    <pre
+      aria-label="命令的输出"
+      className="mb-1 ml-5.5 overflow-hidden border-l-2 border-border pl-2.5 font-mono text-caption text-muted-foreground"
+    >
+      {lines.map((line, index) => (
+        <span key={index} className="block truncate">
+          {line || " "}
+        </span>
+      ))}
+    </pre>
   );
 }

@@ -28,7 +28,7 @@ export function hasCard({ toolName, input, result, images, inlineImages }: ToolC
 export function ToolResultView({ call }: { call: ToolCall }) {
   const { toolName, input, isError } = call;
   const result = shownResultOf(call);
-  if (isShell(toolName)) return <BashOutputView command={textField(input, "command")} result={result} />;
+  if (isShell(toolName)) return <BashOutputView id={call.id} command={textField(input, "command")} result={result} />;
   const plan = toolName === "ExitPlanMode" && (textField(input, "plan") || textField(call.details, "plan"));
   if (plan) return <PlanView plan={plan} objection={isError ? result : undefined} />;
   if (isError) return <PlainOutput text={result} isError={!decisionOn(call)} />;

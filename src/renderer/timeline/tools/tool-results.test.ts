@@ -13,6 +13,8 @@ test.each([
   ["all asked for", lines(99), { revealedLines: Infinity }, lines(99), false],
   ["lines that do not count", lines(99), { foldByLines: false }, lines(99), false],
   ["one long line", "字".repeat(3001), {}, `${"字".repeat(3000)}…`, true],
+  ["the beginning", `甲\n${lines(15)}`, { showsEnd: true }, lines(15), true],
+  ["the beginning of a character", "😀😀a", { maxChars: 2, showsEnd: true }, "…a", true],
   ["a cut within a character", "a😀😀", { maxChars: 4 }, "a😀…", true],
 ])("folding %s", (_, content, rule, text, truncated) => {
   const usual = { maxChars: 3000, previewLines: 15, foldByLines: true, revealedLines: 15 };

@@ -4,11 +4,12 @@ import { Spinner } from "../../ui/spinner";
 import { FilePreviewChip } from "./file-preview-chip";
 import { Arrow, stepIndent, stepLine } from "../message/step-line";
 import { useOpened } from "../message/use-opened";
-import { decisionOn, gistOf } from "./call-outcome";
+import { decisionOn, gistOf, hasFailed } from "./call-outcome";
 import { changesFiles, fileChangeOf } from "./file-change";
 import { taskSummaryOf } from "./task-results";
 import type { ToolCall } from "./tool-call";
-import { toolDisplay } from "./tool-display";
+import { RunningOutput } from "./plain-output";
+import { isShell, toolDisplay } from "./tool-display";
 import { hasCard, toolCard, ToolResultView } from "./tool-result-view";
 
 /** An edit up to this many lines shows unasked: it is what the reader most wants to check. */
@@ -63,6 +64,7 @@ export const ToolRow = memo(function ToolRow({ id, call, ownName, isLive, waits,
         {isDone && <FilePreviewChip call={call} />}
       </div>
       {gist && <p className="-mt-0.5 mb-1 truncate pl-5.5 font-mono text-caption text-muted-foreground">{gist}</p>}
+      {isLive && !isDone && !isOpen && isShell(toolName) && <RunningOutput id={call.id} />}
       {isOpen && children && <div className={`mb-1 ${stepIndent}`}>{children}</div>}
       {isOpen && hasCard(call) && (
         <div className={`mt-0.5 mb-2 ml-5.5 ${toolCard}`}>
@@ -79,12 +81,11 @@ export function ToolLabel({
   isRunning,
 }: Pick<ToolRowProps, "call" | "ownName"> & { isRunning: boolean }) {
   const { Icon, deed, subject, isCode } = toolDisplay(call, ownName);
-  const restingIcon =
-    call.isError && !decisionOn(call) ? (
-      <CircleAlert role="img" aria-label="失败" className="text-danger" />
-    ) : (
-      <Icon aria-hidden />
-    );
+  const restingIcon = hasFailed(call) ? (
+    <CircleAlert role="img" aria-label="失败" className="text-danger" />
+  ) : (
+    <Icon aria-hidden />
+  );
   return (
     <>
       {isRunning ? <Spinner /> : restingIcon}

@@ -103,6 +103,8 @@ export type RunEvent =
   | { type: "image_generation_updated"; sessionId: string; record: ImageGenerationRecord }
   /** The agent has drawn something, or changed it. */
   | { type: "visualization_updated"; sessionId: string; record: VisualizationRecord }
+  /** The end of what a command has printed whose call still waits for it. */
+  | { type: "command_output"; toolUseId: string; output: string }
   /** What the person may want to send next. */
   | { type: "turn_suggestion"; suggestion: string }
   | ({ type: "session_persistence"; runId?: string; message?: string } & Omit<PersistenceState, "error">)

@@ -12,7 +12,7 @@ export interface Family {
 
 export type SessionItem = Extract<ListItem, { kind: "session" }>;
 
-const byUrgency: readonly SessionStatus[] = ["blocked", "running", "completed"];
+const byUrgency: readonly SessionStatus[] = ["blocked", "running", "failed", "completed"];
 
 export const mostUrgent = (statuses: readonly SessionStatus[]): SessionStatus =>
   byUrgency.find((wanted) => statuses.includes(wanted)) ?? "idle";
@@ -38,7 +38,7 @@ export function groupFamilies(
     statusOf(session: ListedSession): SessionStatus {
       const own = statusOf(session);
       const urgent = mostUrgent(statusesOf(session));
-      return urgent === "completed" ? own : mostUrgent([own, urgent]);
+      return urgent === "completed" || urgent === "failed" ? own : mostUrgent([own, urgent]);
     },
     itemsOf(session: ListedSession, common: Pick<SessionItem, "isInWorkspace"> = {}): SessionItem[] {
       const children = childrenOf.get(session.id);

@@ -1,6 +1,6 @@
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import type { ListedSession } from "../../../state";
-import type { SessionStatus } from "../../../state/agents";
+import { restingStatusOf, type SessionStatus } from "../../../state/agents";
 import { groupSessionsByDate } from "./date-groups";
 import { groupFamilies, mostUrgent, type Family } from "./families";
 
@@ -24,11 +24,7 @@ const TAIL_ALWAYS_VISIBLE = 2;
 export type FamilyLayout = Pick<WorkspaceLayout, "working" | "openFamilies">;
 
 const familiesOf = (sessions: readonly ListedSession[], { working, openFamilies }: FamilyLayout) =>
-  groupFamilies(
-    sessions,
-    ({ id, completedButUnconfirmed }) => working.get(id) ?? (completedButUnconfirmed ? "completed" : "idle"),
-    openFamilies,
-  );
+  groupFamilies(sessions, (session) => working.get(session.id) ?? restingStatusOf(session), openFamilies);
 
 export function itemsByDate(sessions: readonly ListedSession[], now: Date, layout: FamilyLayout): ListItem[] {
   const { heads, itemsOf } = familiesOf(sessions, layout);
@@ -105,6 +101,6 @@ export function partitionSessionGroup(
     return session.pinned ? "pinned" : status === "blocked" || status === "running" ? status : "rest";
   });
   const count = rest.length <= limit + TAIL_ALWAYS_VISIBLE ? rest.length : limit;
-  const fill = rest.filter((session, place) => place < count || statusOf(session) === "completed");
+  const fill = rest.filter((session, place) => place < count || ["completed", "failed"].includes(statusOf(session)));
   return { shown: [...pinned, ...blocked, ...running, ...fill], hiddenCount: rest.length - fill.length };
 }

@@ -158,7 +158,11 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
               {hasBrowser && (
                 <Globe aria-label="浏览器里有打开的网页" className="size-3.5 shrink-0 text-muted-foreground" />
               )}
-              <span className={`min-w-0 one-line ${status === "completed" ? "font-medium" : ""}`}>{title}</span>
+              <span
+                className={`min-w-0 one-line ${status === "completed" || status === "failed" ? "font-medium" : ""}`}
+              >
+                {title}
+              </span>
               {hasDraft && (
                 <PencilLine aria-label="输入框有未发送内容" className="size-3.5 shrink-0 text-muted-foreground" />
               )}

@@ -15,6 +15,6 @@ export function ConfirmReadButton({ sessionId }: { sessionId: string }) {
     await setUnread(store, sessionId, false);
     toast.success("已确认已读");
   });
-  if (!isManual || status !== "completed") return null;
+  if (!isManual || (status !== "completed" && status !== "failed")) return null;
   return <IconButton label="确认已读" icon={<CircleCheck />} isBusy={confirm.isBusy} onClick={() => confirm.run()} />;
 }

@@ -1,5 +1,5 @@
 import { atom, useAtomValue } from "jotai";
-import { CircleAlert } from "lucide-react";
+import { CircleAlert, CircleX } from "lucide-react";
 import { chatStateOf, chatStates } from "../../../conversation/chat";
 import { tabsAtom, type SessionType } from "../../../state";
 import { agentStateOf, type SessionStatus } from "../../../state/agents";
@@ -20,10 +20,16 @@ export function useSessionStatus(type: string, id: string): SessionStatus {
 /** Each status has a shape of its own, for who cannot tell the colours apart or has switched motion off. */
 export function StatusMark({ type, status }: { type: SessionType; status: SessionStatus }) {
   if (status === "idle") return null;
-  const labels = { running: type === "chat" ? "正在回复" : "正在运行", blocked: "等待你处理", completed: "未读" };
+  const labels = {
+    running: type === "chat" ? "正在回复" : "正在运行",
+    blocked: "等待你处理",
+    completed: "未读",
+    failed: "未读，运行中断了",
+  };
   return (
     <span role="img" aria-label={labels[status]} className="grid size-3.5 shrink-0 place-items-center">
       {status === "blocked" && <CircleAlert className="size-3.5 text-warning" />}
+      {status === "failed" && <CircleX className="size-3.5 text-danger" />}
       {status === "completed" && <span className="size-2 rounded-full bg-success" />}
       {status === "running" && (
         <span className="topbar-tab-running-dot size-2 animate-pulse rounded-full border-2 border-primary" />

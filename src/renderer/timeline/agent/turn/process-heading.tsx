@@ -1,6 +1,7 @@
-import { Brain } from "lucide-react";
+import { Brain, CircleAlert } from "lucide-react";
 import { Arrow, stepLine } from "../../message/step-line";
 import { CurrentStep, TaskProgressSummary } from "../../message/task-progress";
+import { hasFailed } from "../../tools/call-outcome";
 import { toolDisplay } from "../../tools/tool-display";
 import { ToolLabel } from "../../tools/tool-row";
 import { processSummaryLabel } from "../model/turn-layout";
@@ -43,6 +44,7 @@ export function ProcessHeading({ id, steps, runningSince, isOpen, onToggle }: Pr
             <Arrow isOpen={isOpen} />
             <span className="min-w-0 truncate">{processSummaryLabel(steps)}</span>
             <ToolBadges steps={steps} />
+            <FailedCount steps={steps} />
           </>
         )}
       </button>
@@ -64,6 +66,18 @@ export function ProcessHeading({ id, steps, runningSince, isOpen, onToggle }: Pr
 
 const isUnderWay = (step: TurnStep, index: number, steps: readonly TurnStep[]) =>
   step.type === "tool" ? !step.call.isDone : index === steps.length - 1;
+
+/** An agent often finds another way, so this says only that there is something to see. */
+function FailedCount({ steps }: { steps: readonly TurnStep[] }) {
+  const count = steps.filter((step) => step.type === "tool" && hasFailed(step.call)).length;
+  if (count === 0) return null;
+  return (
+    <span className="ml-1 flex shrink-0 items-center gap-1 text-caption text-danger">
+      <CircleAlert aria-hidden className="size-3.5" />
+      {count} 次失败
+    </span>
+  );
+}
 
 function ToolBadges({ steps }: { steps: readonly TurnStep[] }) {
   const displays = steps.flatMap((step) => (step.type === "tool" ? toolDisplay(step.call) : []));
