@@ -119,7 +119,7 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
       effect: "reads",
       description:
         "列出 Riziro 持久化定时任务。用于查看已有长期反复任务、判断是否需要新建任务、检查运行状态和最近失败情况。",
-      input: z.object({ active: z.boolean().optional(), includeHistory: z.boolean().optional() }),
+      input: () => z.object({ active: z.boolean().optional(), includeHistory: z.boolean().optional() }),
       run: async ({ active, includeHistory = false }) =>
         jsonOutcome({
           automations: service
@@ -134,7 +134,7 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
       effect: "reads",
       description:
         "读取单个 Riziro 定时任务详情和运行记录。定时任务自动执行中可以省略 id 来读取当前任务，用于自检和自迭代。",
-      input: z.object({ id: text.optional() }),
+      input: () => z.object({ id: text.optional() }),
       async run({ id: given }) {
         const id = idOf(given);
         return jsonOutcome({ automation: toolView(known(service.getAutomation(id), id)) });
@@ -149,7 +149,7 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
         "适合有长期价值、无人值守的工作：长期反复任务（interval、daily、weekly、monthly），未来某一时刻的延迟单次执行（once 加 scheduledAt），以及限定次数的任务（maxRuns）。",
         "单纯的提醒或闹钟、需要用户当场判断的事、现在就该做完的事，不要建成定时任务。",
       ].join(""),
-      input: z.object({ name: text, prompt: text, ...schedule, ...execution }),
+      input: () => z.object({ name: text, prompt: text, ...schedule, ...execution }),
       async run(input) {
         if (isAutomatic) {
           throw new Error("当前是定时任务自动执行，禁止递归创建新的定时任务；请改用 update_automation 调整当前任务");
@@ -186,9 +186,10 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
       effect: "schedules",
       description:
         "修改 Riziro 定时任务，包括名称、执行提示词、频率和启用状态。定时任务自动执行中可以省略 id 来修改当前任务。",
-      input: z
-        .object({ id: text.optional(), name: text.optional(), prompt: text.optional(), ...schedule, ...execution })
-        .partial(),
+      input: () =>
+        z
+          .object({ id: text.optional(), name: text.optional(), prompt: text.optional(), ...schedule, ...execution })
+          .partial(),
       async run({ id: given, name, prompt, ...fields }) {
         const id = idOf(given);
         checkTimeZone(fields.timeZone);
@@ -211,7 +212,7 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
       name: "delete_automation",
       effect: "schedules",
       description: "删除 Riziro 定时任务。只在用户明确要求删除，或任务已经长期无价值且用户确认后使用。",
-      input: z.object({ id: text }),
+      input: () => z.object({ id: text }),
       run: async ({ id }) => jsonOutcome({ deleted: service.deleteAutomation(written("id", id)) }),
     }),
     defineAgentTool({
@@ -220,7 +221,7 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
       effect: "schedules",
       description:
         "立即运行 Riziro 定时任务。用于用户要求马上验证，或修改任务后需要试跑一次。定时任务自动执行中不要调用自己触发重入。",
-      input: z.object({ id: text.optional() }),
+      input: () => z.object({ id: text.optional() }),
       async run({ id: given }) {
         const id = idOf(given);
         if (id === currentAutomationId) throw new Error("当前任务正在自动执行，不能立即运行自身");

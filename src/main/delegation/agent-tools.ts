@@ -89,7 +89,7 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
       name: "list_available_agent_models",
       description:
         "列出当前父会话渠道下已启用、可用于协作子 Agent 的模型。需要给 delegate_agent/delegate_agents 指定 modelId 前应先调用此工具。",
-      input: z.object({}),
+      input: () => z.object({}),
       async run() {
         const { channelId, modelId: currentModelId, agentRuntime } = sessions.getSession(parentId) ?? {};
         const { models, ...channel } = modelsOf(findChannel, {
@@ -114,7 +114,7 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
       ...common,
       name: "delegate_agent",
       description: `把一项互不依赖的子任务交给一个新的协作子会话（Worker），它随即开始工作。按职责选择 presetReference，可选：${choices()}`,
-      input: z.object(task),
+      input: () => z.object(task),
       async run(input, { toolUseId }) {
         workers.checkParent(parentId);
         const { view, reused } = start(input, toolUseId);
@@ -135,10 +135,11 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
       name: "delegate_agents",
       description:
         "一次派出多项互不依赖的子任务，各由一个协作子会话（Worker）同时完成。每一项的字段与 delegate_agent 相同。",
-      input: z.object({
-        items: z.array(z.object(task)).min(1).max(MAX_RUNNING_DELEGATIONS),
-        sharedContext: text.optional().describe("每一项都要知道的背景，只写一次"),
-      }),
+      input: () =>
+        z.object({
+          items: z.array(z.object(task)).min(1).max(MAX_RUNNING_DELEGATIONS),
+          sharedContext: text.optional().describe("每一项都要知道的背景，只写一次"),
+        }),
       async run({ items, sharedContext }, { toolUseId }) {
         workers.checkParent(parentId);
         const started: ReturnType<typeof start>[] = [];
@@ -175,12 +176,13 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
       name: "wait_for_delegations",
       description:
         "等待一个或多个 Riziro 协作子会话完成，并返回结构化结果摘要。支持 all 等全部完成，或 any 等部分完成。子会话被阻塞（提问/权限）时提前返回 status=blocked 与 blockedEvent，先决定代答或交给用户。",
-      input: z.object({
-        delegationIds: delegationIds.optional(),
-        mode: z.enum(["all", "any"]).default("all"),
-        minCompleted: z.number().default(1).describe("mode 为 any 时，至少要等几个完成"),
-        timeoutSeconds: z.number().positive().default(USUAL_WAIT_SECONDS),
-      }),
+      input: () =>
+        z.object({
+          delegationIds: delegationIds.optional(),
+          mode: z.enum(["all", "any"]).default("all"),
+          minCompleted: z.number().default(1).describe("mode 为 any 时，至少要等几个完成"),
+          timeoutSeconds: z.number().positive().default(USUAL_WAIT_SECONDS),
+        }),
       async run({ delegationIds: ids = [], mode, minCompleted, timeoutSeconds }, { signal }) {
         const watched =
           ids.length > 0 ? [...new Set(ids)].map(known) : records.current(parentId).filter((each) => isRunning(each));
@@ -205,7 +207,7 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
       ...common,
       name: "list_delegations",
       description: "列出当前父会话创建的 Riziro 协作子会话及状态。",
-      input: z.object({ includeCompleted: z.boolean().default(true) }),
+      input: () => z.object({ includeCompleted: z.boolean().default(true) }),
       async run({ includeCompleted }) {
         const all = records.all(parentId);
         return jsonOutcome({
@@ -220,7 +222,7 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
       name: "get_delegation_results",
       description:
         "按委派 ID 读取一个或多个 Riziro 协作子会话的结果摘要。适合先 list 后按需取结果，或父会话恢复后读取已完成子会话。",
-      input: z.object({ delegationIds }),
+      input: () => z.object({ delegationIds }),
       async run({ delegationIds: ids }) {
         const asked = ids.map(known);
         return jsonOutcome({ delegations: await Promise.all(asked.map(told)), behaviorSteer: steerAfter(asked) });
@@ -230,14 +232,14 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
       ...common,
       name: "stop_delegation",
       description: "停止一个正在运行的 Riziro 协作子会话。",
-      input: z.object({ delegationId: text }),
+      input: () => z.object({ delegationId: text }),
       run: async ({ delegationId }) => jsonOutcome(stop(delegationId)),
     }),
     defineAgentTool({
       ...common,
       name: "stop_delegations",
       description: "批量停止多个正在运行的 Riziro 协作子会话。",
-      input: z.object({ delegationIds }),
+      input: () => z.object({ delegationIds }),
       async run({ delegationIds: ids }) {
         ids.forEach(known);
         return jsonOutcome({ results: ids.map(stop) });
@@ -248,12 +250,13 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
       name: "answer_delegation_question",
       description:
         "代答协作子会话的阻塞问题（AskUserQuestion），或审批权限请求（Permission）与计划。只有在能从用户指令或已核验上下文直接推出唯一答案时才代答；需要用户偏好、取舍或高风险授权时不要代答，问题会留在用户界面等待用户回答。从 blockedEvent 或 delegation 的 pendingBlockedEvents 获取 blockedEventId。",
-      input: z.object({
-        blockedEventId: text,
-        answers: z.record(text, text).optional().describe("以问题原文为键，以选项的 label 或自己的话为值"),
-        permissionBehavior: z.enum(["allow", "deny"]).default("allow"),
-        feedback: text.optional().describe("不批准计划时，写明要改什么"),
-      }),
+      input: () =>
+        z.object({
+          blockedEventId: text,
+          answers: z.record(text, text).optional().describe("以问题原文为键，以选项的 label 或自己的话为值"),
+          permissionBehavior: z.enum(["allow", "deny"]).default("allow"),
+          feedback: text.optional().describe("不批准计划时，写明要改什么"),
+        }),
       async run({ blockedEventId, answers = {}, permissionBehavior: behavior, feedback }) {
         const found = records.findBlocked(blockedEventId);
         if (!found) throw new Error(`阻塞事件不存在: ${blockedEventId}`);
@@ -272,7 +275,7 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
       name: "continue_delegation",
       description:
         "给已经结束的协作子会话（完成、失败、取消或中断）追加指令，由原来的 Worker 带着它的上下文继续，并等待它的结果。",
-      input: z.object({ delegationId: text, message: text }),
+      input: () => z.object({ delegationId: text, message: text }),
       async run({ delegationId, message }, { signal, toolUseId }) {
         const delegation = known(delegationId);
         workers.continueWith(delegation, message, toolUseId);

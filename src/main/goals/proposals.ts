@@ -32,13 +32,14 @@ export function createGoalProposals({ accept, ask }: ProposalPorts) {
         effect: "reads",
         description:
           "Propose creating a long-running Goal for this session. Use only when the work clearly needs multiple iterations (build/verify/iterate) and cannot be finished in this turn. The user must confirm; this tool does not start the Goal by itself and does not block the current turn.",
-        input: z.object({
-          objective: z.string().min(1).max(2000).describe("一句话可执行的目标"),
-          rationale: z.string().max(1000).describe("为什么需要多轮持续执行，而不是这一轮做完"),
-          verification: z.string().max(2000).optional().describe("可验证的验收标准"),
-          constraints: z.string().max(2000).optional().describe("必须遵守的约束"),
-          stopWhen: z.string().max(2000).optional().describe("什么情况下应该停下来问用户"),
-        }),
+        input: () =>
+          z.object({
+            objective: z.string().min(1).max(2000).describe("一句话可执行的目标"),
+            rationale: z.string().max(1000).describe("为什么需要多轮持续执行，而不是这一轮做完"),
+            verification: z.string().max(2000).optional().describe("可验证的验收标准"),
+            constraints: z.string().max(2000).optional().describe("必须遵守的约束"),
+            stopWhen: z.string().max(2000).optional().describe("什么情况下应该停下来问用户"),
+          }),
         async run(input) {
           const objective = input.objective.trim();
           if (!objective) return jsonOutcome({ accepted: false, reason: "objective 不能为空" });

@@ -18,11 +18,12 @@ export function createTaskTools(registry: Pick<SessionRegistry, "find" | "attend
     name: "TaskOutput",
     knownAs: "TaskOutput",
     description: "Reads how a background task stands, and the end of its output.",
-    input: z.object({
-      task_id,
-      block: z.boolean().optional().describe("Wait for the task to end, at most for `timeout`."),
-      timeout: z.number().optional().describe(`Milliseconds. Default ${USUAL_WAIT_MS}, at most ${LONGEST_WAIT_MS}.`),
-    }),
+    input: () =>
+      z.object({
+        task_id,
+        block: z.boolean().optional().describe("Wait for the task to end, at most for `timeout`."),
+        timeout: z.number().optional().describe(`Milliseconds. Default ${USUAL_WAIT_MS}, at most ${LONGEST_WAIT_MS}.`),
+      }),
     async run({ task_id, block, timeout = USUAL_WAIT_MS }, { signal }) {
       const task = registry.find(task_id);
       if (block) await registry.attend(task, () => endOf(task, Math.min(timeout, LONGEST_WAIT_MS), signal));
@@ -35,10 +36,11 @@ export function createTaskTools(registry: Pick<SessionRegistry, "find" | "attend
     name: "TaskStop",
     knownAs: "TaskStop",
     description: "Stops a background task of this session, with everything that it has started.",
-    input: z.object({
-      task_id: task_id.optional(),
-      shell_id: z.string().optional().describe("Older name of task_id."),
-    }),
+    input: () =>
+      z.object({
+        task_id: task_id.optional(),
+        shell_id: z.string().optional().describe("Older name of task_id."),
+      }),
     async run({ shell_id = "", task_id = shell_id }) {
       const task = registry.find(task_id);
       await registry.attend(task, () => stopTask(task));

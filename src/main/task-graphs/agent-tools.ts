@@ -18,11 +18,12 @@ export function createTaskGraphTools(
       ...common,
       name: "riziro_task_create",
       description: "创建任务。依赖用 dependsOn 数组直填。用此工具替代 TaskCreate。",
-      input: z.object({
-        subject: text.min(1).describe("任务标题"),
-        description: text.optional().describe("任务说明"),
-        dependsOn: z.array(text).optional().describe("必须先完成的任务 ID（此任务等它们完成才能开始）"),
-      }),
+      input: () =>
+        z.object({
+          subject: text.min(1).describe("任务标题"),
+          description: text.optional().describe("任务说明"),
+          dependsOn: z.array(text).optional().describe("必须先完成的任务 ID（此任务等它们完成才能开始）"),
+        }),
       async run({ subject, description = "", dependsOn = [] }) {
         const common = { taskId: randomUUID(), timestamp: Date.now() };
         const enrichedDescription = annotateTaskDescription(description, dependsOn);
@@ -38,12 +39,13 @@ export function createTaskGraphTools(
       ...common,
       name: "riziro_task_update",
       description: "更新任务状态/依赖/放弃。发现遗漏的依赖关系时在此补 dependsOn。用此工具替代 TaskUpdate。",
-      input: z.object({
-        taskId: text.min(1).describe("要更新的任务 ID"),
-        status: z.enum(TASK_STATUSES).optional().describe("新状态"),
-        dependsOn: z.array(text).optional().describe("必须先完成的任务 ID（发现遗漏的依赖关系时在此补上）"),
-        abandonReason: text.optional().describe("放弃原因"),
-      }),
+      input: () =>
+        z.object({
+          taskId: text.min(1).describe("要更新的任务 ID"),
+          status: z.enum(TASK_STATUSES).optional().describe("新状态"),
+          dependsOn: z.array(text).optional().describe("必须先完成的任务 ID（发现遗漏的依赖关系时在此补上）"),
+          abandonReason: text.optional().describe("放弃原因"),
+        }),
       async run({ taskId, status, dependsOn, abandonReason }) {
         const { nodes } = await load(sessionId);
         if (!Object.hasOwn(nodes, taskId)) {

@@ -91,7 +91,7 @@ export function createVisualizationTools({ store, readPage, ...ports }: Visualiz
       knownAs: "inspect_visualization",
       effect: "reads",
       description: INSPECT_VISUALIZATION_DESCRIPTION,
-      input: z.object({ visualizationId: z.string().min(1).max(200), revision: z.string().max(200).optional() }),
+      input: () => z.object({ visualizationId: z.string().min(1).max(200), revision: z.string().max(200).optional() }),
       async run({ visualizationId, revision }) {
         const { record, html } = await store.read(visualizationId, revision);
         return jsonOutcome({ record, html, objects: record.objects });

@@ -60,14 +60,34 @@ export const findTool = (tools: readonly AgentTool[], toolName: string): AgentTo
   tools.find((tool) => knownToolName(tool) === toolName);
 
 /** What a model is told of a tool's parameters. */
-export function parametersOf({ input, foreign }: Pick<AgentTool, "input" | "foreign">) {
-  const { $schema: _, ...parameters } =
-    foreign?.parameters ?? z.toJSONSchema(input, { io: "input", unrepresentable: "any" });
-  return parameters as Record<string, unknown>; // some providers refuse a schema that names its own
+export function parametersOf({ input, foreign }: Pick<AgentTool, "input" | "foreign">): Record<string, unknown> {
+  if (foreign) return withoutItsName(foreign.parameters);
+  const known = parameters.get(input) ?? withoutItsName(z.toJSONSchema(input, { io: "input", unrepresentable: "any" }));
+  parameters.set(input, known);
+  return known;
 }
 
-/** Lets `run` know its input's type, in a list of tools that do not. */
-export const defineAgentTool = <Input extends z.ZodObject>(tool: AgentTool<Input>): AgentTool => tool;
+const parameters = new WeakMap<z.ZodObject, Record<string, unknown>>();
+/** Some providers refuse a schema that names its own. */
+const withoutItsName = ({ $schema: _, ...schema }: Record<string, unknown>) => schema;
+
+/**
+ * Lets `run` know its input's type, in a list of tools that do not. An `input` that is a function is the same in every
+ * turn, and built once: to build those of all tools takes longer than the rest of what a turn needs to begin.
+ */
+export function defineAgentTool<Input extends z.ZodObject>({
+  input,
+  ...tool
+}: Omit<AgentTool<Input>, "input"> & { input: Input | (() => Input) }): AgentTool {
+  return { ...tool, input: typeof input === "function" ? inputOf(fullToolName(tool), input) : input } as AgentTool;
+}
+
+const inputs = new Map<string, z.ZodObject>();
+function inputOf(toolName: string, create: () => z.ZodObject): z.ZodObject {
+  const input = inputs.get(toolName) ?? create();
+  inputs.set(toolName, input);
+  return input;
+}
 
 export const textOutcome = (text: string): ToolOutcome => ({ content: [{ type: "text", text }] });
 export const jsonOutcome = (value: unknown): ToolOutcome => textOutcome(JSON.stringify(value, null, 2));

@@ -20,7 +20,7 @@ export function createArchiveTool({ workspaceSlug, search }: ArchiveToolPorts): 
     effect: "reads",
     description:
       "全文搜索当前工作区已沉淀的长期记忆（memory-archive 主题文件，FTS5，中英文均支持）。当用户询问之前研究、踩坑、做过什么或有没有记录时调用。只读。",
-    input: z.object({ query: query.describe("中文短语、英文/代码词、路径片段"), topK }),
+    input: () => z.object({ query: query.describe("中文短语、英文/代码词、路径片段"), topK }),
     async run({ query, topK }) {
       const hits = await search(query, topK);
       console.info(
@@ -52,7 +52,7 @@ export function createGlobalMemoryTools(memory: GlobalMemory): AgentTool[] {
       effect: "reads",
       description:
         "按需全文搜索跨工作区共享的用户级长期记忆（用户背景、稳定偏好、设备、服务器）。相关时调用；搜索结果可能过时，动态状态应与用户当轮信息核对。只读。",
-      input: z.object({ query, topK }),
+      input: () => z.object({ query, topK }),
       run: async ({ query, topK = 5 }) =>
         jsonOutcome({
           hits: await memory.search(query, topK),
@@ -64,7 +64,7 @@ export function createGlobalMemoryTools(memory: GlobalMemory): AgentTool[] {
       name: "read_global_memory",
       effect: "reads",
       description: "读取 MEMORY.md 索引或搜索命中的全局用户记忆 Markdown 主题文件。只读。",
-      input: z.object({ relativePath: z.string().min(1).max(500) }),
+      input: () => z.object({ relativePath: z.string().min(1).max(500) }),
       run: async ({ relativePath }) => jsonOutcome(await memory.read(relativePath)),
     }),
     defineAgentTool({

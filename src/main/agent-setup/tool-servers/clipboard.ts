@@ -11,7 +11,7 @@ export function createClipboardTool(desktop: Pick<DesktopRuntime, "clipboard">):
     knownAs: "clipboard_write_text",
     description:
       "写入文本到系统剪贴板。需要把文本放到剪贴板供之后手动粘贴时使用本工具；写入前请确认文本不含不应泄露到剪贴板的敏感信息。",
-    input: z.object({ text: z.string().describe("要写入系统剪贴板的完整文本。") }),
+    input: () => z.object({ text: z.string().describe("要写入系统剪贴板的完整文本。") }),
     async run({ text }) {
       const writtenChars = [...text].length;
       if (writtenChars === 0) throw new Error("要写入剪贴板的文本不能为空。");

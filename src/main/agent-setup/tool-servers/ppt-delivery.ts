@@ -39,18 +39,19 @@ export function createPptTools(
       knownAs: "plan_ppt_visuals",
       effect: "reads",
       description: "在生成多页 PPT 前创建逐页视觉计划。每页必须指定真实图片、图表、图解或数据大字之一。",
-      input: z.object({
-        deckIntent: z.string().min(1).max(300),
-        slides: z
-          .array(
-            z.object({
-              slideNumber: slideNumber.optional(),
-              title: z.string().min(1).max(200),
-              purpose: z.string().max(300).optional(),
-            }),
-          )
-          .min(1),
-      }),
+      input: () =>
+        z.object({
+          deckIntent: z.string().min(1).max(300),
+          slides: z
+            .array(
+              z.object({
+                slideNumber: slideNumber.optional(),
+                title: z.string().min(1).max(200),
+                purpose: z.string().max(300).optional(),
+              }),
+            )
+            .min(1),
+        }),
       run: async ({ deckIntent, slides }) => jsonOutcome(buildDeckVisualPlan(deckIntent, slides)),
     }),
     defineAgentTool({
@@ -59,7 +60,7 @@ export function createPptTools(
       knownAs: "audit_ppt_delivery",
       effect: { reads: "filePath" },
       description: AUDIT_DESCRIPTIONS[runtime],
-      input: z.object({ filePath: z.string().min(1), visualPlan: visualPlan.optional() }),
+      input: () => z.object({ filePath: z.string().min(1), visualPlan: visualPlan.optional() }),
       run: async (input) => jsonOutcome(await documents.auditPptxFile(resolve(cwd, input.filePath), input.visualPlan)),
     }),
   ];

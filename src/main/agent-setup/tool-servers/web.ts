@@ -19,17 +19,20 @@ export function createWebTools(web: Pick<WebSearch, "tavilySearch" | "tavilyExtr
       knownAs: "WebSearch",
       description:
         "Search the web for up-to-date information through Riziro's Tavily integration. Use for current events, recent data, facts that may be stale, or when the user explicitly asks to search.",
-      input: z.object({
-        query: z
-          .string()
-          .describe(
-            "Search query. Keep it concise and avoid including private local file contents, API keys, tokens, or secrets.",
+      input: () =>
+        z.object({
+          query: z
+            .string()
+            .describe(
+              "Search query. Keep it concise and avoid including private local file contents, API keys, tokens, or secrets.",
+            ),
+          maxResults: z.number().optional().describe("Maximum number of results to return. Default 5, max 10."),
+          searchDepth: depth.describe(
+            "Search depth. Use basic by default; advanced costs more but may improve recall.",
           ),
-        maxResults: z.number().optional().describe("Maximum number of results to return. Default 5, max 10."),
-        searchDepth: depth.describe("Search depth. Use basic by default; advanced costs more but may improve recall."),
-        includeDomains: domains("include").describe("Optional allowlist of domains."),
-        excludeDomains: domains("exclude").describe("Optional blocklist of domains."),
-      }),
+          includeDomains: domains("include").describe("Optional allowlist of domains."),
+          excludeDomains: domains("exclude").describe("Optional blocklist of domains."),
+        }),
       run: async (input, { signal }) =>
         textOutcome(await web.tavilySearch({ ...input, query: required("query", input.query), signal })),
     }),
@@ -39,17 +42,18 @@ export function createWebTools(web: Pick<WebSearch, "tavilySearch" | "tavilyExtr
       knownAs: "WebFetch",
       description:
         "Fetch and extract readable Markdown content from a URL through Riziro's Tavily integration. Use after WebSearch or when the user gives a URL and asks to inspect page content.",
-      input: z.object({
-        url: z.string().describe("HTTP/HTTPS URL to fetch."),
-        prompt: z
-          .string()
-          .optional()
-          .describe("Optional extraction focus or question. Use when only part of a page is relevant."),
-        extractDepth: depth.describe(
-          "Extraction depth. Use basic by default; advanced may handle difficult pages better.",
-        ),
-        maxChars: z.number().optional().describe("Maximum characters returned to the model. Default 20000."),
-      }),
+      input: () =>
+        z.object({
+          url: z.string().describe("HTTP/HTTPS URL to fetch."),
+          prompt: z
+            .string()
+            .optional()
+            .describe("Optional extraction focus or question. Use when only part of a page is relevant."),
+          extractDepth: depth.describe(
+            "Extraction depth. Use basic by default; advanced may handle difficult pages better.",
+          ),
+          maxChars: z.number().optional().describe("Maximum characters returned to the model. Default 20000."),
+        }),
       run: async (input, { signal }) =>
         textOutcome(await web.tavilyExtract({ ...input, url: required("url", input.url), signal })),
     }),

@@ -56,7 +56,7 @@ export function createConnectionTools({ workspaceSlug, servers, connections }: C
       effect: "reads",
       description:
         "列出当前工作区的用户 MCP 服务器及其常驻连接的状态。needsRestart=true 表示服务器的配置已经变化，而常驻进程仍在使用旧配置。某个服务器的工具持续报连接错误，或工具清单过时的时候，先在这里查看，再决定是否重启。",
-      input: z.object({}),
+      input: () => z.object({}),
       async run() {
         const described = sorted.map(describe);
         const hints = [
@@ -76,9 +76,10 @@ export function createConnectionTools({ workspaceSlug, servers, connections }: C
       knownAs: "restart_mcp_server",
       description:
         "关闭并重建一个 MCP 服务器的常驻连接，只影响当前工作区。新的连接和工具清单从下一轮消息开始生效，所以不要立刻重试同一个工具。",
-      input: z.object({
-        server: z.string().default("").describe("MCP 服务器名，与 list_mcp_servers 返回的 name 一致。"),
-      }),
+      input: () =>
+        z.object({
+          server: z.string().default("").describe("MCP 服务器名，与 list_mcp_servers 返回的 name 一致。"),
+        }),
       async run({ server }) {
         const name = server.trim();
         if (!name) return refusal("缺少 server 参数：需要传入 list_mcp_servers 返回的服务器名。");

@@ -212,9 +212,10 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
         effect: { reads: "path" },
         description:
           "Show the user an image file that already exists: PNG, JPEG, GIF or WebP, up to 20 MB, in the session's folders. Riziro puts it into the reply, so do not repeat it as Markdown. Not for images that you only look at yourself.",
-        input: z.object({
-          path: z.string().min(1).max(4096).describe("Relative paths resolve from the working directory."),
-        }),
+        input: () =>
+          z.object({
+            path: z.string().min(1).max(4096).describe("Relative paths resolve from the working directory."),
+          }),
         async run({ path }) {
           const { bytes, name, mediaType } = await ports.readPicture(path, turn);
           const image = await save(turn.sessionId, parse(name).name, { bytes, mediaType });

@@ -45,7 +45,7 @@ export function createPreviewTools(place: AgentPlace, ports: PreviewToolPorts): 
       knownAs: "open_file_preview",
       effect: { reads: "filePath" },
       description: DESCRIPTIONS.open,
-      input: z.object({ filePath, readOnly: z.boolean().optional() }),
+      input: () => z.object({ filePath, readOnly: z.boolean().optional() }),
       async run({ filePath, readOnly = true }) {
         const request = { type: "preview_requested" as const, ...(await authorized(filePath)), readOnly };
         const { slideCount, currentSlide, scale = "unknown" } = await ports.viewer.open(request);
@@ -61,7 +61,7 @@ export function createPreviewTools(place: AgentPlace, ports: PreviewToolPorts): 
       knownAs: "inspect_file_preview",
       effect: { reads: "filePath" },
       description: DESCRIPTIONS.slides,
-      input: z.object({ filePath, scope, page }),
+      input: () => z.object({ filePath, scope, page }),
       async run({ filePath, scope = "overview", page }) {
         if (scope === "page" && page === undefined) throw new Error("scope=page 时 page 必须是从 1 开始的正整数");
         const { basePaths: _, ...request } = await authorized(filePath);
@@ -86,13 +86,14 @@ export function createPreviewTools(place: AgentPlace, ports: PreviewToolPorts): 
       knownAs: "inspect_preview",
       effect: { reads: "filePath" },
       description: DESCRIPTIONS.file,
-      input: z.object({
-        filePath,
-        mode: z.enum(["content", "visual", "both"]).optional(),
-        scope,
-        page,
-        previousRevision: z.string().min(1).max(200).optional(),
-      }),
+      input: () =>
+        z.object({
+          filePath,
+          mode: z.enum(["content", "visual", "both"]).optional(),
+          scope,
+          page,
+          previousRevision: z.string().min(1).max(200).optional(),
+        }),
       async run(request) {
         if (!getPreviewCapability(request.filePath.trim()).hostReadyReceipt) {
           return inspectionOutcome(await inspectPreviewFile(request, place, ports));

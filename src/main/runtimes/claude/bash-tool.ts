@@ -32,11 +32,12 @@ export function createBashTool(request: AgentQueryRequest, scope: ProcessScope):
     description:
       "The Bash tool: executes a bash command and returns its output. Every call starts in the working directory, " +
       "with a new shell. Of long output the end is returned, and a file with more of it is named.",
-    input: z.object({
-      command: z.string().describe("The command to execute."),
-      timeout: z.number().optional().describe(`Milliseconds. Default ${USUAL_MS}, at most ${LONGEST_MS}.`),
-      ...backgroundFields.shape,
-    }),
+    input: () =>
+      z.object({
+        command: z.string().describe("The command to execute."),
+        timeout: z.number().optional().describe(`Milliseconds. Default ${USUAL_MS}, at most ${LONGEST_MS}.`),
+        ...backgroundFields.shape,
+      }),
     async run({ timeout = 0, ...input }, { toolUseId, signal }) {
       const { command } = input;
       if (input.run_in_background) return textOutcome(await commands.startInBackground(input, toolUseId));

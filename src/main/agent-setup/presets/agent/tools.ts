@@ -67,11 +67,12 @@ export function createPresetTools(operations: PresetOperations, context: PresetT
       server,
       name: "preset_copy",
       description: "仅当用户明确要求复制预设时使用。复制为当前工作区自定义预设，不切换当前会话，不修改默认预设。",
-      input: z.object({
-        fromId: id.describe("源预设 ID；应先从 preset_list 的 presetReference 读取"),
-        fromScope: z.enum(PRESET_SCOPES).describe("源预设作用域；应与 preset_list 返回值一致"),
-        name: id.optional().describe("副本名称；省略自动添加“副本”后缀"),
-      }),
+      input: () =>
+        z.object({
+          fromId: id.describe("源预设 ID；应先从 preset_list 的 presetReference 读取"),
+          fromScope: z.enum(PRESET_SCOPES).describe("源预设作用域；应与 preset_list 返回值一致"),
+          name: id.optional().describe("副本名称；省略自动添加“副本”后缀"),
+        }),
       run: ({ fromId, fromScope, name }) =>
         outcomeOf(() => operations.copy(context, { id: fromId, scope: fromScope }, name)),
     }),
@@ -79,7 +80,7 @@ export function createPresetTools(operations: PresetOperations, context: PresetT
       server,
       name: "preset_switch_session",
       description: "仅当当前用户消息明确要求切换本会话预设时使用。返回能力差异和审计 ID；当前轮能力不变，下一轮生效。",
-      input: z.object(targetInput),
+      input: () => z.object(targetInput),
       run: ({ targetId, targetScope }) =>
         outcomeOf(() => operations.switchSession(context, { id: targetId, scope: targetScope })),
     }),
@@ -89,11 +90,12 @@ export function createPresetTools(operations: PresetOperations, context: PresetT
       effect: "reads",
       description:
         "仅当当前用户明确要求修改当前工作区自定义预设时使用。只生成提案，不写盘；返回影响摘要后必须等待用户下一条明确确认。",
-      input: z.object({
-        targetId: id.describe("目标工作区预设 ID；应先从 preset_list 的 presetReference 读取"),
-        targetScope: z.literal("workspace").describe("只能更新当前工作区自定义预设"),
-        updates: z.record(z.string(), z.unknown()).describe("拟更新字段；提交前会由主进程重新校验并冻结此对象"),
-      }),
+      input: () =>
+        z.object({
+          targetId: id.describe("目标工作区预设 ID；应先从 preset_list 的 presetReference 读取"),
+          targetScope: z.literal("workspace").describe("只能更新当前工作区自定义预设"),
+          updates: z.record(z.string(), z.unknown()).describe("拟更新字段；提交前会由主进程重新校验并冻结此对象"),
+        }),
       run: ({ targetId, targetScope, updates }) =>
         outcomeOf(() => operations.proposeUpdate(context, { id: targetId, scope: targetScope }, updates)),
     }),
@@ -103,7 +105,7 @@ export function createPresetTools(operations: PresetOperations, context: PresetT
       effect: "reads",
       description:
         "仅当当前用户明确要求设置工作区默认预设时使用。只生成提案，不写盘；返回影响摘要后必须等待用户下一条明确确认。",
-      input: z.object(targetInput),
+      input: () => z.object(targetInput),
       run: ({ targetId, targetScope }) =>
         outcomeOf(() => operations.proposeDefault(context, { id: targetId, scope: targetScope })),
     }),
@@ -114,7 +116,7 @@ export function createPresetTools(operations: PresetOperations, context: PresetT
       effect: "reads",
       description:
         "仅当用户刚刚明确确认了当前会话的预设变更提案时使用。无参数提交主进程冻结的提案，模型不能修改提案内容。",
-      input: z.object({}),
+      input: () => z.object({}),
       run: () => outcomeOf(() => operations.commit(context)),
     }),
   };
@@ -125,7 +127,7 @@ export function createPresetTools(operations: PresetOperations, context: PresetT
       name: "preset_list",
       effect: "reads",
       description: "列出当前工作区可用的全部 Agent 预设，并标注默认预设。",
-      input: z.object({}),
+      input: () => z.object({}),
       run: async () => jsonOutcome(operations.list(context)),
     }),
     ...(isOffered ? context.allowedOperations.map((operation) => writing[operation]) : []),
