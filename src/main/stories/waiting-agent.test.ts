@@ -1,6 +1,7 @@
 /** An agent has answered and waits for a command. To the person that turn is over, and what they say begins another. */
 import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { promptTextOf } from "@riziro/shared/agent-messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
 import { test, type TestContext } from "vitest";
 import type { Question, Script, ScriptStep } from "../../../tools/model-provider";
@@ -95,6 +96,30 @@ for (const runtime of ["pi", "claude"] as const) {
       finishBuild();
       await until(() => host.asked().length === 9);
       expect([isThere("c"), host.asked().at(-1)!.includes("切换到“代码”预设")]).toEqual([false, true]);
+    },
+  );
+
+  test.concurrent(
+    `${runtime}: what is said in one breath is heard together, and stopped together`,
+    { timeout: 200_000 },
+    async (context) => {
+      const { expect } = context;
+      const { host, ends, play, isThere, ...session } = await begin(context);
+      const { page, sessionId } = host;
+      play(calls(build), say("等着"));
+      await host.send("构建");
+      await until(() => ends().length === 1);
+      play(calls({ call: "Bash", with: { command: "sleep 1" } }), say("都听到了"), say("都听到了"));
+      await Promise.all([session.say("用蓝色"), session.say("不要红色")]);
+      await until(() => ends().length === 2);
+      expect(host.asked().at(-1)).toMatch(/用蓝色.*不要红色/);
+
+      play(calls({ call: "Bash", with: { command: "touch never" } }));
+      const said = session.say("算了，再来");
+      expect(await page.call("agent:stop", sessionId)).toBe("stopped");
+      await said;
+      expect([await page.call("agent:get-session-activity", sessionId), isThere("never")]).toEqual([false, false]);
+      expect(promptTextOf((await host.log()).at(-2)!)).toBe("算了，再来");
     },
   );
 

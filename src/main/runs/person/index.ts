@@ -31,6 +31,25 @@ interface PersonPorts extends Pick<RunsPorts, "sessions" | "approvals" | "compan
 
 export function createPersonActions({ sessions, approvals, companions, entries, turns }: PersonPorts): PersonActions {
   const { pendingRequests, follow, answerPermission, answerQuestions, answerPlan } = approvals;
+
+  async function queue(sent: AgentQueueRequest, asker?: Asker): Promise<string> {
+    const request = addedByPerson(sent);
+    const { sessionId, uuid } = request;
+    const owner = turns.ownerOf(sessionId);
+    if (!owner) throw new Error(NOT_RUNNING);
+    if (owner.isWaiting) await entries.send(sent, asker);
+    else if (owner.isStopping && !owner.hasMadeWay) throw new Error("会话正在停止，无法追加消息");
+    else {
+      await owner.queue(request).catch(async (refusal: unknown) => {
+        // It came while the agent was saying its last words, or behind what another turn begins with.
+        if (!owner.hasMadeWay) throw refusal;
+        await owner.released;
+        await (turns.ownerOf(sessionId) ? queue(sent, asker) : entries.send(sent, asker));
+      });
+    }
+    return uuid;
+  }
+
   return {
     pendingRequests,
     follow,
@@ -40,21 +59,7 @@ export function createPersonActions({ sessions, approvals, companions, entries, 
     ...createSessionChoices(sessions, turns.ownerOf),
     send: entries.send,
 
-    async queue(sent, asker) {
-      const request = addedByPerson(sent);
-      const owner = turns.ownerOf(request.sessionId);
-      if (!owner) throw new Error(NOT_RUNNING);
-      if (owner.isStopping) throw new Error("会话正在停止，无法追加消息");
-      if (owner.isWaiting) await entries.send(sent, asker);
-      else {
-        await owner.queue(request).catch((refusal: unknown) => {
-          // It came while the agent was saying its last words.
-          if (!owner.hasMadeWay) throw refusal;
-          return owner.released.then(() => entries.send(sent, asker));
-        });
-      }
-      return request.uuid;
-    },
+    queue,
 
     async stop(sessionId, runId) {
       const owner = turns.ownerOf(sessionId);

@@ -127,6 +127,8 @@ export function createTurns(
           // A session that is stopped takes its children along, but it is the quit that ends them all.
           turn.stop(isClosed ? "quit" : reason);
           if (!(await released.promise)) throw new Error(`停止 Agent 会话超时: ${sessionId}`);
+          // What has just been said is stopped too, though its turn could only begin now.
+          if (turn.hasMadeWay) await owners.get(sessionId)?.stopAndWait(reason);
         },
         released: released.promise,
         addAsker: (other) => void askers.push(other),

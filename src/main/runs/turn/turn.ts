@@ -297,12 +297,12 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
       return stopReason !== undefined || hasEnded;
     },
     get isWaiting() {
-      return isWaiting;
+      return isWaiting && !hasMadeWay;
     },
     get hasMadeWay() {
       return hasMadeWay;
     },
-    makesWayFor: (asked) => isWaiting && !stopReason && makesWayFor(asked),
+    makesWayFor: (asked) => isWaiting && !hasMadeWay && !stopReason && makesWayFor(asked),
     makeWay,
     async run() {
       const { error, result } = await work().catch(showFailure);
