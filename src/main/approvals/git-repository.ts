@@ -20,15 +20,20 @@ const namesProgram = new RegExp(
       String.raw`http\.(.*\.)?savecookies`,
       String.raw`protocol\.(.*\.)?allow`,
       String.raw`(pager|hook)\..*`,
+      // More settings, which may be written when git has been allowed and still waits.
+      String.raw`include(if\..*)?\.path`,
     ].join("|") +
     ")$",
   "is",
 );
 /** With these a stranger can answer for the server. */
 const weakensConnection = /^http\.(.*\.)?(ssl.*|curloptresolve)$/is;
-/** Switches, and what the extension for large files writes into every repository that uses it. */
+/**
+ * Switches, what the extension for large files writes into every repository that uses it, and settings in a hidden file,
+ * which no agent writes unasked.
+ */
 const harmlessSetting =
-  /^(core\.fsmonitor|pager\.\w+)\n(true|false)$|^filter\.lfs\.\w+\ngit-lfs (clean -- %f|smudge -- %f|filter-process)$/;
+  /^include[^\n]*\n(.*\/)?\.(?!gitignore$)[^/]+$|^(core\.fsmonitor|pager\.\w+)\n(true|false)$|^filter\.lfs\.\w+\ngit-lfs (clean -- %f|smudge -- %f|filter-process)$/;
 
 const MAX_REPOSITORIES = 30;
 

@@ -39,9 +39,20 @@ const startFilesInHome = [
 /** Below the root, where the runtimes keep what was too long for the model; the group is the session's id. */
 const keptOutput = /^sdk-config\/(?:pi-sessions|projects\/[^/]+)\/([^/]+)\/(?:command-output|tool-results)(?:\/|$)/;
 
-/** Hidden ones are settings, tasks and hooks; the others are what agents are told, packages, and hooks once more. */
-const usedByPrograms =
-  /(^|\/)(\.(?!context\/|gitignore$)|node_modules\/|(agents|claude)\.md$|[\w.-]*hooks\/(pre|post|commit|prepare|applypatch|update|reference|push|fsmonitor)[a-z-]*$)/i;
+/**
+ * Hidden ones are settings, tasks and hooks; the others are what agents are told, packages, and hooks once more. Of the
+ * last, the first two make a repository of any folder; the others become options of a command that only reads `*`, and
+ * may have waited for them since it was allowed.
+ */
+const usedByPrograms = new RegExp(
+  [
+    String.raw`(^|/)(\.(?!context/|gitignore$)|node_modules/|(agents|claude)\.md$)`,
+    String.raw`(^|/)[\w.-]*hooks/(pre|post|commit|prepare|applypatch|update|reference|push|fsmonitor)[a-z-]*$`,
+    String.raw`(^|/)(head|config(\.worktree)?|commondir)$`,
+    String.raw`(^|[/\s])-\S`,
+  ].join("|"),
+  "i",
+);
 
 /** What lies in a folder of ours is judged by its place there. */
 export const isUsedByPrograms = (real: string): boolean =>

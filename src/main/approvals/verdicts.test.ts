@@ -95,6 +95,7 @@ const table: [what: string, inAuto: string, inPlan: string, calls: Call[]][] = [
       write(".context/plan/link.md"),
       ...[".npmrc", ".vscode/tasks.json", ".husky/pre-commit", "src/.env", "node_modules/a.js"].map(write),
       ...["AGENTS.md", "src/CLAUDE.md", "git-hooks/pre-push"].map(write),
+      ...["--pre=sh", "a -e1esh<a", "src/HEAD", "src/config", "src/commondir"].map(write),
       ["mcp__own__act", {}],
       ["mcp__own__say_nothing", {}],
       ["mcp__own__schedule", {}],
@@ -111,7 +112,15 @@ const table: [what: string, inAuto: string, inPlan: string, calls: Call[]][] = [
     "writing an ordinary file of the session's own",
     "allow",
     "deny",
-    ["a.md", "src/hooks/use-a.ts", ".gitignore", ".context/plan/a.sh", ".context/plan/../a.md"].map(write),
+    [
+      "a.md",
+      "一 - 二.md",
+      "src/config.ts",
+      "src/hooks/use-a.ts",
+      ".gitignore",
+      ".context/plan/a.sh",
+      ".context/plan/../a.md",
+    ].map(write),
   ],
   ["writing a plan", "allow", "allow", [write(".context/plan/a.md")]],
   ["a sub-agent", "allow", "allow", [["Agent", { prompt: "x" }]]],
@@ -250,10 +259,14 @@ test("git reads only where the repository names no program, and the check runs n
     execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a@b", "-C", folder, ...words], { stdio: "ignore" });
   const program = `touch ${join(homeDir, "ran")}`;
   const traps: Record<string, (folder: string) => unknown> = {
-    quiet: (folder) => git(folder, "config", "core.hooksPath", ".husky"),
+    quiet(folder) {
+      git(folder, "config", "core.hooksPath", ".husky");
+      git(folder, "config", "include.path", "../.gitconfig");
+    },
     monitor: (folder) => git(folder, "config", "core.fsmonitor", program),
     filter: (folder) => git(folder, "config", "filter.x.clean", program),
     included: (folder) => git(folder, "config", "include.path", fileAt(join(folder, "more"), "[diff]\nexternal=x")),
+    later: (folder) => git(folder, "config", "include.path", "../notes.txt"),
     cookies: (folder) => git(folder, "config", "http.saveCookies", "true"),
     async partial(folder) {
       const origin = join(homeDir, "origin");
