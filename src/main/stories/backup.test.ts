@@ -2,6 +2,8 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { openPackageFile } from "../backup/export/package-file";
+import { createExportProgress } from "../backup/export/progress";
 import { startAgentHost, until, type AgentHost } from "./test-agent-host";
 
 const COMPONENTS = ["sessions", "skills", "mcp", "channels", "chattools"] as const;
@@ -95,4 +97,16 @@ test("a person's work goes on on another computer", { timeout: 240_000 }, async 
   await imported(next, path, "correct horse");
   expect(await state()).toEqual(settled);
   expect(existsSync(next.layout.importsDir) && readdirSync(next.layout.importsDir)).toEqual([]);
+});
+
+test("what others have packed changes no settings", { timeout: 60_000 }, async () => {
+  const host = await start();
+  const path = join(host.layout.configDir, "..", "theirs.riziro-share");
+  const { signal } = new AbortController();
+  const progress = createExportProgress(() => {});
+  const file = await openPackageFile({ outputPath: path, passphrase: undefined, signal, progress });
+  await file.addJson({ agentMaxTurns: 3 }, "auth/settings.json");
+  await file.finish({ mode: "share", version: "3.0", components: [], exportedAt: 1, workspaces: [] });
+  expect(await imported(host, path)).toEqual({ success: true });
+  expect((await host.page.call("settings:get")).agentMaxTurns).not.toBe(3);
 });

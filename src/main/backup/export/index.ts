@@ -10,6 +10,7 @@ import type {
   BackupProgress,
 } from "@riziro/shared/messages";
 import { readFile } from "node:fs/promises";
+import { holdsDocument } from "../package-names";
 import type { BackupPorts } from "../ports";
 import { withoutServerKeys, withoutSecrets } from "../secrets";
 import { namesInFolder, workspaceParts } from "../workspace-parts";
@@ -69,16 +70,7 @@ export async function exportPackage(ports: BackupPorts, run: ExportRun): Promise
     await file.add(ownSources);
     for (const target of targets)
       await packWorkspaceDocuments(ports, file, target, has("mcp"), passphrase !== undefined);
-    await packDocuments(
-      ports,
-      file,
-      (name) => {
-        if (name === "config/channels.json") return has("channels");
-        if (name === "config/chat-tools.json") return has("chattools");
-        return isPersonal;
-      },
-      passphrase !== undefined,
-    );
+    await packDocuments(ports, file, (name) => holdsDocument(options, name), passphrase !== undefined);
     if (isPersonal) for (const label of leftOut(ports)) file.warn(`「${label}」没有放进备份`);
 
     progress.setPhase("finalizing");

@@ -10,7 +10,7 @@ import { rootPlaces } from "@riziro/session-store/root";
 import { isRecord } from "@riziro/shared";
 import type { BackupImportOptions, BackupImportResult, BackupManifest } from "@riziro/shared/messages";
 import type { JoinContext } from "../interface";
-import { packedNameOf } from "../package-names";
+import { holdsDocument, packedNameOf } from "../package-names";
 import type { BackupPorts } from "../ports";
 import { mapTexts, withSealedSecrets } from "../secrets";
 import { namesInFolder, workspaceParts } from "../workspace-parts";
@@ -100,7 +100,7 @@ async function restore(
       const { place, packedAs = packedNameOf(place), join: joinDocument } = document;
       const isPath = document.isFolder || document.copyTo;
       const path = join(folder, packedAs);
-      if (!existsSync(path)) continue;
+      if (!holdsDocument(manifest, packedAs) || !existsSync(path)) continue;
       try {
         const stored = isPath ? undefined : await readJson(path);
         if (!isPath && stored === undefined) throw new Error("文件已损坏");
