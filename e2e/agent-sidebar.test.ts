@@ -91,6 +91,7 @@ test("agent sessions are found, named, put away and deleted in their workspaces,
   await choose(page, "网站", "重命名");
   await page.getByRole("textbox", { name: "项目名称" }).fill("官网");
   await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "当前会话" }).click();
   await list(page, "当前会话")
     .getByRole("button", { name: /^新 Agent 会话.*官网$/ })
     .waitFor();

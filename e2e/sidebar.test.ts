@@ -10,7 +10,7 @@ import { test } from "./frame/test";
 
 const list = (page: Page, name: "对话" | "已归档的对话" | "当前会话") => page.getByRole("list", { name, exact: true });
 const titles = (page: Page, name: Parameters<typeof list>[1]) =>
-  list(page, name).locator("[data-row-id]").allInnerTexts();
+  list(page, name).locator("[data-row-id]:not([data-riziro-navigation-item=more-sessions])").allInnerTexts();
 const row = (page: Page, title: string) => list(page, "对话").getByRole("button", { name: title, exact: true });
 const threeConversations = () => homeWithOpenConversations(["甲", "乙", "丙"].map((title) => ({ title })));
 
@@ -42,7 +42,7 @@ test("conversations are created, renamed, pinned, archived, found and deleted wi
   await page.locator("[data-row]:hover").getByRole("button", { name: "归档", exact: true }).click();
   await page.getByRole("button", { name: "再次点击确认归档" }).click();
   await expect.poll(() => titles(page, "对话")).toEqual(["甲", "周报", "丙"]);
-  await page.getByRole("button", { name: "已归档的对话" }).click();
+  await page.getByRole("button", { name: "1 个对话已归档" }).click();
   await expect.poll(() => titles(page, "已归档的对话")).toEqual(["乙"]);
   await page.getByRole("button", { name: "返回对话列表" }).click();
 
@@ -137,6 +137,7 @@ test("the same by keyboard alone", async ({ startRiziro }) => {
 
 test("open conversations are put in order, and their tabs with them", async ({ startRiziro }) => {
   const page = await (await startRiziro({ home: threeConversations() })).mainWindow();
+  await page.getByRole("button", { name: "当前会话" }).click();
   await expect.poll(() => titles(page, "当前会话")).toEqual(["甲", "乙", "丙"]);
   const open = list(page, "当前会话").getByRole("listitem");
   const handle = open.last().locator("[data-riziro-reorder-handle]");
@@ -224,7 +225,10 @@ test("every control has a name that a screen reader can say", async ({ startRizi
   const controls = /^(button|tab|textbox|searchbox|combobox|menuitem\w*|option|splitter|(alert)?dialog|listbox)$/i;
   const states: Record<string, () => Promise<unknown>> = {
     "row under the pointer": () => row(page, "甲").hover(),
-    "open row under the pointer": () => list(page, "当前会话").getByText("乙").hover(),
+    "open row under the pointer": async () => {
+      await page.getByRole("button", { name: "当前会话" }).click();
+      await list(page, "当前会话").getByText("乙").hover();
+    },
     menu: () => row(page, "甲").click({ button: "right" }),
     renaming: () => row(page, "甲").dblclick(),
     deletion: () => choose(page, "甲", "删除对话").then(() => page.getByRole("alertdialog").waitFor()),

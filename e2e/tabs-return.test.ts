@@ -1,4 +1,5 @@
 import { expect } from "vitest";
+import { composerOf } from "./frame/chat";
 import { savedSettings } from "./frame/settings";
 import { test } from "./frame/test";
 
@@ -8,6 +9,8 @@ test("tabs are saved as they open, so a kill of everything takes none", async ({
   for (let count = 2; count <= 4; count++) {
     await page.keyboard.press("Control+n");
     await expect.poll(() => page.getByRole("tab").count()).toBe(count);
+    // An empty one would be used again.
+    await composerOf(page).fill("还没发出去");
   }
   await expect.poll(() => savedSettings(first).coreTabStates?.local?.tabs.length).toBe(4);
   await first.end();

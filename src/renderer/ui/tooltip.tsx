@@ -15,6 +15,8 @@ import { placeBeside, type Side } from "./place-beside";
 const delayMs = 200;
 /** Whoever has just read one tooltip and moves on to the next button does not wait again. */
 const stillReadingMs = 300;
+const WATCH_MS = 100;
+const MOVED_PX = 4;
 let lastShownAt = -Infinity;
 
 interface TooltipProps {
@@ -88,11 +90,18 @@ function Bubble({ id, text, side, anchor, onLeave }: BubbleProps) {
     const end = new AbortController();
     const options = { capture: true, passive: true, signal: end.signal };
     for (const name of ["scroll", "keydown", "blur", "resize"]) window.addEventListener(name, () => hide(), options);
+    // What it speaks of can go from under a pointer that rests: a list gets a new row, a panel closes.
+    const { x, y } = anchor.getBoundingClientRect();
+    const watch = setInterval(() => {
+      const now = anchor.getBoundingClientRect();
+      if (!anchor.checkVisibility() || Math.hypot(now.x - x, now.y - y) > MOVED_PX) hide();
+    }, WATCH_MS);
     return () => {
+      clearInterval(watch);
       lastShownAt = performance.now();
       end.abort();
     };
-  }, []);
+  }, [anchor]);
 
   function place(bubble: HTMLElement | null) {
     if (!bubble) return;

@@ -35,6 +35,8 @@ export const searchOpenAtom = atom(false);
 
 /** "all" lists the sessions of a mode, "open" those that have a tab. The same session can stand in both. */
 export type ListName = "all" | "open";
+/** The tabs show the same already, and the list above has them too. */
+export const openListShownAtom = remembered("riziro-open-sessions-shown", false);
 export const renamedRowAtom = atom<{ list: ListName; id: string } | null>(null);
 
 /** Sessions for which a model is thinking of a title. */

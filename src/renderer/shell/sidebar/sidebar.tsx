@@ -10,7 +10,7 @@ import { workspaceRowId } from "./list/list-items";
 import { ListPanel } from "./list-panel";
 import { newSession } from "./new-session";
 import { Rail } from "./rail";
-import { rowAt } from "./rows/row-focus";
+import { rowAt, rowOf } from "./rows/row-focus";
 import { sessionActions } from "./rows/session-actions";
 import { SearchDialog } from "./search/search-dialog";
 import { isNarrowAtom, listWidthAtom, searchOpenAtom, sidebarCollapsedAtom } from "./sidebar-atoms";
@@ -69,7 +69,7 @@ function useSidebarShortcuts(): void {
 
   // They mean the row with the focus, else the open session.
   useActionKeys(sessionActions, () => {
-    const row = rowAt(document.activeElement) ?? (currentId === null ? undefined : { list: "open", id: currentId });
+    const row = rowAt(document.activeElement) ?? (currentId === null ? undefined : rowOf(currentId));
     const session = store.get(sessionListAtoms[mode]).find(({ id }) => id === row?.id);
     return row && session && { store, list: row.list, type: mode, session };
   });

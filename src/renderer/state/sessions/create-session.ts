@@ -1,3 +1,4 @@
+import { DEFAULT_CONVERSATION_TITLE, type ConversationMeta } from "@riziro/shared/conversations";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
@@ -9,7 +10,7 @@ import { markCore, type Store } from "../core-target/core-target-atoms";
 import { appSettingsAtom, updateAppSettingsAtom } from "../settings/app-settings";
 import type { SessionType } from "../tabs/tab-record";
 import { openSession } from "./open-session";
-import { conversationsAtom } from "./session-atoms";
+import { chatDraftsAtom, conversationsAtom } from "./session-atoms";
 
 // These create a session and open it. The answer is its id, or nothing when it did not come to that.
 
@@ -20,7 +21,7 @@ interface NewAgentSession {
   modelId?: string | null | undefined;
 }
 
-/** A place to write in. For agents that is the workspace's one draft, so that empty sessions do not pile up. */
+/** A place to write in: the workspace's one draft, or a conversation in which nothing was said yet. */
 export function createSession(
   store: Store,
   type: SessionType,
@@ -72,14 +73,27 @@ export async function askForAgentSession(
     : desktopAPI.createAgentSession(undefined, channelId, workspaceId, modelId);
 }
 
-async function createChat(store: Store): Promise<string | undefined> {
+/** A conversation in which nothing was said or begun, so that they do not pile up. */
+async function findEmptyChat(store: Store): Promise<ConversationMeta | undefined> {
+  const conversations = await desktopAPI.listConversations();
+  return conversations.find(
+    ({ id, title, activeBranch, activePath, pinned, archived, isWelcome }) =>
+      title === DEFAULT_CONVERSATION_TITLE &&
+      !(activeBranch || activePath?.length || pinned || archived || isWelcome || store.get(chatDraftsAtom).has(id)),
+  );
+}
+
+async function createChat(store: Store, mayUseEmpty = true): Promise<string | undefined> {
   const isCurrent = markCore(store);
   try {
-    const conversation = await desktopAPI.createConversation();
+    const conversation = (mayUseEmpty && (await findEmptyChat(store))) || (await desktopAPI.createConversation());
     if (!isCurrent()) return undefined;
     const { id, title } = conversation;
     store.set(conversationsAtom, (list) => [conversation, ...list.filter((each) => each.id !== id)]);
-    return (await openSession(store, { type: "chat", sessionId: id, title })) === "local" ? id : undefined;
+    const route = await openSession(store, { type: "chat", sessionId: id, title }, !mayUseEmpty);
+    // Another window is about to write in it.
+    if (route === "other" && mayUseEmpty) return await createChat(store, false);
+    return route === "local" ? id : undefined;
   } catch (error) {
     console.error("[创建会话] 创建 Chat 对话失败:", error);
     toast.error(failureText(error, "创建 Chat 对话失败，请重试"));

@@ -12,6 +12,8 @@ export type ListItem = { id: string } & (
   | { kind: "workspace"; workspace: AgentWorkspace; isFolded: boolean; status: SessionStatus }
   /** Without hidden ones it puts away again what was asked for. */
   | { kind: "more"; workspaceId: string; hiddenCount: number }
+  /** Where those went that are in no list any more. */
+  | { kind: "archived"; count: number }
 );
 
 export const workspaceRowId = (workspaceId: string) => `workspace:${workspaceId}`;

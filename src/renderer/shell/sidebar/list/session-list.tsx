@@ -18,14 +18,15 @@ import { useMinuteClock } from "../rows/minute-clock";
 import { useSessionsOfOtherWindows } from "../rows/other-windows";
 import { useRowDrag } from "../../../ui/row-drag";
 import { useRowFocus } from "../rows/row-focus";
-import { renamedRowAtom } from "../sidebar-atoms";
+import { QuietRow } from "../rows/quiet-row";
+import { listViewAtom, renamedRowAtom } from "../sidebar-atoms";
 import { moveWorkspace } from "../workspaces/change-workspace";
 import { MoreSessionsRow, WorkspaceRow } from "../workspaces/workspace-row";
 import { useHeldWhilePressed } from "./held-while-pressed";
 import type { ListItem } from "./list-items";
 import { useListItems } from "./use-list-items";
 
-const heights: Record<ListItem["kind"], number> = { heading: 30, session: 33, workspace: 37, more: 29 };
+const heights: Record<ListItem["kind"], number> = { heading: 30, session: 33, workspace: 37, more: 29, archived: 37 };
 
 /** The sessions of one kind, or the archived ones. Only what can be seen is drawn, however many there are. */
 export function SessionList({ type, isArchive }: { type: SessionType; isArchive: boolean }) {
@@ -43,6 +44,7 @@ export function SessionList({ type, isArchive }: { type: SessionType; isArchive:
   const ids = useMemo(() => items.flatMap(({ kind, id }) => (kind === "heading" ? [] : [id])), [items]);
   const { stopId, list } = useRowFocus(ids, currentId);
   const { noun } = sessionKinds[type];
+  const setView = useSetAtom(listViewAtom);
 
   // eslint-disable-next-line react-hooks/incompatible-library
   const rows = useVirtualizer({
@@ -67,6 +69,14 @@ export function SessionList({ type, isArchive }: { type: SessionType; isArchive:
         return <WorkspaceRow item={item} drag={drag} {...marks} />;
       case "more":
         return <MoreSessionsRow item={item} isStop={marks.isStop} />;
+      case "archived":
+        return (
+          <div className="pt-2">
+            <QuietRow id={item.id} isStop={marks.isStop} onClick={() => setView("archived")}>
+              {item.count} 个{noun}已归档
+            </QuietRow>
+          </div>
+        );
       case "session":
         return (
           <SessionRow

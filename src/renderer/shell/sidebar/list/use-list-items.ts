@@ -24,6 +24,9 @@ export function useListItems(type: SessionType, isArchive: boolean, now: number)
     return [
       ...(type === "agent" ? itemsByWorkspace(listed(false), workspaces, layout) : []),
       ...(type === "chat" || isArchive ? itemsByDate(listed(isArchive), new Date(now), layout) : []),
+      ...(archivedIds.size > 0 && !isArchive
+        ? [{ kind: "archived", id: "archived", count: archivedIds.size } as const]
+        : []),
     ];
   }, [type, isArchive, now, sessions, workspaces, foldedIds, extraCounts, working, openFamilies]);
 }

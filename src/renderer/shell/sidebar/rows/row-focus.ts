@@ -82,3 +82,9 @@ export function focusNextRow(): void {
   if (document.activeElement !== document.body) return;
   document.querySelector<HTMLElement>("[data-list] [data-row-id][tabindex='0']")?.focus();
 }
+
+/** Where a session stands. It may be in a folded workspace, or far down; its tab is always listed. */
+export function rowOf(id: string): { list: ListName; id: string } {
+  const isListed = document.querySelector(`[data-list=all] [data-row-id="${CSS.escape(id)}"]`) !== null;
+  return { list: isListed ? "all" : "open", id };
+}

@@ -21,6 +21,7 @@ import { sessionKinds } from "../../session-kinds";
 import {
   movedSessionIdAtom,
   regeneratingTitleIdsAtom,
+  openListShownAtom,
   renamedRowAtom,
   sidebarCollapsedAtom,
   type ListName,
@@ -99,7 +100,9 @@ export const sessionActions: ActionGroups<SessionSubject> = [
       shortcut: "rename-item",
       run({ store, list, session }) {
         // Where no row is shown, the key gives the tab a field for the title.
-        if (!store.get(sidebarCollapsedAtom)) store.set(renamedRowAtom, { list, id: session.id });
+        if (store.get(sidebarCollapsedAtom)) return;
+        if (list === "open") store.set(openListShownAtom, true);
+        store.set(renamedRowAtom, { list, id: session.id });
       },
     },
     {

@@ -9,6 +9,7 @@ import { Tooltip } from "../../../ui/tooltip";
 import { StatusMark } from "../../tabs";
 import type { ListItem } from "../list/list-items";
 import { newSession } from "../new-session";
+import { QuietRow } from "../rows/quiet-row";
 import { RenamedRow } from "../rows/renamed-row";
 import type { RowDrag } from "../../../ui/row-drag";
 import { extraCountsAtom } from "../sidebar-atoms";
@@ -116,17 +117,8 @@ export function MoreSessionsRow({ item, isStop }: { item: Extract<ListItem, { ki
   const change = () =>
     setCounts((counts) => ({ ...counts, [workspaceId]: hiddenCount > 0 ? (counts[workspaceId] ?? 0) + MORE_STEP : 0 }));
   return (
-    <div data-row>
-      <button
-        type="button"
-        tabIndex={isStop ? 0 : -1}
-        data-row-id={id}
-        data-riziro-navigation-item="more-sessions"
-        onClick={change}
-        className="flex h-7 w-full items-center rounded-md pl-6 text-caption text-muted-foreground tabular-nums transition-colors hover:bg-hover hover:text-foreground focus-visible:-outline-offset-2"
-      >
-        {hiddenCount > 0 ? `显示更多（${hiddenCount}）` : "收起"}
-      </button>
-    </div>
+    <QuietRow id={id} isStop={isStop} onClick={change}>
+      {hiddenCount > 0 ? `显示更多（${hiddenCount}）` : "收起"}
+    </QuietRow>
   );
 }
