@@ -33,8 +33,7 @@ const event = {
   todoId: optionalId,
 };
 export const eventInput = z.object({ ...event, reminders: reminders.optional() });
-export const eventUpdate = z.object({
-  ...event,
+export const eventUpdate = eventInput.extend({
   title: item.title.optional(),
   startAt: time.optional(),
   id,

@@ -7,7 +7,7 @@ import type {
 import { assertTime, checkedTitle, textOrNull } from "./checks";
 import type { PlanningDatabase } from "./database";
 import { assertGroup, assertTags, assertTodo, CONFLICT, laterThan, relatedTo, replaceTags } from "./records";
-import { addReminders, assertReminders } from "./reminders";
+import { addReminders, assertReminders, replaceReminders } from "./reminders";
 import { assertUnchanged } from "./todos";
 
 type EventRow = Omit<PlanningCalendarEvent, "allDay" | "group" | "tags" | "reminders"> & { allDay: number };
@@ -78,7 +78,7 @@ export function createEvents(database: () => PlanningDatabase) {
 
     /** Undefined when there is no such event. */
     updateCalendarEvent(update: PlanningUpdate<CalendarEventInput>): PlanningCalendarEvent | undefined {
-      const { id, expectedUpdatedAt, tagIds } = update;
+      const { id, expectedUpdatedAt, tagIds, reminders } = update;
       const before = rowOf(id);
       if (!before) return undefined;
       assertUnchanged(before, expectedUpdatedAt);
@@ -88,6 +88,7 @@ export function createEvents(database: () => PlanningDatabase) {
       assertTags(database(), tagIds);
       assertGroup(database(), "calendar", update.groupId, NO_GROUP);
       assertTodo(database(), update.todoId);
+      assertReminders(reminders);
       database().transaction(() => {
         const changed = database().run(
           `UPDATE calendar_events SET title = :title, notes = :notes, start_at = :startAt, end_at = :endAt,
@@ -110,6 +111,7 @@ export function createEvents(database: () => PlanningDatabase) {
         );
         if (changed === 0) throw new Error(CONFLICT);
         if (tagIds) replaceTags(database(), "calendar_event", id, tagIds);
+        if (reminders) replaceReminders(database(), "calendar_event", id, reminders);
       });
       return getCalendarEvent(id);
     },

@@ -108,6 +108,21 @@ test("nobody writes over what another window has changed", () => {
   expect(store.updateCalendarEvent({ id: "none" })).toBeUndefined();
 });
 
+test("an event's reminders are chosen anew, and what was dealt with does not come back", () => {
+  const at = (minutes: number) => ({ triggerAt: now + minutes * minute });
+  const event = store.createCalendarEvent({ title: "会", startAt: now, reminders: [at(0), at(5)] });
+  store.acknowledgePlanningReminder(event.reminders[0]!.id);
+  const pending = (reminders?: { triggerAt: number }[]) =>
+    store
+      .updateCalendarEvent({ id: event.id, ...(reminders && { reminders }) })!
+      .reminders.filter(({ status }) => status === "pending")
+      .map(({ triggerAt }) => (triggerAt - now) / minute);
+  expect(pending()).toEqual([5]);
+  expect(pending([at(0), at(5), at(9)])).toEqual([5, 9]);
+  expect(pending([at(9)])).toEqual([9]);
+  expect(pending([])).toEqual([]);
+});
+
 test("todos and events are found by what they belong to, with all that belongs to them", () => {
   const group = store.createPlanningGroup({ scope: "todo", name: "Work" });
   const tag = store.createPlanningTag({ name: "急" });

@@ -35,6 +35,28 @@ export function addReminders(
   }
 }
 
+/** Only these are still to come. One whose time stays keeps what has become of it. */
+export function replaceReminders(
+  database: PlanningDatabase,
+  targetType: TargetType,
+  targetId: string,
+  reminders: readonly { triggerAt: number }[],
+): void {
+  const own = "target_type = :targetType AND target_id = :targetId";
+  const times = JSON.stringify(reminders.map(({ triggerAt }) => triggerAt));
+  database.run(
+    `DELETE FROM planning_reminders
+     WHERE ${own} AND status = 'pending' AND trigger_at NOT IN (SELECT value FROM json_each(:times))`,
+    { targetType, targetId, times },
+  );
+  const known = database.all<{ at: number }>(`SELECT trigger_at AS at FROM planning_reminders WHERE ${own}`, {
+    targetType,
+    targetId,
+  });
+  const isNew = ({ triggerAt }: { triggerAt: number }) => !known.some(({ at }) => at === triggerAt);
+  addReminders(database, targetType, targetId, reminders.filter(isNew));
+}
+
 /** The reminder that a todo gets by itself goes with its due time. One that the person chose or put off stays. */
 export function followDueTime(database: PlanningDatabase, todoId: string, dueAt: number | null | undefined): void {
   const now = Date.now();

@@ -13,7 +13,8 @@ import {
 } from "./automations/editor/draft";
 import { formatAutomationScheduleLabel } from "./automations/schedule-text";
 import { contentsByDay } from "./calendar/calendar-days";
-import { newEventDraft, shownEnd, withAllDay, withEnd, withStart } from "./calendar/event-draft";
+import { inputOf, newEventDraft, shownEnd, withAllDay, withEnd, withStart } from "./calendar/event-draft";
+import { reminderChoices } from "./calendar/event-reminders";
 import { layoutTimedLanes } from "./calendar/timed-lanes";
 import { buildWeekModel } from "./calendar/week-model";
 import { formatPlanDateLabel, isOverdue } from "./plan-date";
@@ -61,6 +62,16 @@ test("the open window notices the next day, also after a night's sleep", () => {
   end();
   expect(vi.getTimerCount()).toBe(0);
   vi.useRealTimers();
+});
+
+test("an event's reminders go with its start, and a whole day rings when people are awake", () => {
+  const meeting = { ...newEventDraft(at(6, 10), at(6, 11)), title: "会", reminders: [15] };
+  const times = (draft: typeof meeting) => inputOf(draft).reminders!.map(({ triggerAt }) => triggerAt);
+  expect(times(meeting)).toEqual([at(6, 9, 45)]);
+  expect(times(withStart(meeting, at(7, 14)))).toEqual([at(7, 13, 45)]);
+  expect(times(withAllDay(meeting, true))).toEqual([at(6, 9)]);
+  const labels = reminderChoices({ ...meeting, reminders: [120] }, at(6, 9, 40)).map(({ label }) => label);
+  expect(labels).toEqual(["开始时", "5 分钟前", "15 分钟前", "2 小时前"]);
 });
 
 test("an event keeps its days while its form is changed", () => {

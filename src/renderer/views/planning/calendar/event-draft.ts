@@ -4,6 +4,7 @@ import { calendarGroupsAtom, planningTagsAtom, todosAtom } from "../../../state/
 import { addDays, startOfDay } from "../../../state/planning/today";
 import { NO_GROUP } from "../groups/group-options";
 import { presentChoices } from "../present-choices";
+import { minutesBefore, remindersFor, triggerOf } from "./event-reminders";
 
 export const DEFAULT_LENGTH_MS = 60 * 60_000;
 const SHORTEST_MS = 30 * 60_000;
@@ -19,6 +20,8 @@ export interface CalendarEventDraft {
   groupId: string;
   tagIds: string[];
   todoId: string;
+  /** Minutes before the start. */
+  reminders: number[];
 }
 
 export function newEventDraft(start?: number, end?: number): CalendarEventDraft {
@@ -32,20 +35,27 @@ export function newEventDraft(start?: number, end?: number): CalendarEventDraft 
     groupId: NO_GROUP,
     tagIds: [],
     todoId: NO_TODO,
+    reminders: [],
   };
 }
 
 export function draftOf(event: PlanningCalendarEvent): CalendarEventDraft {
   const { title, notes = "", startAt, endAt, allDay, groupId = NO_GROUP, tags, todoId = NO_TODO } = event;
   const usualEnd = allDay ? addDays(startOfDay(startAt), 1) : startAt;
-  return { title, notes, startAt, endAt: endAt ?? usualEnd, allDay, groupId, tagIds: tags.map(({ id }) => id), todoId };
+  const waiting = event.reminders.filter(({ status }) => status === "pending");
+  return {
+    ...{ title, notes, startAt, endAt: endAt ?? usualEnd, allDay, groupId, todoId },
+    tagIds: tags.map(({ id }) => id),
+    reminders: waiting.map(({ triggerAt }) => minutesBefore(startAt, triggerAt)),
+  };
 }
 
-export const inputOf = ({ groupId, todoId, title, ...draft }: CalendarEventDraft): CalendarEventInput => ({
+export const inputOf = ({ groupId, todoId, title, reminders, ...draft }: CalendarEventDraft): CalendarEventInput => ({
   ...draft,
   title: title.trim(),
   groupId: groupId === NO_GROUP ? null : groupId,
   todoId: todoId === NO_TODO ? null : todoId,
+  reminders: reminders.map((minutes) => ({ triggerAt: triggerOf(draft.startAt, minutes) })),
 });
 
 /** Without what has been deleted since it was chosen. */
@@ -62,8 +72,15 @@ const dayAfter = (time: number) => addDays(startOfDay(time), 1);
 /** An end at midnight belongs to the day before it, so switching back and forth adds no day. */
 export function withAllDay(draft: CalendarEventDraft, allDay: boolean): CalendarEventDraft {
   const { startAt, endAt } = draft;
-  if (!allDay) return { ...draft, allDay, endAt: Math.max(endAt, startAt + SHORTEST_MS) };
-  return { ...draft, allDay, startAt: startOfDay(startAt), endAt: Math.max(dayAfter(startAt), dayAfter(endAt - 1)) };
+  const reminders = remindersFor(allDay, draft.reminders);
+  if (!allDay) return { ...draft, allDay, reminders, endAt: Math.max(endAt, startAt + SHORTEST_MS) };
+  return {
+    ...draft,
+    allDay,
+    reminders,
+    startAt: startOfDay(startAt),
+    endAt: Math.max(dayAfter(startAt), dayAfter(endAt - 1)),
+  };
 }
 
 export function withStart(draft: CalendarEventDraft, value: number): CalendarEventDraft {

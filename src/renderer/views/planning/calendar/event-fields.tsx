@@ -1,14 +1,17 @@
 import { useAtomValue } from "jotai";
+import { useState } from "react";
 import { calendarGroupsAtom, planningTagsAtom, todosAtom } from "../../../state/planning/planning-lists";
 import { Checkbox } from "../../../ui/checkbox";
 import { Field } from "../../../ui/field";
 import { Select } from "../../../ui/select";
 import { TextArea } from "../../../ui/text-area";
 import { TextField } from "../../../ui/text-field";
+import { ChoiceChips } from "../choice-chips";
 import { DateFields } from "../date-fields";
 import { groupOptions } from "../groups/group-options";
 import { TagChoice } from "../tags/tag-choice";
 import { NO_TODO, shownEnd, withAllDay, withEnd, withStart, type CalendarEventDraft } from "./event-draft";
+import { reminderChoices } from "./event-reminders";
 
 interface CalendarEventFieldsProps {
   draft: CalendarEventDraft;
@@ -21,6 +24,8 @@ export function CalendarEventFields({ draft, onChange }: CalendarEventFieldsProp
   const todos = useAtomValue(todosAtom);
   const change = (part: Partial<CalendarEventDraft>) => onChange({ ...draft, ...part });
   const { allDay, startAt } = draft;
+  const [openedAt] = useState(Date.now);
+  const reminders = reminderChoices(draft, openedAt);
   return (
     <div className="flex flex-col gap-4">
       <TextField
@@ -58,6 +63,11 @@ export function CalendarEventFields({ draft, onChange }: CalendarEventFieldsProp
           />
         )}
       </Field>
+      <section aria-label="提醒" className="flex flex-col gap-1.5">
+        <h3 className="text-control font-medium">提醒</h3>
+        {reminders.length === 0 && <p className="text-caption text-muted-foreground">已经开始的日程不再提醒</p>}
+        <ChoiceChips choices={reminders} value={draft.reminders} onChange={(chosen) => change({ reminders: chosen })} />
+      </section>
       <TextArea
         id="calendar-event-notes"
         label="更多信息"

@@ -1,0 +1,25 @@
+interface ChoiceChipsProps<Id> {
+  choices: readonly { id: Id; label: string }[];
+  value: readonly Id[];
+  onChange(value: Id[]): void;
+}
+
+/** Any number of short things, each chosen with a click. */
+export function ChoiceChips<Id extends string | number>({ choices, value, onChange }: ChoiceChipsProps<Id>) {
+  const toggle = (id: Id) => onChange(value.includes(id) ? value.filter((each) => each !== id) : [...value, id]);
+  return (
+    <div className="flex flex-wrap gap-1.5">
+      {choices.map(({ id, label }) => (
+        <button
+          key={id}
+          type="button"
+          aria-pressed={value.includes(id)}
+          onClick={() => toggle(id)}
+          className="h-6 max-w-full truncate rounded-sm bg-foreground/7 px-2 text-caption text-muted-foreground transition-colors hover:text-foreground aria-pressed:bg-primary-soft aria-pressed:text-primary"
+        >
+          {label}
+        </button>
+      ))}
+    </div>
+  );
+}
