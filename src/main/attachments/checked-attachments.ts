@@ -5,7 +5,14 @@ import { conversationOf, unsafePath, type AttachmentFiles } from "./attachment-f
 const filename = z.string().check(z.minLength(1), z.maxLength(1024));
 const shortText = z.string().check(z.maxLength(255));
 const records = z.array(
-  z.object({ id: shortText, filename, mediaType: shortText, localPath: z.string(), size: z.number() }),
+  z.object({
+    id: shortText,
+    filename,
+    mediaType: shortText,
+    localPath: z.string(),
+    size: z.number(),
+    problem: z.optional(z.string().check(z.maxLength(1024))),
+  }),
 );
 const upload = z.object({ conversationId: z.string(), filename, mediaType: shortText, data: z.string() });
 

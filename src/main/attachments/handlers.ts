@@ -1,5 +1,5 @@
 import { writeFile } from "node:fs/promises";
-import { win32 } from "node:path";
+import { parse, win32 } from "node:path";
 import type { DesktopRuntime, PageMessages } from "@riziro/desktop";
 import { fetchPicture, type HttpClient } from "@riziro/desktop/network";
 import type { ConversationStore } from "@riziro/session-store/conversations";
@@ -7,6 +7,7 @@ import { pictureTypeOf } from "@riziro/shared/conversations";
 import type { Attachments } from ".";
 import { conversationOf } from "./attachment-files";
 import { checkedUpload } from "./checked-attachments";
+import { copyToOpen } from "./opened-copies";
 import { attachmentFilters, readPickedFiles } from "./picked-files";
 
 export interface AttachmentHandlerPorts {
@@ -14,6 +15,8 @@ export interface AttachmentHandlerPorts {
   conversations: Pick<ConversationStore, "getConversationMeta" | "namesAttachment">;
   desktop: Pick<DesktopRuntime, "dialogs" | "clipboard">;
   http(): HttpClient;
+  /** For what lives only as long as somebody looks at it. */
+  previewDir: string;
 }
 
 export function registerAttachmentHandlers(messages: PageMessages, ports: AttachmentHandlerPorts): void {
@@ -38,6 +41,10 @@ export function registerAttachmentHandlers(messages: PageMessages, ports: Attach
     return `data:${mediaType};base64,${bytes.toString("base64")}`;
   });
   messages.handle("chat:extract-attachment-text", (_, path, sessionId) => attachments.extractText(path, sessionId));
+  messages.handle("attachment:copy-to-open", async (_, localPath, filename) => {
+    const source = attachments.find(localPath);
+    return copyToOpen(source, parse(source).name, String(filename), ports.previewDir);
+  });
   // A draft that outlived a crash may still list what was sent. Such a file leaves with its message only.
   messages.handle("chat:delete-attachment", (_, localPath) => {
     const conversationId = conversationOf(localPath);

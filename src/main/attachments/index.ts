@@ -21,7 +21,7 @@ export interface AttachmentsPorts {
 }
 
 /** A path is a chat's own `localPath`, or the absolute one of a file that was given to an agent. */
-export interface Attachments extends Omit<AttachmentFiles, "find">, Pick<WorkspaceFiles, "backUp"> {
+export interface Attachments extends AttachmentFiles, Pick<WorkspaceFiles, "backUp"> {
   /** The records that a page wants a question to name; throws unless they are files of that conversation. */
   checked(conversationId: string, input: unknown, isKnown: (localPath: string) => boolean): ChatAttachment[];
   /** A file in the folders of an agent session is read only for that session. */

@@ -53,6 +53,7 @@ export async function startTestChat({ isOwnedByCore = false } = {}) {
     conversations: chat.conversations,
     desktop,
     http: () => http,
+    previewDir: layout.attachmentBackupsDir,
   });
   const { page } = await desktop.windows.open({ address: "app:///" });
   return {

@@ -1,6 +1,7 @@
 import { rootPlaces } from "@riziro/session-store/root";
 import { registerAttachmentHandlers } from "../attachments/handlers";
 import { createChat } from "../chat";
+import { previewDir } from "../housekeeping/categories";
 import { createPictures, type Pictures } from "../pictures";
 import { createWebSearch, type WebSearch } from "../web-search";
 import type { With } from "./areas";
@@ -44,7 +45,13 @@ export function wireChat(areas: With<"services">) {
     // Its watcher tells the windows.
     { place: rootPlaces.chatToolsPath, packedAs: "config/chat-tools.json", join: chat.joinTools },
   );
-  registerAttachmentHandlers(desktop.messages, { attachments, conversations, desktop, http: () => channels.http });
+  registerAttachmentHandlers(desktop.messages, {
+    attachments,
+    conversations,
+    desktop,
+    http: () => channels.http,
+    previewDir: previewDir(),
+  });
   let endWatching: (() => void) | undefined;
   return {
     ...chat,

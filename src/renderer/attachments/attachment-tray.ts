@@ -139,12 +139,13 @@ export function createAttachmentTray(keeper: FileKeeper, initial: readonly TrayE
 export const useTrayEntries = (tray: AttachmentTray) => useSyncExternalStore(tray.subscribe, tray.entries);
 
 export const attachmentsIn = (entries: readonly TrayEntry[]): ChatAttachment[] =>
-  entries.flatMap(({ attachment }) => attachment ?? []);
+  entries.flatMap(({ attachment, problem }) => (attachment ? { ...attachment, ...(problem && { problem }) } : []));
 
 export const entryOf = (attachment: ChatAttachment): TrayEntry => ({
   key: attachment.localPath,
   filename: attachment.filename,
   attachment,
+  ...(attachment.problem && { problem: attachment.problem }),
 });
 
 const nameOf = (file: File) => file.name || `粘贴附件-${Date.now()}`;

@@ -27,10 +27,14 @@ export const conversationKeeper = (conversationId: string): FileKeeper => ({
     if (isImageAttachment(mediaType)) return undefined;
     return desktopAPI.extractAttachmentText(localPath).then(
       (text) => (text.trim() ? undefined : "文件里没有文字"),
-      (error: unknown) => failureText(error),
+      (error: unknown) => readableProblem(failureText(error)),
     );
   },
 });
+
+/** Why a document gave no text, where the host says it as its reader does. */
+const readableProblem = (problem: string) =>
+  problem.includes("没有可提取的文本") ? "里面只有图片，没有文字。可以把需要的页面截图发给模型" : problem;
 
 export function base64Of(file: Blob): Promise<string> {
   return new Promise((resolve, reject) => {

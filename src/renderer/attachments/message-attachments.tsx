@@ -1,7 +1,11 @@
 import { isImageAttachment } from "@riziro/shared/conversations";
-import { Download, FileText, FileX } from "lucide-react";
+import { Download, FileText, FileX, TriangleAlert } from "lucide-react";
 import { use, useState } from "react";
+import { desktopAPI } from "../lib/desktop-api";
+import { useAction } from "../lib/use-action";
+import { useOpenFilePreview } from "../state";
 import { IconButton } from "../ui/icon-button";
+import { Spinner } from "../ui/spinner";
 import { Tooltip } from "../ui/tooltip";
 import { FileOpener } from "./files/file-opener";
 import { cornerPlate, Picture, type PictureProps } from "./picture";
@@ -39,19 +43,46 @@ export function MessageAttachments({ attachments }: { attachments: readonly Show
 }
 
 /** What was given to an agent lies on the disk under its own name, and so can be opened. */
-function AttachedFile({ localPath: path, filename: name }: ShownAttachment) {
+function AttachedFile({ localPath: path, filename: name, problem }: ShownAttachment) {
   const sessionId = use(PictureSessionContext);
   const label = shortened(name);
   if (sessionId)
     return (
       <FileOpener sessionId={sessionId} path={path} label={label} className={chip} colours="hover:border-outline" />
     );
+  return <StoredFile path={path} name={name} label={label} problem={problem} />;
+}
+
+interface StoredFileProps {
+  path: string;
+  name: string;
+  label: string;
+  problem: string | undefined;
+}
+
+/** The host keeps a chat's file under another name, and gives out a copy to look at. */
+function StoredFile({ path, name, label, problem }: StoredFileProps) {
+  const openPreview = useOpenFilePreview();
+  const open = useAction(`不能打开“${name}”`, async () => {
+    const filePath = await desktopAPI.copyAttachmentToOpen(path, name);
+    openPreview(path.split("/")[0]!, { filePath, readOnly: true });
+  });
   return (
-    <Tooltip text={name}>
-      <span className={chip}>
-        <FileText aria-hidden />
+    <Tooltip text={problem ? `${name}\n模型没有读到它的内容：${problem}` : `${name}\n单击预览`}>
+      <button
+        type="button"
+        onClick={open.run}
+        className={`${chip} transition-colors hover:border-outline ${problem ? "border-warning/50 bg-warning-soft" : ""}`}
+      >
+        {open.isBusy ? (
+          <Spinner />
+        ) : problem ? (
+          <TriangleAlert role="img" aria-label="模型没有读到" className="text-warning!" />
+        ) : (
+          <FileText aria-hidden />
+        )}
         <span className="one-line">{label}</span>
-      </span>
+      </button>
     </Tooltip>
   );
 }

@@ -4,7 +4,7 @@ import { desktopAPI } from "../lib/desktop-api";
 import { isHeld, readHeldFile } from "./held-files";
 
 /** As much of a file as it takes to show it. The host decides whether the path may be read. */
-export type ShownAttachment = Pick<ChatAttachment, "localPath" | "filename" | "mediaType">;
+export type ShownAttachment = Pick<ChatAttachment, "localPath" | "filename" | "mediaType" | "problem">;
 
 /** The agent session whose messages are shown. The host reads from its folders, and from no other session's. */
 export const PictureSessionContext = createContext<string | undefined>(undefined);

@@ -5,6 +5,7 @@ import type { Node } from "@tiptap/pm/model";
 import { Plugin, Selection, type Transaction } from "@tiptap/pm/state";
 import { drawnText, type DrawnLine, type ScrolledText } from "../lib/reading-place";
 import { typeFirstLetter } from "../lib/type-first-letter";
+import { OWN_COPY_TYPE } from "../timeline/copying/formatted-copy";
 import { documentExtensions } from "./document/schema";
 import { findChange } from "./document/find-change";
 import { definitionsIn, readDocument, readInSlices, type ReadSlice } from "./document/read-document";
@@ -96,7 +97,12 @@ export function createRichEditor(setting: RichEditorSetting): RichEditor {
       handleTextInput: typeFirstLetter,
       handlePaste(view, event) {
         const { clipboardData: clipboard } = event;
-        if (!clipboard) return false;
+        // What our own pages have copied comes with its form, and the editor knows how to read that.
+        if (
+          !clipboard ||
+          (clipboard.types.includes(OWN_COPY_TYPE) && !view.state.selection.$from.parent.type.spec.code)
+        )
+          return false;
         const text = clipboard.getData("text/plain");
         if (text) pasteText(view, text);
         else if (clipboard.files.length > 0) setting.onFiles(editor, [...clipboard.files], undefined);

@@ -58,6 +58,8 @@ export interface ChatAttachment {
   /** Names the stored file to the host; no path that a page could open. */
   localPath: string;
   size: number;
+  /** Why the model got nothing of its content. */
+  problem?: string | undefined;
 }
 
 export interface ChatToolActivity {

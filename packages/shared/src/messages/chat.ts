@@ -97,6 +97,8 @@ export const chatMessages = {
   "chat:save-resource-file-as": chatRequest<[resourceRelativePath: string, defaultFilename?: string], boolean>().as(
     "saveResourceFileAs",
   ),
+  /** Answers where a copy lies that other views and programs can open. */
+  "attachment:copy-to-open": request<[localPath: string, filename: string], string>().as("copyAttachmentToOpen"),
   "chat:delete-attachment": chatRequest<[localPath: string]>().as("deleteAttachment"),
   "chat:open-file-dialog": chatRequest<[], FileDialogSelection>()
     .as("openFileDialog")

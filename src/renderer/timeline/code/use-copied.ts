@@ -1,16 +1,24 @@
 import { useEffect, useRef, useState } from "react";
+import { copyFormatted } from "../copying/formatted-copy";
 
 const shownMs = 2_000;
 
+interface Copied {
+  isCopied: boolean;
+  /** `html` answers the text's form, for programs that take it. */
+  copy(text: string, html?: () => Promise<string>): Promise<void>;
+}
+
 /** Copies a text and says for two seconds that it has. `owner` begins the line in the log when it fails. */
-export function useCopied(owner?: string): { isCopied: boolean; copy(text: string): Promise<void> } {
+export function useCopied(owner?: string): Copied {
   const [isCopied, setIsCopied] = useState(false);
   const end = useRef<number>(undefined);
   useEffect(() => () => clearTimeout(end.current), []);
 
-  async function copy(text: string) {
+  async function copy(text: string, html?: () => Promise<string>) {
     try {
-      await navigator.clipboard.writeText(text);
+      if (html) copyFormatted(text, await html());
+      else await navigator.clipboard.writeText(text);
     } catch (error) {
       console.error(`${owner ? `[${owner}] ` : ""}复制失败:`, error);
       return;

@@ -7,6 +7,8 @@ const marks = new RegExp(
     /!?\[(?<label>[^\]\n]{0,500})\]\((?<address>[^)\s]{1,2000})\)/,
     /(?<stress>\*{1,3}|~~)(?<stressed>[^\s*](?:[^\n]{0,2000}?[^\s*\\])?)\k<stress>/,
     /^(?:#{1,6} |> ?)/,
+    /(?<lineEnd><[bB][rR] ?\/?>)/,
+    /<!--[^]{0,5000}?-->/,
   ]
     .map(({ source }) => source)
     .join("|"),
@@ -16,8 +18,9 @@ const marks = new RegExp(
 /** The words without the marks of Markdown. Lists keep their dashes and numbers, as people write them anyway. */
 export function plainTextOf(markdown: string): string {
   return markdown.replace(marks, (...found) => {
-    const { block, code, escaped, label, address, stressed } = found.at(-1) as Partial<Record<string, string>>;
+    const { block, code, escaped, label, address, stressed, lineEnd } = found.at(-1) as Partial<Record<string, string>>;
     if (address) return label && label !== address ? `${plainTextOf(label)} (${address})` : address;
+    if (lineEnd) return "\n";
     return stressed ? plainTextOf(stressed) : (block ?? code ?? escaped ?? "");
   });
 }

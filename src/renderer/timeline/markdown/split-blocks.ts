@@ -32,6 +32,7 @@ const rowsInGroup = 16;
 /** Longer code leaves the list in which it stands: the parser would read all of it again for each new word. */
 const mostNestedLines = 60;
 const mostBlocks = 20_000;
+const mostCommentLines = 200;
 
 /** The beginning of a text whose blocks no later word can change. */
 interface Settled {
@@ -93,6 +94,13 @@ function splitRest(text: string, before: Settled) {
     }
     if (line.trim() === "") {
       open.blankLines++;
+      continue;
+    }
+    const comment = endOfComment(lines, index);
+    if (comment !== undefined) {
+      // Nobody sees it, so it parts what is around it as a blank line does.
+      open.blankLines += comment - index + 1;
+      index = comment;
       continue;
     }
     const fence = readFence(line, lines, index, open.lastMarker !== undefined);
@@ -169,6 +177,13 @@ function emptyBlock(continues: boolean) {
 }
 
 /** `end` is the line that closes the fence. Without `block` the code stays in its list. */
+/** Of one that stands by itself, the line where it ends. */
+function endOfComment(lines: readonly string[], start: number): number | undefined {
+  if (!/^ {0,3}<!--/.test(lines[start]!)) return undefined;
+  const length = lines.slice(start, start + mostCommentLines).findIndex((line) => line.includes("-->"));
+  return length >= 0 && /-->\s*$/.test(lines[start + length]!) ? start + length : undefined;
+}
+
 function readFence(opening: string, lines: readonly string[], start: number, isInList: boolean) {
   const [, indent, marker, language] = fencePattern.exec(opening) ?? [];
   if (indent === undefined || !marker || (indent.length > 3 && !isInList)) return undefined;

@@ -3,13 +3,18 @@ import { visitNodes } from "./visit-nodes";
 
 const holdsBlocks: ReadonlySet<string> = new Set(["root", "blockquote", "listItem"]);
 
-/** Shows text as it was written: a line ends where its writer ended it, and HTML is words like any other. */
+/**
+ * Shows text as it was written: a line ends where its writer ended it, and HTML is words like any other. Only two of its
+ * signs are meant in Markdown, too: the end of a line, and comments.
+ */
 export function writtenText() {
   return (tree: Root) =>
     visitNodes(tree, (node, parent) => {
       if (node.type === "text") return piecesOf(node.value);
       if (node.type !== "html") return;
-      const pieces = piecesOf(node.value);
+      const written = node.value.replace(/<!--(?:[^]*?-->|[^]*$)/g, "").replace(/<br\s*\/?>/gi, "\n");
+      if (!written) return [];
+      const pieces = piecesOf(written);
       return holdsBlocks.has(parent.type) ? [{ type: "paragraph", children: pieces } as RootContent] : pieces;
     });
 }

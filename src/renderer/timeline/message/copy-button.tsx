@@ -3,6 +3,8 @@ import { IconButton } from "../../ui/icon-button";
 import { useCopied } from "../code/use-copied";
 import { plainTextOf } from "../markdown/plain-text";
 
+const writtenHtmlOf = async (text: string) => (await import("../markdown/written-html")).writtenHtmlOf(text);
+
 export function MessageCopyButton({ text, copiesPlainText }: { text: string; copiesPlainText: boolean }) {
   const { isCopied, copy } = useCopied();
   return (
@@ -10,7 +12,7 @@ export function MessageCopyButton({ text, copiesPlainText }: { text: string; cop
       size="small"
       label={isCopied ? "已复制" : "复制"}
       icon={isCopied ? <Check /> : <Copy />}
-      onClick={() => void copy(copiesPlainText ? plainTextOf(text) : text)}
+      onClick={() => void (copiesPlainText ? copy(plainTextOf(text)) : copy(text, () => writtenHtmlOf(text)))}
     />
   );
 }

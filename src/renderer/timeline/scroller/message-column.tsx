@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import { StatusNotice } from "../../ui/status-notice";
+import { copySelection } from "../copying/copied-selection";
 import { EarlierMessagesLoader } from "../earlier-messages-loader";
 import { useEarlierMessages } from "../use-earlier-messages";
 import { Conversation, ConversationScrollRegion, ScrollToLatestButton } from "./conversation";
@@ -40,7 +41,7 @@ export function MessageColumn({
       <ConversationScrollRestorer id={id} isReady={isLoaded} />
       <EarlierMessagesLoader hasMore={hasMore} isLoading={earlier.isLoading} onLoadMore={earlier.load} />
       <FollowIntentWatcher sessionId={id} isLoaded={isLoaded} />
-      <ConversationScrollRegion className="chat-column-scrolled min-h-full gap-4 py-6">
+      <ConversationScrollRegion className="chat-column-scrolled min-h-full gap-4 py-6" onCopy={copySelection}>
         {earlier.failure !== null && (
           <StatusNotice message={earlier.failure} onRetry={() => void earlier.load().catch(() => {})} />
         )}

@@ -6,6 +6,7 @@ import { SegmentedChoice } from "../../../ui/segmented-choice";
 import { useCopied } from "../../code/use-copied";
 import { canQuoteAt, quotePassage } from "../../quotes/quote-passage";
 import type { TextBlock } from "../split-blocks";
+import { writtenHtmlOf } from "../written-html";
 import { placeAtBlock } from "./place-at-block";
 import { copiedText, copyableBlocksIn, type CopyableBlock, type CopyFormats } from "./copied-blocks";
 
@@ -153,7 +154,11 @@ function Controls({ blocks, isSelecting, hasFormats, onToggleSelecting }: Contro
         tooltip={isSelecting ? "复制全部已选块" : "复制此块"}
         icon={isCopied ? <Check /> : <Copy />}
         disabled={blocks.length === 0}
-        onClick={() => void copy(copiedText(blocks, formats))}
+        onClick={() => {
+          const text = copiedText(blocks, formats);
+          const isPlain = hasTable ? !hasText && formats.table === "tsv" : formats.text === "plainText";
+          void (isPlain ? copy(text) : copy(text, async () => writtenHtmlOf(text)));
+        }}
       />
       {start && canQuoteAt(store, start) && (
         <IconButton

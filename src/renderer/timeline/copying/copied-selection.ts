@@ -1,0 +1,71 @@
+/** What a reader selects in messages is copied with its form, and without the page's colours and controls. */
+import type { ClipboardEvent } from "react";
+import { fillClipboard } from "./formatted-copy";
+
+const kept = new Set(
+  "P H1 H2 H3 H4 H5 H6 UL OL LI PRE CODE BLOCKQUOTE TABLE THEAD TBODY TR TH TD A STRONG EM DEL SUP SUB BR HR".split(
+    " ",
+  ),
+);
+const leftOut = "button, svg, style, script, img, input, textarea, [aria-hidden=true], [role=toolbar], .select-none";
+/** Parts of these mean nothing by themselves. */
+const wholes = new Set("UL OL PRE TABLE THEAD TBODY TR".split(" "));
+const attributes: Partial<Record<string, readonly string[]>> = {
+  A: ["href"],
+  OL: ["start"],
+  TD: ["colspan", "rowspan"],
+  TH: ["colspan", "rowspan"],
+};
+
+export function copySelection(event: ClipboardEvent): void {
+  const selection = getSelection();
+  const isInField = (event.target as Element).closest?.("input, textarea, [contenteditable=true]");
+  if (!selection || selection.isCollapsed || isInField || event.defaultPrevented) return;
+  event.preventDefault();
+  fillClipboard(event.clipboardData, selection.toString(), plainHtmlOf(selection.getRangeAt(0)));
+}
+
+export function plainHtmlOf(range: Range): string {
+  const result = document.createElement("div");
+  let content: Node = range.cloneContents();
+  for (let around: Node | null = range.commonAncestorContainer; around; around = around.parentNode) {
+    if (!wholes.has(around.nodeName)) continue;
+    const copy = around.cloneNode(false);
+    copy.appendChild(content);
+    content = copy;
+  }
+  const source = document.createElement("div");
+  source.appendChild(content);
+  for (const formula of source.querySelectorAll("math")) {
+    const written = formula.querySelector("annotation")?.textContent;
+    if (written) formula.replaceWith(`$${written}$`);
+  }
+  for (const element of source.querySelectorAll(leftOut)) element.remove();
+  result.append(...plainNodesOf(source));
+  return result.innerHTML;
+}
+
+function plainNodesOf(parent: Node): Node[] {
+  return [...parent.childNodes].flatMap((node): Node[] => {
+    if (node instanceof Text) return [new Text(node.data)];
+    if (!(node instanceof Element)) return [];
+    const inner = plainNodesOf(node);
+    if (!kept.has(node.nodeName)) {
+      // A line of its own stays one, also without the box around it.
+      const isLine = node.nodeName === "DIV" && inner.some((each) => each instanceof Text && each.data.trim() !== "");
+      return isLine ? [wrapped("p", inner)] : inner;
+    }
+    const copy = wrapped(node.nodeName, inner);
+    for (const name of attributes[node.nodeName] ?? []) {
+      const value = node.getAttribute(name);
+      if (value !== null) copy.setAttribute(name, value);
+    }
+    return [copy];
+  });
+}
+
+function wrapped(name: string, children: readonly Node[]): HTMLElement {
+  const element = document.createElement(name);
+  element.append(...children);
+  return element;
+}

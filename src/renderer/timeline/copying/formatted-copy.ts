@@ -1,0 +1,21 @@
+/** Marks what our own pages have copied. Its HTML is plain, so our editors take its form over. */
+export const OWN_COPY_TYPE = "application/x-riziro-form";
+
+export function fillClipboard(clipboard: DataTransfer, text: string, html: string): void {
+  clipboard.setData("text/plain", text);
+  clipboard.setData("text/html", html);
+  clipboard.setData(OWN_COPY_TYPE, "1");
+}
+
+/** Writers get the form, and who only takes text gets the text. Must follow a click or a key. */
+export function copyFormatted(text: string, html: string): void {
+  const take = (event: ClipboardEvent) => {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    fillClipboard(event.clipboardData!, text, html);
+  };
+  document.addEventListener("copy", take, { capture: true, once: true });
+  const isCopied = document.execCommand("copy");
+  document.removeEventListener("copy", take, { capture: true });
+  if (!isCopied) throw new DOMException("The browser refuses to copy", "NotAllowedError");
+}

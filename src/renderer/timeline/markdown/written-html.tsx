@@ -1,0 +1,23 @@
+import { flushSync } from "react-dom";
+import { createRoot } from "react-dom/client";
+import Markdown from "react-markdown";
+import remarkCjkFriendly from "remark-cjk-friendly/parseOnly";
+import remarkGfm from "remark-gfm";
+import { writtenText } from "./written-text";
+
+/** A text for other programs: its form alone, without our looks and controls. */
+export function writtenHtmlOf(markdown: string): string {
+  const page = document.createElement("div");
+  const root = createRoot(page);
+  flushSync(() =>
+    root.render(
+      <Markdown remarkPlugins={[[remarkGfm, { singleTilde: false }], remarkCjkFriendly, writtenText]}>
+        {markdown}
+      </Markdown>,
+    ),
+  );
+  // An editor would show it as an empty line.
+  const html = page.innerHTML.replaceAll("\n</code></pre>", "</code></pre>");
+  root.unmount();
+  return html;
+}
