@@ -4,6 +4,7 @@ import { manyAbilitiesAsked } from "./agent-abilities";
 import { memoryAfterManyRounds } from "./agent-memory";
 import { eightStreams, firstLoad } from "./agent-streams";
 import { lateRound, tenToolCalls } from "./agent-turn";
+import { backupMeasurements } from "./backup";
 import { browserActions } from "./browser-actions";
 import { captures } from "./captures";
 import { chatAppend } from "./chat-append";
@@ -55,6 +56,7 @@ const measurements: Measurement[] = [
   ...terminalMeasurements,
   ...browserViewMeasurements,
   browserActions,
+  ...backupMeasurements,
   pdfFirstPage,
   ...longFiles,
   fullMonth,

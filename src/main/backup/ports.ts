@@ -4,8 +4,7 @@ import type { ConfigLayout } from "@riziro/session-store/root";
 import type { SecretBox } from "@riziro/session-store/secrets";
 import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
 import type { AgentWorkspace } from "@riziro/shared/messages";
-import type { SessionFolders, Sessions, StoredAgentSession } from "../sessions";
-import type { ForeignSession, PlaceSession } from "../sessions/adoption";
+import type { ForeignSession, PlaceSession, SessionFolders, Sessions, StoredAgentSession } from "../sessions";
 import type { Carried } from "./interface";
 
 export interface BackupPorts {

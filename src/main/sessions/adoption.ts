@@ -2,24 +2,10 @@
 import type { SessionIndexStore } from "@riziro/session-store/sessions";
 import type { Announcements } from "./announcements";
 import type { Folders } from "./folders";
-import type { SessionFolders, StoredAgentSession } from "./interface";
+import type { ForeignSession, PlaceSession, StoredAgentSession } from "./interface";
 import type { SessionsPorts } from "./ports";
 import { isSessionId, timeOf, type HeldSession } from "./projects/held-sessions";
 import type { Workspaces } from "./workspaces";
-
-export interface ForeignSession {
-  /** As another computer has stored it: nothing of it is taken for granted. */
-  record: Record<string, unknown>;
-  workspaceId: string;
-  attachedDirectories: string[];
-  attachedFiles: string[];
-}
-
-/** Puts the session's files in their place, and tells what its runtime can go on with. */
-export type PlaceSession = (
-  session: StoredAgentSession,
-  folders: SessionFolders,
-) => Promise<Pick<StoredAgentSession, "sdkSessionId" | "piSessionFile">>;
 
 interface AdoptionParts extends Pick<SessionsPorts, "presets"> {
   index: SessionIndexStore;

@@ -164,3 +164,17 @@ export interface SessionRuns {
   /** "failed" is followed by "saved" when the disk takes the messages after all. */
   persistenceChanged(sessionId: string, status: "pending" | "saved" | "failed", message?: string): void;
 }
+
+export interface ForeignSession {
+  /** As another computer has stored it: nothing of it is taken for granted. */
+  record: Record<string, unknown>;
+  workspaceId: string;
+  attachedDirectories: string[];
+  attachedFiles: string[];
+}
+
+/** Puts the session's files in their place, and tells what its runtime can go on with. */
+export type PlaceSession = (
+  session: StoredAgentSession,
+  folders: SessionFolders,
+) => Promise<Pick<StoredAgentSession, "sdkSessionId" | "piSessionFile">>;

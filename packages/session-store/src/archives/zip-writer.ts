@@ -2,12 +2,13 @@
  * Writes a ZIP archive from beginning to end, without going back, so that it can pass through a cipher. A file that
  * cannot be read costs only itself.
  */
-import { constants } from "node:fs";
+import { closeSync, constants, fstatSync, openSync, readSync } from "node:fs";
 import { open, type FileHandle } from "node:fs/promises";
 import { extname } from "node:path";
 import { Readable } from "node:stream";
 import { promisify } from "node:util";
-import { createDeflateRaw, crc32, deflateRaw } from "node:zlib";
+import { createDeflateRaw, crc32, deflateRaw, deflateRawSync } from "node:zlib";
+import { createPace } from "../work";
 import type { ArchiveFile } from "./archive-file";
 import { readExactly } from "./seal";
 import {
@@ -31,6 +32,8 @@ const LEVEL = { level: 6 };
 const SMALL_BYTES = 1024 * 1024;
 const PIECE_BYTES = 256 * 1024;
 const FILES_AHEAD = 8;
+/** Up to here a file is read and compressed sooner than another thread could be asked to. */
+const TINY_BYTES = 32 * 1024;
 const TRIES = 3;
 const deflated = promisify<Buffer, typeof LEVEL, Buffer>(deflateRaw);
 
@@ -151,9 +154,11 @@ export function createZipWriter(output: ArchiveFile, { signal, onBytes }: ZipWri
     }
   }
 
+  const pace = createPace();
   async function prepare(file: ArchivedFile): Promise<Whole | { size: number }> {
+    await pace();
     signal?.throwIfAborted();
-    return fromSource(() => readWhole(file));
+    return fromSource(async () => packTiny(file) ?? readWhole(file));
   }
 
   return {
@@ -194,7 +199,10 @@ export function createZipWriter(output: ArchiveFile, { signal, onBytes }: ZipWri
     },
     async end() {
       const start = offset;
-      for (const entry of entries) await put(directoryHeader(entry));
+      for (const entry of entries) {
+        await pace();
+        await put(directoryHeader(entry));
+      }
       await put(endRecords(entries.length, offset - start, start));
       return offset;
     },
@@ -202,7 +210,8 @@ export function createZipWriter(output: ArchiveFile, { signal, onBytes }: ZipWri
 }
 
 /** In front of a pipe the host would stand still. */
-const openSource = (path: string) => open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
+const READ_ONLY = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
+const openSource = (path: string) => open(path, READ_ONLY);
 const CHANGING = "文件在备份时一直在变化";
 const isStored = (name: string) => stored.has(extname(name).toLowerCase());
 const packedFor = async (name: string, content: Buffer) => (isStored(name) ? content : deflated(content, LEVEL));
@@ -221,6 +230,24 @@ async function fromSource<Value>(read: () => Promise<Value>): Promise<Value> {
   } catch (error) {
     if (error instanceof ArchiveSourceError) throw error;
     throw new ArchiveSourceError(error instanceof Error ? error.message : String(error), { cause: error });
+  }
+}
+
+/** Undefined for whatever needs more care. */
+function packTiny({ path, name, isLog }: ArchivedFile): Whole | undefined {
+  if (isLog) return undefined;
+  const file = openSync(path, READ_ONLY);
+  try {
+    const before = fstatSync(file, { bigint: true });
+    const size = Number(before.size);
+    if (!before.isFile() || size > TINY_BYTES) return undefined;
+    const content = Buffer.allocUnsafe(size);
+    if (readSync(file, content, 0, size, 0) < size || isChanged(before, fstatSync(file, { bigint: true })))
+      return undefined;
+    const packed = isStored(name) ? content : deflateRawSync(content, LEVEL);
+    return { content, packed, modifiedAt: new Date(Number(before.mtimeMs)), isProgram: canRun(before) };
+  } finally {
+    closeSync(file);
   }
 }
 

@@ -1,7 +1,9 @@
 /** A package that is being written: files and documents go in, and what cannot is noted and left out. */
+import { lstatSync } from "node:fs";
 import { lstat, readdir, realpath } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { createZipWriter, openArchiveFile, portableName, type ArchivedFile } from "@riziro/session-store/archives";
+import { createPace } from "@riziro/session-store/work";
 import type { ExportProgress } from "./progress";
 
 export interface Source {
@@ -122,14 +124,16 @@ export async function openPackageFile({ outputPath, passphrase, signal, progress
 
 /** How much there is to pack. What cannot be read counts as nothing. */
 export async function measure(sources: readonly Source[], signal: AbortSignal): Promise<number> {
+  const pace = createPace();
   let bytes = 0;
   async function add(path: string): Promise<void> {
+    await pace();
     signal.throwIfAborted();
-    const found = await lstat(path).catch(() => undefined);
+    const found = lstatSync(path, { throwIfNoEntry: false });
     if (found?.isFile()) bytes += found.size;
-    if (!found?.isDirectory()) return;
-    for (const name of await readdir(path).catch(() => [])) await add(join(path, name));
+    if (found?.isDirectory()) for (const name of await readdir(path)) await add(join(path, name)).catch(passOver);
   }
-  for (const { path } of sources) await add(path);
+  const passOver = () => signal.throwIfAborted();
+  for (const { path } of sources) await add(path).catch(passOver);
   return bytes;
 }

@@ -2,7 +2,7 @@ import { useAtom } from "jotai";
 import { CircleCheck, FileArchive, FolderInput } from "lucide-react";
 import { useEffect } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
-import { migrationImportOpenAtom, pendingImportFileAtom } from "../../state/backup/import";
+import { migrationImportOpenAtom } from "../../state/backup/import";
 import { Button } from "../../ui/button";
 import { Dialog } from "../../ui/dialog";
 import { SecretInput } from "../../ui/secret-input";
@@ -13,33 +13,27 @@ import { useMigrationImport, type ImportOutcome } from "./use-migration-import";
 /** Takes in a package of another computer. It lies over the welcome too. */
 export function MigrationImportDialog() {
   const [isOpen, setIsOpen] = useAtom(migrationImportOpenAtom);
-  const [pendingFile, setPendingFile] = useAtom(pendingImportFileAtom);
-  const wizard = useMigrationImport(pendingFile);
-  const { preview, outcome, isReading, isImporting, lockedPath } = wizard;
+  const wizard = useMigrationImport();
+  const { preview, outcome, isReading, isImporting, lockedPath, inspect } = wizard;
 
   useEffect(() => {
     async function takeFile() {
       const path = await desktopAPI.migrationTakeImportFile().catch(() => null);
       if (!path) return;
-      setPendingFile(path);
       setIsOpen(true);
+      await inspect(path);
     }
     // It may have been opened before there was a page.
     void takeFile();
     return desktopAPI.onMigrationOpenImportFile(() => void takeFile());
-  }, [setIsOpen, setPendingFile]);
+  }, [setIsOpen, inspect]);
 
   function close() {
     // What is under way ends by itself, and its result is worth seeing.
     if (isImporting) return;
     setIsOpen(false);
-    setPendingFile(null);
     wizard.reset();
   }
-  const chooseFile = () => {
-    setPendingFile(null);
-    void wizard.chooseFile();
-  };
 
   const isDone = outcome?.success === true;
   const isReady = preview && !isDone;
@@ -75,7 +69,7 @@ export function MigrationImportDialog() {
               kind={preview ? "ordinary" : "primary"}
               isBusy={isReading}
               disabled={isImporting}
-              onClick={chooseFile}
+              onClick={() => void wizard.chooseFile()}
             >
               {preview ? "选择其他文件…" : "选择文件…"}
             </Button>

@@ -34,8 +34,8 @@ const EMPTY: State = {
   passphraseError: null,
 };
 
-/** From a chosen package to what has come of it. `initialPath` is read as soon as it is there. */
-export function useMigrationImport(initialPath: string | null) {
+/** From a chosen package to what has come of it. */
+export function useMigrationImport() {
   const [state, setState] = useState(EMPTY);
   const { preview, workspaceMappings, conflictResolution } = state;
   const change = useCallback((changes: Partial<State>) => setState((before) => ({ ...before, ...changes })), []);
@@ -90,9 +90,8 @@ export function useMigrationImport(initialPath: string | null) {
     [change, drop, parse],
   );
 
-  useEffect(() => {
-    if (initialPath) void inspect(initialPath);
-  }, [initialPath, inspect]);
+  // What the host has unpacked for a window that goes is of no use to anybody.
+  useEffect(() => drop, [drop]);
 
   async function chooseFile(): Promise<void> {
     const own = round.current;
@@ -137,6 +136,7 @@ export function useMigrationImport(initialPath: string | null) {
     ...state,
     hasConflicts: conflicts.length > 0,
     chooseFile,
+    inspect,
     confirm,
     setPassphrase: (passphrase: string) => change({ passphrase, passphraseError: null }),
     async submitPassphrase(): Promise<void> {

@@ -2,6 +2,3 @@ import { atom } from "jotai";
 
 /** The dialog in which a package of another computer is looked at and taken in. */
 export const migrationImportOpenAtom = atom(false);
-
-/** A package that the person has opened with the system. */
-export const pendingImportFileAtom = atom<string | null>(null);
