@@ -24,6 +24,7 @@ const actions = new Map([
   ["Glob", "查找文件"],
   ["LS", "列出目录"],
   ["clipboard_write_text", "写入剪贴板"],
+  ["InstallWindowsShell", "安装 Git Bash"],
   ["audit_ppt_delivery", "审计 PPT"],
   ["open_file_preview", "打开文件预览"],
   ["inspect_file_preview", "查看演示文稿"],

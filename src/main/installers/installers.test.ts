@@ -9,6 +9,7 @@ import type { InstallerEntry, InstallerProgress } from "@riziro/shared/messages"
 import { expect, onTestFinished, test, vi } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
 import { createInstallers, findInstallerEntry } from ".";
+import { createWindowsShellTool } from "./windows-shell-tool";
 
 const content = Buffer.from("an installer ".repeat(20_000));
 const sha256 = createHash("sha256").update(content).digest("hex");
@@ -128,4 +129,22 @@ test("the list of the service is completed from the built-in one, which also sta
   expect(await versions()).toEqual(["1", "1"]);
   isUp = true;
   expect(await versions()).toEqual(["2", "1"]);
+});
+
+test("an agent without a shell gets the installer of this machine opened, and never an unchecked one", async () => {
+  const riziro = await start(({ url }, response) => {
+    const git = { ...riziro.entry, id: "git-for-windows", platform: "win32", filename: "git.exe" };
+    const installers = [
+      { ...git, arch: "arm64" },
+      { ...git, sha256: undefined },
+    ];
+    response.end(url === "/manifest" ? JSON.stringify({ schemaVersion: 1, installers }) : content);
+  });
+  const call = { toolUseId: "t", signal: new AbortController().signal };
+  const run = (arch: string) => createWindowsShellTool({ installers: riziro, sessionId: "s", arch }).run({}, call);
+
+  expect(JSON.stringify(await run("arm64"))).toContain("已下载并打开 Git for Windows 安装程序");
+  expect(riziro.openPath).toHaveBeenCalledOnce();
+  await expect(run("x64")).rejects.toThrow();
+  expect(riziro.openPath).toHaveBeenCalledOnce();
 });

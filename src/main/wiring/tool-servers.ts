@@ -1,10 +1,21 @@
 import { createClipboardTool } from "../agent-setup/tool-servers/clipboard";
 import { createPptTools } from "../agent-setup/tool-servers/ppt-delivery";
 import { createWebTools } from "../agent-setup/tool-servers/web";
+import { createWindowsShellTool } from "../installers/windows-shell-tool";
 import type { Areas } from "./areas";
 
 /** Tools for what is there without agents too. */
-export function wireToolServers({ desktop, shell, services, chat, files, sessions, agentSetup, runs }: Areas): void {
+export function wireToolServers({
+  desktop,
+  shell,
+  services,
+  chat,
+  files,
+  sessions,
+  agentSetup,
+  runs,
+  environment,
+}: Areas): void {
   const { memory, presets } = agentSetup;
   runs.addTools(
     { name: "agent-presets", toolsFor: presets.toolsFor },
@@ -34,6 +45,18 @@ export function wireToolServers({ desktop, shell, services, chat, files, session
       name: "agent-skin",
       group: "image",
       toolsFor: (turn) => [shell.skins.toolFor((path) => files.readPicture(path, turn))],
+    },
+    {
+      name: "windows-shell",
+      async toolsFor({ sessionId, initiator }) {
+        // Somebody has to click through the installer.
+        if (process.platform !== "win32" || initiator !== "user") return [];
+        // It may have been installed since Riziro looked last.
+        const known = environment.getRuntimeStatus()?.shell;
+        const shell = known?.recommended ? known : (await environment.reinitRuntime()).shell;
+        if (shell?.recommended) return [];
+        return [createWindowsShellTool({ installers: environment.installers, sessionId, arch: process.arch })];
+      },
     },
     { name: "clipboard", group: "clipboard", toolsFor: () => [createClipboardTool(desktop)] },
   );

@@ -191,4 +191,5 @@ export const PRODUCT_TOOL_SERVERS: ReadonlySet<string> = new Set([
   "ppt-delivery",
   "clipboard",
   "browser",
+  "windows-shell",
 ]);

@@ -48,6 +48,7 @@ const order = [
   "agent-gpt-image",
   "agent-skin",
   "clipboard",
+  "windows-shell",
   "mcp",
   "user-mcp",
 ];

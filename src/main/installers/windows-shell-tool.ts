@@ -1,0 +1,43 @@
+import { defineAgentTool, jsonOutcome, type AgentTool } from "@riziro/agent-core/contract";
+import * as z from "zod";
+import { findInstallerEntry, type createInstallers } from ".";
+
+interface WindowsShellToolContext {
+  installers: Pick<ReturnType<typeof createInstallers>, "fetchInstallerManifest" | "download" | "launch" | "cancel">;
+  sessionId: string;
+  arch: string;
+}
+
+/** For an agent that cannot run a single command. The person still clicks through the installer. */
+export function createWindowsShellTool({ installers, sessionId, arch: machine }: WindowsShellToolContext): AgentTool {
+  return defineAgentTool({
+    server: "windows-shell",
+    name: "InstallWindowsShell",
+    knownAs: "InstallWindowsShell",
+    description:
+      "Install Git for Windows, which provides Git Bash. Use this only when the task cannot be done without running commands and this Windows device has neither Git Bash nor WSL; never to look at files or to answer a question. It downloads the official installer, verifies its checksum and opens it. The user has to approve and finish the installer before any Bash work is tried again.",
+    input: () => z.object({}),
+    async run(_, { signal }) {
+      const arch = machine === "arm64" ? "arm64" : "x64";
+      const entry = findInstallerEntry(await installers.fetchInstallerManifest(), "git-for-windows", arch, "win32");
+      if (!entry) throw new Error(`未找到当前设备（${arch}）对应的 Git for Windows 安装包`);
+      const key = `agent-git-for-windows-${sessionId}`;
+      const cancel = () => installers.cancel(key);
+      signal.addEventListener("abort", cancel, { once: true });
+      try {
+        const { filePath } = await installers.download(entry, key, () => {});
+        signal.throwIfAborted();
+        await installers.launch(filePath);
+        return jsonOutcome({
+          installer: "git-for-windows",
+          version: entry.version,
+          filePath,
+          message:
+            "已下载并打开 Git for Windows 安装程序。请完成安装后重试原任务；Riziro 会在下次运行时自动检测 Git Bash。",
+        });
+      } finally {
+        signal.removeEventListener("abort", cancel);
+      }
+    },
+  });
+}
