@@ -12,10 +12,10 @@ import { ExplorationBranchHeader } from "./forks/branch-header";
 import { TaskGraphSheet } from "./graph/task-graph-sheet";
 import { messageControlsOf } from "./message-controls";
 import { startContextCompaction } from "./context/start-compaction";
-import { mentionDrops, mentionFolder } from "./mentions/drop-mentions";
+import { mentionDrops, takeFiles } from "./mentions/drop-mentions";
 import { ProjectNotice } from "./project-notice";
 import { SessionRewind } from "./rewind/session-rewind";
-import { agentTrayOf, newMessage } from "./sending/agent-message";
+import { newMessage } from "./sending/agent-message";
 import { WorkerHeader } from "./workers/worker-header";
 import { retry, retryInNewSession } from "./sending/retry";
 import { returnToComposer, submitAgentMessage } from "./sending/send-draft";
@@ -36,7 +36,7 @@ export function AgentView({ sessionId, welcome }: AgentViewProps) {
   if (!session) return null;
   return (
     <FileDropZone
-      onFiles={(files, folders) => agentTrayOf(sessionId).add(files, folders, mentionFolder(store, sessionId))}
+      onFiles={takeFiles(store, sessionId)}
       rows={mentionDrops(store, sessionId)}
       data-agent-session-id={sessionId}
       className="flex h-full min-w-0 flex-col"

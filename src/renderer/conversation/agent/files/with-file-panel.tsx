@@ -1,6 +1,8 @@
-import { useAtom, useAtomValue, useSetAtom } from "jotai";
+import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { lazy, Suspense, useEffect, useRef, type KeyboardEvent, type ReactNode } from "react";
+import { FileDropZone } from "../../../attachments/file-drop-zone";
 import { WidthHandle } from "../../../ui/width-handle";
+import { takeFiles } from "../mentions/drop-mentions";
 import { filePanelOpenAtom, filePanelPlaceAtom, filePanelWidthAtom, openOverAtom, PANEL_WIDTHS } from "./panel-state";
 import { useFocusStays } from "../../../ui/tree/use-focus-stays";
 
@@ -55,6 +57,7 @@ function SideArea({ sessionId, isOver }: { sessionId: string; isOver: boolean })
 export function FileArea({ sessionId }: { sessionId: string }) {
   const setIsOpen = useSetAtom(filePanelOpenAtom);
   const panel = useRef<HTMLElement>(null);
+  const store = useStore();
   useFocusStays(panel);
 
   function onKeyDown(event: KeyboardEvent): void {
@@ -67,10 +70,12 @@ export function FileArea({ sessionId }: { sessionId: string }) {
   }
 
   return (
-    <aside ref={panel} aria-label="文件面板" onKeyDown={onKeyDown} className="flex h-full flex-col text-control">
-      <Suspense>
-        <FilePanel key={sessionId} sessionId={sessionId} />
-      </Suspense>
+    <aside ref={panel} aria-label="文件面板" onKeyDown={onKeyDown} className="h-full text-control">
+      <FileDropZone onFiles={takeFiles(store, sessionId)} className="flex h-full flex-col">
+        <Suspense>
+          <FilePanel key={sessionId} sessionId={sessionId} />
+        </Suspense>
+      </FileDropZone>
     </aside>
   );
 }

@@ -6,6 +6,7 @@ import { remembered } from "../../../lib/remembered";
 import { Button } from "../../../ui/button";
 import { Sheet } from "../../../ui/sheet";
 import { ToolChip } from "../../composer/toolbar/tool-chip";
+import { LookBackButton } from "./look-back-button";
 import { openedGraphAtom } from "./use-task-graph";
 
 const TaskGraph = lazy(() => import("./task-graph"));
@@ -55,6 +56,7 @@ export function TaskGraphSheet({ sessionId }: { sessionId: string }) {
         <TaskGraph sessionId={sessionId} refreshes={refreshes} onRefresh={refresh} onLeave={close} />
       </Suspense>
       <span className="absolute top-3 right-11 flex">
+        <LookBackButton sessionId={sessionId} onDone={refresh} />
         <Button kind="quiet" size="small" icon={<RefreshCw />} title="从会话记录重新读取任务图" onClick={refresh}>
           刷新
         </Button>

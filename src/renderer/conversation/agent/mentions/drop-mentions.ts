@@ -2,6 +2,7 @@ import { MENTIONS_DRAG_TYPE, mentionsIn } from "@riziro/shared/quotes";
 import { toast } from "sonner";
 import type { Store } from "../../../state";
 import { addToComposer, agentStateOf } from "../../../state/agents";
+import { agentTrayOf } from "../sending/agent-message";
 
 /** Files and sessions that are dragged from their lists become chips. */
 export const mentionDrops = (store: Store, sessionId: string) => ({
@@ -19,6 +20,10 @@ export const mentionDrops = (store: Store, sessionId: string) => ({
 /** A folder that the session was given stands in the message that it is for. */
 export const mentionFolder = (store: Store, sessionId: string) => (path: string) =>
   addToComposer(store, sessionId, { mention: { kind: "file", id: path } });
+
+/** Files go along with the next message. */
+export const takeFiles = (store: Store, sessionId: string) => (files: File[], folders: File[]) =>
+  agentTrayOf(sessionId).add(files, folders, mentionFolder(store, sessionId));
 
 /** The host would tell the agent nothing of these. */
 function refusalOf(store: Store, sessionId: string, otherId: string): string | undefined {

@@ -5,7 +5,6 @@ import { flushSync } from "react-dom";
 import { useShortcut } from "../../../state/keys";
 import {
   activateTab,
-  activeTabAtom,
   activeTabIdAtom,
   dissolveSplitGroup,
   dropIntoSplit,
@@ -41,7 +40,6 @@ export function TabBar() {
   const groups = useAtomValue(shownSplitGroupsAtom);
   const items = useMemo(() => buildTabBarItems(tabs, groups), [tabs, groups]);
   const activeTabId = useAtomValue(activeTabIdAtom);
-  const activeTab = useAtomValue(activeTabAtom);
   const activeItemId = items.find(({ tabIds }) => tabIds.includes(activeTabId ?? ""))?.id;
   const [renamedTabId, setRenamedTabId] = useState<string | null>(null);
   const strip = useRef<HTMLDivElement>(null);
@@ -150,7 +148,7 @@ export function TabBar() {
               isActive={id === activeItemId}
               isStop={id === stopId}
               isRenaming={id === renamedTabId}
-              canPair={tabOf(id).sessionId === activeTab?.sessionId && canPair(store, tabOf(id), "right")}
+              canPair={canPair(store, tabOf(id), "right")}
               commands={commands}
             />
           ),

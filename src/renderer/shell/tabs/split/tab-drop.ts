@@ -38,11 +38,12 @@ export function dropPlaceOf(store: Store, tab: TabRecord): DropPlace {
   };
 }
 
-/** Whether the tab can stand on that side of the one in front. */
+/** Whether the tab can stand on that side of the one in front: only tabs of one session stand side by side. */
 export function canPair(store: Store, tab: TabRecord, side: SplitSide): boolean {
   const active = store.get(activeTabAtom);
+  if (active?.sessionId !== tab.sessionId) return false;
   const group = findSplitGroup(store.get(splitGroupsAtom), active?.id);
-  return active !== undefined && dropTabIntoSplitGroup(group, active.id, tab.id, side) !== null;
+  return dropTabIntoSplitGroup(group, active.id, tab.id, side) !== null;
 }
 
 function placeAt(x: number, y: number): TabDrop | null {

@@ -15,6 +15,8 @@ interface ExecutionFieldsProps {
   onChange(part: Partial<AutomationDraft>): void;
 }
 
+/** Many sessions have the same title. */
+const lastChange = new Intl.DateTimeFormat("zh-CN", { dateStyle: "medium", timeStyle: "short" });
 const runtimes: readonly AgentRuntime[] = ["pi", "claude"];
 const keyOf = (channelId: string, modelId: string) => JSON.stringify([channelId, modelId]);
 
@@ -24,7 +26,9 @@ export function ExecutionFields({ draft, onChange }: ExecutionFieldsProps) {
   const channels = useAtomValue(channelsAtom) ?? [];
   const workspaces = useAtomValue(agentWorkspacesAtom).filter(({ archived }) => !archived);
   const sessions = useAtomValue(agentSessionsAtom).filter(
-    (session) => session.workspaceId === workspaceId && !session.archived && !session.draft,
+    // What an agent has handed to another one ends with its own task.
+    ({ workspaceId: its, archived, draft, sourceDelegationId }) =>
+      its === workspaceId && !archived && !draft && !sourceDelegationId,
   );
   const models = channels.flatMap((channel) =>
     channel.enabled && servedRuntimes(channel).includes(agentRuntime)
@@ -84,7 +88,11 @@ export function ExecutionFields({ draft, onChange }: ExecutionFieldsProps) {
           <Select
             label="目标会话"
             placeholder="选择会话"
-            options={sessions.map(({ id, title }) => ({ value: id, label: title }))}
+            options={sessions.map(({ id, title, updatedAt }) => ({
+              value: id,
+              label: title,
+              description: `最后更新：${lastChange.format(updatedAt)}`,
+            }))}
             value={boundSessionId || null}
             onChange={bindTo}
           />
