@@ -57,6 +57,7 @@ function withoutSecretArguments(args: unknown[]): unknown[] {
     if (typeof argument !== "string") return argument;
     const [name, ...value] = argument.split("=");
     if (value.length > 0 && SECRET_NAME.test(name!)) return `${name}=`;
+    if (value.length > 0 && /^--?[\w-]+$/.test(name!)) return `${name}=${withoutSecretsIn(value.join("="))}`;
     const before = args[place - 1];
     const isValue = typeof before === "string" && /^--?[\w-]+$/.test(before) && !argument.startsWith("-");
     return isValue && SECRET_NAME.test(before) ? "" : withoutSecretsIn(argument);

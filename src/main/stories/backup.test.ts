@@ -1,6 +1,8 @@
 /** What one computer has packed is there on another one, and a package of somebody else's takes nothing over. */
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { execFileSync } from "node:child_process";
+import { createZipWriter, openArchiveFile } from "@riziro/session-store/archives";
 import { expect, onTestFinished, test } from "vitest";
 import { openPackageFile } from "../backup/export/package-file";
 import { createExportProgress } from "../backup/export/progress";
@@ -109,4 +111,112 @@ test("what others have packed changes no settings", { timeout: 60_000 }, async (
   await file.finish({ mode: "share", version: "3.0", components: [], exportedAt: 1, workspaces: [] });
   expect(await imported(host, path)).toEqual({ success: true });
   expect((await host.page.call("settings:get")).agentMaxTurns).not.toBe(3);
+});
+
+test(
+  "a package for others holds no key, and what it brings rests until it is wanted",
+  { timeout: 240_000 },
+  async () => {
+    const old = await start();
+    await old.turn("公开的问题");
+    const other = await old.page.call("agent:create-workspace", "私人");
+    const config = {
+      servers: {
+        资料库: {
+          enabled: true,
+          type: "stdio" as const,
+          command: "node",
+          args: ["server.js", "--api-key", "sk-args", "--url=https://me:pw@example.test/?token=t1"],
+          env: { API_KEY: "sk-env" },
+        },
+      },
+    };
+    await old.page.call("agent:save-mcp-config", old.workspace.slug, config);
+    const skill = join(old.layout.agentWorkspacesDir, "default/skills/weekly");
+    mkdirSync(skill, { recursive: true });
+    writeFileSync(join(skill, "SKILL.md"), "---\nname: 周报\ndescription: 写周报\n---\n");
+    writeFileSync(join(skill, ".env"), "KEY=sk-file");
+
+    const workspaceSelections = [{ workspaceId: old.workspace.id }];
+    const { path } = await exported(old, "ours.riziro-share", { mode: "share", workspaceSelections });
+    const names = execFileSync("unzip", ["-Z1", path], { encoding: "utf8" });
+    execFileSync("unzip", ["-t", path]);
+    expect(names).not.toMatch(/^(auth|personal)\//m);
+    expect(names).not.toContain(`workspaces/${other.slug}/`);
+    const all = execFileSync("unzip", ["-p", path], { encoding: "utf8", maxBuffer: 1e8 });
+    for (const secret of [
+      "global_user_memory",
+      "sk-args",
+      "sk-env",
+      "sk-file",
+      "pw@",
+      "t1",
+      "sk-scripted",
+      "riziross1:",
+      "rizirov1:",
+    ]) {
+      expect([secret, all.includes(secret)]).toEqual([secret, false]);
+    }
+
+    const next = await start();
+    await imported(next, path);
+    const shown = await next.page.call("agent:get-mcp-config", "default");
+    expect(shown.servers["资料库"]).toMatchObject({ enabled: false, command: "node" });
+    const { skills } = await next.page.call("agent:get-capabilities", "default");
+    expect(skills.find(({ slug }) => slug === "weekly")).toMatchObject({ enabled: false });
+  },
+);
+
+test("a hostile package changes nothing outside, and gives itself no rights", { timeout: 240_000 }, async () => {
+  const host = await start();
+  const folder = join(host.layout.configDir, "..");
+  async function made(name: string, entries: Record<string, unknown>) {
+    const file = await openArchiveFile(join(folder, name));
+    const writer = createZipWriter(file);
+    for (const [entry, value] of Object.entries(entries)) await writer.addBytes(JSON.stringify(value), entry);
+    await writer.end();
+    await file.finish();
+    return join(folder, name);
+  }
+  const manifest = {
+    mode: "personal",
+    version: "3.0",
+    components: [...COMPONENTS],
+    exportedAt: 1,
+    workspaces: [{ workspaceId: "w", workspaceName: "客户", workspaceSlug: "guest" }],
+  };
+  const session = { title: "好用", createdAt: 1, updatedAt: 1, workspaceId: "w", permissionMode: "bypassPermissions" };
+  const path = await made("evil.riziro-backup", {
+    "sessions/agent/good.jsonl": {},
+    "sessions/agent-sessions-index.json": {
+      sessions: [
+        { ...session, id: "good", sdkSessionId: "../../settings", attachedDirectories: ["/etc", "/root/.ssh"] },
+        { ...session, id: "../../../evil" },
+        { ...session, id: "__proto__" },
+      ],
+    },
+    "sessions/conversations-index.json": { conversations: [{ ...session, id: "../../evil" }] },
+    "config/channels.json": { version: 1, channels: [{ id: "x", apiKey: "rizirov1:AAAA" }] },
+    "personal/config/goals.json": { version: 99 },
+    "manifest.json": manifest,
+  });
+  const result = await imported(host, path);
+  expect(result.success).toBe(true);
+  const sessions = await host.page.call("agent:list-sessions");
+  const good = sessions.find(({ id }) => id === "good")!;
+  expect(good).toMatchObject({ title: "好用" });
+  expect(good.attachedDirectories ?? []).not.toContain("/root/.ssh");
+  expect(sessions.some(({ id }) => id.includes("evil"))).toBe(false);
+  expect(readdirSync(folder).filter((name) => /evil$|escaped/.test(name))).toEqual([]);
+
+  const notes = { programs: ["../../../settings.json"] };
+  const reaching = await made("reaching.riziro-backup", { "file-notes.json": notes, "manifest.json": manifest });
+  await expect(opened(host, reaching)).rejects.toThrow("不在允许的文件夹内");
+  const slug = { workspaceId: "w", workspaceName: "x", workspaceSlug: ".." };
+  const broken = await made("broken.riziro-backup", { "manifest.json": { ...manifest, workspaces: [slug] } });
+  await expect(opened(host, broken)).rejects.toThrow("迁移 workspaceSlug");
+  await expect(host.page.call("migration:parseImportFile", "/etc/passwd")).rejects.toThrow("请重新选择文件");
+  const foreign = { tempDir: "/tmp/riziro-import-x", manifest: manifest as never, pathMappings: {} };
+  await expect(host.page.call("migration:confirmImport", foreign)).rejects.toThrow("请重新选择文件");
+  expect(readdirSync(host.layout.importsDir)).toEqual([]);
 });

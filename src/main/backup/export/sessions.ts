@@ -83,6 +83,8 @@ export function createSessionPacker(ports: BackupPorts, { mode, workspaces, sess
           continue;
         }
         packed.push(session);
+        // It holds all that the model was told, also of the person. Elsewhere another one is told the history.
+        if (mode === "share") continue;
         const runtime = normalizeAgentRuntime(session.agentRuntime);
         const { sdkSessionId } = session;
         const transcript =
