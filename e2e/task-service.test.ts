@@ -17,7 +17,7 @@ test("a person lets a program in, and its task runs as the example says", async 
   const { page, provider, riziro } = await startAgent({ environment: { RIZIRO_AGENT_FABRIC_PORT: "47632" } });
   await openSettings(page, "Agent");
   await page.getByRole("switch", { name: "接收其他程序的任务" }).click();
-  await page.getByText("正在监听 http://127.0.0.1:47632").waitFor();
+  await page.getByText("其他程序可以连接 http://127.0.0.1:47632").waitFor();
   await page.getByRole("button", { name: "添加程序" }).click();
   await page.getByLabel("名称").fill("夜间检查");
   await page.keyboard.press("Enter");

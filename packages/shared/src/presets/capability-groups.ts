@@ -39,7 +39,7 @@ export const AGENT_PRESET_CAPABILITY_GROUPS = [
       capabilityTool("BrowserNewTab", "新建标签页", "打开一个由 Agent 使用的标签页", "external"),
       capabilityTool("BrowserSelectTab", "切换标签页", "改用另一个已打开的标签页"),
       capabilityTool("BrowserCloseTab", "关闭标签页", "关闭标签页，页面上没有提交的内容会丢失", "destructive"),
-      capabilityTool("BrowserPreviewOpen", "预览本地页面", "在浏览器标签页里打开会话目录中的本地文件"),
+      capabilityTool("BrowserPreviewOpen", "预览本地页面", "在浏览器标签页里打开会话文件夹里的文件"),
     ],
   }),
   capabilityGroup({
@@ -64,7 +64,7 @@ export const AGENT_PRESET_CAPABILITY_GROUPS = [
     label: "图片与皮肤",
     hint: "发送本地图片、AI 生图和制作界面皮肤",
     tools: [
-      capabilityTool("send_local_image", "发送本地图片", "把授权目录里的现有图片放进回复"),
+      capabilityTool("send_local_image", "发送本地图片", "把能读取的文件夹里的图片放进回复"),
       capabilityTool(
         "generate_image",
         "生成图片",
@@ -80,7 +80,11 @@ export const AGENT_PRESET_CAPABILITY_GROUPS = [
     hint: "制作演示文稿前规划每页主视觉，完成后审计成品",
     tools: [
       capabilityTool("plan_ppt_visuals", "规划逐页视觉", "为每一页确定真实图片、图表、图解或数据大字"),
-      capabilityTool("audit_ppt_delivery", "审计 PPT 成品", "清点成品每页的图片、图表和文字，指出没有落地的主视觉"),
+      capabilityTool(
+        "audit_ppt_delivery",
+        "审计 PPT 成品",
+        "清点成品每页的图片、图表和文字，指出计划里有而页面上没有的主图",
+      ),
     ],
   }),
   capabilityGroup({
@@ -112,7 +116,7 @@ export const AGENT_PRESET_CAPABILITY_GROUPS = [
   capabilityGroup({
     id: "collaboration",
     label: "协作子会话",
-    hint: "把独立的工作委派给并行的子 Agent，并汇总它们的结果",
+    hint: "把互不相关的工作交给几个子会话同时做，再汇总结果",
     suppressPromptSection: "subagents",
     tools: [
       capabilityTool("list_available_agent_models", "查看可用模型", "列出当前渠道下子 Agent 可以使用的模型"),

@@ -22,7 +22,7 @@ export function BrowserSettings() {
       <AddressSetting
         name="browserSearchUrl"
         label="搜索引擎"
-        description="在地址栏输入的文字会作为参数 q 发给它"
+        description="在地址栏输入文字时用它搜索；填写搜索页的网址"
         placeholder="https://www.bing.com/search"
       />
       <AddressSetting
@@ -39,8 +39,8 @@ export function BrowserSettings() {
       />
       <AddressSetting
         name="certificateBlacklistUrl"
-        label="证书黑名单"
-        description="列出不再可信的网站证书，定期下载"
+        label="不可信网站名单"
+        description="填写名单的网址；证书在名单里的网站会被拦下"
         placeholder="不使用"
       />
     </SettingGroup>

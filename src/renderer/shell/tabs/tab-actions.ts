@@ -85,7 +85,7 @@ export const tabActions: ActionGroups<TabSubject> = [
       run: ({ tab, place, commands }) => commands.move(tab, place + 1),
     },
     {
-      label: "移到右侧工作区",
+      label: "移到右栏",
       applies: ({ tab }) => isWorkTab(tab),
       run: ({ tab, commands }) => commands.moveToRight(tab),
     },

@@ -78,9 +78,9 @@ export function CreateSkillDialog({ isOpen, onClose, workspaceSlug, onCreated }:
         <div className="grid gap-4 sm:grid-cols-2">
           <TextField label="名称 *" placeholder="如：代码审查" value={skill.name} onChange={set("name")} />
           <TextField
-            label="slug *"
+            label="文件夹名（slug）*"
             placeholder="如：code-review"
-            description="Skill 的文件夹名，用小写字母、数字和连字符。"
+            description="用小写字母、数字和连字符。"
             value={skill.slug}
             onChange={set("slug")}
           />

@@ -68,8 +68,8 @@ export function OtherPrograms() {
 
 function describe({ isEnabled, isForced, address, failure }: TaskServiceState) {
   if (failure) return <span className="text-danger">服务没能启动：{failure}</span>;
-  if (!isEnabled) return "关闭时不监听任何端口。";
-  return `${address ? `正在监听 http://${address}` : "正在启动"}${isForced ? "；由环境变量 RIZIRO_AGENT_FABRIC 启用" : ""}`;
+  if (!isEnabled) return "关闭时，其他程序连不上 Riziro。";
+  return `${address ? `其他程序可以连接 http://${address}` : "正在启动"}${isForced ? "；由环境变量 RIZIRO_AGENT_FABRIC 启用" : ""}`;
 }
 
 function ClientRow({ client, onChange }: { client: TaskClient; onChange(state: TaskServiceState): void }) {

@@ -52,7 +52,7 @@ export function SkinSection() {
     show(await desktopAPI.deleteUserSkin(doomed!.id));
     setDoomed(null);
   });
-  const openFolder = useAction("皮肤目录没能打开", async () => void (await desktopAPI.openUserSkinsFolder()));
+  const openFolder = useAction("皮肤文件夹没能打开", async () => void (await desktopAPI.openUserSkinsFolder()));
 
   return (
     <>

@@ -29,7 +29,7 @@ export function askToDeleteSession(store: Store, type: SessionType, { id, title,
   const fateOfFiles =
     workspace && isProjectFolder(workspace)
       ? "Agent 写在项目里的文件不受影响。"
-      : "Agent 在这个会话的工作目录里写下的文件会一并删除。";
+      : "Agent 在这个会话的文件夹里写下的文件会一并删除。";
   const ids = deletionOrder(id, store.get(agentSessionsAtom));
   const children = ids.length - 1;
   const besides = children > 0 ? `并将同时永久删除 ${children} 个协作子会话。` : "确定要删除这个对话吗？";

@@ -68,8 +68,8 @@ function RightSurfaceButton() {
   if (!hasTabs) return null;
   return (
     <IconButton
-      label="右侧工作区"
-      tooltip={`右侧工作区${text ? ` (${text})` : ""}`}
+      label="右栏"
+      tooltip={`右栏${text ? ` (${text})` : ""}`}
       tooltipSide="bottom"
       aria-pressed={isShown}
       icon={<PanelsTopLeft />}

@@ -29,7 +29,7 @@ export function RightSurface() {
       className="relative flex shrink-0 flex-col border-l border-border bg-card"
     >
       <WidthHandle
-        label="右侧工作区宽度"
+        label="右栏宽度"
         edge="left"
         width={width}
         narrowest={narrowestWork}

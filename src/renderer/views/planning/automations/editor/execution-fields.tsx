@@ -60,7 +60,7 @@ export function ExecutionFields({ draft, onChange }: ExecutionFieldsProps) {
         }}
       />
       <Select<AgentRuntime>
-        label="引擎"
+        label="内核"
         options={runtimes.map((value) => ({ value, label: agentRuntimeLabel(value) }))}
         value={agentRuntime}
         onChange={(next) => {
