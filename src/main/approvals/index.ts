@@ -6,7 +6,7 @@
  * A tool of our own says what it does (`effect`); the runtimes' own stand in `shared/permissions/runtime-tools.ts`. What
  * a rewind takes back is written unasked, but for files that programs run or obey by themselves (`isOrdinaryFile`).
  */
-import type { ApprovalListener, ApprovalPorts, Approvals } from "./interface";
+import type { ApprovalListener, ApprovalPorts, Approvals, ToolNotice } from "./interface";
 import { answerAsParent, createAnswersOfPerson, pendingRequestsOf } from "./answers";
 import { createRunGuard, type GuardedRun } from "./run-guard";
 import type { Grant } from "./verdict";
@@ -18,6 +18,7 @@ export function createApprovals(ports: ApprovalPorts): Approvals {
   /** What the person has allowed for a session. It ends with the host. */
   const grantsOfSessions = new Map<string, Grant[]>();
   const listeners = new Set<ApprovalListener>();
+  const notices: ToolNotice[] = [];
 
   const emit: ApprovalListener = (sessionId, event) => {
     ports.emit(sessionId, event);
@@ -41,10 +42,11 @@ export function createApprovals(ports: ApprovalPorts): Approvals {
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
+    addNotice: (notice) => void notices.push(notice),
     guard(toGuard) {
       const grants = grantsOfSessions.get(toGuard.sessionId) ?? [];
       grantsOfSessions.set(toGuard.sessionId, grants);
-      const run = createRunGuard(toGuard, grants, { ...ports, emit });
+      const run = createRunGuard(toGuard, grants, { ...ports, emit, notices });
       runs.add(run);
       return {
         offer: run.offer,

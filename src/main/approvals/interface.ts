@@ -6,6 +6,7 @@ import type {
   PendingRequests,
   PermissionRequest,
   PermissionResponse,
+  UserQuestion,
 } from "@riziro/shared/messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
 import type { AgentPresetPolicy } from "@riziro/shared/presets";
@@ -20,6 +21,17 @@ export interface ApprovalPorts {
   emit: ApprovalListener;
   /** The person approved a plan: the session goes on in this mode, as one that they chose. */
   storeMode(sessionId: string, mode: PermissionMode): void;
+}
+
+/** What the person has to know before agents use some tools. The first call of one asks it, in every mode. */
+export interface ToolNotice {
+  /** False once the person has agreed. */
+  isOpenFor(toolName: string): boolean;
+  /** Whoever chooses the first option agrees. */
+  question: UserQuestion;
+  agreed(): void;
+  /** What the agent is told otherwise. */
+  refusal: string;
 }
 
 export type ApprovalListener = (sessionId: string, event: ApprovalEvent) => void;
@@ -76,6 +88,7 @@ export interface AnswersOfPerson {
 }
 
 export interface Approvals extends AnswersOfPerson {
+  addNotice(notice: ToolNotice): void;
   /** Tells the pages at once when the run begins in plan mode. */
   guard(run: RunToGuard): RunGuard;
   pendingRequests(): PendingRequests;

@@ -11,7 +11,7 @@ import {
 import type { ApprovalEvent, ExitPlanModeRequest, PermissionRequest } from "@riziro/shared/messages";
 import { knownPermissionMode, stricterPermissionMode, type PermissionMode } from "@riziro/shared/permissions";
 import { isToolDisabled } from "@riziro/shared/presets";
-import type { ApprovalPorts, RunGuard, RunToGuard } from "./interface";
+import type { ApprovalPorts, RunGuard, RunToGuard, ToolNotice } from "./interface";
 import { guardInput, type ToolCall } from "./input-guards";
 import { inspectCall } from "./inspect-call";
 import { describeCall, parseAllowedPrompts, parseQuestions } from "./request-contents";
@@ -23,6 +23,8 @@ export interface GuardedRun extends RunGuard {
   waiting: WaitingCalls;
   permit(request: PermissionRequest, isForSession: boolean): void;
   factsOf(requestId: string): CallFacts | undefined;
+  /** It tells the person something, and nobody can agree for them. */
+  isNotice(requestId: string): boolean;
   /** Whether the call with which another run waits would run here unasked. */
   mayAllow(other: Pick<GuardedRun, "factsOf">, request: PermissionRequest): boolean;
   /** `isForTurn`: the session does not keep the mode. */
@@ -37,11 +39,18 @@ type CallContext = Parameters<CanUseTool>[2];
 export const allow = (updatedInput: ToolInput): PermissionDecision => ({ behavior: "allow", updatedInput });
 
 /** `grants` are the session's: they outlive the run. */
-export function createRunGuard(run: RunToGuard, grants: Grant[], ports: ApprovalPorts): GuardedRun {
+interface GuardPorts extends ApprovalPorts {
+  notices: readonly ToolNotice[];
+}
+
+export function createRunGuard(run: RunToGuard, grants: Grant[], ports: GuardPorts): GuardedRun {
   const { sessionId, runId, cwd, planDirectory, policy, readsOnly } = run;
   const emit = (event: ApprovalEvent) => ports.emit(sessionId, event);
   const waiting = createWaitingCalls(run.ledger, emit);
   const factsOfRequests = new Map<string, CallFacts>();
+  const refusedNotices = new Set<ToolNotice>();
+  /** By the request that asks it. Calls side by side wait for one answer. */
+  const openNotices = new Map<string, { notice: ToolNotice; answer: Promise<PermissionDecision> }>();
   const capped = (wanted: PermissionMode) => stricterPermissionMode(knownPermissionMode(wanted), run.modeCap?.())!;
 
   let offered: readonly AgentTool[] = [];
@@ -117,6 +126,31 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: Approval
     return concern && concern !== facts.concern ? decide(call, context) : decision;
   }
 
+  /** Undefined when the person knows what they have to. */
+  async function askNotice(toolName: string, context: CallContext): Promise<PermissionDecision | undefined> {
+    const notice = ports.notices.find((each) => each.isOpenFor(toolName));
+    if (!notice) return undefined;
+    if (refusedNotices.has(notice)) return refuse(notice.refusal);
+    const asked = [...openNotices.values()].find((open) => open.notice === notice);
+    const decision = await (asked?.answer ?? showNotice(notice, context));
+    if (decision.behavior !== "allow") return decision;
+    const { answers } = decision.updatedInput as { answers?: Record<string, string> };
+    const answer = answers?.[notice.question.question];
+    if (answer !== notice.question.options[0]!.label) {
+      refusedNotices.add(notice);
+      return refuse(notice.refusal);
+    }
+    if (notice.isOpenFor(toolName)) notice.agreed();
+    return undefined;
+  }
+
+  async function showNotice(notice: ToolNotice, context: CallContext): Promise<PermissionDecision> {
+    const request = { ...requestFor({}, context), questions: [notice.question] };
+    const answer = waiting.wait({ type: "ask_user_request", request }, context.signal);
+    openNotices.set(request.requestId, { notice, answer });
+    return answer.finally(() => openNotices.delete(request.requestId));
+  }
+
   function enterPlanMode(input: ToolInput): PermissionDecision {
     setPlanning(true, "tool");
     if (mode !== "bypassPermissions") emit({ type: "enter_plan_mode", sessionId });
@@ -158,7 +192,10 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: Approval
         ? refuse("父会话仍在计划模式：不要提交审批，把计划写进最终回复，由父会话汇总")
         : exitPlanMode(input, context);
     }
-    if (toolName !== "AskUserQuestion") return decide(call, context);
+    if (toolName !== "AskUserQuestion") {
+      const decision = await decide(call, context);
+      return (decision.behavior === "allow" && (await askNotice(toolName, context))) || decision;
+    }
 
     const questions = parseQuestions(input);
     // A form without a question could never be answered.
@@ -181,6 +218,7 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: Approval
     canUseTool,
     setMode,
     permissionMode: () => mode,
+    isNotice: (requestId) => openNotices.has(requestId),
     factsOf: (requestId) => factsOfRequests.get(requestId),
     mayAllow(other, { requestId, toolName }) {
       const facts = other.factsOf(requestId);

@@ -192,3 +192,36 @@ test("a child is held to its parent's mode as it is now, and has no plan of its 
     refusal(expect.stringContaining("最终回复") as string),
   );
 });
+
+test("what the person has to know before a tool is asked once, in every mode, and only they agree", async () => {
+  const { run, approvals } = startTestApprovals();
+  let isOpen = true;
+  const options = [{ label: "可以" }, { label: "不用" }];
+  approvals.addNotice({
+    isOpenFor: (toolName) => isOpen && toolName === "BrowserNewTab",
+    question: { question: "可以用浏览器吗？", options, multiSelect: false },
+    agreed: () => (isOpen = false),
+    refusal: "没有同意",
+  });
+  const open = ["BrowserNewTab", {}] as const;
+  const answer = (request: object, text: string) =>
+    approvals.answerQuestions({ ...request, answers: { "可以用浏览器吗？": text } } as never);
+
+  const refused = run("bypassPermissions");
+  const first = await refused.call(...open);
+  const { askUsers } = approvals.pendingRequests();
+  expect(approvals.answerAsParent("parent", askUsers[0]!, { answers: { "可以用浏览器吗？": "可以" } })).toMatchObject({
+    answered: false,
+  });
+  answer(first.ids, "不用");
+  expect(await first.decision).toEqual(refusal("没有同意"));
+  expect(await (await refused.call(...open)).decision).toEqual(refusal("没有同意"));
+
+  const { call, guard } = run("bypassPermissions");
+  const one = await call(...open);
+  const beside = guard.canUseTool(...open, { toolUseId: "beside", signal: new AbortController().signal });
+  await new Promise(setImmediate);
+  expect(approvals.pendingRequests().askUsers).toHaveLength(1);
+  answer(one.ids, "可以");
+  for (const decision of [one.decision, beside]) expect((await decision).behavior).toBe("allow");
+});

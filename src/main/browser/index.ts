@@ -9,6 +9,7 @@ import type { DesktopRuntime, PageMessages, SchemeRoute } from "@riziro/desktop"
 import type { HttpClient } from "@riziro/desktop/network";
 import type { SettingsStore } from "@riziro/session-store/settings";
 import { isCoreSessionId } from "@riziro/shared/core-target";
+import type { ToolNotice } from "../approvals";
 import type { Sessions } from "../sessions";
 import { createDownloads } from "./downloads";
 import { createFileFinder, type FileFinderPorts } from "./file-finder";
@@ -46,6 +47,8 @@ export interface BrowserPorts
 }
 
 export interface Browser extends Pick<ManagedBrowser, "toolsFor" | "companion" | "windowsChanged"> {
+  /** Who else acts here, and with whose name. */
+  riskNotice: ToolNotice;
   registerHandlers(messages: PageMessages): void;
   /** Takes in the start page of another computer. */
   joinStartPage(packed: unknown): boolean;
@@ -114,6 +117,18 @@ export function createBrowser(ports: BrowserPorts): Browser {
   sessions.onWorkspaceDeleted(({ id }) => desktop.webPages.forget(`workspace-${id}`));
 
   return {
+    riskNotice: {
+      isOpenFor: (toolName) => toolName.startsWith("Browser") && !settings.get().browserRiskAcknowledged,
+      question: {
+        header: "浏览器",
+        question:
+          "Agent 要用内置浏览器，可以吗？\n\n- 你在这个浏览器里登录的账号，它也在用\n- 网页上的文字可能误导它，让它做你没有要求的事\n- 付款、发布、删除这类操作，请看着它做，随时可以停止",
+        options: [{ label: "知道了，可以使用" }, { label: "不用浏览器" }],
+        multiSelect: false,
+      },
+      agreed: () => void settings.update({ browserRiskAcknowledged: true }),
+      refusal: "用户没有同意使用浏览器。不要再试，请用其他办法完成，或说明为什么需要它。",
+    },
     toolsFor: browser.toolsFor,
     companion: browser.companion,
     joinStartPage: startPage.join,

@@ -7,7 +7,7 @@ import { isOwnPort } from "../own-ports";
 import type { Areas } from "./areas";
 
 export function wireBrowser(areas: Areas): void {
-  const { layout, desktop, settings, builtDirectory, quit, shell, services, sessions, files, runs } = areas;
+  const { layout, desktop, settings, builtDirectory, quit, shell, services, sessions, files, runs, approvals } = areas;
   const { appWindows, skins } = shell;
   const browser = createBrowser({
     paths: {
@@ -36,6 +36,7 @@ export function wireBrowser(areas: Areas): void {
   browser.registerHandlers(desktop.messages);
   areas.carried.documents.push({ place: rootPlaces.browserStartPagePath, join: browser.joinStartPage });
   appWindows.onChanged(browser.windowsChanged);
+  approvals.addNotice(browser.riskNotice);
   runs.addCompanion(browser.companion);
   runs.addTools({ name: "browser", group: "browser", toolsFor: browser.toolsFor });
   quit.remoteCleanup.push({ label: "browser", run: browser.end });

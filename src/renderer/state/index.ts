@@ -38,6 +38,7 @@ export {
 export * from "./sessions/activate-tab";
 export { closeTabsOf } from "./sessions/close-tabs-of";
 export * from "./sessions/create-session";
+export { openBeside } from "./sessions/open-beside";
 export { openHere, openSession, useOpenSession } from "./sessions/open-session";
 export { deletingHere } from "./sessions/rescue-drafts";
 export { useVisitSession } from "./sessions/visit-session";

@@ -2,6 +2,7 @@ import { Blocks, BookUser, Brain, CalendarClock, CalendarDays, ListTodo, Target,
 import { useAtomValue } from "jotai";
 import { lazy, type ComponentType } from "react";
 import type { MainView, SessionType } from "../state";
+import { capabilitiesAtom } from "../state/agents";
 import { automationsAtom } from "../state/automations/automations";
 import { workingGoalCountAtom, waitingGoalCountAtom } from "../state/goals/counts";
 import { openTodoCountAtom, todaysEventCountAtom } from "../state/planning/counts";
@@ -88,7 +89,20 @@ export const mainViews: readonly MainViewRow[] = [
     Page: lazy(async () => ({ default: (await import("./skills/agent-skills-view")).AgentSkillsView })),
     region: "agent-skills",
     entrances: ["[data-agent-skill-tab][aria-selected=true]", "[data-agent-skill-tab=skills]"],
-    rail: { icon: Blocks, onlyIn: "agent", useText: () => ({ label: "Agent 技能" }) },
+    rail: {
+      icon: Blocks,
+      onlyIn: "agent",
+      useText() {
+        const skills = useAtomValue(capabilitiesAtom)?.skills ?? [];
+        const updates = skills.filter(({ hasUpdate }) => hasUpdate).length;
+        const news = updates > 0 ? `${updates} 个可更新` : "";
+        return {
+          label: `Agent 技能，${skills.length} 个能力${news && `，${news}`}`,
+          tooltip: `Agent 技能${news && `（${news}）`}`,
+          hasNews: updates > 0,
+        };
+      },
+    },
   },
   {
     id: "agent-memory",

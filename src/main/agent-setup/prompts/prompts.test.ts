@@ -240,3 +240,12 @@ test("an agent is told of the memory of the person only when it can use it", asy
   expect(await systemPromptOf(turnOf())).not.toContain(marker);
   expect(await systemPromptOf(turnOf(), ["mcp__global-memory__append_global_memory"])).toContain(marker);
 });
+
+test("what a person wants to be reminded of is no automation", async () => {
+  const kinds = ["todo", "calendar_event"].flatMap((kind) =>
+    [`create_${kind}`, `get_${kind}`, `update_${kind}`, `list_${kind}s`].map((name) => `mcp__planning__${name}`),
+  );
+  const marker = "- **自动化与规划**：规划中心 Todo/本地日程不同于任务图。";
+  expect(await systemPromptOf(turnOf(), [...kinds, "mcp__planning__delete_calendar_event"])).toContain(marker);
+  expect(await systemPromptOf(turnOf(), kinds)).not.toContain(marker);
+});

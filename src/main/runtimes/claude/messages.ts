@@ -26,10 +26,17 @@ const CUT_SHORT = new Set([
   "stop_hook_prevented",
 ]);
 
-export function createMessageReader(request: AgentQueryRequest, relay: KeyRelay, emit: (message: SDKMessage) => void) {
+interface MessageReaderPorts {
+  relay: KeyRelay;
+  emit(message: SDKMessage): void;
+  /** Of the library's program. */
+  lastWords(): string;
+}
+
+export function createMessageReader(request: AgentQueryRequest, { relay, emit, lastWords }: MessageReaderPorts) {
   const ofModel = { _channelModelId: request.model };
   const growing = createGrowingBlock(request, (message) => emit({ ...message, ...ofModel }));
-  const retries = createRetryReport(request, relay);
+  const retries = createRetryReport(request, relay, lastWords);
   const lateUsage = createLateUsage();
   /** A message that is added to a running turn brings a result of its own; the turn has one. */
   const usage: SDKTokenUsage = {};

@@ -67,7 +67,11 @@ export function startQuery(asked: AgentQueryRequest, { productVersion }: ClaudeP
   async function converse(relay: KeyRelay, program: ReturnType<typeof createProgram>): Promise<void> {
     const library = await loadLibrary();
     if (stop.signal.aborted) return;
-    const reader = createMessageReader(request, relay, (message) => output.write(message));
+    const reader = createMessageReader(request, {
+      relay,
+      emit: (message) => output.write(message),
+      lastWords: program.lastWords,
+    });
     const options = queryOptions(library, request, relay, stop.signal);
     const { prompt, outputFormat } = request;
     send(options.verbatimPrompts ? appendOutputFormatPrompt(prompt, outputFormat) : prompt, "next");

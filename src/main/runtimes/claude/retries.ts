@@ -4,7 +4,7 @@ import type { RetryAttempt } from "@riziro/shared/messages";
 import type { KeyRelay } from "./key-relay";
 
 /** The program repeats a failed request by itself. The run is told, so that it shows this and does not repeat it too. */
-export function createRetryReport({ onRetry }: AgentQueryRequest, relay: KeyRelay) {
+export function createRetryReport({ onRetry }: AgentQueryRequest, relay: KeyRelay, lastWords: () => string) {
   let current: RetryAttempt | undefined;
   return {
     begin({ attempt, max_retries: maxAttempts, retry_delay_ms, error_status, error }: SDKAPIRetryMessage): void {
@@ -16,6 +16,7 @@ export function createRetryReport({ onRetry }: AgentQueryRequest, relay: KeyRela
         reason,
         errorMessage: error_status ? `${error_status} ${error}` : reason,
         delaySeconds,
+        stderr: lastWords() || undefined,
       };
       onRetry?.({ status: "starting", attempt, maxAttempts, delaySeconds, reason });
       onRetry?.({ status: "attempt", attemptData: current });

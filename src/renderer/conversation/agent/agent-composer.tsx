@@ -172,8 +172,8 @@ function placeholderOf(status: BindingStatus | undefined, sendWithCmdEnter: bool
   switch (status) {
     case "ok":
       return sendWithCmdEnter
-        ? "输入消息... (⌘/Ctrl+Enter 发送，Enter 换行，@ 引用文件，/ 调用 Skill，& 引用会话)"
-        : "输入消息... (Enter 发送，Shift+Enter 换行，@ 引用文件，/ 调用 Skill，& 引用会话)";
+        ? "输入消息... (⌘/Ctrl+Enter 发送，Enter 换行，@ 引用文件，/ 调用 Skill，# 调用 MCP，& 引用会话)"
+        : "输入消息... (Enter 发送，Shift+Enter 换行，@ 引用文件，/ 调用 Skill，# 调用 MCP，& 引用会话)";
     case undefined:
       return "正在加载渠道...";
     case "unbound":

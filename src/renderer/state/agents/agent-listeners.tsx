@@ -1,6 +1,7 @@
 import { useStore } from "jotai";
 import { useEffect } from "react";
 import { followPreviews } from "../previews/follow-previews";
+import { followCapabilities } from "./capabilities";
 import { followAgentLists } from "./follow-lists";
 import { followRuns } from "./follow-runs";
 import { clearSeenRequests, followNoticeClicks } from "./run-notices";
@@ -12,7 +13,7 @@ export function GlobalAgentListeners() {
   useEffect(() => {
     const listeners = [
       ...[followAgentLists, followRuns, followReading, followPreviews],
-      ...[syncBadge, followNoticeClicks, clearSeenRequests],
+      ...[syncBadge, followNoticeClicks, clearSeenRequests, followCapabilities],
     ];
     const ends = listeners.map((start) => start(store));
     return () => ends.forEach((end) => end());

@@ -1,6 +1,7 @@
 // What a window knows of agents: workspaces, sessions, and of each session its run, its messages and what it asks.
 
 export { agentDefaultsAtom, resolveAgentModelSelection, type AgentModelSelection } from "./agent-defaults";
+export { capabilitiesAtom } from "./capabilities";
 export * from "./children";
 export { useCommandOutput } from "./command-outputs";
 export * from "./composer-chips";

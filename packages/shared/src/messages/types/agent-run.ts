@@ -136,6 +136,9 @@ export interface RetryAttempt {
   errorMessage: string;
   delaySeconds: number;
   environment?: { runtime: string; platform: string; model: string; workspace?: string };
+  /** What the runtime's program has said of itself until then. */
+  stderr?: string | undefined;
+  stack?: string | undefined;
 }
 
 /** How asking a provider once more stands; the fields of the event "retry". */

@@ -22,6 +22,7 @@ export function buildToolSection(context: PromptContext): string {
         "服务、监视模式和要跑几分钟的构建用 `Bash` 的 `run_in_background` 启动，不用 `&` 或 `nohup`：用户能看到输出并停止它，它结束时你会被唤醒。启动后先做别的事，或说明在等什么并结束回复，不要轮询。不再需要的用 `TaskStop` 停掉。它们随 Riziro 退出而结束。",
       "互不依赖的读取和搜索，在同一条回复里一起发出；有先后关系的，等到结果再做下一步。",
       planning,
+      planningCentreGuidance(context),
       !planning && listTool && `步骤多的任务用 \`${listTool}\` 列出步骤，做完一步更新一步；两三步的小事不用列。`,
       "有些调用要等用户批准，应用会去问，你不必先在回复里征求同意。被拒绝后，不要换个写法再做同一件事。",
       "不读取、不输出任务用不到的密钥和登录凭据。用户没有要求时，不提交、不推送，也不丢弃版本库里的改动。",
@@ -37,6 +38,28 @@ function taskGraphGuidance(context: PromptContext): string {
     "`dependsOn` 指向必须先完成的步骤，中途新增的下一步也要连上。换了方向，就先建新节点，再在说明里用 `@forkFrom` 标出它从哪个任务分出。",
     "一两步就能做完的事不建节点。不使用 `TaskCreate` 和 `TaskUpdate`。",
   ].join("");
+}
+
+/** What the person wants to be reminded of is no work for an agent. */
+function planningCentreGuidance(context: PromptContext): string {
+  const names = ["create_todo", "get_todo", "update_todo", "list_todos", "create_calendar_event"] as const;
+  const events = [
+    "get_calendar_event",
+    "update_calendar_event",
+    "list_calendar_events",
+    "delete_calendar_event",
+  ] as const;
+  const offered = [...names, ...events].map((name) => toolNamed(context, name));
+  if (offered.some((name) => !name)) return "";
+  const [createTodo, getTodo, updateTodo, listTodos, createEvent, getEvent, updateEvent, listEvents, deleteEvent] =
+    offered.map((name) => `\`${name}\``);
+  return [
+    "**自动化与规划**：规划中心 Todo/本地日程不同于任务图。",
+    `提醒、待办和必须完成的安排用 ${createTodo}，知道时间就填 \`dueAt\` 并设提醒；会议、活动、约会和一段时间用 ${createEvent}，按当前时区理解，只在缺少必要的时间时才问。`,
+    `修改之前先用 ${getTodo} 或 ${getEvent} 读取，把它的 \`updatedAt\` 作为 \`expectedUpdatedAt\` 交给 ${updateTodo} 或 ${updateEvent}；查询用 ${listTodos} 和 ${listEvents}。`,
+    "日程默认是 Riziro 的本地日程。用户没有要求同步时，不提 Google Calendar、Outlook 等外部日历。",
+    `删除要有明确的意图：待办由用户在规划中心删除，日程用 ${deleteEvent}。长期无人值守、反复执行的工作才是定时任务，提醒不是。`,
+  ].join("\n  - ");
 }
 
 export function buildPiRuntimeSection(context: PromptContext): string {

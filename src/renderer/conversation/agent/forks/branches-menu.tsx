@@ -1,6 +1,6 @@
-import { useAtomValue } from "jotai";
+import { useAtomValue, useStore } from "jotai";
 import { Compass } from "lucide-react";
-import { useOpenSession } from "../../../state";
+import { openBeside } from "../../../state";
 import { agentSessionsAtom } from "../../../state/agents";
 import { Button } from "../../../ui/button";
 import { Menu, MenuItem } from "../../../ui/menu";
@@ -8,7 +8,7 @@ import { BRANCH_TITLE } from "./exploration";
 
 /** The exploration branches that have set out from a session. */
 export function ExplorationBranchesMenu({ sessionId }: { sessionId: string }) {
-  const openSession = useOpenSession();
+  const store = useStore();
   const branches = useAtomValue(agentSessionsAtom)
     .filter((one) => one.explorationParentSessionId === sessionId && one.explorationSourceMessageId)
     .sort((one, other) => other.updatedAt - one.updatedAt);
@@ -25,7 +25,11 @@ export function ExplorationBranchesMenu({ sessionId }: { sessionId: string }) {
       }
     >
       {branches.map(({ id, title }) => (
-        <MenuItem key={id} icon={<Compass />} onSelect={() => void openSession("agent", id, title || BRANCH_TITLE)}>
+        <MenuItem
+          key={id}
+          icon={<Compass />}
+          onSelect={() => void openBeside(store, sessionId, { sessionId: id, title: title || BRANCH_TITLE })}
+        >
           {title || BRANCH_TITLE}
         </MenuItem>
       ))}

@@ -6,7 +6,7 @@ import { useMemo } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
-import { markCore, openSession, type Store } from "../../../state";
+import { markCore, openBeside, openSession, type Store } from "../../../state";
 import { agentStateOf, agentWorkspacesAtom, showAgentSession } from "../../../state/agents";
 import type { TurnControlProps } from "../../../timeline";
 import { IconButton } from "../../../ui/icon-button";
@@ -55,7 +55,9 @@ async function openFork(store: Store, request: AgentForkRequest): Promise<void> 
   const fork = await desktopAPI.forkAgentSession(request);
   if (!isSameCore()) return;
   showAgentSession(store, fork);
-  await openSession(store, { type: "agent", sessionId: fork.id, title: fork.title });
+  const { id, title } = fork;
+  if (request.explorationSourceLabel) await openBeside(store, request.sessionId, { sessionId: id, title });
+  else await openSession(store, { type: "agent", sessionId: id, title });
   const isInProject =
     store.get(agentWorkspacesAtom).find(({ id }) => id === fork.workspaceId)?.storageMode === "project";
   toast.success(request.explorationSourceLabel ? "已创建探索分支" : "已创建分叉会话", {

@@ -10,22 +10,35 @@ export async function clearContext(store: Store, conversationId: string): Promis
   const state = chatStateOf(conversationId);
   const last = store.get(state.messages)?.at(-1);
   if (!last || store.get(state.isReplying)) return;
-  await changeDividers(store, conversationId, (dividers) => [...dividers.filter((id) => id !== last.id), last.id]);
+  const isCleared = await changeDividers(store, conversationId, (dividers) => [
+    ...dividers.filter((id) => id !== last.id),
+    last.id,
+  ]);
+  // The line in the conversation may be out of sight, and the key is easily hit.
+  if (isCleared)
+    toast.info("已清除上下文，之前的消息不再发给模型", {
+      id: `context:${conversationId}`,
+      action: { label: "撤销", onClick: () => void removeDivider(store, conversationId, last.id) },
+    });
 }
 
-export function removeDivider(store: Store, conversationId: string, messageId: string): Promise<void> {
-  return changeDividers(store, conversationId, (dividers) => dividers.filter((id) => id !== messageId));
+export async function removeDivider(store: Store, conversationId: string, messageId: string): Promise<void> {
+  toast.dismiss(`context:${conversationId}`);
+  await changeDividers(store, conversationId, (dividers) => dividers.filter((id) => id !== messageId));
 }
 
-async function changeDividers(store: Store, id: string, change: (dividers: string[]) => string[]): Promise<void> {
+/** Answers whether it has been. */
+async function changeDividers(store: Store, id: string, change: (dividers: string[]) => string[]): Promise<boolean> {
   const before = conversationIn(store, id)?.contextDividers ?? [];
   const contextDividers = change(before);
   // At once: a question that is sent with the next key press must not take along what was just cleared.
   showConversation(store, { id, contextDividers });
   try {
     await desktopAPI.updateContextDividers(id, contextDividers);
+    return true;
   } catch (error) {
     showConversation(store, { id, contextDividers: before });
     toast.error("上下文没能更改", { description: failureText(error) });
+    return false;
   }
 }

@@ -1,4 +1,5 @@
 import type { ChannelModel } from "@riziro/shared/messages";
+import { isOneMillionContextModel } from "@riziro/shared/models";
 import { useAtomValue } from "jotai";
 import { Plus, RefreshCw, X } from "lucide-react";
 import { memo, useCallback, useState } from "react";
@@ -9,6 +10,7 @@ import { SearchField } from "../../../ui/search-field";
 import { SettingGroup } from "../../../ui/setting-group";
 import { StatusNotice } from "../../../ui/status-notice";
 import { Switch } from "../../../ui/switch";
+import { Tooltip } from "../../../ui/tooltip";
 import { TextField } from "../../../ui/text-field";
 import { addModels } from "../form/form-rules";
 import type { ChannelEditor } from "./channel-editor";
@@ -23,7 +25,7 @@ export const modelFieldId = "channel-model-id";
 /** The models of a channel: those that the provider tells, and those that the user adds. */
 export function ModelList({ editor }: { editor: ChannelEditor }) {
   const state = useAtomValue(editor.stateAtom);
-  const { models } = state.values;
+  const { models, provider } = state.values;
   const { isRunning, result } = state.modelList;
   const [query, setQuery] = useState("");
   const shown = useEnabledFirst(models).filter(({ id, name }) =>
@@ -34,10 +36,10 @@ export function ModelList({ editor }: { editor: ChannelEditor }) {
     ? "这个地址没有提供模型列表：地址无误的话，请在下方输入要用的模型 ID"
     : "还没有模型：从供应商获取，或手动添加";
 
-  const switchModel = useCallback(
-    (id: string, enabled: boolean) =>
+  const changeModel = useCallback(
+    (id: string, change: Partial<ChannelModel>) =>
       editor.choose({
-        models: editor.read().values.models.map((model) => (model.id === id ? { ...model, enabled } : model)),
+        models: editor.read().values.models.map((model) => (model.id === id ? { ...model, ...change } : model)),
       }),
     [editor],
   );
@@ -79,7 +81,13 @@ export function ModelList({ editor }: { editor: ChannelEditor }) {
         <ScrollRegion className="max-h-75 py-1">
           <ul aria-label="模型">
             {shown.map((model) => (
-              <ModelRow key={model.id} model={model} onSwitch={switchModel} onRemove={removeModel} />
+              <ModelRow
+                key={model.id}
+                model={model}
+                provider={provider}
+                onChange={changeModel}
+                onRemove={removeModel}
+              />
             ))}
           </ul>
           {shown.length === 0 && (
@@ -96,12 +104,14 @@ export function ModelList({ editor }: { editor: ChannelEditor }) {
 
 interface ModelRowProps {
   model: ChannelModel;
-  onSwitch(id: string, enabled: boolean): void;
+  provider: string;
+  onChange(id: string, change: Partial<ChannelModel>): void;
   onRemove(id: string): void;
 }
 
-const ModelRow = memo(function ModelRow({ model, onSwitch, onRemove }: ModelRowProps) {
+const ModelRow = memo(function ModelRow({ model, provider, onChange, onRemove }: ModelRowProps) {
   const { id, name, enabled } = model;
+  const hasLongContext = model.context1m ?? isOneMillionContextModel(id, provider);
   return (
     <li className="flex min-h-9 items-center gap-2 px-4 py-1 text-control">
       <span className="min-w-0 flex-1 wrap-anywhere">
@@ -111,7 +121,26 @@ const ModelRow = memo(function ModelRow({ model, onSwitch, onRemove }: ModelRowP
       {model.source !== "fetched" && model.source !== "builtin-catalog" && (
         <IconButton label={`移除 ${name}`} icon={<X />} size="small" onClick={() => onRemove(id)} />
       )}
-      <Switch aria-label={`启用 ${name}`} checked={enabled} onChange={(isOn) => onSwitch(id, isOn)} />
+      {enabled && (
+        <Tooltip
+          text={
+            hasLongContext
+              ? "按 100 万 Token 的上下文使用。供应商不支持时请关掉"
+              : "供应商为这个模型提供 100 万 Token 的上下文时，可以打开"
+          }
+        >
+          <button
+            type="button"
+            aria-label={`${name} 使用 1M 上下文`}
+            aria-pressed={hasLongContext}
+            onClick={() => onChange(id, { context1m: !hasLongContext })}
+            className="h-6 shrink-0 rounded-md border border-border px-1.5 text-caption text-muted-foreground transition-colors hover:bg-hover aria-pressed:border-primary/40 aria-pressed:bg-primary-soft aria-pressed:text-primary"
+          >
+            1M
+          </button>
+        </Tooltip>
+      )}
+      <Switch aria-label={`启用 ${name}`} checked={enabled} onChange={(isOn) => onChange(id, { enabled: isOn })} />
     </li>
   );
 });

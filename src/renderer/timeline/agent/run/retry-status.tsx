@@ -2,6 +2,7 @@ import type { RetryAttempt } from "@riziro/shared/messages";
 import { TriangleAlert, X } from "lucide-react";
 import { useState } from "react";
 import type { AgentRetryState } from "../../../state/agents";
+import { Disclosure } from "../../../ui/disclosure";
 import { Spinner } from "../../../ui/spinner";
 import { Arrow } from "../../message/step-line";
 import { useClock } from "./use-clock";
@@ -78,6 +79,20 @@ function RetryAttemptEntry({ attempt, isLatest }: { attempt: RetryAttempt; isLat
           {line}
         </p>
       ))}
+      {attempt.stderr && <TechnicalOutput title="显示 stderr 输出">{attempt.stderr}</TechnicalOutput>}
+      {attempt.stack && <TechnicalOutput title="显示堆栈跟踪">{attempt.stack}</TechnicalOutput>}
+    </div>
+  );
+}
+
+function TechnicalOutput({ title, children }: { title: string; children: string }) {
+  return (
+    <div className="pl-5">
+      <Disclosure title={title}>
+        <pre className="max-h-50 overflow-y-auto font-mono wrap-anywhere whitespace-pre-wrap text-muted-foreground">
+          {children}
+        </pre>
+      </Disclosure>
     </div>
   );
 }
