@@ -89,7 +89,7 @@ export function createBackup(ports: BackupPorts) {
       if (!known) throw new Error("这个包已经关闭，请重新选择文件");
       const { folder, manifest } = known;
       opened.delete(folder);
-      return imports.run("", () => applyPackage(ports, folder, manifest, { ...options, manifest }));
+      return imports.run("", () => applyPackage(ports, folder, manifest, { ...options, manifest }, end.signal));
     },
 
     /** The first package among the arguments of a start. */
@@ -144,8 +144,12 @@ export function createBackup(ports: BackupPorts) {
     },
 
     /** An import that the last run could not finish goes on. */
-    settle: () => imports.run("", () => settleImports(ports)),
-    close: () => end.abort(),
+    settle: () => imports.run("", () => settleImports(ports, end.signal)),
+    /** Exports end without a trace, and an import stands still in a state from which the next start goes on. */
+    async close(): Promise<void> {
+      end.abort();
+      await imports.settled();
+    },
     registerHandlers: (messages: PageMessages): void => registerBackupHandlers(messages, ports, backup),
   };
   return backup;

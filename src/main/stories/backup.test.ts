@@ -220,3 +220,29 @@ test("a hostile package changes nothing outside, and gives itself no rights", { 
   await expect(host.page.call("migration:confirmImport", foreign)).rejects.toThrow("请重新选择文件");
   expect(readdirSync(host.layout.importsDir)).toEqual([]);
 });
+
+test("an import that is cut off goes on at the next start", { timeout: 240_000 }, async () => {
+  const old = await start();
+  await old.turn("蓝鲸");
+  const files = join(old.layout.agentWorkspacesDir, "default", "workspace-files");
+  mkdirSync(files, { recursive: true });
+  for (let number = 0; number < 300; number++) writeFileSync(join(files, `${number}.txt`), `${number}`);
+  await old.page.call("planning:create-todo", { title: "写周报" });
+  await old.page.call("agent:create-workspace", "客户 A");
+  const { path } = await exported(old, "mine.riziro-backup");
+
+  const next = await start();
+  const { tempDir, manifest } = await opened(next, path);
+  void next.page.call("migration:confirmImport", { tempDir, manifest, pathMappings: {} }).catch(() => {});
+  await until(() => existsSync(join(tempDir, "import.json")));
+  await next.restart({ isKilled: true });
+  // The start that goes on with it is cut off, too.
+  if (existsSync(tempDir)) await next.restart({ isKilled: true });
+  await until(() => readdirSync(next.layout.importsDir).length === 0);
+  const here = join(next.layout.agentWorkspacesDir, "default", "workspace-files");
+  expect(readdirSync(here)).toHaveLength(300);
+  expect((await next.page.call("agent:list-sessions")).map(({ id }) => id)).toContain(old.sessionId);
+  expect(await next.page.call("planning:list-todos")).toMatchObject([{ title: "写周报" }]);
+  const names = (await next.page.call("agent:list-workspaces")).map(({ name }) => name);
+  expect(names.filter((name) => name === "客户 A")).toHaveLength(1);
+});

@@ -26,17 +26,18 @@ export async function applyPackage(
   folder: string,
   manifest: BackupManifest,
   options: BackupImportOptions,
+  signal: AbortSignal,
 ): Promise<BackupImportResult> {
   try {
     await atomicWriteFile(join(folder, JOURNAL), JSON.stringify({ manifest, options }));
-    return await restore(ports, folder, manifest, options);
+    return await restore(ports, folder, manifest, options, signal);
   } finally {
-    await rm(folder, { recursive: true, force: true }).catch(() => {});
+    if (!signal.aborted) await rm(folder, { recursive: true, force: true }).catch(() => {});
   }
 }
 
 /** What the last run has left: an import goes on, and a package that nobody decided about goes. */
-export async function settleImports(ports: BackupPorts): Promise<void> {
+export async function settleImports(ports: BackupPorts, signal: AbortSignal): Promise<void> {
   const { importsDir } = ports.layout;
   for (const name of await readdir(importsDir).catch(() => [])) {
     const folder = join(importsDir, name);
@@ -48,7 +49,7 @@ export async function settleImports(ports: BackupPorts): Promise<void> {
     console.info("[数据迁移] 上次的导入没有完成，现在继续");
     const { manifest, options } = journal as unknown as { manifest: BackupManifest; options: BackupImportOptions };
     const planned = { ...options, workspaceMappings: options.workspaceMappings?.map(settledMapping(ports, manifest)) };
-    await applyPackage(ports, folder, manifest, planned as BackupImportOptions).catch((error: unknown) =>
+    await applyPackage(ports, folder, manifest, planned as BackupImportOptions, signal).catch((error: unknown) =>
       console.error("[数据迁移] 未完成的导入没能继续:", error),
     );
   }
@@ -69,6 +70,7 @@ async function restore(
   folder: string,
   manifest: BackupManifest,
   options: BackupImportOptions,
+  signal: AbortSignal,
 ): Promise<BackupImportResult> {
   const { layout, carried } = ports;
   const warnings = new Set<string>();
@@ -89,7 +91,12 @@ async function restore(
     await cp(path, join(replaced, name), { recursive: true });
     warn(`被替换的内容保存在: ${replaced}`);
   }
-  const merge: Omit<MergeOptions, "root"> = { keep, warn, isReplaceable: ports.isStarterFile };
+  const merge: Omit<MergeOptions, "root"> = {
+    keep,
+    warn,
+    isReplaceable: ports.isStarterFile,
+    assertGoingOn: () => signal.throwIfAborted(),
+  };
 
   const plan = await planWorkspaces(ports, manifest, options);
   const renamed = renamedIds(plan);
@@ -100,6 +107,7 @@ async function restore(
       const { place, packedAs = packedNameOf(place), join: joinDocument } = document;
       const isPath = document.isFolder || document.copyTo;
       const path = join(folder, packedAs);
+      signal.throwIfAborted();
       if (!holdsDocument(manifest, packedAs) || !existsSync(path)) continue;
       try {
         const stored = isPath ? undefined : await readJson(path);
@@ -110,6 +118,7 @@ async function restore(
         );
         if (await joinDocument(isPath ? path : own, context)) restored.add(place.label);
       } catch (error) {
+        signal.throwIfAborted();
         warn(`未恢复「${place.label}」: ${(error as Error).message}`);
       }
     }
@@ -120,7 +129,7 @@ async function restore(
   for (const planned of plan) await restoreWorkspace(planned);
   const restoring = { folder, plan, mapPath, merge };
   if (has("sessions") && plan.length > 0) {
-    if ((await restoreTexts(ports, folder, warn)) > 0) restored.add("会话原文");
+    if ((await restoreTexts(ports, folder, merge)) > 0) restored.add("会话原文");
     if ((await restoreSessions(ports, restoring)) > 0) restored.add("Agent 会话");
     if ((await restoreConversations(ports, restoring, renamed)) > 0) restored.add("聊天对话");
   }
@@ -135,6 +144,7 @@ async function restore(
   async function restoreWorkspace({ target, prefix, sourceSlug }: PlannedWorkspace): Promise<void> {
     const unpacked = join(folder, prefix);
     for (const { label, join: joinData } of carried.workspaceData) {
+      signal.throwIfAborted();
       const names = await joinData(target, unpacked, { overwrites, keep });
       if (names.length === 0) continue;
       restored.add(label);

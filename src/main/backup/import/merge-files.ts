@@ -9,12 +9,15 @@ export interface MergeOptions {
   root: string;
   /** The file here is worth nothing beside the other one. */
   isReplaceable?(name: string, text: string): boolean;
+  /** Throws when the program is ending: the rest is done at the next start. */
+  assertGoingOn(): void;
   keep(path: string): Promise<void>;
   warn(text: string): void;
 }
 
 /** A file, or a folder with all that it holds. Answers how many files are new here. */
 export async function mergeFiles(source: string, target: string, options: MergeOptions): Promise<number> {
+  options.assertGoingOn();
   const found = await lstat(source).catch(() => undefined);
   if (!found) return 0;
   try {
@@ -35,6 +38,7 @@ export async function mergeFiles(source: string, target: string, options: MergeO
     await options.keep(place);
     return (await putInPlace(source, place)) ? 1 : 0;
   } catch (error) {
+    options.assertGoingOn();
     options.warn(`未恢复 ${target}: ${(error as Error).message}`);
     return 0;
   }

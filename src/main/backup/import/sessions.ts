@@ -23,7 +23,10 @@ interface Restoring {
   merge: Omit<MergeOptions, "root">;
 }
 
-export async function restoreSessions(ports: BackupPorts, { folder, plan, mapPath }: Restoring): Promise<number> {
+export async function restoreSessions(
+  ports: BackupPorts,
+  { folder, plan, mapPath, merge }: Restoring,
+): Promise<number> {
   const { sessions, transcripts } = ports;
   const records = recordsIn(await readJson(join(folder, "sessions/agent-sessions-index.json")), "sessions");
   const byId = new Map(records.map((record) => [record["id"], record]));
@@ -32,6 +35,7 @@ export async function restoreSessions(ports: BackupPorts, { folder, plan, mapPat
     (plan.find(({ sourceId }) => sourceId === workspaceId) ?? plan[0]!).target.id;
 
   async function place(session: StoredAgentSession, folders: SessionFolders) {
+    merge.assertGoingOn();
     const former = isRecord(formerFolders) ? formerFolders[session.id] : undefined;
     // Too short a path would be found in the middle of others.
     const isMoved = typeof former === "string" && former.length > 8 && former !== folders.workDir;
@@ -118,12 +122,13 @@ export async function restoreConversations(
 export async function restoreTexts(
   { layout }: BackupPorts,
   folder: string,
-  warn: (text: string) => void,
+  { warn, assertGoingOn }: Restoring["merge"],
 ): Promise<number> {
   let count = 0;
   for (const root of ["personal/blobs", "sessions/blobs"]) {
     const entries = await readdir(join(folder, root), { recursive: true, withFileTypes: true }).catch(() => []);
     for (const { name, parentPath } of entries.filter((entry) => entry.isFile())) {
+      assertGoingOn();
       if (!/^[0-9a-f]{64}$/i.test(name)) {
         warn(`已跳过非法会话原文文件名: ${name}`);
         continue;
