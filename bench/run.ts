@@ -9,6 +9,7 @@ import { browserActions } from "./browser-actions";
 import { captures } from "./captures";
 import { chatAppend } from "./chat-append";
 import { firstWord, lastWord, longestFrame, slowFrames } from "./chat-reply";
+import { diskCleanup } from "./disk-cleanup";
 import { fileSearch } from "./file-search";
 import { hugeOutput } from "./huge-output";
 import { lastPage } from "./last-page";
@@ -61,6 +62,7 @@ const measurements: Measurement[] = [
   ...longFiles,
   fullMonth,
   idleMinute,
+  diskCleanup,
 ];
 
 const words = process.argv.slice(3);

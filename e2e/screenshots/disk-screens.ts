@@ -4,7 +4,7 @@ import type { Screen } from "./screen";
 
 const showDisk: Screen["show"] = async (page) => {
   await openSettings(page, "数据管理");
-  await page.getByText("共使用").waitFor();
+  await page.getByText("整理会话记录").scrollIntoViewIfNeeded();
 };
 
 export const diskScreens: Screen[] = [

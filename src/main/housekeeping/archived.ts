@@ -2,7 +2,7 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { ArchivedRoom, StorageCategoryStats, StorageCleanupResult } from "@riziro/shared/messages";
-import { measure, type Room } from "./disk-files";
+import { measure, type Room } from "./room";
 
 export interface ArchivedPorts {
   /** Throws while the list cannot be read. */

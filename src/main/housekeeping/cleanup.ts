@@ -6,7 +6,7 @@ import type { ConfigLayout } from "@riziro/session-store/root";
 import type { StorageCleanupOptions, StorageCleanupResult } from "@riziro/shared/messages";
 import type { Archived } from "./archived";
 import { previewDir } from "./categories";
-import { measure } from "./disk-files";
+import { measure } from "./room";
 import { canHaveLeftovers, type LeftoverCategory, type Storage } from "./storage";
 
 export interface CleanupPorts {
@@ -27,12 +27,14 @@ const FAILURES: Record<LeftoverCategory, string> = {
   "session-blobs": "清理孤儿长文本失败: ",
 };
 
+const REMOVALS_AT_ONCE = 8;
+
 export const megabytes = (bytes: number): string => (bytes / 1024 / 1024).toFixed(1);
 
 export function createCleanup({ layout, ...ports }: CleanupPorts, storage: Storage, archived: Archived) {
   /** Counted when it held anything. */
-  async function remove(result: StorageCleanupResult, path: string): Promise<void> {
-    const { bytes } = await measure(path);
+  async function remove(result: StorageCleanupResult, path: string, known?: number): Promise<void> {
+    const bytes = known ?? (await measure(path)).bytes;
     const isCheckpoint = dirname(path) === layout.agentCheckpointsDir;
     try {
       if (isCheckpoint) await ports.removeCheckpoints(basename(path));
@@ -69,9 +71,13 @@ export function createCleanup({ layout, ...ports }: CleanupPorts, storage: Stora
   async function cleanLeftovers(category: LeftoverCategory): Promise<StorageCleanupResult> {
     const result: StorageCleanupResult = { freedBytes: 0, deletedCount: 0, errors: [] };
     try {
-      for (const leftover of await storage.leftoversIn(category)) {
-        if (await storage.isStillLeftOver(leftover)) await remove(result, leftover.path);
-      }
+      const leftovers = await storage.leftoversIn(category);
+      const removeSome = async () => {
+        for (let next = leftovers.pop(); next; next = leftovers.pop()) {
+          if (await storage.isStillLeftOver(next)) await remove(result, next.path, next.bytes);
+        }
+      };
+      await Promise.all(Array.from({ length: REMOVALS_AT_ONCE }, removeSome));
     } catch (error) {
       result.errors.push(FAILURES[category] + (error as Error).message);
     }

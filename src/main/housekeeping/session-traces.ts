@@ -1,9 +1,9 @@
 /** What lies on the disk under the name of a session: only that can be known to belong to one that is gone. */
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
-import { errorCode } from "@riziro/session-store/files";
+import { errorCode, statsOf } from "@riziro/session-store/files";
 import type { ConfigLayout } from "@riziro/session-store/root";
-import { measure, statsOf, type Room } from "./disk-files";
+import { measure, type Room } from "./room";
 
 export type TracedCategory = "agent-sessions" | "sdk-config" | "agent-checkpoints" | "workspaces";
 

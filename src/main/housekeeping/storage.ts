@@ -5,11 +5,12 @@
  */
 import { join } from "node:path";
 import { findUnusedBlobs } from "@riziro/session-store/blobs";
+import { statsOf } from "@riziro/session-store/files";
 import type { ConfigLayout } from "@riziro/session-store/root";
 import type { AgentWorkspace, ArchivedRoom, StorageCategoryStats, StorageOverview } from "@riziro/shared/messages";
 import type { Archived } from "./archived";
 import { categories, pathsByCategory, type CategoryKey } from "./categories";
-import { measure, statsOf, type Room } from "./disk-files";
+import { measure, type Room } from "./room";
 import { findLeftovers, type Leftover, type TracedCategory } from "./session-traces";
 
 export interface StoragePorts {
@@ -104,9 +105,11 @@ export function createStorage(ports: StoragePorts, archived: Archived) {
     leftoversIn,
     /** Asked again right before it goes: whoever looked has had other things to do meanwhile. */
     async isStillLeftOver({ path, ids }: Leftover): Promise<boolean> {
-      const existing = ports.existingIds();
       const stats = await statsOf(path);
-      return stats !== undefined && stats.ctimeMs < startedAt && !ids.some((id) => existing.has(id));
+      if (!stats || stats.ctimeMs >= startedAt) return false;
+      if (ids.length === 0) return true;
+      const existing = ports.existingIds();
+      return !ids.some((id) => existing.has(id));
     },
   };
 }

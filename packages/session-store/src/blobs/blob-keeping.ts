@@ -1,31 +1,45 @@
 /** Long texts are shared by content, so they are copied when a log travels, and go only when no log names them. */
-import { createReadStream, lstatSync, rmSync } from "node:fs";
-import { lstat, readdir } from "node:fs/promises";
+import { lstatSync, rmSync } from "node:fs";
+import { open, readdir } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { isBlobHash } from "@riziro/shared/agent-messages";
-import { errorCode } from "../files";
+import { errorCode, filesAt } from "../files";
 import { assertNoSymlinkInBlobPath, blobPathForHash, readBlob, writeBlob } from "./blob-store";
 
-const HASH = /sha256:[0-9a-f]{64}/g;
+const HASH_MARK = Buffer.from("sha256:");
 const HASH_LENGTH = 71;
+const PIECE_LENGTH = 512 * 1024;
+const LOGS_AT_ONCE = 4;
 /** File systems note times more coarsely than the clock tells them. */
 const CLOCK_GRAIN_MS = 20;
 
-/** All that the file may refer to. It is not parsed: a damaged line keeps its texts too. */
-export async function blobHashesIn(path: string): Promise<Set<string>> {
+/**
+ * All that the file may refer to. It is not parsed: a damaged line keeps its texts too. `room` is for who reads many, since
+ * new memory for each costs more than the reading.
+ */
+export async function blobHashesIn(path: string, room = Buffer.allocUnsafe(PIECE_LENGTH)): Promise<Set<string>> {
   const hashes = new Set<string>();
-  let rest = "";
+  const file = await open(path).catch((error: unknown) => {
+    if (errorCode(error) === "ENOENT") return undefined;
+    throw error;
+  });
+  if (!file) return hashes;
   try {
-    for await (const piece of createReadStream(path, { encoding: "latin1", highWaterMark: 1 << 20 })) {
-      const text = rest + (piece as string);
-      // A copy, for a part of a text keeps all of it in memory.
-      for (const [hash] of text.matchAll(HASH)) hashes.add(Buffer.from(hash).toString());
-      rest = text.slice(-HASH_LENGTH);
+    for (let held = 0; ;) {
+      const { bytesRead } = await file.read(room, held, room.length - held);
+      if (bytesRead === 0) return hashes;
+      const bytes = room.subarray(0, held + bytesRead);
+      for (let at = bytes.indexOf(HASH_MARK); at >= 0; at = bytes.indexOf(HASH_MARK, at + 1)) {
+        const hash = bytes.toString("latin1", at, at + HASH_LENGTH);
+        if (isBlobHash(hash)) hashes.add(hash);
+      }
+      // One can begin here and end in the next piece.
+      held = Math.min(HASH_LENGTH, bytes.length);
+      room.copyWithin(0, bytes.length - held, bytes.length);
     }
-  } catch (error) {
-    if (errorCode(error) !== "ENOENT") throw error;
+  } finally {
+    await file.close();
   }
-  return hashes;
 }
 
 /** Tells how many were copied. One that the source lacks is passed over: it was lost before. */
@@ -87,34 +101,30 @@ export async function findUnusedBlobs(
   since: number,
 ): Promise<UnusedBlob[]> {
   const unused = new Map<string, UnusedBlob>();
-  for await (const path of filesIn(blobRoot, 3, undefined, () => true)) {
+  for await (const { path, stats } of filesAt(blobRoot)) {
     const hash = `sha256:${basename(path)}`;
-    const stats = isBlobHash(hash) ? await lstat(path).catch(() => undefined) : undefined;
-    if (stats && stats.ctimeMs < since) unused.set(hash, { path, bytes: stats.size });
+    if (isBlobHash(hash) && stats.isFile() && stats.ctimeMs < since) unused.set(hash, { path, bytes: stats.size });
   }
-  for (const folder of logFolders) {
-    for await (const path of filesIn(folder, Infinity)) {
-      if (unused.size === 0) return [];
-      for (const hash of await blobHashesIn(path)) unused.delete(hash);
+  if (unused.size === 0) return [];
+  const logs: string[] = [];
+  for (const folder of logFolders) for await (const path of filesIn(folder, Infinity)) logs.push(path);
+  const readLogs = async () => {
+    const room = Buffer.allocUnsafe(PIECE_LENGTH);
+    for (let path = logs.pop(); path && unused.size > 0; path = logs.pop()) {
+      for (const hash of await blobHashesIn(path, room)) unused.delete(hash);
     }
-  }
+  };
+  await Promise.all(Array.from({ length: LOGS_AT_ONCE }, readLogs));
   return [...unused.values()];
 }
 
-const isLog = (name: string) => name.includes(".json");
-
-async function* filesIn(
-  folder: string,
-  depth: number,
-  wanted = (_: string) => true,
-  isFile = isLog,
-): AsyncGenerator<string> {
+async function* filesIn(folder: string, depth: number, wanted = (_: string) => true): AsyncGenerator<string> {
   const entries = await readdir(folder, { withFileTypes: true }).catch((error: unknown) => {
     if (errorCode(error) === "ENOENT") return [];
     throw error;
   });
   for (const entry of entries.filter(({ name }) => wanted(name))) {
-    if (entry.isFile() && isFile(entry.name)) yield join(folder, entry.name);
-    else if (entry.isDirectory() && depth > 1) yield* filesIn(join(folder, entry.name), depth - 1, undefined, isFile);
+    if (entry.isFile() && entry.name.includes(".json")) yield join(folder, entry.name);
+    else if (entry.isDirectory() && depth > 1) yield* filesIn(join(folder, entry.name), depth - 1);
   }
 }

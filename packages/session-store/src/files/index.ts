@@ -4,6 +4,7 @@ export { onDisk, readFolderSync, type FolderEntry } from "./disk-names";
 export { atomicWriteFile, atomicWriteFileSync, createFlushedFile, ensureFolder } from "./durable-write";
 export { errorCode, isDiskFull } from "./error-code";
 export { FileLockTimeout, whileFileLocked, type FileLockOptions } from "./file-lock";
+export { filesAt, statsOf, type DiskFile } from "./files-at";
 export { fileStamp } from "./file-stamp";
 export {
   createJsonDocument,

@@ -1,0 +1,42 @@
+/** Files as they take room on the disk. No link is followed, and what cannot be read, or has just gone, is passed over. */
+import type { Stats } from "node:fs";
+import { lstat, readdir } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+
+export interface DiskFile {
+  path: string;
+  stats: Stats;
+}
+
+/** The disk answers several questions at a time, and whoever else asks it must not wait behind thousands. */
+const AT_ONCE = 32;
+/** A runaway folder must not keep us for ever. */
+const MOST_FILES = 400_000;
+
+export const statsOf = (path: string): Promise<Stats | undefined> => lstat(path).catch(() => undefined);
+
+/** Of a folder all that lies below it, in no order. */
+export async function* filesAt(path: string, most = MOST_FILES): AsyncGenerator<DiskFile> {
+  let left = most;
+  const waiting = [{ folder: dirname(path), names: [basename(path)] }];
+  for (;;) {
+    const paths: string[] = [];
+    for (let last = waiting.at(-1); last && paths.length < AT_ONCE; last = waiting.at(-1)) {
+      const name = last.names.pop();
+      if (name === undefined) waiting.pop();
+      else paths.push(join(last.folder, name));
+    }
+    if (paths.length === 0) return;
+    for (const { names, stats, path } of await Promise.all(paths.map(look))) {
+      if (names) waiting.push({ folder: path, names });
+      else if (stats && left-- <= 0) return;
+      else if (stats) yield { path, stats };
+    }
+  }
+}
+
+async function look(path: string): Promise<{ path: string; stats?: Stats | undefined; names?: string[] }> {
+  const stats = await statsOf(path);
+  if (!stats?.isDirectory()) return { path, stats };
+  return { path, names: await readdir(path).catch(() => []) };
+}
