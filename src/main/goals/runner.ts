@@ -311,6 +311,13 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
     pause: (sessionId: string) => halt(sessionId, "paused"),
     stop: (sessionId: string) => halt(sessionId, "stopped"),
     resume,
+    /** The person has stopped the agent at something else. */
+    interrupt(sessionId: string): void {
+      const pursuit = pursuits.get(sessionId);
+      if (pursuit?.goal.status !== "active" || pursuit.turn) return;
+      clearTimeout(pursuit.timer);
+      change(pursuit, {}, { to: "paused", reason: "user_interrupt" });
+    },
 
     update(sessionId: string, patch: GoalPatch): AgentGoal {
       const pursuit = restingPursuitOf(sessionId);

@@ -46,6 +46,16 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (r
     expect(log.at(-1)).toContain("Goal 已完成\\n\\n写完并核对了\\n\\n证据：\\n- notes.md 有三段");
     expect(await host.record()).toMatchObject({ completedButUnconfirmed: true });
 
+    // Who stops the agent does not want it to begin with something else.
+    const known = host.asked().length;
+    provider.play({ steps: ["silence"] });
+    await host.send("看看目录");
+    await host.page.call("agent:goal-start", sessionId, "再写一份");
+    await until(() => host.asked().length > known);
+    await host.page.call("agent:stop", sessionId);
+    expect(await goal()).toMatchObject({ status: "paused", reasonCode: "user_interrupt" });
+    await host.page.call("agent:goal-clear", sessionId);
+
     // It needs the person, says so in their todos, and goes on when they have answered.
     provider.play({ steps: [{ say: "先看看" }, { waitMs: 1000 }, { say: "看完了" }] });
     const talk = await host.send("看看目录");
@@ -95,7 +105,7 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (r
     expect(await host.page.call("agent:goal-get", sessionId)).toBeNull();
     const { live, history } = await host.page.call("agent:goal-overview");
     expect(live).toEqual([]);
-    expect(history.map(({ goal }) => goal.goal)).toEqual(["连上数据库", "写一份说明"]);
+    expect(history.map(({ goal }) => goal.goal)).toEqual(["连上数据库", "再写一份", "写一份说明"]);
     expect(JSON.parse(readFileSync(layout.goalsPath, "utf8")).goals).toEqual([]);
 
     // An agent may set one up itself where the person wants that, and says nothing in their name.
