@@ -22,6 +22,14 @@ const inHome = [
   "Library/Cookies",
 ];
 
+/** The same elsewhere: passwords of git and of packages' registries, keyrings, and what browsers are signed in with. */
+const inOtherHomes = [
+  ...[".git-credentials", ".config/git/credentials", ".pgpass", ".pypirc", ".cargo/credentials.toml"],
+  ...[".local/share/keyrings", ".mozilla", ".config/google-chrome", ".config/chromium", ".config/microsoft-edge"],
+  ...[".config/BraveSoftware", "AppData/Local/Google/Chrome", "AppData/Local/Microsoft/Edge"],
+  ...["AppData/Local/BraveSoftware", "AppData/Roaming/Mozilla"],
+];
+
 /** Files and folders that hold keys and sign-ins. The list is the same on every system. */
 export function getProtectedCredentialPaths(configRoot: string, home: string): string[] {
   const { accountTokensPath, remoteTokenPath, channelsPath, sdkConfigDir } = layoutOf(configRoot);
@@ -30,7 +38,11 @@ export function getProtectedCredentialPaths(configRoot: string, home: string): s
 
 /** The real paths of those, and of the rest of what Riziro keeps secret. */
 export async function findSecretPlaces(configRoot: string, home: string): Promise<string[]> {
-  const places = [...getProtectedCredentialPaths(configRoot, home), ...(await ownSecrets(configRoot))];
+  const places = [
+    ...getProtectedCredentialPaths(configRoot, home),
+    ...inOtherHomes.map((path) => join(home, path)),
+    ...(await ownSecrets(configRoot)),
+  ];
   return Promise.all(places.map(realPathOf));
 }
 
@@ -61,6 +73,7 @@ async function ownSecrets(root: string): Promise<string[]> {
   );
   return [
     ...[...files, ...copies.map((name) => join(root, name)), ...ofServers],
-    ...[layout.applicationDir, layout.migrationBackupDir],
+    // A package from another computer has its keys in clear, and what it has replaced had some too.
+    ...[layout.applicationDir, layout.migrationBackupDir, layout.importsDir, layout.replacedDir],
   ];
 }
