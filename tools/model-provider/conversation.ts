@@ -123,7 +123,15 @@ export function answerShortly({ text }: Question): string {
   const lastLine = text.trim().split("\n").at(-1) ?? "";
   // A suggestion for the person's next message leads to the story that has not been seen.
   if (lastLine === "用户的下一句：") return text.includes("用户：演示") ? "在后台搭一个小站" : "演示";
+  if (text.includes("现有任务节点")) return firstGivenUp(text);
   // Of several messages the first says what a conversation is about.
   const subject = /^1\. (?:\/goal )?(.+)$/m.exec(text)?.[1] ?? lastLine;
   return subject.length > 4 ? subject.slice(0, 12) : "你好";
+}
+
+/** A look back at a session asks which of its tasks were given up. */
+function firstGivenUp(text: string): string {
+  const [, mappedTaskId, direction] = /^- ([^：\n]+)：(.+)$/m.exec(text) ?? [];
+  const abandonment = { direction, reason: "改走了更简单的路", mappedTaskId, confidence: 0.9, evidenceTurns: [1] };
+  return JSON.stringify({ abandonments: mappedTaskId ? [abandonment] : [] });
 }

@@ -146,6 +146,16 @@ function TourStage({ target, placement = "auto", label, onKeyDown, children }: T
     return () => window.removeEventListener("resize", follow);
   }, [target, placement]);
 
+  useEffect(() => {
+    // The settings from which it was asked for give the focus back when they have faded.
+    const keepFocus = ({ target }: FocusEvent) => {
+      if (!card.current!.contains(target as Node))
+        card.current!.querySelector<HTMLElement>("button:last-of-type")?.focus();
+    };
+    document.addEventListener("focusin", keepFocus);
+    return () => document.removeEventListener("focusin", keepFocus);
+  }, []);
+
   return (
     <div
       className="fixed inset-0 z-60"
