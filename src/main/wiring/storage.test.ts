@@ -6,7 +6,8 @@ import { setTimeout as pause } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
 import { writeBlob } from "@riziro/session-store/blobs";
 import type { StorageOverview } from "@riziro/shared/messages";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { createSmallDisk } from "../../../tools/torture/small-disk";
 import { createHousekeeping } from "../housekeeping";
 import { answer, fileAt, prompt, startTestSessions } from "./test-sessions";
 
@@ -183,4 +184,36 @@ test("long texts leave the logs of earlier versions; whoever writes meanwhile lo
   expect(await late).toMatchObject({ rewrittenFiles: 0, skippedFiles: 1 });
   expect(readFileSync(running.log, "utf8").startsWith(running.before)).toBe(true);
   expect(existsSync(`${running.log}.compacting`)).toBe(false);
+});
+
+test("on a full disk cleaning makes room, and what cannot be written stays as it was", async ({ skip }) => {
+  const disk = createSmallDisk();
+  onTestFinished(disk.remove);
+  skip(!disk.isMounted, "a limit for the size of files would hit the test runner too");
+  const started = await startTestSessions(disk.folder);
+  const { layout, sessions, page, newSession } = started;
+  const { id: living } = await newSession();
+  const log = fileAt(sessions.logPathOf(living), `${JSON.stringify(answer("很长".repeat(100_000)))}\n`);
+  const before = readFileSync(log);
+  const { id: archived } = await newSession();
+  sessions.appendMessages(archived, [answer("旧".repeat(30_000))]);
+  sessions.updateSession(archived, { archived: true, archivedAt: 1, sdkSessionId: "runtime" });
+  const leftOver = fileAt(join(layout.agentSessionsDir, `${randomUUID()}.jsonl`), "x".repeat(50_000));
+  await startHousekeeping(started);
+
+  disk.fill(process.pid, 0);
+  const compacted = await page.call("storage:session-compaction-apply");
+  expect(compacted).toMatchObject({ rewrittenFiles: 0, errors: [{ sessionId: living }] });
+  expect(readFileSync(log).equals(before)).toBe(true);
+
+  expect((await page.call("storage:get-stats")).categories.find(({ key }) => key === "agent-sessions")).toMatchObject({
+    orphanCount: 1,
+  });
+  const byAge = { categories: ["agent-sessions"], orphansOnly: false, archivedBeforeDays: 30 };
+  // The conversation, and its long text.
+  expect(await page.call("storage:cleanup", byAge)).toMatchObject({ deletedCount: 2, errors: [] });
+  expect(sessions.getSession(archived)).not.toHaveProperty("sdkSessionId");
+  disk.fill(process.pid, 0);
+  expect(await page.call("storage:cleanup", LEFTOVERS)).toMatchObject({ deletedCount: 1, errors: [] });
+  expect(existsSync(leftOver)).toBe(false);
 });
