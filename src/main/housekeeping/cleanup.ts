@@ -78,6 +78,7 @@ export function createCleanup({ layout, ...ports }: CleanupPorts, storage: Stora
         }
       };
       await Promise.all(Array.from({ length: REMOVALS_AT_ONCE }, removeSome));
+      if (category === "sdk-config") await storage.removeEmptyFolders(join(layout.sdkConfigDir, "projects"));
     } catch (error) {
       result.errors.push(FAILURES[category] + (error as Error).message);
     }

@@ -3,6 +3,7 @@
  * what a person was shown is what goes, unless it has come into use since. Nothing here writes: a full disk is when it
  * is needed most.
  */
+import { readdir, rmdir } from "node:fs/promises";
 import { join } from "node:path";
 import { findUnusedBlobs } from "@riziro/session-store/blobs";
 import { statsOf } from "@riziro/session-store/files";
@@ -103,6 +104,13 @@ export function createStorage(ports: StoragePorts, archived: Archived) {
     },
 
     leftoversIn,
+    async removeEmptyFolders(parent: string): Promise<void> {
+      for (const name of await readdir(parent).catch((): string[] => [])) {
+        const stats = await statsOf(join(parent, name));
+        // Refused for one that holds anything.
+        if (stats?.isDirectory() && stats.ctimeMs < startedAt) await rmdir(join(parent, name)).catch(() => {});
+      }
+    },
     /** Asked again right before it goes: whoever looked has had other things to do meanwhile. */
     async isStillLeftOver({ path, ids }: Leftover): Promise<boolean> {
       const stats = await statsOf(path);

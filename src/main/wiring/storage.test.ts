@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
@@ -75,6 +75,8 @@ test("only what bears the name of a session that is gone is left over; memory, p
     ofClaude(gone, "runtime-session.jsonl"),
     fileAt(join(layout.sdkConfigDir, "file-history/runtime-session/a"), "x"),
   ];
+  const empty = join(layout.sdkConfigDir, "projects/-home-me-empty");
+  mkdirSync(empty);
   writeBlob(layout.blobsDir, "nobody names this");
   await startHousekeeping(started);
   const late = fileAt(join(workspace, "sessions", randomUUID(), "a.txt"), "x");
@@ -85,7 +87,7 @@ test("only what bears the name of a session that is gone is left over; memory, p
 
   expect(await page.call("storage:cleanup", LEFTOVERS)).toMatchObject({ deletedCount: 8, errors: [] });
   expect([...kept, late].filter((path) => !existsSync(path))).toEqual([]);
-  expect(leftOver.filter(existsSync)).toEqual([]);
+  expect([...leftOver, empty].filter(existsSync)).toEqual([]);
   expect(JSON.stringify(await sessions.readMessages(living))).toContain(long);
   expect(orphansIn(await page.call("storage:get-stats"))).toEqual({});
 });

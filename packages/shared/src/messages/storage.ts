@@ -21,16 +21,16 @@ import type {
 
 /** What is stored: how much it is, cleaning up, backups and sharing. */
 export const storageMessages = {
-  "storage:get-stats": request<[], StorageOverview>().servedByCore("maintenance").as("getStorageStats"),
+  "storage:get-stats": request<[], StorageOverview>().servedByCore("domain", "storageOverview").as("getStorageStats"),
   "storage:cleanup": request<[options: StorageCleanupOptions], StorageCleanupResult>()
     .servedByCore("maintenance")
     .as("cleanupStorage"),
   "storage:cleanup-temp": request<[], StorageCleanupResult>().servedByCore("maintenance").as("cleanupTempStorage"),
   "storage:session-compaction-preview": request<[], SessionCompactionStats>()
-    .servedByCore("maintenance")
+    .servedByCore("domain", "storageCompactionPreview")
     .as("previewSessionCompaction"),
   "storage:session-compaction-apply": request<[], SessionCompactionStats>()
-    .servedByCore("maintenance")
+    .servedByCore("domain", "storageCompactionApply")
     .as("applySessionCompaction"),
   "storage:session-resolve-blobs": request<[message: SDKMessage], SDKMessage>()
     .servedByCore("maintenance")

@@ -7,14 +7,14 @@ const colours = [
   "bg-violet",
   "bg-success",
   "bg-warning",
-  "bg-primary/55",
-  "bg-violet/55",
-  "bg-success/55",
-  "bg-warning/55",
-  "bg-primary/25",
-  "bg-violet/25",
-  "bg-success/25",
-  "bg-warning/25",
+  "bg-primary/65",
+  "bg-violet/65",
+  "bg-success/65",
+  "bg-warning/65",
+  "bg-primary/35",
+  "bg-violet/35",
+  "bg-success/35",
+  "bg-warning/35",
 ];
 const colourAt = (place: number) => colours[place % colours.length];
 /** A thinner segment could not be seen. */
