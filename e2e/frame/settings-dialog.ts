@@ -12,6 +12,7 @@ export async function openSettings(
     | "Agent"
     | "提示词"
     | "Chat 工具"
+    | "远程连接"
     | "网络代理"
     | "关于"
     | "数据管理",

@@ -10,6 +10,7 @@ import { wireAgents } from "./wiring/agents";
 import type { Areas } from "./wiring/areas";
 import { wireAutomations } from "./wiring/automations";
 import { wireBase } from "./wiring/base";
+import { wireBridges } from "./wiring/bridges";
 import { wireCaptures } from "./wiring/captures";
 import { wireChat } from "./wiring/chat";
 import { wireDelegation } from "./wiring/delegation";
@@ -20,6 +21,7 @@ import { wireFiles } from "./wiring/files";
 import { wireForks } from "./wiring/forks";
 import { wireGoals } from "./wiring/goals";
 import { wireGovernor } from "./wiring/governor";
+import { wireMcpServers } from "./wiring/mcp-servers";
 import { wirePlanning } from "./wiring/planning";
 import { wireRewind } from "./wiring/rewind";
 import { wireServices } from "./wiring/services";
@@ -63,6 +65,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const { retrospective } = wireGovernor(areas, delegation);
   const rewind = wireRewind(areas, { captures, retrospective });
   const diagnosis = wireDiagnosis(areas, { captures, rewind });
+  wireBridges(areas, wireMcpServers(areas));
   for (const wire of Object.values(features)) wire(areas);
 
   const { startup, quit, quitPasses } = base;

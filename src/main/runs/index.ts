@@ -33,6 +33,7 @@ import { createUnattendedWork } from "./turn/unattended-work";
 export type { AccompaniedTurn, TurnHooks, TurnCompanion } from "./companions";
 export type { PersonActions } from "./person";
 export type { RunChannel, RunsPorts } from "./ports";
+export type { RunRequest } from "./request/run-request";
 export type { LockTexts, WithSessionLock } from "./session-locks";
 
 export interface Runs extends RunEntries, SessionRuns {

@@ -2,13 +2,12 @@ import { join } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
 import type { MessageStore } from "@riziro/session-store/sessions";
 import { checkedTitle } from "@riziro/shared/conversations";
-import type { OrphanReportEntry } from "@riziro/shared/messages";
+import type { DroppedFile, OrphanReportEntry, SavedFile } from "@riziro/shared/messages";
 import { normalizeAgentSessionRecord as forPage } from "@riziro/shared/sessions";
 import { agentMessagesOf } from "./chat-migration";
 import type { Deletion } from "./deletion";
 import { saveFiles } from "./file-drop";
 import type { Folders } from "./folders";
-import { isStateName } from "./log-files";
 import type { MessageLog } from "./message-log";
 import type { Moves } from "./moves";
 import type { SessionsPorts } from "./ports";
@@ -25,13 +24,14 @@ interface HandlerParts {
   deletion: Deletion;
   moves: Moves;
   log: MessageLog;
+  saveSessionFiles(id: string, files: DroppedFile[]): Promise<SavedFile[]>;
   /** False while a session's project is away. */
   isAtHand(id: string): boolean;
   findOrphans(): Promise<OrphanReportEntry[]>;
 }
 
 export function registerSessionHandlers(messages: PageMessages, ports: SessionsPorts, parts: HandlerParts): void {
-  const { workspaces, records, store, folders, deletion, moves, log, isAtHand } = parts;
+  const { workspaces, records, store, folders, deletion, moves, log, saveSessionFiles, isAtHand } = parts;
   const { known, update, note } = records;
 
   messages.handle("agent:list-sessions", (_, includeArchived) => {
@@ -151,14 +151,7 @@ export function registerSessionHandlers(messages: PageMessages, ports: SessionsP
     if (workspaceSlug && workspaceSlug !== folders.of(session).workspace.slug) {
       throw new Error(`会话不属于工作区: ${workspaceSlug}`);
     }
-    const { storageDir, workspace } = folders.prepare(session);
-    const saved = await saveFiles(
-      storageDir,
-      input.files,
-      (name) => Boolean(workspace.rootPath) && isStateName(session.id, name),
-    );
-    for (const { targetPath } of saved) await ports.attachments.backUp(known(session.id).id, targetPath);
-    return saved;
+    return saveSessionFiles(session.id, input.files);
   });
   messages.handle("agent:save-files-to-workspace", (_, input) => {
     const workspace = workspaces.findBySlug(input?.workspaceSlug);

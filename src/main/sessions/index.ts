@@ -7,7 +7,7 @@ import type { PageMessages } from "@riziro/desktop";
 import { resolveSessionStorePaths } from "@riziro/session-store/root";
 import { createSessionIndexStore, rebuildSessionIndex } from "@riziro/session-store/sessions";
 import { createKeyedQueue } from "@riziro/session-store/work";
-import type { AgentWorkspace } from "@riziro/shared/messages";
+import type { AgentWorkspace, DroppedFile, SavedFile } from "@riziro/shared/messages";
 import { adoptSessions } from "./adoption";
 import { createAnnouncements } from "./announcements";
 import { createArchivedHistories } from "./archived-histories";
@@ -16,6 +16,7 @@ import { createSessionData } from "./session-data";
 import { createDeletion } from "./deletion";
 import { createDeletionQueue } from "./deletion/queue";
 import type { ForeignSession, PlaceSession, SessionRuns, Sessions } from "./interface";
+import { saveFiles } from "./file-drop";
 import { createFolders } from "./folders";
 import { registerSessionHandlers } from "./handlers";
 import { createLogFiles, isFolder, isStateName } from "./log-files";
@@ -144,6 +145,13 @@ export function createSessions(ports: SessionsPorts) {
     });
   }
 
+  async function saveSessionFiles(id: string, files: DroppedFile[]): Promise<SavedFile[]> {
+    const { storageDir } = folders.prepare(records.known(id));
+    const saved = await saveFiles(storageDir, files, (name) => face.isOwnState(id, name));
+    for (const { targetPath } of saved) await ports.attachments.backUp(records.known(id).id, targetPath);
+    return saved;
+  }
+
   const face: Sessions = {
     getWorkspace: workspaces.get,
     workspaceConfigDir(slug) {
@@ -186,6 +194,8 @@ export function createSessions(ports: SessionsPorts) {
     archivedHistories,
     compaction,
     createWorkspace: workspaces.create,
+    /** What the person gives to a session. */
+    saveSessionFiles,
     /** What a package takes along of a session, and where that lies or will lie. */
     packedDataOf: sessionData.packed,
     /** Where the long texts of its messages lie. */
@@ -219,6 +229,7 @@ export function createSessions(ports: SessionsPorts) {
         deletion,
         moves,
         log,
+        saveSessionFiles,
         isAtHand: messageFiles.isAtHand,
         findOrphans: () => findOrphanSessions(records.list(true), { ...layout, logFiles, folders }),
       });

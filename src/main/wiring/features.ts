@@ -1,7 +1,6 @@
 /** Features that no other one builds on. A new one is a line here, and joins the others in its own file. */
 export { wireToolServers } from "./tool-servers";
 export { wireSuggestions } from "./suggestions";
-export { wireMcpServers } from "./mcp-servers";
 export { wireInspection } from "./inspection";
 export { wirePictures } from "./pictures";
 export { wireVisualizations } from "./visualizations";

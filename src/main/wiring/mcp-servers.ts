@@ -9,7 +9,7 @@ import type { Areas } from "./areas";
 const SNAPSHOT = "mcp-servers";
 
 /** The person's own servers of agent tools. */
-export function wireMcpServers(areas: Areas): void {
+export function wireMcpServers(areas: Areas) {
   const { layout, desktop, quit, services, environment, sessions, agentSetup, runs } = areas;
   const { channels } = services;
   // Servers outlive sessions, so what the person has installed since the last start is looked for.
@@ -41,11 +41,13 @@ export function wireMcpServers(areas: Areas): void {
       return servers.join(slug, JSON.parse(packed), overwrites);
     },
   });
-  desktop.messages.handle("agent:get-capabilities", async (_, slug) => ({
+  const capabilitiesOf = async (slug: string) => ({
     skills: await agentSetup.skills.listWorkspaceSkills(slug),
     mcpServers: servers.serversIn(slug),
-  }));
+  });
+  desktop.messages.handle("agent:get-capabilities", (_, slug) => capabilitiesOf(slug));
   runs.addCompanion(servers.companion);
   runs.addTools(...servers.toolServers);
   quit.remoteCleanup.push({ label: "mcpServers", run: servers.dispose });
+  return { capabilitiesOf };
 }

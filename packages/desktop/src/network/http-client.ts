@@ -1,5 +1,6 @@
 import type { Dispatcher } from "undici";
 import { explainFailure } from "./http-failure";
+import { openLiveSocket, type LiveSocket, type SocketRequest } from "./live-socket";
 import { isOnThisMachine } from "./this-machine";
 
 /**
@@ -12,6 +13,8 @@ export interface HttpClient {
    * request's key to wherever it points. Rejects with an `HttpFailure`, or with the reason of the signal.
    */
   send(request: HttpRequest): Promise<HttpAnswer>;
+  /** Resolves when it is open, and rejects as `send` does. */
+  openSocket(request: SocketRequest): Promise<LiveSocket>;
   /** Ends every request that is still under way. */
   close(): Promise<void>;
 }
@@ -62,10 +65,12 @@ export function createHttpClient({ proxyUrl, proxiesThisMachine, userAgent }: Ht
     return proxied.dispatcher;
   }
 
+  const proxyFor = async (url: string) => (!proxiesThisMachine && isOnThisMachine(url) ? undefined : proxyUrl());
+
   return {
     async send({ url, method = "GET", headers, body, signal, answerTimeoutMs = 30_000, silenceTimeoutMs = 120_000 }) {
       signal?.throwIfAborted();
-      const proxy = !proxiesThisMachine && isOnThisMachine(url) ? undefined : await proxyUrl();
+      const proxy = await proxyFor(url);
       const explain = (error: unknown) => (signal?.aborted ? signal.reason : explainFailure(error, url, proxy));
       try {
         const undici = await import("undici"); // loaded when it is first needed, not at start
@@ -81,6 +86,16 @@ export function createHttpClient({ proxyUrl, proxiesThisMachine, userAgent }: Ht
         return formAnswer(answer, explain);
       } catch (error) {
         throw explain(error);
+      }
+    },
+
+    async openSocket(request) {
+      const proxy = await proxyFor(request.url);
+      try {
+        const undici = await import("undici");
+        return await openLiveSocket(undici, roadThrough(proxy, undici), request);
+      } catch (error) {
+        throw explainFailure(error, request.url, proxy);
       }
     },
 

@@ -5,6 +5,7 @@ export {
   type HttpClientOptions,
   type HttpRequest,
 } from "./http-client";
+export type { LiveSocket, SocketRequest } from "./live-socket";
 export { explainFailure, HttpFailure } from "./http-failure";
 export { askService, type ServiceAnswer } from "./ask-service";
 export { isOnThisMachine } from "./this-machine";

@@ -20,6 +20,7 @@ function createWeb() {
       const location = pathname === "/loop" ? url : (searchParams.get("to") ?? undefined);
       return { status: location ? 302 : 200, headers: { location }, body: body(pathname) } as unknown as HttpAnswer;
     },
+    openSocket: () => Promise.reject(new Error("no socket")),
     close: async () => {},
   };
   return { http, asked, keys };

@@ -6,6 +6,7 @@ test.each([
   ["planning.db-wal", "joined", "规划与日程"],
   ["settings.json.bak", "joined", "应用设置"],
   ["channels.json.damaged-2026-01-02T03-04-05-678Z", "joined", "模型渠道"],
+  ["dingtalk-bindings-1f0c.json.bak", "joined", "IM 接入"],
   ["agent-sessions/a.jsonl", "joined", "Agent 会话"],
   ["application/log-indexes/a", "remade", "程序缓存"],
   ["application/browser/Default/IndexedDB", "machine", "窗口数据与草稿"],

@@ -152,8 +152,12 @@ const workspacePlaces: readonly RootPlace[] = [
   remade("工作区 Skills", "runtime-skills"),
 ];
 
+/** Which session answers in which chat, and the like: a file for each bot. */
+const besideBots = /^(dingtalk|feishu|wechat)-(bindings|metadata|sync)\b[^/]*$/;
+
 /** What somebody finds at a path, given from the root and with `/`. Undefined for what no part of the program put there. */
 export function placeOf(path: string): RootPlace | undefined {
+  if (besideBots.test(path)) return joined("IM 接入", path);
   const [folder, slug, ...inWorkspace] = path.split("/");
   if (folder === rootPlaces.agentWorkspacesDir.path && slug && inWorkspace[0]) return placeInWorkspace(inWorkspace);
   return deepest(Object.values(rootPlaces), path);

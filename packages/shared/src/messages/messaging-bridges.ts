@@ -14,12 +14,18 @@ import type {
   ImChatBinding,
   LarkLoginEvent,
   LarkLoginStart,
+  MessagingPlatform,
   WeChatBridgeState,
   WeChatConfig,
 } from "./types/messaging-bridge";
 
 /** Bots that bring agents into chats of messaging platforms. */
 export const messagingBridgeMessages = {
+  /** From now on this person commands the computer through the bot. */
+  "bots:allow-sender": request<[platform: MessagingPlatform, botId: string, userId: string], void>().as(
+    "allowBotSender",
+  ),
+
   "feishu:get-config": request().as("getFeishuConfig"),
   "feishu:save-config": request<[input: FeishuConfigInput]>().as("saveFeishuConfig"),
   "feishu:get-decrypted-secret": request<[], boolean>().as("getDecryptedFeishuSecret"),

@@ -36,6 +36,8 @@ export interface RunRequest extends AgentSendRequest {
   withoutTools?: boolean;
   /** Nothing is changed, whatever the mode allows: not by the agent, nor by what is said to it during the turn. */
   readsOnly?: boolean;
+  /** Whoever asked sees only the reply: the agent's questions belong in there. */
+  asksInReply?: boolean;
 }
 
 /** As it was written. What a command has printed is nobody's word. */

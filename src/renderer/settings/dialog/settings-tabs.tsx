@@ -10,6 +10,7 @@ import {
   Keyboard,
   PanelBottom,
   Palette,
+  RadioTower,
   Settings2,
   SlidersHorizontal,
   Wrench,
@@ -22,6 +23,7 @@ import type { Option } from "../../ui/option";
 import { AboutTab } from "../about/about-tab";
 import { AgentTab } from "../agent/agent-tab";
 import { AppearanceTab } from "../appearance/appearance-tab";
+import { BotsTab } from "../bots/bots-tab";
 import { ChannelsTab } from "../channels";
 import { ComposerToolbarTab } from "../composer-toolbar/composer-toolbar-tab";
 import { DataTab } from "../data/data-tab";
@@ -145,6 +147,14 @@ const settingsTabs: readonly SettingsTab[] = [
     icon: <Wrench />,
     keywords: ["联网搜索", "网页", "Tavily", "自定义工具", "search", "tools"],
     Panel: ToolsTab,
+  },
+  {
+    value: "bots",
+    label: "远程连接",
+    group: "连接",
+    icon: <RadioTower />,
+    keywords: ["机器人", "钉钉", "消息平台", "聊天命令", "默认工作区", "bot", "dingtalk"],
+    Panel: BotsTab,
   },
   {
     value: "proxy",

@@ -10,6 +10,7 @@ export type SettingsTabId =
   | "agent"
   | "prompts"
   | "tools"
+  | "bots"
   | "proxy"
   | "about"
   | "developer"

@@ -1,5 +1,7 @@
 import type { AgentRuntime } from "../../sessions";
 
+export type MessagingPlatform = "feishu" | "dingtalk" | "wechat";
+
 /** Which session answers in a chat of a messaging platform. */
 export interface ImChatBinding {
   chatId: string;
@@ -36,6 +38,15 @@ export interface BotStatus {
   errorMessage?: string;
   botId?: string;
   botName?: string;
+  /** Who has written to the bot although nobody has allowed them to; the latest first. */
+  refusedSenders?: RefusedSender[];
+}
+
+export interface RefusedSender {
+  userId: string;
+  /** As the platform calls them. */
+  name?: string | undefined;
+  at: number;
 }
 
 export interface FeishuBotStatus extends BotStatus {

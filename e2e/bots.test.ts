@@ -1,0 +1,42 @@
+import { messagesOf } from "./frame/chat";
+import { expect } from "vitest";
+import { startDingTalkService } from "../tools/dingtalk-service";
+import { reply } from "./frame/agent";
+import { openSettings } from "./frame/settings-dialog";
+import { test } from "./frame/test";
+
+test("a person connects a bot, lets somebody in, and reads here what was done for them", async ({
+  startAgent,
+  onTestFinished,
+}) => {
+  const dingtalk = await startDingTalkService({ clientId: "ding-app", clientSecret: "ding-secret-0123456789" });
+  onTestFinished(() => dingtalk.close());
+  const { page, provider } = await startAgent({ environment: { RIZIRO_DINGTALK_ADDRESS: dingtalk.url } });
+  await openSettings(page, "远程连接");
+  await page.getByRole("button", { name: "添加 Bot" }).click();
+  const form = page.getByRole("dialog", { name: "添加钉钉 Bot" });
+  await form.getByLabel("Client ID").fill("ding-app");
+  await form.getByLabel("Client Secret", { exact: true }).fill("wrong");
+  await form.getByRole("button", { name: "测试连接" }).click();
+  await form.getByText("连接失败").waitFor();
+  await form.getByLabel("Client Secret", { exact: true }).fill("ding-secret-0123456789");
+  await form.getByRole("button", { name: "测试连接" }).click();
+  await form.getByText("连接成功").waitFor();
+  await form.getByRole("button", { name: "保存" }).click();
+  await page.getByText("已连接 · 还没有允许任何人使用").waitFor();
+
+  await dingtalk.write({ text: "你好" });
+  await page.getByText("staff-1 的昵称想使用「钉钉助手」").waitFor();
+  expect(dingtalk.answers).toEqual([]);
+  await page.getByRole("button", { name: "允许", exact: true }).click();
+  await page.getByText("已连接 · 1 人可以使用").waitFor();
+
+  provider.play(reply({ say: "周报在桌上" }));
+  await dingtalk.write({ text: "周报在哪里" });
+  await expect.poll(() => dingtalk.answersIn("cid-1").at(-1)).toBe("周报在桌上");
+  await page.getByRole("button", { name: "刷新" }).click();
+  await page.getByRole("button", { name: "解除绑定" }).waitFor();
+  await page.keyboard.press("Escape");
+  await page.getByText("钉钉-钉钉助手会话").first().click();
+  await messagesOf(page, "assistant").getByText("周报在桌上").waitFor();
+});

@@ -1,0 +1,73 @@
+import { once } from "node:events";
+import type { AddressInfo } from "node:net";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { WebSocketServer, type WebSocket } from "ws";
+import { createHttpClient } from ".";
+
+async function openLine({ autoPong }: { autoPong: boolean }) {
+  const server = new WebSocketServer({ port: 0, host: "127.0.0.1", autoPong });
+  await once(server, "listening");
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval", "Date"] });
+  const client = createHttpClient({
+    proxyUrl: () => Promise.reject(new Error("asked for a proxy")),
+    userAgent: "Riziro",
+  });
+  onTestFinished(async () => {
+    vi.useRealTimers();
+    for (const one of server.clients) one.terminate();
+    server.close();
+    await client.close();
+  });
+  const heard: unknown[] = [];
+  const connected = once(server, "connection");
+  const line = await client.openSocket({
+    url: `ws://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    hear: (data) => heard.push(data),
+    lost: () => heard.push("lost"),
+  });
+  const [peer] = (await connected) as [WebSocket];
+  return { line, peer, heard };
+}
+
+/** Each beat with time for the answer. */
+async function passMinutes(count: number, peer: WebSocket): Promise<void> {
+  for (let beat = 0; beat < count * 3; beat++) {
+    const pinged = Promise.race([once(peer, "ping"), once(peer, "close")]);
+    vi.advanceTimersByTime(20_000);
+    await pinged;
+    await new Promise((resolve) => setTimeout(resolve, 20));
+  }
+}
+
+test("text and bytes go both ways, and a line that answers stays open", async () => {
+  const { line, peer, heard } = await openLine({ autoPong: true });
+  const said = once(peer, "message");
+  line.send("a");
+  expect(String((await said)[0])).toBe("a");
+  await passMinutes(2, peer);
+  peer.send("b");
+  peer.send(Buffer.from([1, 2]));
+  await expect.poll(() => heard).toEqual(["b", new Uint8Array([1, 2])]);
+  const closed = once(peer, "close");
+  line.close();
+  await closed;
+  expect(heard).toHaveLength(2);
+});
+
+test("a line on which nobody answers any more is given up, and the other side is told", async () => {
+  const { peer, heard } = await openLine({ autoPong: false });
+  const closed = once(peer, "close");
+  await passMinutes(1, peer);
+  await closed;
+  expect(heard).toEqual(["lost"]);
+});
+
+test("an address where nobody listens any more is named", async () => {
+  const server = new WebSocketServer({ port: 0, host: "127.0.0.1" });
+  await once(server, "listening");
+  const host = `127.0.0.1:${(server.address() as AddressInfo).port}`;
+  await new Promise((resolve) => server.close(resolve));
+  const client = createHttpClient({ proxyUrl: async () => undefined, userAgent: "Riziro" });
+  await expect(client.openSocket({ url: `ws://${host}`, hear() {}, lost() {} })).rejects.toThrow(`与 ${host} 的连接`);
+  await client.close();
+});

@@ -1,0 +1,144 @@
+/** All bots of one platform, as the settings see them: what is stored, what runs, and which chats they serve. */
+import { join } from "node:path";
+import type { BotStatus, ConnectionTestResult, ImBindingUpdate, ImChatBinding } from "@riziro/shared/messages";
+import type { Platform } from "../platform";
+import type { BridgesPorts } from "../ports";
+import { openBindings, type Bindings } from "./bindings";
+import type { Bot, BotInput, BotStore } from "./bot-store";
+import { createRunningBot, type RunningBot } from "./running-bot";
+
+export type Bots = ReturnType<typeof createBots>;
+
+export interface BotsParts {
+  ports: BridgesPorts;
+  platform: Platform;
+  store: BotStore;
+  /** To every page. */
+  show(status: BotStatus): void;
+}
+
+const isComplete = ({ enabled, account, secret }: Bot) => enabled && account !== "" && secret !== "";
+
+export function createBots({ ports, platform, store, show }: BotsParts) {
+  const { label, source } = platform;
+  const running = new Map<string, RunningBot>();
+  const allBindings = new Map<string, Bindings>();
+
+  function bindingsOf(id: string): Bindings {
+    const path = join(ports.layout.configDir, `${source}-bindings-${id}.json`);
+    const bindings = allBindings.get(id) ?? openBindings(path, ports);
+    allBindings.set(id, bindings);
+    return bindings;
+  }
+  const statusOf = ({ id, name }: Bot): BotStatus => ({
+    ...(running.get(id)?.status() ?? { status: "disconnected" }),
+    botId: id,
+    botName: name,
+  });
+  const showStatus = (id: string) => {
+    const bot = store.find(id);
+    if (bot) show(statusOf(bot));
+  };
+
+  async function start(id: string): Promise<void> {
+    const bot = store.known(id);
+    if (!bot.enabled) throw new Error(`Bot "${bot.name}" 未启用`);
+    if (!isComplete(bot)) throw new Error(platform.incomplete);
+    let one = running.get(id);
+    if (!one) {
+      const changed = () => showStatus(id);
+      one = createRunningBot(id, { ports, platform, store, bindings: bindingsOf(id), changed });
+      running.set(id, one);
+    }
+    await one.start();
+  }
+
+  /** One that does not start keeps none of the others from it. */
+  async function startEach(bots: readonly Bot[]): Promise<void> {
+    const starts = bots.map(async ({ id, name }) => {
+      await start(id).catch((error: unknown) => {
+        console.warn(`[${label} BridgeManager] Bot "${name}" 启动失败:`, error);
+      });
+    });
+    await Promise.all(starts);
+  }
+  const complete = () => store.list().filter(isComplete);
+  const holderOf = (chatId: string) => store.list().find(({ id }) => bindingsOf(id).get(chatId));
+  const named = (binding: ImChatBinding, { id: botId, name: botName }: Bot) => ({ ...binding, botId, botName });
+
+  return {
+    store,
+    start,
+    stop: (id: string) => running.get(id)?.stop(),
+    startAll: () => startEach(complete()),
+    stopAll: () => running.forEach((one) => one.stop()),
+    close: () => running.forEach((one) => one.close()),
+    /** All lines may have died, or only those that are known to have failed are opened again. */
+    async recover(isForAll: boolean): Promise<void> {
+      await startEach(complete().filter((bot) => isForAll || statusOf(bot).status === "error"));
+    },
+
+    /** The line is opened anew, and a turn that runs goes on. Nobody waits for the platform. */
+    save(input: BotInput): Bot {
+      const before = input.id === undefined ? undefined : store.known(input.id);
+      const bot = store.save({ ...input, allowedUserIds: withThoseBefore(input.allowedUserIds, before) });
+      if (isComplete(bot)) void startEach([bot]);
+      else running.get(bot.id)?.stop();
+      running.get(bot.id)?.admitted(bot.allowedUserIds);
+      return bot;
+    },
+    allow(id: string, userId: string): void {
+      const before = store.known(id);
+      const allowedUserIds = withThoseBefore([...new Set([...before.allowedUserIds, userId])], before);
+      store.change(id, { allowedUserIds });
+      running.get(id)?.admitted([userId]);
+    },
+    remove(id: string): boolean {
+      running.get(id)?.close();
+      running.delete(id);
+      return store.remove(id);
+    },
+
+    statuses: () => ({ bots: Object.fromEntries(store.list().map((bot) => [bot.id, statusOf(bot)])) }),
+    firstStatus(): BotStatus {
+      const [first] = store.list();
+      return first ? statusOf(first) : { status: "disconnected" };
+    },
+    async test(account: string, secret: string): Promise<ConnectionTestResult> {
+      // The settings never get a stored secret, so they cannot send it.
+      const stored = secret ? undefined : store.list().find((bot) => bot.account === account.trim());
+      try {
+        const credentials = { account: account.trim(), secret: stored ? store.secretOf(stored.id) : secret };
+        if (!credentials.account || !credentials.secret) throw new Error(platform.incomplete);
+        return { success: true, message: await platform.test(credentials) };
+      } catch (error) {
+        return { success: false, message: `连接失败: ${error instanceof Error ? error.message : String(error)}` };
+      }
+    },
+
+    listBindings: (): ImChatBinding[] =>
+      store.list().flatMap((bot) =>
+        bindingsOf(bot.id)
+          .list()
+          .map((binding) => named(binding, bot)),
+      ),
+    updateBinding(change: ImBindingUpdate): ImChatBinding | null {
+      const bot = holderOf(change.chatId);
+      const updated = bot && bindingsOf(bot.id).update(change);
+      return updated ? named(updated, bot) : null;
+    },
+    removeBinding(chatId: string): boolean {
+      const bot = holderOf(chatId);
+      return bot !== undefined && bindingsOf(bot.id).remove(chatId);
+    },
+  };
+
+  /** Who had a chat while nobody was listed is not locked out by the first entry. They stand in the list from then on. */
+  function withThoseBefore(wanted: string[] | undefined, before: Bot | undefined): string[] | undefined {
+    if (!wanted?.length || !before || before.allowedUserIds.length > 0) return wanted;
+    const owners = bindingsOf(before.id)
+      .list()
+      .map(({ userId }) => userId);
+    return [...new Set([...wanted, ...owners.filter(Boolean)])];
+  }
+}

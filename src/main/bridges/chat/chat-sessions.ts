@@ -1,0 +1,89 @@
+/** The session behind a chat: found, or made for it. */
+import type { ImChatBinding } from "@riziro/shared/messages";
+import { agentRuntimeLabel, normalizeAgentRuntime, type AgentRuntime } from "@riziro/shared/sessions";
+import type { Bindings } from "../bots/bindings";
+import type { Bot } from "../bots/bot-store";
+import type { HeardMessage } from "../platform";
+import type { BridgesPorts } from "../ports";
+import { ChatRefusal, NO_CHANNEL } from "./chat-refusal";
+import type { ModelChoice } from "./model-choice";
+
+export type Asking = Pick<HeardMessage, "chatId" | "senderId">;
+export type ChatSessions = ReturnType<typeof createChatSessions>;
+
+interface ChatSessionsParts extends Pick<BridgesPorts, "settings" | "sessions"> {
+  bot(): Bot;
+  bindings: Bindings;
+  models: ModelChoice;
+  /** Of a session that begins with a message. */
+  usualTitle(): string | undefined;
+  log(text: string): void;
+}
+
+export function createChatSessions(parts: ChatSessionsParts) {
+  const { settings, sessions, bot, bindings, models, log } = parts;
+  const runtimeNow = () => normalizeAgentRuntime(settings().agentRuntime);
+  const preferredChannel = () => bot().defaultChannelId ?? settings().agentChannelId;
+  const preferredModel = () => bot().defaultModelId ?? settings().agentModelId;
+
+  function defaultWorkspaceId(): string {
+    const workspaces = sessions.listWorkspaces().filter(({ archived }) => !archived);
+    const fallback = workspaces.find(({ slug }) => slug === "default") ?? workspaces[0];
+    return bot().defaultWorkspaceId ?? settings().agentWorkspaceId ?? fallback?.id ?? "";
+  }
+
+  function bind({ chatId, senderId }: Asking, fields: Omit<ImChatBinding, "chatId" | "userId">): ImChatBinding {
+    const binding = { chatId, ...fields, userId: senderId };
+    bindings.put(binding);
+    return binding;
+  }
+
+  function create(asking: Asking, title: string | undefined) {
+    const wanted = preferredChannel();
+    if (!wanted) throw new ChatRefusal(NO_CHANNEL);
+    const agentRuntime = runtimeNow();
+    const choice = models.pick(wanted, agentRuntime);
+    if (!choice) {
+      const label = agentRuntimeLabel(agentRuntime);
+      throw new ChatRefusal(`暂无同时启用 ${label} 内核的可用渠道，请先在 Riziro 渠道设置中启用。`);
+    }
+    const place = { channelId: choice.channel.id, modelId: models.modelOn(choice, preferredModel()), agentRuntime };
+    const workspaceId = defaultWorkspaceId();
+    const session = createIn({ ...place, title, workspaceId: workspaceId || undefined });
+    const binding = bind(asking, { sessionId: session.id, workspaceId, ...place });
+    log(`为 ${asking.chatId.slice(0, 8)}... 创建会话: ${session.id.slice(0, 8)}`);
+    return { binding, session, fellBack: choice.fellBack };
+  }
+
+  function createIn(input: Parameters<typeof sessions.createSession>[0]) {
+    try {
+      return sessions.createSession(input);
+    } catch (error) {
+      const detail = error instanceof Error ? error.message : String(error);
+      log(`创建会话失败: ${detail}`);
+      throw new ChatRefusal(
+        `⚠️ 无法创建 Agent 会话：${detail}\n\n请检查当前工作区目录是否存在（项目工作区被移动/删除后需要重新定位），或用 /workspace 切换到其它工作区。`,
+      );
+    }
+  }
+
+  /** A session can be deleted while its chat sleeps. */
+  function bindingOf(chatId: string): ImChatBinding | undefined {
+    const binding = bindings.get(chatId);
+    return binding && (binding.coreId || sessions.getSession(binding.sessionId)) ? binding : undefined;
+  }
+
+  return {
+    preferredChannel,
+    preferredModel,
+    defaultWorkspaceId,
+    bindingOf,
+    bind,
+    create,
+    ensure: (asking: Asking) => bindingOf(asking.chatId) ?? create(asking, parts.usualTitle()).binding,
+    runtimeOf(binding: ImChatBinding | undefined): AgentRuntime {
+      const session = binding && sessions.getSession(binding.sessionId);
+      return normalizeAgentRuntime(session?.agentRuntime ?? binding?.agentRuntime ?? settings().agentRuntime);
+    },
+  };
+}

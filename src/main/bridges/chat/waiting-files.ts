@@ -1,0 +1,33 @@
+/** Pictures and files that came without a word. They wait for what their sender wants done with them. */
+import type { HeardFile } from "../platform";
+
+export interface ReceivedFile extends Pick<HeardFile, "kind" | "name"> {
+  data: Uint8Array;
+}
+
+const LIFETIME_MS = 10 * 60_000;
+const MOST_FILES = 20;
+
+export function createWaitingFiles() {
+  const waiting = new Map<string, { files: ReceivedFile[]; since: number }>();
+
+  function forgetOld(): void {
+    for (const [chatId, { since }] of waiting) if (Date.now() - since > LIFETIME_MS) waiting.delete(chatId);
+  }
+  return {
+    take(chatId: string): ReceivedFile[] {
+      forgetOld();
+      const files = waiting.get(chatId)?.files ?? [];
+      waiting.delete(chatId);
+      return files;
+    },
+    /** The newest are kept. Gives how many there are now. */
+    add(chatId: string, more: readonly ReceivedFile[]): number {
+      forgetOld();
+      const { files = [], since = Date.now() } = waiting.get(chatId) ?? {};
+      const kept = [...files, ...more].slice(-MOST_FILES);
+      waiting.set(chatId, { files: kept, since });
+      return kept.length;
+    },
+  };
+}

@@ -1,0 +1,88 @@
+/**
+ * DingTalk delivers a bot's messages over a line that we open. Answers go to an address that comes with each message and
+ * holds for a while, so a long run answers through the chat's newest one.
+ */
+import { askService, type HttpClient } from "@riziro/desktop/network";
+import { placesOf } from "../media";
+import type { BotCredentials, Platform, PlatformBot } from "../platform";
+import { readRecord } from "../read-record";
+import { splitText } from "../split-text";
+import { createAccess } from "./access";
+import { readRobotMessage } from "./robot-message";
+import { openStream, ROBOT_MESSAGES } from "./stream";
+
+export const DINGTALK_ADDRESS = "https://api.dingtalk.com";
+/** Media lie with the cloud of the same company. */
+const DOMAINS = ["dingtalk.com", "aliyuncs.com", "alicdn.com"];
+const MOST_CHARACTERS = 5000;
+const MOST_CHATS = 200;
+
+export function createDingTalk({ http, address }: { http: HttpClient; address: string }): Platform {
+  const isOurs = placesOf(address, DOMAINS);
+  const service = { http, address, isOurs };
+
+  function join(credentials: () => BotCredentials): PlatformBot {
+    const access = createAccess(service, credentials);
+    /** Where each chat is answered, the latest last. */
+    const webhooks = new Map<string, string>();
+
+    async function post(webhook: string, content: string): Promise<void> {
+      const answer = await askService(
+        http,
+        {
+          url: webhook,
+          method: "POST",
+          headers: { "content-type": "application/json" },
+          body: JSON.stringify({ msgtype: "text", text: { content } }),
+        },
+        [],
+      );
+      if (!answer.isSuccess) throw new Error(`HTTP ${answer.status}`);
+      // Its refusals come as successes.
+      const { errcode, errmsg } = readRecord(answer.text) ?? {};
+      if (errcode) throw new Error(`${String(errmsg)} (${String(errcode)})`);
+    }
+
+    return {
+      async say(chatId, text) {
+        const webhook = webhooks.get(chatId);
+        if (!webhook) return console.warn("[钉钉 Bridge] 无法回复：没有可用的 sessionWebhook");
+        try {
+          for (const piece of splitText(text, MOST_CHARACTERS)) await post(webhooks.get(chatId) ?? webhook, piece);
+        } catch (error) {
+          console.warn(`[钉钉 Bridge] 发送消息失败: ${error instanceof Error ? error.message : String(error)}`);
+        }
+      },
+      open: ({ hear, lost }) =>
+        openStream(service, credentials(), {
+          topics: [ROBOT_MESSAGES],
+          lost,
+          async hear(data) {
+            const found = readRobotMessage(data, access.download);
+            if (!found) return;
+            const { message, webhook } = found;
+            if (isOurs(webhook)) {
+              webhooks.delete(message.chatId);
+              webhooks.set(message.chatId, webhook.href);
+              if (webhooks.size > MOST_CHATS) webhooks.delete(webhooks.keys().next().value!);
+            }
+            await hear(message);
+          },
+        }),
+    };
+  }
+
+  return {
+    source: "dingtalk",
+    label: "钉钉",
+    incomplete: "请先配置 Client ID 和 Client Secret",
+    titleOfSessions: (botName) => `钉钉-${botName}会话`,
+    join,
+    async test(credentials) {
+      // Without the topic of messages: this line would take some away from the one that is used.
+      const line = await openStream(service, credentials, { topics: [], hear: async () => {}, lost() {} });
+      line.close();
+      return "连接成功！Stream 通道已验证。";
+    },
+  };
+}

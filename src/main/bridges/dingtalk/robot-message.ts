@@ -1,0 +1,58 @@
+import { isRecord } from "@riziro/shared";
+import { readRecord } from "../read-record";
+import type { HeardFile, HeardMessage } from "../platform";
+import type { Download } from "./access";
+
+/** Undefined for what is no message to the bot, and for kinds of which an agent could make nothing. */
+export function readRobotMessage(
+  data: unknown,
+  download: Download,
+): { message: HeardMessage; webhook: URL } | undefined {
+  const sent = readRecord(data);
+  const text = (name: string) => (typeof sent?.[name] === "string" ? sent[name] : "");
+  const webhook = URL.parse(text("sessionWebhook"));
+  const [id, chatId, kind] = [text("msgId"), text("conversationId"), text("msgtype")];
+  if (!sent || !webhook || !id || !chatId) {
+    console.warn("[钉钉 Bridge] 解析消息失败: 缺少必要的字段");
+    return undefined;
+  }
+  const content = contentOf(kind, sent);
+  if (!content) {
+    console.info(`[钉钉 Bridge] 跳过不支持的消息类型: ${kind}`);
+    return undefined;
+  }
+  const files = content.codes.map((code, place): HeardFile => ({
+    kind: "image",
+    name: `${id.replace(/[^\w-]/g, "")}-${place}`,
+    load: () => download(code, text("robotCode") || undefined),
+  }));
+  const senderId = text("senderStaffId") || text("senderId");
+  return {
+    webhook,
+    message: { id, chatId, senderId, senderName: text("senderNick") || undefined, text: content.text.trim(), files },
+  };
+}
+
+function contentOf(kind: string, sent: Record<string, unknown>): { text: string; codes: string[] } | undefined {
+  const inside = (name: string) => (isRecord(sent[name]) ? sent[name] : {});
+  switch (kind) {
+    case "text":
+      return { text: textIn(inside("text").content), codes: [] };
+    case "picture":
+      return { text: "", codes: codesIn(inside("content")) };
+    case "richText": {
+      const listed = inside("content").richText ?? inside("richText").richText;
+      const parts = Array.isArray(listed) ? listed.filter(isRecord) : [];
+      return {
+        text: parts.map((part) => textIn(part.text)).join(""),
+        codes: parts.flatMap((part) => (part.type === "picture" ? codesIn(part) : [])),
+      };
+    }
+    default:
+      return undefined;
+  }
+}
+
+const textIn = (value: unknown) => (typeof value === "string" ? value : "");
+const codesIn = (part: Record<string, unknown>) =>
+  [textIn(part.downloadCode ?? part.pictureDownloadCode)].filter(Boolean);

@@ -1,0 +1,27 @@
+/** DingTalk's open interface. */
+import { askService, type HttpClient } from "@riziro/desktop/network";
+import { readRecord } from "../read-record";
+
+export interface DingTalkService {
+  http: HttpClient;
+  address: string;
+  isOurs(url: URL): boolean;
+}
+
+/** Rejects with `failure` and what the service says. Its answer never repeats the secrets. */
+export async function askDingTalk(
+  { http, address }: DingTalkService,
+  path: string,
+  body: object,
+  { failure, secrets, token }: { failure: string; secrets: readonly string[]; token?: string },
+): Promise<Record<string, unknown>> {
+  const headers = { "content-type": "application/json", ...(token && { "x-acs-dingtalk-access-token": token }) };
+  const request = { url: `${address}${path}`, method: "POST", headers, body: JSON.stringify(body) } as const;
+  const answer = await askService(http, request, secrets);
+  const said = readRecord(answer.text) ?? {};
+  if (!answer.isSuccess) {
+    const reason = typeof said.message === "string" ? said.message : answer.text.slice(0, 300);
+    throw new Error(`${failure}: HTTP ${answer.status} ${reason}`.trim());
+  }
+  return said;
+}

@@ -1,0 +1,55 @@
+/**
+ * Bots that bring the agents of this computer into chats. Whoever is allowed to write to one commands the computer, so
+ * everybody else starts nothing, and the settings show who has tried.
+ *
+ * A platform (`platform.ts`) only keeps its line and reads its messages. Which people, sessions and turns belong to a
+ * chat, and what its commands do, is the same for all (`chat/`), and so are the stored bots and how they run (`bots/`).
+ */
+import type { PageMessages } from "@riziro/desktop";
+import type { MessagingPlatform } from "@riziro/shared/messages";
+import { createBots, type Bots } from "./bots";
+import { createBotStore, formOfApps } from "./bots/bot-store";
+import { createDingTalk } from "./dingtalk";
+import { registerDingTalkHandlers } from "./dingtalk/handlers";
+import type { BridgesPorts } from "./ports";
+import { createSelfHealing } from "./self-healing";
+
+export { DINGTALK_ADDRESS } from "./dingtalk";
+
+export function createBridges(ports: BridgesPorts) {
+  const { layout, secrets, http, windows, addresses } = ports;
+  const dingtalk = createBots({
+    ports,
+    platform: createDingTalk({ http, address: addresses.dingtalk }),
+    store: createBotStore({
+      path: layout.dingTalkConfigPath,
+      label: "钉钉",
+      form: formOfApps("clientId", "clientSecret", "钉钉助手"),
+      secrets,
+    }),
+    show: (status) => windows.sendToAll("dingtalk:status-changed", status),
+  });
+  const platforms: Partial<Record<MessagingPlatform, Bots>> = { dingtalk };
+  const all = Object.values(platforms);
+  const selfHealing = createSelfHealing(all, ports.presence);
+
+  return {
+    async start(): Promise<void> {
+      selfHealing.start();
+      await Promise.all(all.map((bots) => bots.startAll()));
+    },
+    stop(): void {
+      selfHealing.stop();
+      for (const bots of all) bots.close();
+    },
+    registerHandlers(messages: PageMessages): void {
+      registerDingTalkHandlers(messages, dingtalk);
+      messages.handle("bots:allow-sender", (_, platform, botId, userId) => {
+        if (typeof userId !== "string" || !userId) throw new Error("没有指定要允许的人");
+        const bots = Object.hasOwn(platforms, platform) ? platforms[platform] : undefined;
+        if (!bots) throw new Error("这个平台还不能使用");
+        bots.allow(botId, userId);
+      });
+    },
+  };
+}

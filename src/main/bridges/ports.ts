@@ -1,0 +1,33 @@
+import type { DesktopRuntime } from "@riziro/desktop";
+import type { HttpClient } from "@riziro/desktop/network";
+import type { ConfigLayout } from "@riziro/session-store/root";
+import type { SecretBox } from "@riziro/session-store/secrets";
+import type { Channel, DroppedFile, SavedFile, WorkspaceCapabilities } from "@riziro/shared/messages";
+import type { AppSettings } from "@riziro/shared/settings";
+import type { Approvals } from "../approvals";
+import type { PersonActions, Runs } from "../runs";
+import type { Sessions } from "../sessions";
+
+export interface BridgesPorts {
+  layout: Pick<ConfigLayout, "configDir" | "dingTalkConfigPath">;
+  secrets: SecretBox;
+  http: HttpClient;
+  windows: Pick<DesktopRuntime["messages"], "sendToAll">;
+  presence: Pick<DesktopRuntime["presence"], "onPower">;
+  settings(): Pick<AppSettings, "agentChannelId" | "agentModelId" | "agentWorkspaceId" | "agentRuntime">;
+  listChannels(): readonly BotChannel[];
+  sessions: Pick<
+    Sessions,
+    "getSession" | "listSessions" | "createSession" | "getWorkspace" | "listWorkspaces" | "foldersOf" | "isOwnState"
+  >;
+  runs: Pick<Runs, "ownerOf" | "follow" | "findRunByTrigger">;
+  person: Pick<PersonActions, "send" | "stop">;
+  approvals: Pick<Approvals, "follow">;
+  capabilitiesOf(workspaceSlug: string): Promise<WorkspaceCapabilities>;
+  /** Under names that are free in the session's folder. */
+  saveSessionFiles(sessionId: string, files: DroppedFile[]): Promise<SavedFile[]>;
+  /** Where each platform is. Another one than its own only serves who tries this out. */
+  addresses: { dingtalk: string };
+}
+
+export type BotChannel = Pick<Channel, "id" | "name" | "enabled" | "provider" | "agentRuntimes" | "models">;

@@ -1,0 +1,155 @@
+/** People write to their agent from DingTalk: over a real line, and on both real runtimes. */
+import { readFileSync } from "node:fs";
+import type { AgentRuntime } from "@riziro/shared/sessions";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { startDingTalkService, type DingTalkService } from "../../../tools/dingtalk-service";
+import { startAgentHost, until, type AgentHost } from "./test-agent-host";
+import { provideHome } from "./test-home";
+
+provideHome();
+vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });
+
+const clientSecret = "ding-secret-0123456789";
+let dingtalk: DingTalkService;
+let host: AgentHost;
+
+beforeEach(async () => {
+  dingtalk = await startDingTalkService({ clientId: "ding-app", clientSecret });
+  vi.stubEnv("RIZIRO_DINGTALK_ADDRESS", dingtalk.url);
+});
+afterEach(async () => {
+  await host.end();
+  await dingtalk.close();
+});
+
+async function startWithBot(runtime: AgentRuntime, allowedUserIds?: string[]) {
+  host = await startAgentHost(runtime, { project: true });
+  await host.page.call("settings:update", {
+    agentChannelId: host.channelId,
+    agentRuntime: runtime,
+    turnSuggestionsEnabled: false,
+  });
+  const bot = await host.page.call("dingtalk:save-bot-config", {
+    ...{ name: "小助手", enabled: true, clientId: " ding-app ", clientSecret, defaultWorkspaceId: host.workspace.id },
+    ...(allowedUserIds && { allowedUserIds }),
+  });
+  await until(() => dingtalk.lineCount() === 1);
+  return bot;
+}
+const answersIn = (chatId = "cid-1") => dingtalk.answersIn(chatId);
+const answered = (text: string, chatId?: string) => until(() => answersIn(chatId).find((one) => one.includes(text)));
+const PIXEL = Buffer.from(
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
+  "base64",
+);
+
+test.each<AgentRuntime>(["pi", "claude"])("on %s a stranger is let in, and gets work done", async (runtime) => {
+  const { id: botId } = await startWithBot(runtime);
+  await dingtalk.write({ text: "你好" });
+  const status = async () => (await host.page.call("dingtalk:get-multi-status")).bots[botId]!;
+  expect(await status()).toMatchObject({ status: "connected", refusedSenders: [{ userId: "staff-1" }] });
+  expect(answersIn()).toEqual([]);
+
+  await host.page.call("bots:allow-sender", "dingtalk", botId, "staff-1");
+  expect((await status()).refusedSenders).toEqual([]);
+  host.provider.play(
+    { steps: [{ say: "我看看。" }, { call: "Bash", with: { command: "touch 周报.md" } }] },
+    { steps: [{ say: "写好了" }] },
+  );
+  const id = await dingtalk.write({ text: "写周报" });
+  await answered("我看看。写好了");
+  // The platform may not have heard the acknowledgement.
+  await dingtalk.write({ text: "写周报", id });
+
+  host.provider.play({ steps: ["silence"] });
+  await dingtalk.write({ text: "再写一份" });
+  await dingtalk.write({ text: "还有一份" });
+  await dingtalk.write({ text: "/stop" });
+  await answered("✅ 已停止 Agent");
+  await until(() => host.page.call("agent:list-sessions").then((all) => all.some((one) => one.stoppedByUser)));
+  expect(answersIn()).toEqual([
+    expect.stringMatching(/ → 钉钉-小助手会话: ⏳ Agent 处理中\.\.\.$/),
+    "我看看。写好了",
+    expect.stringContaining("⏳"),
+    "❌ 上一条消息仍在处理中，请稍候再试",
+    "✅ 已停止 Agent",
+  ]);
+
+  // Nothing that a page can ask for holds the secret, and neither does the disk.
+  const told = await Promise.all(
+    (["dingtalk:get-config", "dingtalk:get-multi-config", "dingtalk:get-multi-status"] as const).map((name) =>
+      host.page.call(name),
+    ),
+  );
+  const stored = readFileSync(host.layout.dingTalkConfigPath, "utf8");
+  expect(JSON.stringify(told)).not.toMatch(/secret/i);
+  expect(stored).toContain('"clientId": "ding-app"');
+  expect(stored).not.toContain(clientSecret);
+});
+
+test("questions come as text, pictures wait for their words, and commands find their way", async () => {
+  await startWithBot("pi", ["staff-1"]);
+  const question = {
+    questions: [{ question: "哪一份？", header: "文件", options: [{ label: "甲" }, { label: "乙" }] }],
+  };
+  host.provider.play({ steps: [{ call: "AskUserQuestion", with: question }] }, { steps: [{ say: "你要甲还是乙？" }] });
+  await dingtalk.write({ text: "改一下文件" });
+  await answered("你要甲还是乙？");
+
+  await dingtalk.write({ pictures: [PIXEL] });
+  await dingtalk.write({ text: "/NOW" });
+  host.provider.play({ steps: [{ say: "一个点" }] });
+  await dingtalk.write({ text: "图里是什么" });
+  await answered("一个点");
+  expect(answersIn()).toContain("📎 已收到 1 张图片，请继续发送文字消息以触发处理。");
+  expect(await answered("📊 当前状态")).toContain("内核: Pi");
+  expect(host.asked().at(-1)).toMatch(/attached_files.*dingtalk-msg[\w-]+-0\.png/);
+
+  for (const text of ["/new 第二个", "/list", "/switch 2", "/model 1", "/model 1 1", "/ws", "/ws 没有", "/x"]) {
+    await dingtalk.write({ text });
+  }
+  expect(answersIn().slice(-8)).toEqual([
+    expect.stringMatching(/^✅ 已创建 Agent 会话: 第二个 \(\w{8}\)$/),
+    expect.stringMatching(/^📋 会话列表:\n\n【.+】\n {2}1\. 第二个 \(\w{8}\) ← 当前\n {2}2\. 钉钉-小助手会话/),
+    expect.stringMatching(/^✅ 已切换到会话: 钉钉-小助手会话/),
+    expect.stringContaining("🤖 本机 的可用模型:\n  1. riziro-small ← 当前"),
+    expect.stringMatching(/^✅ 已切换模型: 本机 \/ riziro-small/),
+    expect.stringContaining(" ← 当前\n"),
+    expect.stringMatching(/^未找到工作区 "没有"。可用: 1\. /),
+    "未知命令: /x。输入 /help 查看帮助。",
+  ]);
+});
+
+test("a line that ends is opened again, and a kill loses and repeats nothing", async () => {
+  await startWithBot("pi", ["staff-1"]);
+  dingtalk.ping();
+  dingtalk.disconnect();
+  host.provider.play({ steps: [{ say: "收到" }] });
+  const id = await dingtalk.write({ text: "在吗" });
+  await answered("收到");
+  await until(() => dingtalk.lineCount() === 1);
+
+  await host.restart({ isKilled: true });
+  await until(() => dingtalk.lineCount() === 1);
+  await dingtalk.write({ text: "在吗", id });
+  host.provider.play({ steps: [{ say: "还在" }] });
+  await dingtalk.write({ text: "现在呢" });
+  await answered("还在");
+  expect(answersIn().filter((text) => text === "收到")).toHaveLength(1);
+  expect(await host.page.call("dingtalk:list-bindings")).toMatchObject([{ chatId: "cid-1", userId: "staff-1" }]);
+});
+
+test("who had a chat before keeps it when somebody else is allowed, and a wrong secret is told", async () => {
+  const { id: botId } = await startWithBot("pi", ["staff-1"]);
+  await dingtalk.write({ text: "/new" });
+  const settings = { id: botId, name: "小助手", enabled: true, clientId: "ding-app", clientSecret: "" };
+  await host.page.call("dingtalk:save-bot-config", { ...settings, allowedUserIds: [] });
+  await host.page.call("bots:allow-sender", "dingtalk", botId, "staff-2");
+  const { bots } = await host.page.call("dingtalk:get-multi-config");
+  expect(bots).toMatchObject([{ allowedUserIds: ["staff-2", "staff-1"] }]);
+
+  expect(await host.page.call("dingtalk:test-connection", "ding-app", "")).toMatchObject({ success: true });
+  const refused = await host.page.call("dingtalk:test-connection", "ding-app", "wrong-secret-0123");
+  expect(refused).toMatchObject({ success: false, message: expect.stringContaining("没有接受") });
+  expect(refused.message).not.toContain("wrong-secret-0123");
+});

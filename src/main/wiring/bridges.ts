@@ -1,0 +1,26 @@
+import type { WorkspaceCapabilities } from "@riziro/shared/messages";
+import { createBridges, DINGTALK_ADDRESS } from "../bridges";
+import type { Areas } from "./areas";
+
+interface BridgesNeeds {
+  capabilitiesOf(workspaceSlug: string): Promise<WorkspaceCapabilities>;
+}
+
+/** Chats of messaging platforms, in which people speak with their agents. */
+export function wireBridges(areas: Areas, { capabilitiesOf }: BridgesNeeds): void {
+  const { layout, secrets, desktop, settings, startup, quit, services, sessions, runs, approvals } = areas;
+  const bridges = createBridges({
+    ...{ layout, secrets, sessions, runs, approvals, capabilitiesOf },
+    http: services.channels.http,
+    windows: desktop.messages,
+    presence: desktop.presence,
+    settings: settings.get,
+    listChannels: services.channels.store.list,
+    person: runs.person,
+    saveSessionFiles: sessions.saveSessionFiles,
+    addresses: { dingtalk: process.env.RIZIRO_DINGTALK_ADDRESS || DINGTALK_ADDRESS },
+  });
+  bridges.registerHandlers(desktop.messages);
+  startup.push({ label: "startAllBridges", kind: "after-start", run: bridges.start });
+  quit.remoteCleanup.push({ label: "bridges", run: bridges.stop });
+}

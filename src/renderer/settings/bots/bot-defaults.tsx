@@ -1,0 +1,82 @@
+import { useAtomValue, useSetAtom } from "jotai";
+import { useState } from "react";
+import { toast } from "sonner";
+import { useAction } from "../../lib/use-action";
+import { agentWorkspacesAtom } from "../../state/agents/workspaces";
+import { updateAppSettingsAtom, useAppSetting } from "../../state/settings/app-settings";
+import { Button } from "../../ui/button";
+import { Notice } from "../../ui/notice";
+import { Select } from "../../ui/select";
+import { SettingGroup } from "../../ui/setting-group";
+import { SettingRow } from "../../ui/setting-row";
+
+const commands = [
+  ["/help (/h)", "显示帮助"],
+  ["/new (/n)", "创建新 Agent 会话"],
+  ["/list (/ls)", "列出所有会话"],
+  ["/stop (/s)", "停止当前 Agent"],
+  ["/switch (/sw)", "切换到已有会话（序号）"],
+  ["/workspace (/ws)", "设置默认工作区"],
+  ["/model (/m)", "查看或切换渠道 / 模型"],
+  ["/now", "查看当前状态（工作区、会话、模型、MCP、Skills）"],
+] as const;
+
+/** What holds for the bots of all platforms. */
+export function BotDefaults() {
+  return (
+    <div className="flex flex-col gap-6">
+      <DefaultWorkspace />
+      <SettingGroup title="机器人命令" description="在任意机器人平台中发送以下命令（括号内为简写）">
+        {commands.map(([command, purpose]) => (
+          <SettingRow key={command} label={<code>{command}</code>}>
+            <span className="text-control text-muted-foreground">{purpose}</span>
+          </SettingRow>
+        ))}
+        <p className="px-4 py-3 text-control text-muted-foreground">
+          直接发送文本会自动创建新会话或发送到当前绑定的会话。
+        </p>
+      </SettingGroup>
+    </div>
+  );
+}
+
+function DefaultWorkspace() {
+  const workspaces = useAtomValue(agentWorkspacesAtom).filter(({ archived }) => !archived);
+  const storedId = useAppSetting("agentWorkspaceId");
+  const [chosenId, setChosenId] = useState<string>();
+  const update = useSetAtom(updateAppSettingsAtom);
+  const value = workspaces.find(({ id }) => id === (chosenId ?? storedId))?.id ?? null;
+  const save = useAction("保存失败", async () => {
+    if (value && (await update({ agentWorkspaceId: value }, "保存失败"))) toast.success("默认配置已保存");
+  });
+  return (
+    <SettingGroup title="默认配置" description="所有机器人平台发起新会话时使用的默认设置">
+      <div className="p-4">
+        <Notice title="工作区按三层决定，优先级从高到低：">
+          <ol>
+            <li>1. 该聊天的绑定（在「远程连接」对应平台的「聊天绑定」里查看或解除）</li>
+            <li>
+              2. 该 Bot 的默认工作区（在聊天里用 <code>/ws</code> 切换会写回 Bot 配置）
+            </li>
+            <li>3. 这里的全局默认工作区（上面两层都没设置时才生效）</li>
+          </ol>
+        </Notice>
+      </div>
+      {workspaces.length === 0 ? (
+        <p className="px-4 py-3 text-control">暂无工作区。请先在「配置」中创建工作区。</p>
+      ) : (
+        <SettingRow label="默认工作区" description="通过机器人发起新会话时自动使用的工作区">
+          <Select
+            placeholder="选择工作区"
+            options={workspaces.map(({ id, name }) => ({ value: id, label: name }))}
+            value={value}
+            onChange={setChosenId}
+          />
+          <Button isBusy={save.isBusy} disabled={!value} onClick={() => save.run()}>
+            {save.isBusy ? "保存中..." : "保存默认配置"}
+          </Button>
+        </SettingRow>
+      )}
+    </SettingGroup>
+  );
+}

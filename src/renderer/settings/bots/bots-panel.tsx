@@ -1,0 +1,157 @@
+import type { BotStatus, RefusedSender } from "@riziro/shared/messages";
+import { Pencil, Plus, Trash2, UserCheck } from "lucide-react";
+import { useState } from "react";
+import { desktopAPI } from "../../lib/desktop-api";
+import { useAction } from "../../lib/use-action";
+import { useHostData } from "../../lib/use-host-data";
+import { Button } from "../../ui/button";
+import { Confirmation } from "../../ui/confirmation";
+import { EmptyState } from "../../ui/empty-state";
+import { IconButton } from "../../ui/icon-button";
+import { SettingGroup } from "../../ui/setting-group";
+import { SettingRow } from "../../ui/setting-row";
+import { SkeletonRows } from "../../ui/skeleton";
+import { StatusNotice } from "../../ui/status-notice";
+import { Switch } from "../../ui/switch";
+import { BotForm } from "./bot-form";
+import { ChatBindings } from "./chat-bindings";
+import { ConnectionDot, labelOfConnection } from "./connection-status";
+import type { BotPlatform, BotSettings } from "./platforms";
+
+const timeOf = (at: number) => new Date(at).toLocaleTimeString("zh-CN", { hour: "2-digit", minute: "2-digit" });
+
+interface BotsPanelProps {
+  platform: BotPlatform;
+  statuses: Readonly<Record<string, BotStatus>>;
+}
+
+/** The bots of one platform, who may use them, and their chats. */
+export function BotsPanel({ platform, statuses }: BotsPanelProps) {
+  const { value: bots, failure, isLoading, reload } = useHostData(`${platform.label} Bot`, platform.load);
+  const [edited, setEdited] = useState<BotSettings | null>(null);
+  const add = () =>
+    setEdited({ name: `${platform.label}助手`, enabled: true, account: "", secret: "", allowedUserIds: [] });
+  return (
+    <div className="flex flex-col gap-6">
+      <SettingGroup
+        title={`${platform.label} Bot`}
+        description={platform.introduction}
+        actions={
+          <Button icon={<Plus />} onClick={add}>
+            添加 Bot
+          </Button>
+        }
+      >
+        {!bots ? (
+          failure ? (
+            <StatusNotice isLoading={isLoading} message={failure} onRetry={reload} />
+          ) : (
+            <SkeletonRows count={1} />
+          )
+        ) : bots.length === 0 ? (
+          <EmptyState title={`还没有${platform.label} Bot`} description={platform.guide} />
+        ) : (
+          bots.map((bot) => (
+            <BotRow
+              key={bot.id}
+              {...{ platform, bot }}
+              status={statuses[bot.id]}
+              onEdit={() => setEdited(bot)}
+              onChanged={reload}
+            />
+          ))
+        )}
+      </SettingGroup>
+      <ChatBindings platform={platform} />
+      {edited && (
+        <BotForm
+          platform={platform}
+          bot={edited}
+          onClose={() => setEdited(null)}
+          onSaved={() => {
+            setEdited(null);
+            reload();
+          }}
+        />
+      )}
+    </div>
+  );
+}
+
+interface BotRowProps {
+  platform: BotPlatform;
+  bot: BotSettings & { id: string };
+  status: BotStatus | undefined;
+  onEdit(): void;
+  onChanged(): void;
+}
+
+function BotRow({ platform, bot, status, onEdit, onChanged }: BotRowProps) {
+  const { id, name, enabled, allowedUserIds } = bot;
+  const [isAsking, setIsAsking] = useState(false);
+  const toggle = useAction("Bot 没能切换", async (next: boolean) => {
+    await platform.save({ ...bot, enabled: next });
+    onChanged();
+  });
+  const remove = useAction("Bot 没能删除", async () => {
+    await platform.remove(id);
+    onChanged();
+  });
+  const allow = useAction("没能允许", async ({ userId }: RefusedSender) => {
+    await desktopAPI.allowBotSender(platform.id, id, userId);
+    onChanged();
+  });
+  const connection = status?.status ?? "disconnected";
+  const people = allowedUserIds.length > 0 ? `${allowedUserIds.length} 人可以使用` : "还没有允许任何人使用";
+  return (
+    <>
+      <SettingRow
+        icon={<ConnectionDot status={connection} />}
+        label={name}
+        description={
+          status?.errorMessage && connection === "error" ? (
+            <span className="text-danger">{status.errorMessage}</span>
+          ) : (
+            `${labelOfConnection(connection)} · ${people}`
+          )
+        }
+      >
+        <IconButton label={`编辑「${name}」`} tooltip="编辑" icon={<Pencil />} onClick={onEdit} />
+        <IconButton
+          label={`删除「${name}」`}
+          tooltip="删除"
+          tone="danger"
+          icon={<Trash2 />}
+          onClick={() => setIsAsking(true)}
+        />
+        <Switch
+          aria-label={`启用「${name}」`}
+          checked={toggle.isBusy ? !enabled : enabled}
+          isBusy={toggle.isBusy}
+          onChange={toggle.run}
+        />
+      </SettingRow>
+      {status?.refusedSenders?.map((sender) => (
+        <SettingRow
+          key={sender.userId}
+          label={`${sender.name ?? "有人"}想使用「${name}」`}
+          description={`${sender.userId} · ${timeOf(sender.at)} · 允许后，对方可以通过它指挥这台电脑。`}
+        >
+          <Button icon={<UserCheck />} isBusy={allow.isBusy} onClick={() => allow.run(sender)}>
+            允许
+          </Button>
+        </SettingRow>
+      ))}
+      <Confirmation
+        isOpen={isAsking}
+        title={`删除「${name}」？`}
+        description="这台电脑不再接收它的消息。已有的会话保留。"
+        confirmLabel="删除 Bot"
+        tone="danger"
+        isBusy={remove.isBusy}
+        onConfirm={remove.run}
+        onCancel={() => setIsAsking(false)}
+      />
+    </>
+  );
+}

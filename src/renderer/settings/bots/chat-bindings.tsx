@@ -1,0 +1,86 @@
+import type { ImChatBinding } from "@riziro/shared/messages";
+import { useAtomValue } from "jotai";
+import { RefreshCw, Unlink } from "lucide-react";
+import { useState } from "react";
+import { useAction } from "../../lib/use-action";
+import { useHostData } from "../../lib/use-host-data";
+import { agentSessionsByIdAtom } from "../../state/agents/session-list";
+import { agentWorkspacesAtom } from "../../state/agents/workspaces";
+import { Badge } from "../../ui/badge";
+import { Button } from "../../ui/button";
+import { Confirmation } from "../../ui/confirmation";
+import { SettingGroup } from "../../ui/setting-group";
+import { SettingRow } from "../../ui/setting-row";
+import { StatusNotice } from "../../ui/status-notice";
+import type { BotPlatform } from "./platforms";
+
+/** Which session answers in which chat. */
+export function ChatBindings({ platform }: { platform: BotPlatform }) {
+  const bindings = useHostData(`${platform.label}聊天绑定`, platform.loadBindings);
+  const { value, failure, isLoading, reload } = bindings;
+  return (
+    <SettingGroup
+      title="聊天绑定"
+      description={`每个${platform.label}聊天由一个会话回答。`}
+      actions={
+        <Button icon={<RefreshCw />} isBusy={isLoading} onClick={reload}>
+          刷新
+        </Button>
+      }
+    >
+      {failure ? (
+        <StatusNotice isLoading={isLoading} message={failure} onRetry={reload} />
+      ) : !value ? (
+        <StatusNotice isLoading message="正在读取聊天绑定…" />
+      ) : value.length === 0 ? (
+        <p className="px-4 py-3 text-control text-muted-foreground">
+          还没有聊天绑定。获允许的人在{platform.label}里发消息后会自动创建。
+        </p>
+      ) : (
+        value.map((binding) => <BindingRow key={binding.chatId} {...{ platform, binding }} onRemoved={reload} />)
+      )}
+    </SettingGroup>
+  );
+}
+
+interface BindingRowProps {
+  platform: BotPlatform;
+  binding: ImChatBinding;
+  onRemoved(): void;
+}
+
+function BindingRow({ platform, binding, onRemoved }: BindingRowProps) {
+  const { chatId, botName, workspaceId, sessionId } = binding;
+  const workspace = useAtomValue(agentWorkspacesAtom).find(({ id }) => id === workspaceId);
+  const session = useAtomValue(agentSessionsByIdAtom).get(sessionId);
+  const [isAsking, setIsAsking] = useState(false);
+  const remove = useAction("没能解除绑定", async () => {
+    await platform.removeBinding(chatId);
+    setIsAsking(false);
+    onRemoved();
+  });
+  return (
+    <SettingRow
+      label={
+        <span className="flex items-center gap-2">
+          <span className="min-w-0 wrap-anywhere">{chatId}</span>
+          {botName && <Badge>{botName}</Badge>}
+        </span>
+      }
+      description={`${workspace?.name ?? "（工作区已删除）"} · ${session?.title ?? "（会话已删除）"}`}
+    >
+      <Button icon={<Unlink />} isBusy={remove.isBusy} onClick={() => setIsAsking(true)}>
+        解除绑定
+      </Button>
+      <Confirmation
+        isOpen={isAsking}
+        title="解除这个聊天绑定？"
+        description="解除后，该聊天下次发消息会重新创建一个会话，不会删除已有会话本身。"
+        confirmLabel="解除绑定"
+        isBusy={remove.isBusy}
+        onConfirm={remove.run}
+        onCancel={() => setIsAsking(false)}
+      />
+    </SettingRow>
+  );
+}

@@ -1,0 +1,57 @@
+/** What the settings need to know of each messaging platform. A new one is a row here. */
+import type { BotStatus, ConnectionTestResult, ImChatBinding, MessagingPlatform } from "@riziro/shared/messages";
+import { desktopAPI } from "../../lib/desktop-api";
+
+/** As the form holds it. A stored secret never comes back into it. */
+export interface BotSettings {
+  id?: string;
+  name: string;
+  enabled: boolean;
+  account: string;
+  secret: string;
+  defaultWorkspaceId?: string;
+  allowedUserIds: string[];
+}
+
+export interface BotPlatform {
+  id: MessagingPlatform;
+  label: string;
+  introduction: string;
+  accountLabel: string;
+  secretLabel: string;
+  /** Where people find what the form asks for. */
+  guide: string;
+  load(): Promise<(BotSettings & { id: string })[]>;
+  loadStatuses(): Promise<Record<string, BotStatus>>;
+  onStatusChanged(listener: () => void): () => void;
+  save(bot: BotSettings): Promise<unknown>;
+  remove(id: string): Promise<boolean>;
+  test(account: string, secret: string): Promise<ConnectionTestResult>;
+  loadBindings(): Promise<ImChatBinding[]>;
+  removeBinding(chatId: string): Promise<boolean>;
+}
+
+export const dingTalk: BotPlatform = {
+  id: "dingtalk",
+  label: "钉钉",
+  introduction: "在钉钉里给机器人发消息，这台电脑上的 Agent 就会开始工作，并把结果发回聊天。",
+  accountLabel: "Client ID",
+  secretLabel: "Client Secret",
+  guide:
+    "在钉钉开放平台创建企业内部应用，为它添加机器人，消息接收模式选 Stream，然后发布。两项凭证在应用的“凭证与基础信息”里。",
+  async load() {
+    const { bots } = await desktopAPI.getDingTalkMultiConfig();
+    return bots.map(({ clientId: account, allowedUserIds = [], ...bot }) => ({
+      ...bot,
+      ...{ account, allowedUserIds, secret: "" },
+    }));
+  },
+  loadStatuses: async () => (await desktopAPI.getDingTalkMultiStatus()).bots,
+  onStatusChanged: (listener) => desktopAPI.onDingTalkStatusChanged(listener),
+  save: ({ account: clientId, secret: clientSecret, ...bot }) =>
+    desktopAPI.saveDingTalkBotConfig({ ...bot, clientId, clientSecret }),
+  remove: (id) => desktopAPI.removeDingTalkBot(id),
+  test: (account, secret) => desktopAPI.testDingTalkConnection(account, secret),
+  loadBindings: () => desktopAPI.listDingTalkBindings(),
+  removeBinding: (chatId) => desktopAPI.removeDingTalkBinding(chatId),
+};

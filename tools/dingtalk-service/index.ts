@@ -1,0 +1,186 @@
+/**
+ * DingTalk on this machine, as a bot sees it: lines that are opened with a ticket, messages that come again until they are
+ * acknowledged, addresses for answers, and pictures behind a token.
+ */
+import { randomUUID } from "node:crypto";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { text } from "node:stream/consumers";
+import { WebSocketServer, type WebSocket } from "ws";
+import { sendJson } from "../model-provider/behaviours";
+
+const ROBOT_MESSAGES = "/v1.0/im/bot/messages/get";
+
+export interface WrittenMessage {
+  text?: string;
+  pictures?: readonly Uint8Array[];
+  chatId?: string;
+  /** As their company knows them. */
+  from?: string;
+  /** One that was delivered before, to deliver it again. */
+  id?: string;
+}
+
+interface Delivery {
+  id: string;
+  frame: string;
+  acknowledged: PromiseWithResolvers<void>;
+}
+
+export type DingTalkService = Awaited<ReturnType<typeof startDingTalkService>>;
+
+export async function startDingTalkService({ clientId, clientSecret }: { clientId: string; clientSecret: string }) {
+  const tickets = new Map<string, string[]>();
+  const tokens = new Set<string>();
+  const files = new Map<string, Uint8Array>();
+  /** What was said in each chat, in order. */
+  const answers: { chatId: string; text: string }[] = [];
+  const waiting = new Map<string, Delivery>();
+  const lines = new Set<{ socket: WebSocket; topics: string[] }>();
+  let isSilent = false;
+
+  const server = createServer((request, response) => {
+    answer(request, response).catch(() =>
+      sendJson(response, 400, { code: "invalidParameter", message: "bad request" }),
+    );
+  });
+  const sockets = new WebSocketServer({ noServer: true, autoPong: false });
+  await new Promise<void>((resolve, reject) => server.once("error", reject).listen(0, "127.0.0.1", resolve));
+  const host = `127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const url = `http://${host}`;
+
+  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { pathname, searchParams } = new URL(request.url ?? "", url);
+    const name = pathname.split("/").at(-1)!;
+    if (request.method === "GET") return void response.end(files.get(name));
+    const body = JSON.parse(await text(request)) as Record<string, unknown>;
+    const refuse = (code: string) => sendJson(response, 401, { code, message: `${code}: ${JSON.stringify(body)}` });
+
+    switch (pathname) {
+      case "/v1.0/gateway/connections/open": {
+        if (body.clientId !== clientId || body.clientSecret !== clientSecret) return refuse("authFailed");
+        const ticket = randomUUID();
+        tickets.set(
+          ticket,
+          (body.subscriptions as { topic: string }[]).map(({ topic }) => topic),
+        );
+        return sendJson(response, 200, { endpoint: `ws://${host}/connect`, ticket });
+      }
+      case "/v1.0/oauth2/accessToken": {
+        if (body.appKey !== clientId || body.appSecret !== clientSecret) return refuse("authFailed");
+        const accessToken = randomUUID();
+        tokens.add(accessToken);
+        return sendJson(response, 200, { accessToken, expireIn: 7200 });
+      }
+      case "/v1.0/robot/messageFiles/download": {
+        if (!tokens.has(String(request.headers["x-acs-dingtalk-access-token"]))) return refuse("invalidToken");
+        return sendJson(response, 200, { downloadUrl: `${url}/files/${String(body.downloadCode)}` });
+      }
+      case "/robot/sendBySession": {
+        const { content } = body.text as { content: string };
+        answers.push({ chatId: searchParams.get("session")!, text: content });
+        return sendJson(response, 200, { errcode: 0, errmsg: "ok" });
+      }
+      default:
+        return sendJson(response, 404, { code: "notFound", message: pathname });
+    }
+  }
+
+  server.on("upgrade", (request, socket, head) => {
+    const ticket = new URL(request.url ?? "", url).searchParams.get("ticket") ?? "";
+    const topics = tickets.get(ticket);
+    tickets.delete(ticket);
+    if (!topics) return void socket.end("HTTP/1.1 401 Unauthorized\r\n\r\n");
+    sockets.handleUpgrade(request, socket, head, (opened) => {
+      const line = { socket: opened, topics };
+      lines.add(line);
+      opened.on("close", () => lines.delete(line));
+      opened.on("ping", () => !isSilent && opened.pong());
+      opened.on("message", (data) => {
+        const { headers, code } = JSON.parse(String(data)) as { headers: { messageId: string }; code: number };
+        const delivery = waiting.get(headers.messageId);
+        waiting.delete(headers.messageId);
+        if (code === 200) delivery?.acknowledged.resolve();
+      });
+      if (topics.includes(ROBOT_MESSAGES)) for (const { frame } of waiting.values()) opened.send(frame);
+    });
+  });
+
+  /** To one line of those that asked for messages, never to all. */
+  function deliver(frame: string): void {
+    const line = [...lines].find(({ topics }) => topics.includes(ROBOT_MESSAGES));
+    if (!isSilent) line?.socket.send(frame);
+  }
+  function system(topic: string): void {
+    const frame = { specVersion: "1.0", type: "SYSTEM", headers: { topic, messageId: randomUUID() }, data: "{}" };
+    for (const { socket } of lines) socket.send(JSON.stringify(frame));
+  }
+
+  return {
+    url,
+    answers,
+    answersIn: (chatId: string) => answers.filter((one) => one.chatId === chatId).map((one) => one.text),
+    /** How many lines hear messages. */
+    lineCount: () => [...lines].filter(({ topics }) => topics.includes(ROBOT_MESSAGES)).length,
+    isWaiting: () => waiting.size > 0,
+
+    /** Resolves with the message's id when the bot has acknowledged it. */
+    async write({
+      text: content,
+      pictures = [],
+      chatId = "cid-1",
+      from = "staff-1",
+      id = `msg${randomUUID()}`,
+    }: WrittenMessage) {
+      const codes = pictures.map((picture) => {
+        const code = randomUUID();
+        files.set(code, picture);
+        return code;
+      });
+      const kind =
+        codes.length === 0
+          ? { msgtype: "text", text: { content: ` ${content}` } }
+          : content === undefined && codes.length === 1
+            ? { msgtype: "picture", content: { downloadCode: codes[0] } }
+            : {
+                msgtype: "richText",
+                content: {
+                  richText: [
+                    { text: content ?? "" },
+                    ...codes.map((downloadCode) => ({ type: "picture", downloadCode })),
+                  ],
+                },
+              };
+      const data = {
+        ...{
+          conversationId: chatId,
+          msgId: id,
+          senderStaffId: from,
+          senderId: `$:LWCP:${from}`,
+          senderNick: `${from} 的昵称`,
+        },
+        ...{ conversationType: "1", robotCode: clientId, ...kind },
+        sessionWebhook: `${url}/robot/sendBySession?session=${encodeURIComponent(chatId)}`,
+        sessionWebhookExpiredTime: Date.now() + 5_400_000,
+      };
+      const messageId = randomUUID();
+      const headers = { topic: ROBOT_MESSAGES, messageId, contentType: "application/json" };
+      const frame = JSON.stringify({ specVersion: "1.0", type: "CALLBACK", headers, data: JSON.stringify(data) });
+      const acknowledged = Promise.withResolvers<void>();
+      waiting.set(messageId, { id, frame, acknowledged });
+      deliver(frame);
+      await acknowledged.promise;
+      return id;
+    },
+    /** It asks the bots to come again, and delivers nothing more over their lines. */
+    disconnect: () => system("disconnect"),
+    ping: () => system("ping"),
+    /** The lines stay open, and nothing comes over them. */
+    setSilent: (next: boolean) => void (isSilent = next),
+    async close(): Promise<void> {
+      for (const { socket } of lines) socket.terminate();
+      server.closeAllConnections();
+      await new Promise((resolve) => server.close(resolve));
+    },
+  };
+}
