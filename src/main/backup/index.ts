@@ -26,6 +26,7 @@ import { isPackageName, registerBackupHandlers } from "./handlers";
 import { applyPackage, settleImports } from "./import";
 import { openPackage, readJson, type OpenPackage } from "./import/unpack";
 import type { BackupPorts } from "./ports";
+import { namesInFolder } from "./workspace-parts";
 
 export type Backup = ReturnType<typeof createBackup>;
 
@@ -124,9 +125,11 @@ export function createBackup(ports: BackupPorts) {
         const { configDir } = sessions.storageOf(workspace);
         const document = await readJson(join(configDir, "mcp.json"));
         const servers = isRecord(document) && isRecord(document["servers"]) ? document["servers"] : {};
+        const own = ["skills", "skills-inactive"].flatMap((name) => namesInFolder(join(configDir, name)));
         return {
           workspace,
-          skills: await ports.skillsOf(workspace),
+          // The others come with every Riziro, or are the person's for all workspaces.
+          skills: (await ports.skillsOf(workspace)).filter(({ slug }) => own.includes(slug)),
           mcpServers: Object.entries(servers)
             .filter((entry): entry is [string, Record<string, unknown>] => isRecord(entry[1]))
             .map(([name, { enabled, type }]) => ({

@@ -45,7 +45,11 @@ export function wireBackup(areas: Areas): void {
   carried.documents.push({
     place: rootPlaces.settingsPath,
     packedAs: "auth/settings.json",
-    join: (packed, { keep }) => joinSettings(packed, settings, secrets, () => keep(layout.settingsPath)),
+    async join(packed, { keep }) {
+      const isNew = await joinSettings(packed, settings, secrets, () => keep(layout.settingsPath));
+      if (isNew) shell.chooseTheme({});
+      return isNew;
+    },
   });
   startListeners.push(backup.hearStart);
   startup.push({ label: "settleImports", kind: "after-start", run: backup.settle });

@@ -76,6 +76,8 @@ export function wireShell(base: Base) {
       isLookedAt: () => windows.appWindows.all().some(({ window }) => window.isFocused),
     }),
     autoLaunch,
+    /** Without one, every window is told the present one. */
+    chooseTheme,
     skins,
     /** From the build, or in development from the server that follows every edit. */
     servePages(developmentServer: string | undefined): void {

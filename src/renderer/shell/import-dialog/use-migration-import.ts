@@ -2,6 +2,7 @@ import type { BackupImportOptions, BackupImportPreview } from "@riziro/shared/me
 import { useCallback, useEffect, useRef, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
+import { announceSettingsChange } from "../../state/settings/app-settings";
 
 export type WorkspaceMapping = NonNullable<BackupImportOptions["workspaceMappings"]>[number];
 type PathMappings = BackupImportOptions["pathMappings"];
@@ -124,6 +125,7 @@ export function useMigrationImport() {
         ...(preview.workspaces && { workspaceMappings }),
       });
       change({ preview: null, outcome: { success: true, warnings, restored } });
+      announceSettingsChange();
     } catch (error) {
       change({ outcome: { success: false, error: failureText(error, "导入失败") } });
     }

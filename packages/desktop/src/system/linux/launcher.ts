@@ -6,13 +6,25 @@ import { runProcess } from "../../processes";
 
 export const launcherName = "riziro.desktop";
 const linkType = "x-scheme-handler/riziro";
+/** What a person takes along to another computer, or gets from somebody. */
+const packageType = "application/x-riziro-package";
+const packageDescription = `<?xml version="1.0" encoding="UTF-8"?>
+<mime-info xmlns="http://www.freedesktop.org/standards/shared-mime-info">
+  <mime-type type="${packageType}">
+    <comment>Riziro 备份或分享包</comment>
+    <glob pattern="*.riziro-backup" weight="80"/>
+    <glob pattern="*.riziro-share" weight="80"/>
+  </mime-type>
+</mime-info>
+`;
 
 /** Puts Riziro among the desktop's programs, and makes it the one for its links. */
 export async function installLauncher(startCommand: readonly string[]): Promise<void> {
   const data = process.env["XDG_DATA_HOME"] || path.join(homedir(), ".local", "share");
   const icon = path.join(data, "icons", "hicolor", "128x128", "apps", "riziro.png");
   const entry = path.join(data, "applications", launcherName);
-  for (const file of [icon, entry]) await mkdir(path.dirname(file), { recursive: true });
+  const types = path.join(data, "mime", "packages", "riziro.xml");
+  for (const file of [icon, entry, types]) await mkdir(path.dirname(file), { recursive: true });
   await writeFile(icon, applicationIcon);
   await writeFile(
     entry,
@@ -20,10 +32,13 @@ export async function installLauncher(startCommand: readonly string[]): Promise<
 Comment=和 AI 智能体一起处理自己的文件
 Categories=Development;Utility;
 StartupWMClass=Riziro
-MimeType=${linkType};
+MimeType=${linkType};${packageType};
 `,
   );
-  const { exitCode, stderr } = await runProcess("xdg-mime", ["default", launcherName, linkType]);
+  await writeFile(types, packageDescription);
+  // Where it is missing, packages are opened from within.
+  await runProcess("update-mime-database", [path.join(data, "mime")]).catch(() => {});
+  const { exitCode, stderr } = await runProcess("xdg-mime", ["default", launcherName, linkType, packageType]);
   if (exitCode !== 0) throw new Error(stderr.trim() || "xdg-mime 失败");
 }
 
