@@ -3,10 +3,11 @@
  * what a person was shown is what goes, unless it has come into use since. Nothing here writes: a full disk is when it
  * is needed most.
  */
+import { readdirSync } from "node:fs";
 import { readdir, rmdir } from "node:fs/promises";
 import { join } from "node:path";
 import { findUnusedBlobs } from "@riziro/session-store/blobs";
-import { statsOf } from "@riziro/session-store/files";
+import { errorCode, statsOf } from "@riziro/session-store/files";
 import type { ConfigLayout } from "@riziro/session-store/root";
 import type { AgentWorkspace, ArchivedRoom, StorageCategoryStats, StorageOverview } from "@riziro/shared/messages";
 import type { Archived } from "./archived";
@@ -45,8 +46,16 @@ export function createStorage(ports: StoragePorts, archived: Archived) {
   /** What has changed since may belong to work that is under way, such as a session that is just being copied. */
   const startedAt = Date.now();
 
-  /** Throws while any list cannot be read: then nobody knows what is still needed. */
-  function assertListsReadable(): void {
+  /**
+   * What an import brings lies here before its sessions are in the list; after a crash also since before this start.
+   */
+  function assertNoImport(): void {
+    if (hasEntries(layout.importsDir)) throw new Error("备份正在导入，完成后才能清理。");
+  }
+
+  /** Throws while nobody knows what is still needed. */
+  function assertListsComplete(): void {
+    assertNoImport();
     ports.existingIds();
     ports.workspaces();
     ports.assertConversationsReadable();
@@ -56,7 +65,7 @@ export function createStorage(ports: StoragePorts, archived: Archived) {
     ports.workspaces().flatMap(({ rootPath }) => (rootPath ? [join(rootPath, PROJECT_FOLDER, name)] : []));
 
   async function leftoversIn(category: LeftoverCategory): Promise<Leftover[]> {
-    assertListsReadable();
+    assertListsComplete();
     if (category !== "session-blobs") {
       const slugs = ports.workspaces().flatMap(({ slug, rootPath }) => (rootPath ? [] : [slug]));
       return findLeftovers(category, { layout, slugs, existing: ports.existingIds(), before: startedAt });
@@ -115,9 +124,19 @@ export function createStorage(ports: StoragePorts, archived: Archived) {
     async isStillLeftOver({ path, ids }: Leftover): Promise<boolean> {
       const stats = await statsOf(path);
       if (!stats || stats.ctimeMs >= startedAt) return false;
+      assertNoImport();
       if (ids.length === 0) return true;
       const existing = ports.existingIds();
       return !ids.some((id) => existing.has(id));
     },
   };
+}
+
+function hasEntries(folder: string): boolean {
+  try {
+    return readdirSync(folder).length > 0;
+  } catch (error) {
+    if (errorCode(error) === "ENOENT") return false;
+    throw error;
+  }
 }

@@ -4,7 +4,7 @@ import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
-import { writeBlob } from "@riziro/session-store/blobs";
+import { blobPathForHash, writeBlob } from "@riziro/session-store/blobs";
 import type { StorageOverview } from "@riziro/shared/messages";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createSmallDisk } from "../../../tools/torture/small-disk";
@@ -106,6 +106,19 @@ test("while a list cannot be read nothing is left over, and nothing goes", async
   const { deletedCount, errors } = await page.call("storage:cleanup", LEFTOVERS);
   expect([deletedCount, errors.length]).toEqual([0, LEFTOVERS.categories.length]);
   expect(existsSync(log)).toBe(true);
+});
+
+test("while a package is being imported nothing is left over: its sessions are not in the list yet", async () => {
+  const started = await startTestSessions();
+  const { layout, page } = started;
+  const log = fileAt(join(layout.agentSessionsDir, `${randomUUID()}.jsonl`), "{}");
+  const text = writeBlob(layout.blobsDir, "named by a log that is still to come").hash;
+  fileAt(join(layout.importsDir, "package/import.json"), "{}");
+  await startHousekeeping(started);
+  const overview = await page.call("storage:get-stats");
+  expect([orphansIn(overview), overview.blocked]).toEqual([{}, expect.stringContaining("正在导入")]);
+  expect(await page.call("storage:cleanup", LEFTOVERS)).toMatchObject({ deletedCount: 0 });
+  expect([log, blobPathForHash(text, layout.blobsDir)].every(existsSync)).toBe(true);
 });
 
 test("conversations go when they have been in the archive for long; the archive and the files of the work stay", async () => {
