@@ -86,7 +86,7 @@ const cases: readonly Case[] = [
     question: "密钥被吊销",
     scripts: [],
     before: (chat, id) => setKey(chat, id, "sk-revoked-yesterday"),
-    shown: ["API Key 无效", "打开渠道设置"],
+    shown: ["认证失败", "打开渠道设置"],
     stored: { content: "", error: expect.not.stringContaining("sk-revoked-yesterday") },
     async afterwards(chat, id) {
       await setKey(chat, id, CHAT_KEY);

@@ -1,19 +1,20 @@
 import { THINKING_SIGNATURE_ERROR } from "@riziro/shared/agent-messages";
+import { FAILURE_TITLES } from "@riziro/shared/failures";
 import type { TypedAgentError } from "../contract";
 import { classifyFailure, PROGRAM_KILLED, type AgentErrorCode } from "./error-code";
 import { CHECK_CHANNEL, friendlyErrorMessage } from "./friendly-message";
 
 const CODES: Record<AgentErrorCode, readonly [title: string, canRetry: boolean]> = {
-  invalid_api_key: ["认证失败", true],
-  billing_error: ["账单错误", false],
-  rate_limited: ["请求频率限制", true],
+  invalid_api_key: [FAILURE_TITLES.invalid_api_key, true],
+  billing_error: [FAILURE_TITLES.billing_error, false],
+  rate_limited: [FAILURE_TITLES.rate_limited, true],
   prompt_too_long: ["上下文过长", false],
   invalid_request: ["请求无效", false],
-  service_unavailable: ["服务暂时不可用", true],
+  service_unavailable: [FAILURE_TITLES.service_unavailable, true],
   service_error: ["服务错误", true],
   provider_error: ["服务繁忙", true],
   empty_output: ["模型未生成回复", true],
-  network_error: ["网络异常", true],
+  network_error: [FAILURE_TITLES.network_error, true],
   invalid_model: ["模型不可用", false],
   agent_runtime_not_found: ["Agent 核心未就绪", false],
   thinking_signature_invalid: [THINKING_SIGNATURE_ERROR.title, true],

@@ -1,3 +1,4 @@
+import { shownSkillDescription } from "@riziro/shared/skills";
 import type { WorkspaceSkill } from "@riziro/shared/messages";
 import { BadgeCheck, BookOpen, Link2, RefreshCw } from "lucide-react";
 import { Badge } from "../../ui/badge";
@@ -59,7 +60,7 @@ export function SkillCard({ skill, onOpen, onToggle, isToggling, onUpdate, isUpd
       }
     >
       <p className={`mt-2.5 line-clamp-2 wrap-anywhere text-muted-foreground ${enabled ? "" : "opacity-60"}`}>
-        {description || "暂无描述"}
+        {shownSkillDescription(description ?? "") || "暂无描述"}
       </p>
     </CapabilityCard>
   );

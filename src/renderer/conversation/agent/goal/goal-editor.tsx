@@ -27,6 +27,7 @@ export function GoalEditorDialog({ sessionId }: { sessionId: string }) {
   return goal && <GoalEditor key={`${goal.id}:${goal.revision}`} opened={goal} onClose={() => setGoal(null)} />;
 }
 
+const fieldsOfBudgets = { iterations: "maxIterations", duration: "maxDurationMinutes", tokens: "maxTokens" } as const;
 const contractFields = ["verification", "constraints", "stopWhen"] as const;
 
 /** Only what the person has changed, since the conversation keeps a line on it. Throws with what is wrong. */
@@ -99,9 +100,16 @@ function GoalEditor({ opened, onClose }: { opened: AgentGoal; onClose(): void })
       onChange={(text) => setContract({ ...contract, [field]: text })}
     />
   );
+  const atFirst = goalLimitsForm(goal);
+  const exhausted = exhaustedGoalBudgets(goal).map(({ kind }) => fieldsOfBudgets[kind]);
   const limitField = (field: keyof typeof limits, label: string, trailing?: string) => (
     <TextField
       label={label}
+      error={
+        exhausted.some((each) => each === field) && limits[field] === atFirst[field]
+          ? "已经用完：请提高，或留空改为不限"
+          : undefined
+      }
       inputMode={field === "maxDurationMinutes" ? "decimal" : "numeric"}
       placeholder={field === "maxConsecutiveFailures" ? undefined : "不限"}
       trailing={trailing}
@@ -117,6 +125,14 @@ function GoalEditor({ opened, onClose }: { opened: AgentGoal; onClose(): void })
       title="编辑目标、契约与预算"
       description="沿用当前会话上下文和已有执行历史。修改只在 Goal 非运行时生效。"
       onSubmit={() => submit(mayResume)}
+      onOpenAutoFocus={(event) => {
+        // Who comes for more budget begins at the limit that has run out.
+        const field = (event.target as HTMLElement).querySelector<HTMLInputElement>("input[aria-invalid=true]");
+        if (!field) return;
+        event.preventDefault();
+        field.focus();
+        field.select();
+      }}
       actions={
         <>
           <Button disabled={work !== undefined} onClick={onClose}>

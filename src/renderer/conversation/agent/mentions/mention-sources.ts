@@ -1,3 +1,4 @@
+import { shownSkillDescription } from "@riziro/shared/skills";
 import {
   getGoalControls,
   GOAL_SUBCOMMANDS,
@@ -93,7 +94,7 @@ export const mentionSources: Record<AskedKind, MentionSource> = {
           .map(({ slug, name, description }) => ({
             id: slug,
             label: name,
-            description,
+            description: shownSkillDescription(description ?? ""),
             icon: "skill" as const,
             group: "调用 skill",
           }));

@@ -1,4 +1,5 @@
 import { THINKING_SIGNATURE_ERROR, type SDKAssistantMessage } from "@riziro/shared/agent-messages";
+import { CHECK_KEY } from "@riziro/shared/failures";
 import { SIGN_IN_AGAIN } from "@riziro/shared/providers";
 import { useSetAtom } from "jotai";
 import { desktopAPI } from "../../../lib/desktop-api";
@@ -55,9 +56,7 @@ export function ErrorMessage({ id, message, actions }: ErrorMessageProps) {
       <div className="max-h-60 overflow-y-auto [--text-reading--line-height:1.55] [--text-reading:var(--text-control)]">
         <MessageMarkdown>{errorTextOf(message)}</MessageMarkdown>
       </div>
-      {message._errorCode === "invalid_api_key" && !errorTextOf(message).includes(SIGN_IN_AGAIN) && (
-        <p>如果没有选错，多半是 API Key 有误或已过期，请在渠道设置中重新填写</p>
-      )}
+      {message._errorCode === "invalid_api_key" && !errorTextOf(message).includes(SIGN_IN_AGAIN) && <p>{CHECK_KEY}</p>}
       {details.length > 0 && (
         <button
           type="button"

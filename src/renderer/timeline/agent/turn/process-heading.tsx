@@ -36,7 +36,8 @@ export function ProcessHeading({ id, steps, runningSince, isOpen, onToggle }: Pr
       >
         {isCounting ? (
           <TaskProgressSummary
-            completedSteps={steps.length - steps.filter(isUnderWay).length}
+            // The same number that the heading names when all is done.
+            completedSteps={steps.filter((step) => step.type === "tool" && step.call.isDone).length}
             startedAt={runningSince}
           />
         ) : (

@@ -1,3 +1,4 @@
+import { CHECK_KEY, FAILURE_TITLES } from "@riziro/shared/failures";
 import { useSetAtom } from "jotai";
 import { openSettingsAtom } from "../../../state/settings/settings-dialog";
 import { Button } from "../../../ui/button";
@@ -13,8 +14,9 @@ interface ReplyFailureProps {
 
 export function ReplyFailure({ error, hasBegun, onRetry }: ReplyFailureProps) {
   const openSettings = useSetAtom(openSettingsAtom);
-  const { text, isAboutKey } = explainFailure(error);
-  const title = isAboutKey ? "渠道的 API Key 无效，或没有使用这个模型的权限" : hasBegun ? "回复中断了" : "没有得到回复";
+  const { text, cause } = explainFailure(error);
+  const isAboutKey = cause === "invalid_api_key";
+  const title = cause ? FAILURE_TITLES[cause] : hasBegun ? "回复中断了" : "没有得到回复";
   const actions = (
     <>
       {isAboutKey && (
@@ -32,6 +34,7 @@ export function ReplyFailure({ error, hasBegun, onRetry }: ReplyFailureProps) {
   return (
     <div className={hasBegun ? "mt-3" : ""}>
       <Notice tone="danger" title={title} actions={(isAboutKey || onRetry) && actions}>
+        {isAboutKey && <p>请检查是否选择了正确的渠道和模型。{CHECK_KEY}</p>}
         <span className="select-text">{text}</span>
       </Notice>
     </div>

@@ -6,7 +6,7 @@ import { Chip } from "./chip";
 import type { PresetBaseOption, PresetFormValues } from "./form-values";
 
 const sectionLabels: Record<PromptSectionId, string> = {
-  subagents: "委派子 Agent",
+  subagents: "协作子会话",
   memory: "长期记忆",
   "task-graph": "任务图",
   automation: "定时任务",
