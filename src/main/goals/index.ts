@@ -167,14 +167,16 @@ export function createGoals(ports: GoalsPorts) {
     if (!messages.some(isOfLastTurn)) runner.holdStill(id);
   });
 
-  /** The word that a goal was waiting for may have come; and who stops the agent does not want it to go on by itself. */
+  /** The word that a goal was waiting for may have come. */
   const companion: TurnCompanion = {
     name: "Goal",
+    // Who stops the agent does not want it to go on by itself.
+    callOff: (sessionId) => runner.interrupt(sessionId),
     join({ session: { id, parentSessionId: payer }, request: { initiator, taskNotice, withoutTools, userMessage } }) {
-      // Its own turns it hears of itself.
-      if (initiator === "goal") return undefined;
-      const isFromOutside = initiator === "user" || initiator === "external";
-      let isHeard = !isFromOutside || Boolean(taskNotice) || withoutTools === true || userMessage.trim() === "/compact";
+      if (initiator === "delegation") return { end: ({ messages }) => runner.addCost(payer ?? id, usageOf(messages)) };
+      const isWord = !taskNotice && !withoutTools && userMessage.trim() !== "/compact";
+      if (!isWord || (initiator !== "user" && initiator !== "external")) return undefined;
+      let isHeard = false;
       function hear(): void {
         const goal = isHeard ? undefined : ownGoals()?.get(id);
         isHeard = true;
@@ -182,14 +184,7 @@ export function createGoals(ports: GoalsPorts) {
         if (resumesWithMessage(goal)) runner.resume(id);
         else runner.noteUserActivity(id);
       }
-      return {
-        answered: hear,
-        end({ outcomeStatus, stoppedByUser, messages }) {
-          if (initiator === "delegation") runner.addCost(payer ?? id, usageOf(messages));
-          if (stoppedByUser) runner.interrupt(id);
-          else if (outcomeStatus === "completed") hear();
-        },
-      };
+      return { answered: hear, end: ({ outcomeStatus }) => outcomeStatus === "completed" && hear() };
     },
   };
 

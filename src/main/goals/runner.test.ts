@@ -129,6 +129,22 @@ test("a pause waits for the turn, but not for ever, and a late answer only costs
   expect(goal()).toMatchObject({ status: "paused", elapsedMs: 6000, usage, history: [] });
 });
 
+test("a stop holds when the turn has just ended by itself, and between two turns", async () => {
+  const late = Promise.withResolvers<GoalTurnResult>();
+  const { runner, goal } = start([], { runTurn: () => late.promise });
+  await vi.advanceTimersByTimeAsync(0);
+  runner.interrupt("s");
+  late.resolve(progress);
+  await vi.advanceTimersByTimeAsync(minutes(1));
+  expect(goal()).toMatchObject({ status: "paused", reasonCode: "user_interrupt", iteration: 1 });
+
+  const { runner: other, turns } = start([progress]);
+  await vi.advanceTimersByTimeAsync(0);
+  expect([other.interrupt("s"), other.interrupt("s")]).toEqual([true, false]);
+  await vi.advanceTimersByTimeAsync(minutes(1));
+  expect(turns).toHaveLength(1);
+});
+
 test("with check-ins it rests between turns, and stands still until the person is there again", async () => {
   const rest = { intervalMs: minutes(10), maxCount: 2 };
   const { runner, turns, goal } = start([progress, progress, progress], { idleCheckin: () => rest });

@@ -59,7 +59,7 @@ interface Pursuit {
   goal: AgentGoal;
   timer?: NodeJS.Timeout;
   /** `requests`: those that wait for the person. */
-  turn?: { startedAt: number; isOverruled: boolean; requests: Set<string> };
+  turn?: { startedAt: number; isOverruled: boolean; isInterrupted: boolean; requests: Set<string> };
   halting?: Promise<unknown>;
 }
 
@@ -68,6 +68,8 @@ interface Move {
   reason?: GoalReasonCode;
   detail?: string | undefined;
 }
+
+const INTERRUPTED: Move = { to: "paused", reason: "user_interrupt" };
 
 export type GoalRunner = ReturnType<typeof createGoalRunner>;
 
@@ -128,7 +130,13 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
     const limit = reachedGoalLimit(pursuit.goal);
     if (limit) return void change(pursuit, {}, { to: "budget_limited", detail: limit });
 
-    const turn = (pursuit.turn = { startedAt: Date.now(), isOverruled: false, requests: new Set() });
+    const turn: NonNullable<Pursuit["turn"]> = {
+      startedAt: Date.now(),
+      isOverruled: false,
+      isInterrupted: false,
+      requests: new Set(),
+    };
+    pursuit.turn = turn;
     const goal = change(pursuit, {
       iteration: iteration + 1,
       activeRunId: randomUUID(),
@@ -142,8 +150,8 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
     pursuit.turn = undefined;
     const atRest = { activeRunId: undefined, turnStartedAt: undefined };
     if (result.outcome === "deferred" && !turn.isOverruled) {
-      change(pursuit, { ...atRest, iteration });
-      return schedule(pursuit, BUSY_WAIT_MS, isCheckin);
+      change(pursuit, { ...atRest, iteration }, turn.isInterrupted ? INTERRUPTED : undefined);
+      return turn.isInterrupted ? undefined : schedule(pursuit, BUSY_WAIT_MS, isCheckin);
     }
     endTurn(pursuit, result, turn, {
       ...atRest,
@@ -155,14 +163,14 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
   function endTurn(
     pursuit: Pursuit,
     result: GoalTurnResult,
-    { startedAt, isOverruled }: NonNullable<Pursuit["turn"]>,
+    { startedAt, isOverruled, isInterrupted }: NonNullable<Pursuit["turn"]>,
     cost: Partial<AgentGoal>,
   ): void {
     const { goal } = pursuit;
     // It was paused or stopped meanwhile, or the session has gone: only what the turn has cost still counts.
     if (isOverruled) return void change(pursuit, cost);
     const { status, outcome, summary, evidence, error, usage } = result;
-    if (outcome === "stopped") return void change(pursuit, cost, { to: "paused", reason: "user_interrupt" });
+    if (outcome === "stopped" || (isInterrupted && result.hindrance)) return void change(pursuit, cost, INTERRUPTED);
     if (result.hindrance) return retryLater(pursuit, result, { ...cost, iteration: goal.iteration - 1 });
 
     const { consecutiveFailures, ...verdict } = verdictOnTurn(result, { ...goal, ...cost });
@@ -190,7 +198,9 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
       },
       to && { to, detail },
     );
-    if (!to) goOn(pursuit);
+    // The stop came when the turn had ended by itself.
+    if (!to && isInterrupted) change(pursuit, {}, INTERRUPTED);
+    else if (!to) goOn(pursuit);
   }
 
   /** A run that broke off is no turn of the agent's, but it has cost time and tokens. */
@@ -311,12 +321,14 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
     pause: (sessionId: string) => halt(sessionId, "paused"),
     stop: (sessionId: string) => halt(sessionId, "stopped"),
     resume,
-    /** The person has stopped the agent at something else. */
-    interrupt(sessionId: string): void {
+    /** The person has stopped the agent: at this, at something else, or between two turns. False when it rests anyway. */
+    interrupt(sessionId: string): boolean {
       const pursuit = pursuits.get(sessionId);
-      if (pursuit?.goal.status !== "active" || pursuit.turn) return;
+      if (pursuit?.goal.status !== "active") return false;
       clearTimeout(pursuit.timer);
-      change(pursuit, {}, { to: "paused", reason: "user_interrupt" });
+      if (pursuit.turn) pursuit.turn.isInterrupted = true;
+      else change(pursuit, {}, INTERRUPTED);
+      return true;
     },
 
     update(sessionId: string, patch: GoalPatch): AgentGoal {

@@ -22,7 +22,7 @@ export interface TurnCompanion {
   describeSurroundings?(sessionId: string, policy: AgentPresetPolicy): string;
   /** What has happened without the agent's knowing. It is told once, when the next turn begins. */
   takeNews?(sessionId: string): string;
-  /** The person stops a session that has no turn yet, but waits for one here. False when it does not. */
+  /** The person has stopped a session, which may wait for its next turn here. False when it does not. */
   callOff?(sessionId: string): boolean;
 }
 

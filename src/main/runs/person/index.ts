@@ -63,10 +63,12 @@ export function createPersonActions({ sessions, approvals, companions, entries, 
 
     async stop(sessionId, runId) {
       const owner = turns.ownerOf(sessionId);
-      const isCalledOff = () => askCompanions(companions, (each) => each.callOff?.(sessionId)).includes(true);
-      if (!owner && !runId && isCalledOff()) return "stopped";
+      const callOff = () => askCompanions(companions, (each) => each.callOff?.(sessionId)).includes(true);
+      if (!owner && !runId && callOff()) return "stopped";
       if (!owner || (runId && runId !== owner.runId)) return "already_finished";
       await owner.stopAndWait("user");
+      // What waited for the session would begin now.
+      callOff();
       return "stopped";
     },
   };
