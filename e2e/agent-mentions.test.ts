@@ -45,16 +45,16 @@ test("an agent gets what is dropped, mentioned and quoted, and a draft keeps all
   await page.keyboard.press("Enter");
   // Nor does who writes on at once lose anything.
   await page.keyboard.type("@__in\n和&周报\n");
-  await expect.poll(chips).toHaveLength(3);
-  await page.keyboard.type("用/excel\n");
   await expect.poll(chips).toHaveLength(4);
+  await page.keyboard.type("用/excel\n");
+  await expect.poll(chips).toHaveLength(5);
 
   const passage = messagesOf(page, "assistant").getByText("了三成");
   await passage.selectText();
   await passage.click({ button: "right", position: { x: 8, y: 12 } });
   await page.getByRole("menuitem", { name: "引用到输入框" }).click();
   await page.locator(".quote-source-marker__num").getByText("1").waitFor();
-  const written = ["@年度 报告.md", "@__init__.py", "上周周报×", "Excel 表格", "1收入增长了三成。×"];
+  const written = ["@素材", "@年度 报告.md", "@__init__.py", "上周周报×", "Excel 表格", "1收入增长了三成。×"];
   expect(await chips()).toEqual(written);
   await page.reload();
   await expect.poll(chips).toEqual(written);
@@ -75,6 +75,7 @@ test("an agent gets what is dropped, mentioned and quoted, and a draft keeps all
   expect(await messagesOf(page, "user").last().locator("[data-file-chip]").allTextContents()).toEqual([
     "小.csv",
     "大.bin",
+    "素材",
     "年度 报告.md",
     "__init__.py",
   ]);
