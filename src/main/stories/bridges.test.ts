@@ -1,5 +1,6 @@
 /** People write to their agent from DingTalk: over a real line, and on both real runtimes. */
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync } from "node:fs";
+import { join } from "node:path";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { startDingTalkService, type DingTalkService } from "../../../tools/dingtalk-service";
@@ -118,6 +119,25 @@ test("questions come as text, pictures wait for their words, and commands find t
     expect.stringMatching(/^未找到工作区 "没有"。可用: 1\. /),
     "未知命令: /x。输入 /help 查看帮助。",
   ]);
+});
+
+test("who is reined in at the computer is told in the chat that somebody has to decide there", async () => {
+  await startWithBot("pi", ["staff-1"]);
+  host.provider.play(
+    { steps: [{ call: "Bash", with: { command: "touch a; while [ -e a ]; do sleep 0.1; done" } }] },
+    { steps: [{ call: "Bash", with: { command: "touch b" } }] },
+    { steps: [{ say: "没有获准" }] },
+  );
+  await dingtalk.write({ text: "建两个文件" });
+  const [binding] = await host.page.call("dingtalk:list-bindings");
+  const marker = join(host.cwd, "a");
+  await until(() => existsSync(marker));
+  await host.page.call("agent:update-session-permission-mode", binding!.sessionId, "auto");
+  rmSync(marker);
+  expect(await answered("⏸️ Agent 需要确认")).toContain("/stop");
+  const [request] = (await host.page.call("agent:get-pending-requests")).permissions;
+  await host.page.call("agent:permission:respond", { ...request!, behavior: "deny", alwaysAllow: false });
+  await answered("没有获准");
 });
 
 test("a line that ends is opened again, and a kill loses and repeats nothing", async () => {
