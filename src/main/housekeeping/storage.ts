@@ -70,8 +70,10 @@ export function createStorage(ports: StoragePorts, archived: Archived) {
       const slugs = ports.workspaces().flatMap(({ slug, rootPath }) => (rootPath ? [] : [slug]));
       return findLeftovers(category, { layout, slugs, existing: ports.existingIds(), before: startedAt });
     }
-    const logs = [layout.agentSessionsDir, layout.conversationsDir, layout.agentRewindDir];
-    const unused = await findUnusedBlobs(layout.blobsDir, [...logs, ...projectFolders("sessions")], startedAt);
+    const { agentSessionsDir, conversationsDir, agentRewindDir, replacedDir, migrationBackupDir } = layout;
+    // What can be brought back needs its texts too.
+    const central = [agentSessionsDir, conversationsDir, agentRewindDir, replacedDir, migrationBackupDir];
+    const unused = await findUnusedBlobs(layout.blobsDir, projectFolders("sessions"), central, startedAt);
     return unused.map((blob) => ({ ...blob, ids: [], count: 1 }));
   }
 

@@ -66,6 +66,9 @@ test("only what bears the name of a session that is gone is left over; memory, p
     ofClaude(living, "a.jsonl"),
     sessions.logPathOf(living),
   ];
+  const { hash } = writeBlob(layout.blobsDir, "cut off by a rewind that can be undone");
+  fileAt(join(layout.agentRewindDir, living, "objects", "a".repeat(64)), [{ _riziroBlobs: [{ hash }] }]);
+  kept.push(blobPathForHash(hash, layout.blobsDir));
   const leftOver = [
     fileAt(join(layout.agentSessionsDir, `${gone}.jsonl`), "{}"),
     fileAt(join(layout.agentSessionsDir, `${gone}-graph.jsonl`), "{}"),

@@ -57,7 +57,7 @@ export async function copyBlobs(hashes: Iterable<string>, fromRoot: string, toRo
 
 /**
  * Removes the texts that only this owner names. `logFolders` hold the logs that use the root, each named after its
- * owner or lying in a folder that is; `deepFolders` are searched to their bottom.
+ * owner or lying in a folder that is; of `deepFolders` every file is read, whatever its name.
  */
 export async function removeUnusedBlobs(
   blobRoot: string,
@@ -94,10 +94,11 @@ export interface UnusedBlob {
   bytes: number;
 }
 
-/** The texts that no log in these folders names, and that nobody has stored since. Throws when a log cannot be read. */
+/** The texts that nothing in these folders names, and that nobody has stored since. Throws when a log cannot be read. */
 export async function findUnusedBlobs(
   blobRoot: string,
   logFolders: readonly string[],
+  deepFolders: readonly string[],
   since: number,
 ): Promise<UnusedBlob[]> {
   const unused = new Map<string, UnusedBlob>();
@@ -107,7 +108,8 @@ export async function findUnusedBlobs(
   }
   if (unused.size === 0) return [];
   const logs: string[] = [];
-  for (const folder of logFolders) for await (const path of filesIn(folder, Infinity)) logs.push(path);
+  for (const folder of logFolders) for await (const path of filesIn(folder, 2)) logs.push(path);
+  for (const folder of deepFolders) for await (const path of filesIn(folder, Infinity)) logs.push(path);
   const readLogs = async () => {
     const room = Buffer.allocUnsafe(PIECE_LENGTH);
     for (let path = logs.pop(); path && unused.size > 0; path = logs.pop()) {
@@ -124,7 +126,9 @@ async function* filesIn(folder: string, depth: number, wanted = (_: string) => t
     throw error;
   });
   for (const entry of entries.filter(({ name }) => wanted(name))) {
-    if (entry.isFile() && entry.name.includes(".json")) yield join(folder, entry.name);
+    // A rewind keeps what it has cut off in files that are named by their content.
+    const isWanted = depth === Infinity || entry.name.includes(".json");
+    if (entry.isFile() && isWanted) yield join(folder, entry.name);
     else if (entry.isDirectory() && depth > 1) yield* filesIn(join(folder, entry.name), depth - 1);
   }
 }
