@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmdirSync } from "node:fs";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
@@ -17,7 +17,14 @@ test("a person sees what is left of a deleted session before it goes, and old ar
   const at = (...names: string[]) => path.join(first.root, ...names);
   const work = at("agent-workspaces/default/sessions");
 
+  // As while a package is being imported.
+  mkdirSync(at("imports/package"), { recursive: true });
   await openSettings(page, "数据管理");
+  await page.getByText("备份正在导入，完成后才能清理。").waitFor();
+  expect(await rowOf(page, "残留数据").getByRole("button", { name: "清理…" }).isDisabled()).toBe(true);
+  rmdirSync(at("imports/package"));
+  await page.getByRole("button", { name: "重新统计" }).click();
+
   await rowOf(page, "残留数据").getByRole("button", { name: "清理…" }).click();
   const question = page.getByRole("alertdialog");
   await question.getByText("文件检查点").waitFor();

@@ -1,6 +1,6 @@
 /** What lies on the disk under the name of a session: only that can be known to belong to one that is gone. */
 import { readdir } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { errorCode, statsOf } from "@riziro/session-store/files";
 import type { ConfigLayout } from "@riziro/session-store/root";
 import { measure, type Room } from "./room";
@@ -25,8 +25,8 @@ const foldersOf = (layout: ConfigLayout, slugs: readonly string[]): Record<Trace
   "agent-sessions": [layout.agentSessionsDir, layout.attachmentBackupsDir, layout.visualizationsDir],
   "sdk-config": [join(layout.sdkConfigDir, "pi-sessions"), join(layout.sdkConfigDir, "projects")],
   "agent-checkpoints": [layout.agentCheckpointsDir, layout.agentRewindDir],
-  // Earlier versions had no folder for all sessions.
-  workspaces: slugs.flatMap((slug) => ["sessions", "."].map((name) => join(layout.agentWorkspacesDir, slug, name))),
+  // What lies beside these folders is the person's, whatever its name looks like.
+  workspaces: slugs.map((slug) => join(layout.agentWorkspacesDir, slug, "sessions")),
 });
 
 /** Throws for a folder that cannot be read. */
@@ -56,7 +56,8 @@ export async function findLeftovers(category: TracedCategory, search: LeftoverSe
   const found: Leftover[] = [];
   for (const folder of foldersOf(layout, search.slugs)[category]) {
     for (const { sessionId, path } of await tracesIn(folder)) {
-      if (existing.has(sessionId)) continue;
+      // A copy that somebody has made of a working folder is theirs.
+      if (existing.has(sessionId) || (category === "workspaces" && basename(path) !== sessionId)) continue;
       const inside = category === "sdk-config" ? await runtimeSessionsIn(path) : [];
       // A session can go on with what another one's runtime has begun.
       if (inside.some((id) => existing.has(id))) continue;

@@ -60,8 +60,9 @@ test("only what bears the name of a session that is gone is left over; memory, p
     fileAt(join(workDir, "报告.md"), "x"),
     fileAt(join(workspace, ".riziro/memory/MEMORY.md"), "x"),
     fileAt(join(workspace, "presets/a.json"), "{}"),
-    fileAt(join(workspace, "my-notes/a.txt"), "x"),
+    fileAt(join(workspace, randomUUID(), "a.txt"), "x"),
     fileAt(join(workspace, "sessions/named-by-a-person/a.txt"), "x"),
+    fileAt(join(workspace, `sessions/${gone}-copy/a.txt`), "x"),
     fileAt(join(layout.sdkConfigDir, "projects/-home-me-project/x.jsonl"), "{}"),
     ofClaude(living, "a.jsonl"),
     sessions.logPathOf(living),
@@ -73,7 +74,6 @@ test("only what bears the name of a session that is gone is left over; memory, p
     fileAt(join(layout.agentSessionsDir, `${gone}.jsonl`), "{}"),
     fileAt(join(layout.agentSessionsDir, `${gone}-graph.jsonl`), "{}"),
     fileAt(join(workspace, "sessions", gone, "a.txt"), "x"),
-    fileAt(join(workspace, gone, "a.txt"), "x"),
     fileAt(join(layout.sdkConfigDir, "pi-sessions", gone, "a.jsonl"), "{}"),
     ofClaude(gone, "runtime-session.jsonl"),
     fileAt(join(layout.sdkConfigDir, "file-history/runtime-session/a"), "x"),
@@ -85,10 +85,10 @@ test("only what bears the name of a session that is gone is left over; memory, p
   const late = fileAt(join(workspace, "sessions", randomUUID(), "a.txt"), "x");
 
   const overview = await page.call("storage:get-stats");
-  expect(orphansIn(overview)).toEqual({ "agent-sessions": 2, workspaces: 2, "sdk-config": 3, "session-blobs": 1 });
+  expect(orphansIn(overview)).toEqual({ "agent-sessions": 2, workspaces: 1, "sdk-config": 3, "session-blobs": 1 });
   expect(overview.totalBytes).toBeGreaterThan(long.length);
 
-  expect(await page.call("storage:cleanup", LEFTOVERS)).toMatchObject({ deletedCount: 8, errors: [] });
+  expect(await page.call("storage:cleanup", LEFTOVERS)).toMatchObject({ deletedCount: 7, errors: [] });
   expect([...kept, late].filter((path) => !existsSync(path))).toEqual([]);
   expect([...leftOver, empty].filter(existsSync)).toEqual([]);
   expect(JSON.stringify(await sessions.readMessages(living))).toContain(long);
