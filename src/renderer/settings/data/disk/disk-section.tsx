@@ -49,7 +49,7 @@ function Cleanups({ overview, reload }: { overview: StorageOverview; reload(): v
   const update = useSetAtom(updateAppSettingsAtom);
   return (
     <>
-      {blocked && <StatusNotice message={`现在看不出哪些数据还有用，所以暂时不能清理残留数据。${blocked}`} />}
+      {blocked && <StatusNotice message={`暂时不能清理残留数据：${blocked}`} />}
       <CleanupRow
         label="残留数据"
         about="这些数据属于已经删除的会话。"
