@@ -26,10 +26,15 @@ export async function startNoticeService({ clicksAtOnce = false } = {}) {
       if (clicksAtOnce) process.nextTick(click);
       return shown.push({ program, title, body, click });
     },
+    CloseNotification: (id: number) => bus.sendSignal(objectPath, service, "NotificationClosed", "uu", [id, 3]),
   };
   bus.exportInterface(answers, objectPath, {
     name: service,
-    methods: { GetCapabilities: ["", "as", [], []], Notify: ["susssasa{sv}i", "u", [], []] },
+    methods: {
+      GetCapabilities: ["", "as", [], []],
+      Notify: ["susssasa{sv}i", "u", [], []],
+      CloseNotification: ["u", "", [], []],
+    },
   });
   await bus.requestName(service, 0);
   return {

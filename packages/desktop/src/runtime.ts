@@ -441,8 +441,11 @@ export interface Notice {
 export type NoticeEnd = "clicked" | "closed";
 
 export interface Notices {
-  /** Shows a silent notice of the system on behalf of a window. Resolves when it has gone, which may be never. */
-  show(window: DesktopWindow, notice: Notice): Promise<NoticeEnd>;
+  /**
+   * Shows a silent notice of the system on behalf of a window. Resolves when it has gone, which may be never. `withdrawn`
+   * takes it off the screen.
+   */
+  show(window: DesktopWindow, notice: Notice, withdrawn?: AbortSignal): Promise<NoticeEnd>;
 }
 
 export interface Appearance {

@@ -159,5 +159,12 @@ export interface MemoryNotices extends Notices {
 
 export function createMemoryNotices(): MemoryNotices {
   const shown: MemoryNotices["shown"] = [];
-  return { shown, show: (_, notice) => new Promise((end) => shown.push({ ...notice, end })) };
+  return {
+    shown,
+    show: (_, notice, withdrawn) =>
+      new Promise((end) => {
+        shown.push({ ...notice, end });
+        withdrawn?.addEventListener("abort", () => end("closed"));
+      }),
+  };
 }

@@ -16,6 +16,8 @@ export const desktopServiceMessages = {
   >()
     .sending((title: string, body: string, sessionId?: string) => [{ title, body, sessionId }])
     .as("showDesktopNotification"),
+  /** What the session's notices asked or told has been seen to. */
+  "desktop-notification:withdraw": request<[sessionId: string], void>().as("withdrawDesktopNotifications"),
   "desktop-notification:clicked": push<[sessionId?: string]>().as("onDesktopNotificationClicked"),
 
   // `base` is the text that the page had from the host, or saved, before its changes: what other windows wrote since

@@ -4,9 +4,13 @@ const LONGEST_BODY = 200;
 
 /** A window tells the person of something while they work elsewhere. A click on the notice brings them back to it. */
 export function registerNoticeHandler({ messages, notices }: Pick<DesktopRuntime, "messages" | "notices">): void {
+  const shown = new Map<string, AbortController>();
+
   async function show(window: DesktopWindow, notice: Notice, sessionId: string | undefined): Promise<void> {
     try {
-      if ((await notices.show(window, notice)) !== "clicked") return;
+      const withdrawal = (sessionId && shown.get(sessionId)) || new AbortController();
+      if (sessionId) shown.set(sessionId, withdrawal);
+      if ((await notices.show(window, notice, withdrawal.signal)) !== "clicked") return;
       window.send("desktop-notification:clicked", sessionId);
       await window.focus();
     } catch (error) {
@@ -14,6 +18,10 @@ export function registerNoticeHandler({ messages, notices }: Pick<DesktopRuntime
     }
   }
 
+  messages.handle("desktop-notification:withdraw", (_, sessionId) => {
+    shown.get(sessionId)?.abort();
+    shown.delete(sessionId);
+  });
   messages.handle("desktop-notification:show", ({ window }, { title, body, sessionId }) => {
     if (typeof title !== "string" || typeof body !== "string") throw new Error("通知内容无效");
     void show(

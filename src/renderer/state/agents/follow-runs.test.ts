@@ -18,6 +18,7 @@ vi.mock("../../lib/desktop-api", () => ({
     onAgentStreamEvent: (push: typeof host.push) => ((host.push = push), () => {}),
     onAgentSessionReleased: () => () => {},
     showDesktopNotification: async () => {},
+    withdrawDesktopNotifications: async () => {},
     onAgentSessionActivityInvalidated: () => () => {},
     getAgentSessionActivity: async () => host.isActive,
     restoreActiveAgentStreams: async () => (host.replay(), []),

@@ -60,7 +60,12 @@ export function tellOfRequest(store: Store, request: PersonRequest): void {
 const requestNoticeOf = (sessionId: string | null) => `request:${sessionId}`;
 
 /** It has been answered, wherever that was. */
-export const clearRequestNotice = (sessionId: string) => void toast.dismiss(requestNoticeOf(sessionId));
+export function clearRequestNotice(sessionId: string): void {
+  toast.dismiss(requestNoticeOf(sessionId));
+  desktopAPI
+    .withdrawDesktopNotifications(sessionId)
+    .catch((error: unknown) => console.warn("[通知] 撤回桌面通知失败:", error));
+}
 
 /** The session itself shows what it asks, so its notice goes when the person comes. */
 export const clearSeenRequests = (store: Store): (() => void) =>

@@ -36,7 +36,7 @@ export function createBusNotices() {
 
   return {
     /** Rejects when there is no such service. */
-    async show({ title, body }: Notice): Promise<NoticeEnd> {
+    async show({ title, body }: Notice, withdrawn?: AbortSignal): Promise<NoticeEnd> {
       const bus = await (connecting ??= connect());
       const abilities = await bus.invoke<string[]>({ ...address, member: "GetCapabilities" }, answerLimit);
       const text = abilities.includes("body-markup") ? withoutMarkup(body) : body;
@@ -49,7 +49,17 @@ export function createBusNotices() {
       };
       return new Promise((resolve, reject) => {
         // A click can arrive together with the notice's number, so nothing may come between them.
-        bus.invoke(order, answerLimit, (error, id) => (error ? reject(error) : shown.set(Number(id), resolve)));
+        bus.invoke(order, answerLimit, (error, id) => {
+          if (error) return reject(error);
+          shown.set(Number(id), resolve);
+          const close = () => {
+            const closing = { ...address, member: "CloseNotification", signature: "u", body: [id] };
+            // The service tells that it has gone, unless it went before.
+            if (shown.has(Number(id))) bus.invoke(closing, answerLimit, () => {});
+          };
+          if (withdrawn?.aborted) close();
+          withdrawn?.addEventListener("abort", close);
+        });
       });
     },
   };
