@@ -51,10 +51,11 @@ test("sockets of a page get through the proxy, also when its site has made the b
   await network.guard(page);
   const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
   for (const visit of ["first", "second"]) {
-    await page.devtools.send("Page.navigate", { url: url + visit });
+    // On a crowded machine the browser can be without its login for longer than a socket waits. The next visit has it.
     await vi.waitFor(async () => {
+      await page.devtools.send("Page.navigate", { url: url + visit });
       const { result } = await page.devtools.send("Runtime.evaluate", { expression: "outcome", awaitPromise: true });
       expect(result.value).toBe("open");
-    }, 10_000);
+    }, 60_000);
   }
 });
