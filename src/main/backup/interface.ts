@@ -12,6 +12,8 @@ export interface CarriedDocument {
   /** For a folder, or a file that its owner has to copy. `join` gets the path then, and else the JSON value. */
   isFolder?: true;
   copyTo?(path: string): void | Promise<void>;
+  /** What of the person's will be other than now, in their words. They read it before they agree. */
+  replaces?(packed: unknown): string[];
   /** Takes in what is not here yet, and tells whether there was anything. */
   join(packed: unknown, context: JoinContext): boolean | Promise<boolean>;
 }
@@ -21,6 +23,8 @@ export interface JoinContext {
   renamed: ReadonlyMap<string, string>;
   /** Keeps what is about to be replaced where the person can find it. */
   keep(path: string): Promise<void>;
+  /** The person reads it when the import has ended. */
+  warn(text: string): void;
 }
 
 /** What a feature keeps in the folder of each workspace, and joins itself. */

@@ -44,16 +44,22 @@ export function createUserProfile({ path, changed }: UserProfilePorts) {
     return profile;
   }
 
+  /** Another computer's takes the place of this one, as far as it says something. */
+  function changesFrom(packed: unknown): Partial<UserProfile> {
+    const [before, foreign] = [read(), isRecord(packed) ? packed : {}];
+    const names = (["userName", "avatar"] as const).filter((name) => foreign[name] && foreign[name] !== before[name]);
+    return Object.fromEntries(names.map((name) => [name, foreign[name]]));
+  }
+
   return {
-    /** Another computer's takes the place of this one, as far as it says something. */
-    join(packed: unknown): boolean {
-      const before = read();
-      const { userName, avatar } = isRecord(packed) ? packed : {};
-      const changes = { userName: userName || undefined, avatar: avatar || undefined };
-      const given = Object.fromEntries(Object.entries(changes).filter(([, value]) => value !== undefined));
-      const isSame = Object.entries(given).every(([name, value]) => Reflect.get(before, name) === value);
-      if (!isSame) update(given);
-      return !isSame;
+    replaces: (packed: unknown): string[] =>
+      Object.keys(changesFrom(packed)).map((name) => (name === "avatar" ? "头像" : "你的名字")),
+    async join(packed: unknown, { keep }: { keep(path: string): Promise<void> }): Promise<boolean> {
+      const changes = changesFrom(packed);
+      if (Object.keys(changes).length === 0) return false;
+      await keep(path);
+      update(changes);
+      return true;
     },
     registerHandlers(messages: PageMessages): void {
       messages.handle("user-profile:get", () => read());

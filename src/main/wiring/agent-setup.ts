@@ -63,7 +63,12 @@ export function wireAgentSetup(areas: With<"services" | "sessions">) {
   profile.registerHandlers(desktop.messages);
   areas.carried.documents.push(
     { place: rootPlaces.agentPresetsPath, join: presets.join },
-    { place: rootPlaces.userProfilePath, packedAs: "auth/user-profile.json", join: profile.join },
+    {
+      place: rootPlaces.userProfilePath,
+      packedAs: "auth/user-profile.json",
+      replaces: profile.replaces,
+      join: profile.join,
+    },
     {
       place: rootPlaces.globalSkillsDir,
       isFolder: true,

@@ -3,7 +3,7 @@ import { homedir } from "node:os";
 import { rootPlaces } from "@riziro/session-store/root";
 import { STARTER_FILES } from "../agent-setup/memory/global/starter-files";
 import { createBackup } from "../backup";
-import { joinSettings } from "../backup/settings";
+import { joinSettings, replacedSettings } from "../backup/settings";
 import { findTranscript, plant, readTranscript } from "../forks/conversation/runtime-memory";
 import type { Areas } from "./areas";
 
@@ -45,8 +45,9 @@ export function wireBackup(areas: Areas): void {
   carried.documents.push({
     place: rootPlaces.settingsPath,
     packedAs: "auth/settings.json",
-    async join(packed, { keep }) {
-      const isNew = await joinSettings(packed, settings, secrets, () => keep(layout.settingsPath));
+    replaces: (packed) => replacedSettings(packed, settings.get()),
+    async join(packed, { keep, warn }) {
+      const isNew = await joinSettings(packed, settings, secrets, { keep: () => keep(layout.settingsPath), warn });
       if (isNew) shell.chooseTheme({});
       return isNew;
     },

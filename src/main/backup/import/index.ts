@@ -100,7 +100,7 @@ async function restore(
 
   const plan = await planWorkspaces(ports, manifest, options);
   const renamed = renamedIds(plan);
-  const context: JoinContext = { renamed, keep };
+  const context: JoinContext = { renamed, keep, warn };
 
   async function joinDocuments(wanted: (one: (typeof carried.documents)[number]) => boolean): Promise<void> {
     for (const document of carried.documents.filter(wanted)) {

@@ -10,6 +10,7 @@ import type { BackupImportPreview, BackupManifest } from "@riziro/shared/message
 import { assertSafePathSegment, isSafePathSegment } from "@riziro/shared/paths";
 import * as z from "zod";
 import { FILE_NOTES } from "../export/package-file";
+import { holdsDocument, packedNameOf } from "../package-names";
 import type { BackupPorts } from "../ports";
 import { serverNamesIn } from "./servers";
 
@@ -149,7 +150,7 @@ async function describe(
     crossPlatform: manifest.sourcePlatform !== process.platform,
     pathCheckResults: await checkAttachedPaths(ports, folder, manifest, prefixes),
     tempDir: folder,
-    personal: await describePersonal(folder, manifest, warnings),
+    personal: await describePersonal(ports, folder, manifest, warnings),
     ...(manifest.workspaces
       ? { workspaces: await Promise.all(manifest.workspaces.map((one) => describeWorkspace(ports, folder, one))) }
       : {
@@ -185,7 +186,17 @@ async function describeWorkspace(
   };
 }
 
-async function describePersonal(folder: string, { personal }: BackupManifest, warnings: string[]) {
+/** A package that is damaged there says so when it is imported. */
+async function whatIsReplaced({ carried }: BackupPorts, folder: string, manifest: BackupManifest): Promise<string[]> {
+  const lists = carried.documents.map(async ({ place, packedAs = packedNameOf(place), replaces }) => {
+    const packed = replaces && holdsDocument(manifest, packedAs) && (await readJson(join(folder, packedAs)));
+    return isRecord(packed) ? replaces!(packed) : [];
+  });
+  return (await Promise.all(lists)).flat();
+}
+
+async function describePersonal(ports: BackupPorts, folder: string, manifest: BackupManifest, warnings: string[]) {
+  const { personal } = manifest;
   const blobs = join(folder, "personal/blobs");
   const files = (await readdir(blobs, { recursive: true, withFileTypes: true }).catch(() => [])).filter((entry) =>
     entry.isFile(),
@@ -196,6 +207,7 @@ async function describePersonal(folder: string, { personal }: BackupManifest, wa
   return {
     available,
     sections: available ? sections : [],
+    replaces: await whatIsReplaced(ports, folder, manifest),
     blobCount: files.length,
     blobBytes: sizes.reduce((sum, size) => sum + size, 0),
     missingBlobs: available ? (personal?.missingBlobs ?? 0) : 0,

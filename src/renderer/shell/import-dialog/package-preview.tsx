@@ -19,6 +19,11 @@ export function PackagePreview({ preview, wizard }: { preview: BackupImportPrevi
       {personal?.available && personal.sections.length > 0 && (
         <p className="text-caption wrap-anywhere text-muted-foreground">还包括：{personal.sections.join("、")}</p>
       )}
+      {personal && personal.replaces.length > 0 && (
+        <p className="text-control wrap-anywhere">
+          这里的这些设置会换成包里的：<strong>{personal.replaces.join("、")}</strong>。原来的会保存一份，可以找回。
+        </p>
+      )}
       {crossPlatform && (
         <p className="text-caption text-muted-foreground">
           这个包来自另一种操作系统，其中的程序和路径在这里可能需要调整。

@@ -88,6 +88,8 @@ export interface BackupImportPreview {
   personal?: {
     available: boolean;
     sections: string[];
+    /** What of the person's here the package's takes the place of. */
+    replaces: string[];
     blobCount: number;
     blobBytes: number;
     missingBlobs: unknown;
