@@ -20,7 +20,7 @@ export function createBridges(ports: BridgesPorts) {
   const { layout, secrets, http, windows, addresses } = ports;
   const dingtalk = createBots({
     ports,
-    platform: createDingTalk({ http, address: addresses.dingtalk }),
+    platform: createDingTalk({ http, secrets, address: addresses.dingtalk }),
     store: createBotStore({
       path: layout.dingTalkConfigPath,
       label: "钉钉",

@@ -1,5 +1,6 @@
 /** What a messaging platform adds to what all bots share: how its line is kept, and how its messages look. */
-import type { MessagingPlatform } from "@riziro/shared/messages";
+import type { AgentStreamPayload, MessagingPlatform, RunCompletion } from "@riziro/shared/messages";
+import type { ChatAnswer } from "./chat/answers";
 
 export interface Platform {
   readonly source: MessagingPlatform;
@@ -7,12 +8,17 @@ export interface Platform {
   readonly label: string;
   /** Of a session that begins with a chat's message. Without one it is named after what it is about. */
   titleOfSessions?(botName: string): string;
+  /**
+   * Messages that follow each other this fast are one, and those that come during a turn wait for the next. Without it
+   * whoever writes during a turn is asked to wait.
+   */
+  readonly gathersForMs?: number;
   /** What a person is told who has left out a part of the credentials. */
   readonly incomplete: string;
   /** Resolves with what has been proven. Takes no message from a line that is open. */
   test(credentials: BotCredentials): Promise<string>;
   /** One bot's place there. It stays while lines come and go, and answers chats also while there is none. */
-  join(credentials: () => BotCredentials): PlatformBot;
+  join(credentials: () => BotCredentials, memory: BotMemory): PlatformBot;
 }
 
 export interface BotCredentials {
@@ -21,11 +27,45 @@ export interface BotCredentials {
   secret: string;
 }
 
+/** What a platform has to know of a bot after a restart too. It seals what is secret. */
+export interface BotMemory {
+  read(): Readonly<Record<string, unknown>>;
+  write(memory: Readonly<Record<string, unknown>>): void;
+}
+
 export interface PlatformBot {
   /** Resolves when the platform delivers messages. Rejects with what the person can do about it. */
   open(hearing: Hearing): Promise<BotLine>;
   /** The whole text: what is too long for one message is split here. */
   say(chatId: string, text: string): Promise<void>;
+  /** A message from its record. Undefined when nothing can be made of it. */
+  read(record: unknown): HeardMessage | undefined;
+  /** A command's answer as a card. Without it everybody reads text. */
+  show?(chatId: string, answer: ChatAnswer): Promise<void>;
+  /** Shows a turn while it runs. Without it, or when it rejects, the reply comes as text when there is one. */
+  beginReply?(place: ReplyPlace): Promise<TurnReply>;
+  /** What the agent reads, when that is more than the person has written. */
+  promptFor?(message: HeardMessage, said: { text: string; attachments: string }): Promise<string>;
+}
+
+export interface ReplyPlace {
+  chatId: string;
+  /** The message that the reply belongs to. */
+  messageId?: string | undefined;
+  /** Workspace and session, as they are called now. */
+  heading(): string;
+}
+
+/** How a chat sees one turn. */
+export interface TurnReply {
+  /** Everything that the turn tells. */
+  hear(payload: AgentStreamPayload): void;
+  /** The chat has stopped it. What still comes is shown to nobody. */
+  stopped(): void;
+  /** The agent has answered. When work of its goes on in the background, it may answer again. */
+  end(completion: RunCompletion): Promise<void>;
+  /** No turn came of it, and this is why. */
+  refused(why: string): Promise<void>;
 }
 
 export interface BotLine {
@@ -48,6 +88,13 @@ export interface HeardMessage {
   senderName?: string | undefined;
   text: string;
   files: readonly HeardFile[];
+  /** The message that it answers, when the person has pointed at one. */
+  repliesTo?: string | undefined;
+  /** From this the platform can read it again after a restart. */
+  record: unknown;
+  /** "group" for a chat of several people. */
+  chatType?: string | undefined;
+  groupName?: string | undefined;
 }
 
 export interface HeardFile {

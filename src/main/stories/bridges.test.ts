@@ -109,6 +109,7 @@ test("questions come as text, pictures wait for their words, and commands find t
   for (const text of ["/new 第二个", "/list", "/switch 2", "/model 1", "/model 1 1", "/ws", "/ws 没有", "/x"]) {
     await dingtalk.write({ text });
   }
+  await answered("未知命令");
   expect(answersIn().slice(-8)).toEqual([
     expect.stringMatching(/^✅ 已创建 Agent 会话: 第二个 \(\w{8}\)$/),
     expect.stringMatching(/^📋 会话列表:\n\n【.+】\n {2}1\. 第二个 \(\w{8}\) ← 当前\n {2}2\. 钉钉-小助手会话/),
@@ -157,6 +158,20 @@ test("a line that ends is opened again, and a kill loses and repeats nothing", a
   await answered("还在");
   expect(answersIn().filter((text) => text === "收到")).toHaveLength(1);
   expect(await host.page.call("dingtalk:list-bindings")).toMatchObject([{ chatId: "cid-1", userId: "staff-1" }]);
+
+  // What was accepted and not answered is told, or taken up again.
+  host.provider.play({ steps: ["silence"] });
+  await dingtalk.write({ text: "写一份长报告" });
+  await dingtalk.write({ pictures: [PIXEL], chatId: "cid-2" });
+  await answered("已收到 1 张图片", "cid-2");
+  await until(() => host.asked().some((body) => body.includes("长报告")));
+  await host.restart({ isKilled: true });
+  await answered("中途退出");
+  await until(() => answersIn("cid-2").length === 2);
+  host.provider.play({ steps: [{ say: "一个点" }] });
+  await dingtalk.write({ text: "图里是什么", chatId: "cid-2" });
+  await answered("一个点", "cid-2");
+  expect(host.asked().at(-1)).toContain("attached_files");
 });
 
 test("who had a chat before keeps it when somebody else is allowed, and a wrong secret is told", async () => {

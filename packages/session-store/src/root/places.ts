@@ -154,10 +154,13 @@ const workspacePlaces: readonly RootPlace[] = [
 
 /** Which session answers in which chat, and the like: a file for each bot. */
 const besideBots = /^(dingtalk|feishu|wechat)-(bindings|metadata|sync)\b[^/]*$/;
+/** Messages that are still to be answered, here and nowhere else. */
+const inboxesOfBots = /^(dingtalk|feishu|wechat)-inbox\b[^/]*$/;
 
 /** What somebody finds at a path, given from the root and with `/`. Undefined for what no part of the program put there. */
 export function placeOf(path: string): RootPlace | undefined {
   if (besideBots.test(path)) return joined("IM 接入", path);
+  if (inboxesOfBots.test(path)) return machine("IM 接入", path);
   const [folder, slug, ...inWorkspace] = path.split("/");
   if (folder === rootPlaces.agentWorkspacesDir.path && slug && inWorkspace[0]) return placeInWorkspace(inWorkspace);
   return deepest(Object.values(rootPlaces), path);

@@ -5,6 +5,8 @@ import type { Platform } from "../platform";
 import type { BridgesPorts } from "../ports";
 import { openBindings, type Bindings } from "./bindings";
 import type { Bot, BotInput, BotStore } from "./bot-store";
+import { openInbox } from "./inbox";
+import { openMemory } from "./memory";
 import { createRunningBot, type RunningBot } from "./running-bot";
 
 export type Bots = ReturnType<typeof createBots>;
@@ -24,9 +26,10 @@ export function createBots({ ports, platform, store, show }: BotsParts) {
   const running = new Map<string, RunningBot>();
   const allBindings = new Map<string, Bindings>();
 
+  const fileOf = (id: string, what: "bindings" | "metadata" | "inbox") =>
+    join(ports.layout.configDir, `${source}-${what}-${id}.json`);
   function bindingsOf(id: string): Bindings {
-    const path = join(ports.layout.configDir, `${source}-bindings-${id}.json`);
-    const bindings = allBindings.get(id) ?? openBindings(path, ports);
+    const bindings = allBindings.get(id) ?? openBindings(fileOf(id, "bindings"), ports);
     allBindings.set(id, bindings);
     return bindings;
   }
@@ -46,8 +49,13 @@ export function createBots({ ports, platform, store, show }: BotsParts) {
     if (!isComplete(bot)) throw new Error(platform.incomplete);
     let one = running.get(id);
     if (!one) {
-      const changed = () => showStatus(id);
-      one = createRunningBot(id, { ports, platform, store, bindings: bindingsOf(id), changed });
+      one = createRunningBot(id, {
+        ...{ ports, platform, store },
+        bindings: bindingsOf(id),
+        inbox: openInbox(fileOf(id, "inbox"), ports.secrets),
+        memory: openMemory(fileOf(id, "metadata")),
+        changed: () => showStatus(id),
+      });
       running.set(id, one);
     }
     await one.start();

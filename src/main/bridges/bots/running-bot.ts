@@ -1,10 +1,11 @@
 /** One bot: its line to the platform, who has tried to use it, and its chats. */
 import type { BotStatus, RefusedSender } from "@riziro/shared/messages";
 import { createChats } from "../chat";
-import type { BotLine, HeardMessage, Platform } from "../platform";
+import type { BotLine, BotMemory, HeardMessage, Platform } from "../platform";
 import type { BridgesPorts } from "../ports";
 import type { Bindings } from "./bindings";
 import type { BotStore } from "./bot-store";
+import type { Inbox } from "./inbox";
 
 const MOST_REFUSED = 20;
 
@@ -15,17 +16,19 @@ interface RunningBotParts {
   platform: Platform;
   store: BotStore;
   bindings: Bindings;
+  inbox: Inbox;
+  memory: BotMemory;
   changed(): void;
 }
 
-export function createRunningBot(id: string, { ports, platform, store, bindings, changed }: RunningBotParts) {
+export function createRunningBot(id: string, parts: RunningBotParts) {
+  const { ports, platform, store, bindings, inbox, memory, changed } = parts;
   const bot = () => store.known(id);
   const log = (text: string) => console.info(`[${platform.label} Bridge/${store.find(id)?.name ?? id}] ${text}`);
-  const place = platform.join(() => ({ account: bot().account, secret: store.secretOf(id) }));
+  const place = platform.join(() => ({ account: bot().account, secret: store.secretOf(id) }), memory);
   const refused = new Map<string, RefusedSender>();
   const chats = createChats({
-    ...{ ports, platform, bot, bindings, log },
-    say: place.say,
+    ...{ ports, platform, place, bot, bindings, inbox, log },
     setDefaultWorkspace: (defaultWorkspaceId) => void store.change(id, { defaultWorkspaceId }),
     refused({ senderId: userId, senderName: name }: HeardMessage) {
       log(`已忽略未获允许的发送者: ${name ?? ""} (${userId || "平台没有给出 ID"})`);
@@ -65,6 +68,7 @@ export function createRunningBot(id: string, { ports, platform, store, bindings,
       });
       if (order !== mine) return opened.close();
       line = opened;
+      chats.resume();
       show({ status: "connected", connectedAt: Date.now() });
       log("连接已建立");
     } catch (error) {

@@ -3,15 +3,16 @@ import type { ImChatBinding } from "@riziro/shared/messages";
 import { agentRuntimeLabel, normalizeAgentRuntime, type AgentRuntime } from "@riziro/shared/sessions";
 import type { Bindings } from "../bots/bindings";
 import type { Bot } from "../bots/bot-store";
-import type { HeardMessage } from "../platform";
+import type { HeardMessage, Platform } from "../platform";
 import type { BridgesPorts } from "../ports";
 import { ChatRefusal, NO_CHANNEL } from "./chat-refusal";
 import type { ModelChoice } from "./model-choice";
 
-export type Asking = Pick<HeardMessage, "chatId" | "senderId">;
+export type Asking = Pick<HeardMessage, "chatId" | "senderId" | "chatType" | "groupName">;
 export type ChatSessions = ReturnType<typeof createChatSessions>;
 
 interface ChatSessionsParts extends Pick<BridgesPorts, "settings" | "sessions"> {
+  source: Platform["source"];
   bot(): Bot;
   bindings: Bindings;
   models: ModelChoice;
@@ -21,7 +22,7 @@ interface ChatSessionsParts extends Pick<BridgesPorts, "settings" | "sessions"> 
 }
 
 export function createChatSessions(parts: ChatSessionsParts) {
-  const { settings, sessions, bot, bindings, models, log } = parts;
+  const { settings, sessions, source, bot, bindings, models, log } = parts;
   const runtimeNow = () => normalizeAgentRuntime(settings().agentRuntime);
   const preferredChannel = () => bot().defaultChannelId ?? settings().agentChannelId;
   const preferredModel = () => bot().defaultModelId ?? settings().agentModelId;
@@ -32,8 +33,10 @@ export function createChatSessions(parts: ChatSessionsParts) {
     return bot().defaultWorkspaceId ?? settings().agentWorkspaceId ?? fallback?.id ?? "";
   }
 
-  function bind({ chatId, senderId }: Asking, fields: Omit<ImChatBinding, "chatId" | "userId">): ImChatBinding {
-    const binding = { chatId, ...fields, userId: senderId };
+  function bind(asking: Asking, fields: Omit<ImChatBinding, "chatId" | "userId">): ImChatBinding {
+    const { chatId, senderId: userId, chatType, groupName } = asking;
+    const place = { ...(chatType && { chatType }), ...(groupName && { groupName }) };
+    const binding = { chatId, ...fields, userId, source, ...place, createdAt: Date.now() };
     bindings.put(binding);
     return binding;
   }

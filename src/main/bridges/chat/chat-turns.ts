@@ -1,15 +1,16 @@
 /**
- * A chat's message as a turn of its session. The message's own id is the trigger, so that one that the platform
- * delivers again, after a kill too, is not done twice. What the agent says goes back when it has finished.
+ * A chat's message as a turn of its session. The message's own id is the trigger, so that one that is taken up again, after
+ * a kill too, is not done twice.
  */
-import type { AgentStreamPayload, RunCompletion } from "@riziro/shared/messages";
+import type { ImChatBinding, RunCompletion } from "@riziro/shared/messages";
 import { noticeOfRequest } from "@riziro/shared/permissions";
 import type { RunRequest } from "../../runs";
-import type { HeardMessage, Platform } from "../platform";
+import type { HeardMessage, Platform, PlatformBot, TurnReply } from "../platform";
 import type { BridgesPorts } from "../ports";
 import { ChatRefusal, NO_CHANNEL } from "./chat-refusal";
 import type { ChatSessions } from "./chat-sessions";
 import type { ModelChoice } from "./model-choice";
+import { createTextReply } from "./text-reply";
 
 const STILL_BUSY = "❌ 上一条消息仍在处理中，请稍候再试";
 
@@ -17,134 +18,160 @@ export type ChatTurns = ReturnType<typeof createChatTurns>;
 
 interface ChatTurnsParts {
   ports: Pick<BridgesPorts, "settings" | "sessions" | "runs" | "person" | "approvals">;
-  source: Platform["source"];
+  platform: Pick<Platform, "source" | "gathersForMs">;
+  place: Pick<PlatformBot, "say" | "beginReply" | "promptFor">;
   chatSessions: ChatSessions;
   models: ModelChoice;
-  say(chatId: string, text: string): Promise<void>;
   log(text: string): void;
+}
+
+interface TurnOrder {
+  message: HeardMessage;
+  binding: ImChatBinding;
+  /** The lines by which the agent finds the files. */
+  attachments?: string;
 }
 
 interface ChatTurn {
   chatId: string;
-  /** What the agent has said since the chat heard of it last. */
-  text: string;
-  isStoppedByChat: boolean;
+  reply: TurnReply;
 }
 
-export function createChatTurns({ ports, source, chatSessions, models, say, log }: ChatTurnsParts) {
+export function createChatTurns({ ports, platform, place, chatSessions, models, log }: ChatTurnsParts) {
   const { settings, sessions, runs, person, approvals } = ports;
   /** By session. What the person asks for at the computer is no chat's affair. */
   const turns = new Map<string, ChatTurn>();
-  const triggerOf = ({ id }: Pick<HeardMessage, "id">) => `${source}:${id}`;
+  const triggerOf = ({ id }: Pick<HeardMessage, "id">) => `${platform.source}:${id}`;
+  let isClosed = false;
 
-  function tell(chatId: string, text: string): void {
-    say(chatId, text).catch((error: unknown) => log(`发送消息失败: ${String(error)}`));
-  }
   const releases = [
-    runs.follow((sessionId, payload) => {
-      const turn = turns.get(sessionId);
-      if (turn) turn.text += textSaidIn(payload);
-    }),
+    runs.follow((sessionId, payload) => turns.get(sessionId)?.reply.hear(payload)),
     // Nobody may sit at the computer.
     approvals.follow((sessionId, event) => {
       const turn = turns.get(sessionId);
       if (!turn || !("request" in event)) return;
       const { title, body } = noticeOfRequest(event.request, sessions.getSession(sessionId)?.title);
-      tell(turn.chatId, `⏸️ ${title}：${body}\n请在电脑上的 Riziro 中处理，或发送 /stop 停止。`);
+      place
+        .say(turn.chatId, `⏸️ ${title}：${body}\n请在电脑上的 Riziro 中处理，或发送 /stop 停止。`)
+        .catch((error: unknown) => log(`发送消息失败: ${String(error)}`));
     }),
   ];
 
-  function report(sessionId: string, turn: ChatTurn, completion: RunCompletion): void {
-    const isLast = !completion.backgroundTasksPending;
-    if (isLast && turns.get(sessionId) === turn) turns.delete(sessionId);
-    const said = turn.text.trim();
-    turn.text = "";
-    if (completion.stoppedByUser && turn.isStoppedByChat) return;
-    const reply = replyOf(completion, said);
-    log(`Agent 回复: ${reply.length > 100 ? `${reply.slice(0, 100)}...` : reply}`);
-    tell(turn.chatId, reply);
+  /** A turn that has ended lets go of its session a moment after its reply. One that only waits makes way. */
+  function workIn(sessionId: string) {
+    const owner = runs.ownerOf(sessionId);
+    return owner && !owner.isWaiting ? owner : undefined;
+  }
+  const isWorking = (sessionId: string) => workIn(sessionId)?.isStopping === false;
+
+  async function waitForSession(sessionId: string): Promise<void> {
+    if (isWorking(sessionId) && !platform.gathersForMs) throw new ChatRefusal(STILL_BUSY);
+    for (let owner = workIn(sessionId); owner; owner = workIn(sessionId)) await owner.released;
   }
 
-  /** A turn that has ended lets go of its session a moment after its reply, and one that was stopped too. */
-  const isWorking = (sessionId: string) => runs.ownerOf(sessionId)?.isStopping === false;
+  function headingOf({ workspaceId, sessionId }: ImChatBinding): string {
+    const workspace = workspaceId ? sessions.getWorkspace(workspaceId)?.name : undefined;
+    return `${workspace ?? "默认"} → ${sessions.getSession(sessionId)?.title ?? "新会话"}`;
+  }
+
+  async function beginReply({ id: messageId, chatId }: HeardMessage, binding: ImChatBinding): Promise<TurnReply> {
+    const heading = () => headingOf(binding);
+    if (place.beginReply) return place.beginReply({ chatId, messageId, heading });
+    await place.say(chatId, `${heading()}: ⏳ Agent 处理中...`);
+    return createTextReply((text) => {
+      log(`Agent 回复: ${text.length > 100 ? `${text.slice(0, 100)}...` : text}`);
+      return place.say(chatId, text);
+    });
+  }
+
+  function requestFor({ message, binding, attachments = "" }: TurnOrder, prompt: string | undefined): RunRequest {
+    const { sessionId, workspaceId } = binding;
+    const { agentChannelId, agentModelId } = settings();
+    const runtime = chatSessions.runtimeOf(binding);
+    const wanted = binding.channelId || agentChannelId!;
+    const choice = models.pick(wanted, runtime);
+    if (choice?.fellBack) log(`渠道 ${wanted} 未启用 ${runtime} 内核，本次发送改用 ${choice.channel.id}`);
+    const written = [attachments, message.text].filter(Boolean).join("\n\n");
+    return {
+      sessionId,
+      userMessage: prompt ?? written,
+      ...(prompt && { rawUserMessage: written }),
+      channelId: choice?.channel.id ?? wanted,
+      modelId: choice && models.modelOn(choice, binding.modelId ?? agentModelId),
+      workspaceId: workspaceId || undefined,
+      permissionModeOverride: "bypassPermissions",
+      triggerId: triggerOf(message),
+      asksInReply: true,
+    };
+  }
 
   return {
     isBusy(chatId: string): boolean {
       const binding = chatSessions.bindingOf(chatId);
       return binding !== undefined && isWorking(binding.sessionId);
     },
-    /** It is being done, or has been. */
-    isKnown: (message: Pick<HeardMessage, "id">) => runs.findRunByTrigger(triggerOf(message)) !== undefined,
+    /** The run that it has begun, in this life of the host or an earlier one. */
+    runOf: (message: Pick<HeardMessage, "id">) => runs.findRunByTrigger(triggerOf(message)),
+    bindingFor(message: HeardMessage): ImChatBinding {
+      if (!settings().agentChannelId) throw new ChatRefusal(NO_CHANNEL);
+      return chatSessions.ensure(message);
+    },
 
-    /** Resolves when the message is stored. */
-    async begin(message: HeardMessage, attachments: readonly string[] = []): Promise<void> {
-      const { chatId, text } = message;
-      const { agentChannelId, agentModelId } = settings();
-      if (!agentChannelId) throw new ChatRefusal(NO_CHANNEL);
-      const binding = chatSessions.ensure(message);
-      const { sessionId, workspaceId } = binding;
-      if (isWorking(sessionId)) throw new ChatRefusal(STILL_BUSY);
-      await runs.ownerOf(sessionId)?.released;
-
-      const runtime = chatSessions.runtimeOf(binding);
-      const wanted = binding.channelId || agentChannelId;
-      const choice = models.pick(wanted, runtime);
-      if (choice?.fellBack) log(`渠道 ${wanted} 未启用 ${runtime} 内核，本次发送改用 ${choice.channel.id}`);
-      const workspace = workspaceId ? sessions.getWorkspace(workspaceId)?.name : undefined;
-      const title = sessions.getSession(sessionId)?.title ?? "新会话";
-      await say(chatId, `${workspace ?? "默认"} → ${title}: ⏳ Agent 处理中...`);
-
-      const request: RunRequest = {
-        sessionId,
-        userMessage: [...attachments, text].join("\n\n"),
-        channelId: choice?.channel.id ?? wanted,
-        modelId: choice && models.modelOn(choice, binding.modelId ?? agentModelId),
-        workspaceId: workspaceId || undefined,
-        permissionModeOverride: "bypassPermissions",
-        triggerId: triggerOf(message),
-        asksInReply: true,
-      };
-      const turn: ChatTurn = { chatId, text: "", isStoppedByChat: false };
-      turns.set(sessionId, turn);
+    /** Resolves when the message is stored. `answered` does when the chat has its reply, and never once this is closed. */
+    async begin(order: TurnOrder): Promise<{ answered: Promise<void> }> {
+      const { message, binding, attachments = "" } = order;
+      const { sessionId } = binding;
+      await waitForSession(sessionId);
+      const prompt = await place.promptFor?.(message, { text: message.text, attachments });
+      const reply = await beginReply(message, binding);
+      const turn: ChatTurn = { chatId: message.chatId, reply };
+      const letGo = () => void (turns.get(sessionId) === turn && turns.delete(sessionId));
+      const answered = Promise.withResolvers<void>();
       let hasHeardOfEnd = false;
-      try {
-        await person.send(request, {
-          source,
-          onComplete(completion) {
-            hasHeardOfEnd = true;
-            report(sessionId, turn, completion);
-          },
-        });
-      } catch (error) {
-        if (hasHeardOfEnd) return;
-        if (turns.get(sessionId) === turn) turns.delete(sessionId);
-        const { code, reason, message: text } = error as { code?: string; reason?: string; message: string };
-        throw new ChatRefusal(code === "AGENT_SESSION_BUSY" ? STILL_BUSY : `❌ Agent 错误: ${reason ?? text}`);
+      const asker = {
+        source: platform.source,
+        onComplete(completion: RunCompletion) {
+          hasHeardOfEnd = true;
+          if (isClosed) return;
+          if (!completion.backgroundTasksPending) letGo();
+          void settle(reply.end(completion));
+        },
+      };
+      async function settle(told: Promise<void>): Promise<void> {
+        await told.catch((error: unknown) => log(`发送回复失败: ${String(error)}`));
+        answered.resolve();
       }
+
+      for (;;) {
+        turns.set(sessionId, turn);
+        try {
+          await person.send(requestFor(order, prompt), asker);
+          break;
+        } catch (error) {
+          if (hasHeardOfEnd) break;
+          letGo();
+          const { code, reason, message: text } = error as { code?: string; reason?: string; message: string };
+          const isBusy = code === "AGENT_SESSION_BUSY";
+          // Somebody else has been faster.
+          if (isBusy && platform.gathersForMs && workIn(sessionId)) {
+            await waitForSession(sessionId);
+            continue;
+          }
+          await settle(reply.refused(isBusy ? STILL_BUSY : `❌ Agent 错误: ${reason ?? text}`));
+          break;
+        }
+      }
+      return { answered: answered.promise };
     },
 
     stop(sessionId: string): void {
-      const turn = turns.get(sessionId);
-      if (turn) turn.isStoppedByChat = true;
+      turns.get(sessionId)?.reply.stopped();
       person.stop(sessionId).catch((error: unknown) => log(`停止 Agent 失败: ${String(error)}`));
     },
     close(): void {
+      isClosed = true;
       for (const release of releases) release();
       turns.clear();
     },
   };
-}
-
-/** Of the agent itself, not of those who work for it. */
-function textSaidIn(payload: AgentStreamPayload): string {
-  if (payload.kind !== "sdk_message" || payload.message.type !== "assistant") return "";
-  const { _partial, _errorCode, parent_tool_use_id, error, message } = payload.message;
-  if (_partial || _errorCode || parent_tool_use_id || error) return "";
-  return message.content.map((block) => (block.type === "text" ? block.text : "")).join("");
-}
-
-function replyOf({ outcomeStatus, resultErrors, endReasonLabel, stoppedByUser }: RunCompletion, said: string): string {
-  if (outcomeStatus === "failed") return `❌ Agent 错误: ${resultErrors?.[0] ?? endReasonLabel ?? "执行出错"}`;
-  if (stoppedByUser || outcomeStatus === "stopped") return `${said}\n\n⏹️ ${endReasonLabel ?? "Agent 已停止"}`.trim();
-  return said || "✅ Agent 已完成（无文本输出）";
 }

@@ -3,16 +3,23 @@ import type { HeardFile } from "../platform";
 
 export interface ReceivedFile extends Pick<HeardFile, "kind" | "name"> {
   data: Uint8Array;
+  /** The message that brought it. */
+  messageId: string;
 }
 
 const LIFETIME_MS = 10 * 60_000;
 const MOST_FILES = 20;
 
-export function createWaitingFiles() {
+export function createWaitingFiles(forgotten: (messageIds: string[]) => void) {
   const waiting = new Map<string, { files: ReceivedFile[]; since: number }>();
+  const idsOf = (files: readonly ReceivedFile[]) => files.map(({ messageId }) => messageId);
 
   function forgetOld(): void {
-    for (const [chatId, { since }] of waiting) if (Date.now() - since > LIFETIME_MS) waiting.delete(chatId);
+    for (const [chatId, { files, since }] of waiting) {
+      if (Date.now() - since <= LIFETIME_MS) continue;
+      waiting.delete(chatId);
+      forgotten(idsOf(files));
+    }
   }
   return {
     take(chatId: string): ReceivedFile[] {
@@ -25,7 +32,9 @@ export function createWaitingFiles() {
     add(chatId: string, more: readonly ReceivedFile[]): number {
       forgetOld();
       const { files = [], since = Date.now() } = waiting.get(chatId) ?? {};
-      const kept = [...files, ...more].slice(-MOST_FILES);
+      const all = [...files, ...more];
+      const kept = all.slice(-MOST_FILES);
+      forgotten(idsOf(all.slice(0, -MOST_FILES)));
       waiting.set(chatId, { files: kept, since });
       return kept.length;
     },

@@ -3,11 +3,13 @@
  * holds for a while, so a long run answers through the chat's newest one.
  */
 import { askService, type HttpClient } from "@riziro/desktop/network";
+import type { SecretBox } from "@riziro/session-store/secrets";
 import { placesOf } from "../media";
-import type { BotCredentials, Platform, PlatformBot } from "../platform";
+import type { BotCredentials, BotMemory, Platform, PlatformBot } from "../platform";
 import { readRecord } from "../read-record";
 import { splitText } from "../split-text";
 import { createAccess } from "./access";
+import { openReplyAddresses } from "./reply-addresses";
 import { readRobotMessage } from "./robot-message";
 import { openStream, ROBOT_MESSAGES } from "./stream";
 
@@ -15,16 +17,20 @@ export const DINGTALK_ADDRESS = "https://api.dingtalk.com";
 /** Media lie with the cloud of the same company. */
 const DOMAINS = ["dingtalk.com", "aliyuncs.com", "alicdn.com"];
 const MOST_CHARACTERS = 5000;
-const MOST_CHATS = 200;
 
-export function createDingTalk({ http, address }: { http: HttpClient; address: string }): Platform {
+interface DingTalkParts {
+  http: HttpClient;
+  address: string;
+  secrets: SecretBox;
+}
+
+export function createDingTalk({ http, address, secrets }: DingTalkParts): Platform {
   const isOurs = placesOf(address, DOMAINS);
   const service = { http, address, isOurs };
 
-  function join(credentials: () => BotCredentials): PlatformBot {
+  function join(credentials: () => BotCredentials, memory: BotMemory): PlatformBot {
     const access = createAccess(service, credentials);
-    /** Where each chat is answered, the latest last. */
-    const webhooks = new Map<string, string>();
+    const webhooks = openReplyAddresses(memory, secrets);
 
     async function post(webhook: string, content: string): Promise<void> {
       const answer = await askService(
@@ -53,6 +59,7 @@ export function createDingTalk({ http, address }: { http: HttpClient; address: s
           console.warn(`[钉钉 Bridge] 发送消息失败: ${error instanceof Error ? error.message : String(error)}`);
         }
       },
+      read: (record) => readRobotMessage(record, access.download)?.message,
       open: ({ hear, lost }) =>
         openStream(service, credentials(), {
           topics: [ROBOT_MESSAGES],
@@ -61,11 +68,7 @@ export function createDingTalk({ http, address }: { http: HttpClient; address: s
             const found = readRobotMessage(data, access.download);
             if (!found) return;
             const { message, webhook } = found;
-            if (isOurs(webhook)) {
-              webhooks.delete(message.chatId);
-              webhooks.set(message.chatId, webhook.href);
-              if (webhooks.size > MOST_CHATS) webhooks.delete(webhooks.keys().next().value!);
-            }
+            if (isOurs(webhook)) webhooks.set(message.chatId, webhook.href);
             await hear(message);
           },
         }),

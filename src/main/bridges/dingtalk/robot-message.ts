@@ -29,7 +29,11 @@ export function readRobotMessage(
   const senderId = text("senderStaffId") || text("senderId");
   return {
     webhook,
-    message: { id, chatId, senderId, senderName: text("senderNick") || undefined, text: content.text.trim(), files },
+    message: {
+      ...{ id, chatId, senderId, senderName: text("senderNick") || undefined, text: content.text.trim(), files },
+      ...(text("conversationType") === "2" && { chatType: "group", groupName: text("conversationTitle") || undefined }),
+      record: sent,
+    },
   };
 }
 

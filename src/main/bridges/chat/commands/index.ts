@@ -1,5 +1,5 @@
 /** What people can ask of the computer besides work for an agent. */
-import { textOfAnswer, type ChatAnswer } from "../answers";
+import type { ChatAnswer } from "../answers";
 import type { Bot } from "../../bots/bot-store";
 import type { Bindings } from "../../bots/bindings";
 import type { BridgesPorts } from "../../ports";
@@ -47,10 +47,10 @@ const commands: readonly CommandRow[] = [
 
 export const isCommand = (text: string) => text.trimStart().startsWith("/");
 
-export async function runCommand(parts: CommandParts, asking: Asking, text: string): Promise<string> {
+export async function runCommand(parts: CommandParts, asking: Asking, text: string): Promise<ChatAnswer> {
   const [typed = "", ...rest] = text.trim().split(/\s+/);
   const name = typed.slice(1).toLowerCase();
   const command = commands.find((row) => row.name === name || (row.short !== undefined && row.short === name));
   if (!command) return `未知命令: ${typed}。输入 /help 查看帮助。`;
-  return textOfAnswer(await command.run(parts, asking, rest.join(" ")));
+  return command.run(parts, asking, rest.join(" "));
 }

@@ -1,0 +1,40 @@
+/** People write in pieces. What a chat says in quick succession is one thing, and while that is being done the next gathers. */
+interface Gathered<Item> {
+  items: Item[];
+  timer?: NodeJS.Timeout | undefined;
+  isTaken: boolean;
+}
+
+export function createGathering<Item>(quietMs: number, take: (items: Item[]) => Promise<void>) {
+  const chats = new Map<string, Gathered<Item>>();
+
+  function wait(chatId: string): void {
+    const chat = chats.get(chatId)!;
+    clearTimeout(chat.timer);
+    if (!chat.isTaken) chat.timer = setTimeout(() => void hand(chatId), quietMs);
+  }
+  async function hand(chatId: string): Promise<void> {
+    const chat = chats.get(chatId);
+    if (!chat || chat.isTaken) return;
+    clearTimeout(chat.timer);
+    chat.isTaken = true;
+    await take(chat.items.splice(0)).catch((error: unknown) => console.error("[Bridge] 处理消息失败:", error));
+    chat.isTaken = false;
+    if (chat.items.length > 0) wait(chatId);
+    else chats.delete(chatId);
+  }
+
+  return {
+    add(chatId: string, item: Item): void {
+      if (!chats.has(chatId)) chats.set(chatId, { items: [], isTaken: false });
+      chats.get(chatId)!.items.push(item);
+      wait(chatId);
+    },
+    /** What was said belongs to how things were then. */
+    handNow: (chatId: string) => void hand(chatId),
+    close(): void {
+      for (const { timer } of chats.values()) clearTimeout(timer);
+      chats.clear();
+    },
+  };
+}
