@@ -28,6 +28,8 @@ import { openPackage, readJson, type OpenPackage } from "./import/unpack";
 import type { BackupPorts } from "./ports";
 import { namesInFolder } from "./workspace-parts";
 
+export type { CarriedDocument } from "./interface";
+
 export type Backup = ReturnType<typeof createBackup>;
 
 export function createBackup(ports: BackupPorts) {

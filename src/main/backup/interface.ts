@@ -14,6 +14,8 @@ export interface CarriedDocument {
   copyTo?(path: string): void | Promise<void>;
   /** What of the person's will be other than now, in their words. They read it before they agree. */
   replaces?(packed: unknown): string[];
+  /** Further JSON files in the root that belong to it, by their names. */
+  besides?(): string[];
   /** Takes in what is not here yet, and tells whether there was anything. */
   join(packed: unknown, context: JoinContext): boolean | Promise<boolean>;
 }
@@ -25,6 +27,8 @@ export interface JoinContext {
   keep(path: string): Promise<void>;
   /** The person reads it when the import has ended. */
   warn(text: string): void;
+  /** One of the files that belong to it, by its name. Undefined when it did not come along. */
+  beside(name: string): Promise<unknown>;
 }
 
 /** What a feature keeps in the folder of each workspace, and joins itself. */

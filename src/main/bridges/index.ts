@@ -6,7 +6,9 @@
  * chat, and what its commands do, is the same for all (`chat/`), and so are the stored bots and how they run (`bots/`).
  */
 import type { PageMessages } from "@riziro/desktop";
+import { rootPlaces, type RootPlace } from "@riziro/session-store/root";
 import type { MessagingPlatform } from "@riziro/shared/messages";
+import type { CarriedDocument } from "../backup";
 import { createBots, type Bots } from "./bots";
 import { createBotStore, formOfApps } from "./bots/bot-store";
 import { createDingTalk } from "./dingtalk";
@@ -15,6 +17,12 @@ import type { BridgesPorts } from "./ports";
 import { createSelfHealing } from "./self-healing";
 
 export { DINGTALK_ADDRESS } from "./dingtalk";
+
+const placesOfBots: Record<MessagingPlatform, RootPlace> = {
+  dingtalk: rootPlaces.dingTalkConfigPath,
+  feishu: rootPlaces.feishuConfigPath,
+  wechat: rootPlaces.weChatConfigPath,
+};
 
 export function createBridges(ports: BridgesPorts) {
   const { layout, secrets, http, windows, addresses } = ports;
@@ -42,6 +50,13 @@ export function createBridges(ports: BridgesPorts) {
       selfHealing.stop();
       for (const bots of all) bots.close();
     },
+    /** For a package: the bots of each platform that is there. */
+    carried: all.map((bots): CarriedDocument => ({
+      place: placesOfBots[bots.source],
+      needsSessions: true,
+      besides: bots.bindingsNames,
+      join: (packed, { beside }) => bots.join(packed, beside),
+    })),
     registerHandlers(messages: PageMessages): void {
       registerDingTalkHandlers(messages, dingtalk);
       messages.handle("bots:allow-sender", (_, platform, botId, userId) => {

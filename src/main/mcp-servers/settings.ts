@@ -178,8 +178,8 @@ export function createMcpSettings(ports: SettingsPorts, connections: Pick<McpCon
       globalChanged();
     },
 
-    join(slug: string, packed: unknown, overwrites: boolean): string[] {
-      const names = configs.join(slug, packed, overwrites);
+    async join(slug: string, packed: unknown, options: Parameters<typeof configs.join>[2]): Promise<string[]> {
+      const names = await configs.join(slug, packed, options);
       if (names.length > 0) reconcile(workspaceBySlug(slug));
       return names;
     },

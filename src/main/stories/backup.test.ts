@@ -6,39 +6,13 @@ import { createZipWriter, openArchiveFile } from "@riziro/session-store/archives
 import { expect, onTestFinished, test } from "vitest";
 import { openPackageFile } from "../backup/export/package-file";
 import { createExportProgress } from "../backup/export/progress";
+import { COMPONENTS, exported, imported, opened } from "./carry";
 import { startAgentHost, until, type AgentHost } from "./test-agent-host";
-
-const COMPONENTS = ["sessions", "skills", "mcp", "channels", "chattools"] as const;
 
 async function start(runtime: "pi" | "claude" = "pi"): Promise<AgentHost> {
   const host = await startAgentHost(runtime);
   onTestFinished(() => host.end());
   return host;
-}
-
-async function exported(host: AgentHost, name: string, options: object = {}) {
-  const path = join(host.layout.configDir, "..", name);
-  host.desktop.dialogs.answerNext("saveFile", path);
-  const outputPath = (await host.page.call("migration:saveFileDialog", "personal"))!;
-  const result = await host.page.call("migration:exportV2", {
-    mode: "personal",
-    components: [...COMPONENTS],
-    outputPath,
-    taskId: "task",
-    ...options,
-  });
-  return { path, result };
-}
-
-async function opened(host: AgentHost, path: string, passphrase?: string) {
-  host.desktop.dialogs.answerNext("openFiles", [path]);
-  await host.page.call("migration:openFileDialog");
-  return host.page.call("migration:parseImportFile", path, passphrase);
-}
-
-async function imported(host: AgentHost, path: string, passphrase?: string) {
-  const { tempDir, manifest } = await opened(host, path, passphrase);
-  return host.page.call("migration:confirmImport", { tempDir, manifest, pathMappings: {} });
 }
 
 test.each(["pi", "claude"] as const)(

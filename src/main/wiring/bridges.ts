@@ -8,7 +8,7 @@ interface BridgesNeeds {
 
 /** Chats of messaging platforms, in which people speak with their agents. */
 export function wireBridges(areas: Areas, { capabilitiesOf }: BridgesNeeds): void {
-  const { layout, secrets, desktop, settings, startup, quit, services, sessions, runs, approvals } = areas;
+  const { layout, secrets, carried, desktop, settings, startup, quit, services, sessions, runs, approvals } = areas;
   const bridges = createBridges({
     ...{ layout, secrets, sessions, runs, approvals, capabilitiesOf },
     http: services.channels.http,
@@ -21,6 +21,7 @@ export function wireBridges(areas: Areas, { capabilitiesOf }: BridgesNeeds): voi
     addresses: { dingtalk: process.env.RIZIRO_DINGTALK_ADDRESS || DINGTALK_ADDRESS },
   });
   bridges.registerHandlers(desktop.messages);
+  carried.documents.push(...bridges.carried);
   startup.push({ label: "startAllBridges", kind: "after-start", run: bridges.start });
   quit.remoteCleanup.push({ label: "bridges", run: bridges.stop });
 }

@@ -34,11 +34,10 @@ export function wireMcpServers(areas: Areas) {
   areas.carried.documents.push({ place: rootPlaces.globalMcpServersPath, join: servers.joinGlobal });
   areas.carried.workspaceData.push({
     label: "MCP 服务器",
-    async join({ slug }, unpacked, { overwrites, keep }) {
+    async join({ slug }, unpacked, options) {
       const packed = await readFile(join(unpacked, "config", "mcp.json"), "utf8").catch(() => undefined);
       if (packed === undefined) return [];
-      if (overwrites) await keep(join(sessions.workspaceConfigDir(slug)!, "mcp.json"));
-      return servers.join(slug, JSON.parse(packed), overwrites);
+      return servers.join(slug, JSON.parse(packed), options);
     },
   });
   const capabilitiesOf = async (slug: string) => ({

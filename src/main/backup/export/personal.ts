@@ -3,6 +3,7 @@ import { existsSync } from "node:fs";
 import { mkdir, mkdtemp, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { rootPlaces, type RootPlace } from "@riziro/session-store/root";
+import type { CarriedDocument } from "../interface";
 import { packedNameOf } from "../package-names";
 import type { BackupPorts } from "../ports";
 import { mapTexts, openedText, withOpenSecrets, withoutSecrets } from "../secrets";
@@ -22,7 +23,11 @@ export async function packDocuments(
   isSealed: boolean,
 ) {
   const { layout, secrets, carried } = ports;
-  for (const { place, packedAs = packedNameOf(place), copyTo, isFolder } of carried.documents) {
+  const parts = carried.documents.flatMap((one) => [
+    one,
+    ...(one.besides?.() ?? []).map((path) => ({ place: { ...one.place, path } })),
+  ]);
+  for (const { place, packedAs = packedNameOf(place), copyTo, isFolder } of parts as CarriedDocument[]) {
     const path = join(layout.configDir, place.path);
     if (!wanted(packedAs) || !existsSync(path)) continue;
     try {

@@ -9,6 +9,7 @@ import { atomicWriteFile, isWithin } from "@riziro/session-store/files";
 import { rootPlaces } from "@riziro/session-store/root";
 import { isRecord } from "@riziro/shared";
 import type { BackupImportOptions, BackupImportResult, BackupManifest } from "@riziro/shared/messages";
+import { assertSafePathSegment } from "@riziro/shared/paths";
 import type { JoinContext } from "../interface";
 import { holdsDocument, packedNameOf } from "../package-names";
 import type { BackupPorts } from "../ports";
@@ -100,7 +101,19 @@ async function restore(
 
   const plan = await planWorkspaces(ports, manifest, options);
   const renamed = renamedIds(plan);
-  const context: JoinContext = { renamed, keep, warn };
+  const context: JoinContext = {
+    renamed,
+    keep,
+    warn,
+    beside: async (name) =>
+      ownForm(await readJson(join(folder, `personal/config/${assertSafePathSegment(name, "文件名")}`))),
+  };
+  /** With this computer's keys, and what the workspaces are called here. */
+  const ownForm = (packed: unknown) =>
+    withSealedSecrets(
+      mapTexts(packed, (text) => renamed.get(text) ?? text),
+      ports.secrets,
+    );
 
   async function joinDocuments(wanted: (one: (typeof carried.documents)[number]) => boolean): Promise<void> {
     for (const document of carried.documents.filter(wanted)) {
@@ -112,11 +125,7 @@ async function restore(
       try {
         const stored = isPath ? undefined : await readJson(path);
         if (!isPath && stored === undefined) throw new Error("文件已损坏");
-        const own = withSealedSecrets(
-          mapTexts(stored, (text) => renamed.get(text) ?? text),
-          ports.secrets,
-        );
-        if (await joinDocument(isPath ? path : own, context)) restored.add(place.label);
+        if (await joinDocument(isPath ? path : ownForm(stored), context)) restored.add(place.label);
       } catch (error) {
         signal.throwIfAborted();
         warn(`未恢复「${place.label}」: ${(error as Error).message}`);

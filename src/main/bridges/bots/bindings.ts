@@ -11,6 +11,8 @@ export interface Bindings {
   /** In the place of the chat's earlier one. */
   put(binding: ImChatBinding): void;
   remove(chatId: string): boolean;
+  /** Those of another computer whose sessions have come along. */
+  adopt(packed: unknown): void;
   /** As the person wants it. Undefined when that cannot be: an unknown place, or the session of another chat. */
   update(change: ImBindingUpdate): ImChatBinding | undefined;
 }
@@ -51,6 +53,12 @@ export function openBindings(path: string, { sessions, settings }: BindingsPorts
       const wasThere = bindings.delete(chatId);
       if (wasThere) store();
       return wasThere;
+    },
+    adopt(packed) {
+      const foreign = (Array.isArray(packed) ? packed : []).filter(isBinding);
+      const known = foreign.filter(({ sessionId }) => sessions.getSession(sessionId));
+      for (const binding of known) bindings.set(binding.chatId, binding);
+      if (known.length > 0) store();
     },
     update({ chatId, workspaceId, sessionId }) {
       const binding = bindings.get(chatId);

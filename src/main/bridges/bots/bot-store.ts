@@ -4,6 +4,9 @@ import { isRecord } from "@riziro/shared";
 import { createJsonDocument } from "@riziro/session-store/files";
 import type { SecretBox } from "@riziro/session-store/secrets";
 
+/** It becomes a part of file names. */
+const BOT_ID = /^[\w-]{1,64}$/;
+
 export interface Bot {
   id: string;
   name: string;
@@ -43,6 +46,9 @@ export interface BotStore {
   save(input: BotInput): Bot;
   change(id: string, changes: Partial<Pick<Bot, "defaultWorkspaceId" | "allowedUserIds">>): Bot;
   remove(id: string): boolean;
+  /** Those of another computer that are not here yet, switched off: one bot must not answer from two computers. */
+  newIn(packed: unknown): Bot[];
+  adopt(bots: readonly Bot[]): void;
   secretOf(id: string): string;
 }
 
@@ -109,6 +115,15 @@ export function createBotStore({ path, label, form, secrets }: BotStorePorts): B
       console.info(`[${label}配置] Bot "${bot.name}" 已删除`);
       return true;
     },
+    newIn: (packed) =>
+      form
+        .read(packed)
+        .bots.filter(
+          ({ id, account }) =>
+            BOT_ID.test(id) && !list().some((own) => own.id === id || (account && own.account === account)),
+        )
+        .map((bot) => ({ ...bot, enabled: false })),
+    adopt: (bots) => document.write({ bots: [...list(), ...bots] }),
     secretOf: (id) => secrets.decryptToken(known(id).secret),
   };
 }

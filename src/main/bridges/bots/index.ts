@@ -26,8 +26,8 @@ export function createBots({ ports, platform, store, show }: BotsParts) {
   const running = new Map<string, RunningBot>();
   const allBindings = new Map<string, Bindings>();
 
-  const fileOf = (id: string, what: "bindings" | "metadata" | "inbox") =>
-    join(ports.layout.configDir, `${source}-${what}-${id}.json`);
+  const nameOf = (id: string, what: "bindings" | "metadata" | "inbox") => `${source}-${what}-${id}.json`;
+  const fileOf = (...file: Parameters<typeof nameOf>) => join(ports.layout.configDir, nameOf(...file));
   function bindingsOf(id: string): Bindings {
     const bindings = allBindings.get(id) ?? openBindings(fileOf(id, "bindings"), ports);
     allBindings.set(id, bindings);
@@ -75,6 +75,7 @@ export function createBots({ ports, platform, store, show }: BotsParts) {
   const named = (binding: ImChatBinding, { id: botId, name: botName }: Bot) => ({ ...binding, botId, botName });
 
   return {
+    source,
     store,
     start,
     stop: (id: string) => running.get(id)?.stop(),
@@ -122,6 +123,18 @@ export function createBots({ ports, platform, store, show }: BotsParts) {
       } catch (error) {
         return { success: false, message: `连接失败: ${error instanceof Error ? error.message : String(error)}` };
       }
+    },
+
+    /** The files in which it is kept who answers whom. */
+    bindingsNames: () => store.list().map(({ id }) => nameOf(id, "bindings")),
+    /** The bots of another computer, with their chats. Answers whether there was anything new. */
+    async join(packed: unknown, beside: (name: string) => Promise<unknown>): Promise<boolean> {
+      const bots = store.newIn(packed);
+      // Cut off after this, it begins again.
+      for (const { id } of bots) bindingsOf(id).adopt(await beside(nameOf(id, "bindings")));
+      if (bots.length > 0) store.adopt(bots);
+      for (const { id } of bots) showStatus(id);
+      return bots.length > 0;
     },
 
     listBindings: (): ImChatBinding[] =>

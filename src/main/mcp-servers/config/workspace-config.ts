@@ -14,7 +14,7 @@ import type { McpServerEntry, McpServerTestResult, ShownMcpConfig } from "@rizir
 import { assertServerEntry } from "./entry-rules";
 import { splitServers, withLocalOverlay } from "./local-overlay";
 import { applyServerChanges, shownEntry } from "./page-changes";
-import { entryFrom, serversOf, type StoredServers } from "./stored-entry";
+import { entryFrom, serversOf, type StoredEntry, type StoredServers } from "./stored-entry";
 
 type Document = Record<string, unknown>;
 export type ServerMap = Readonly<Record<string, McpServerEntry>>;
@@ -52,8 +52,9 @@ export function createWorkspaceConfigs(storageOf: (slug: string) => WorkspaceSto
     const { configDir, rootPath, mode } = storageOf(slug);
     // A pull can put a link in the place of the folder, too, and lead to the keys of another workspace.
     const folder = mode === "project" && existsSync(rootPath) ? resolveWithoutLinks(rootPath, configDir) : configDir;
-    const shared = documentAt(join(folder, "mcp.json"));
-    const local = mode === "project" ? documentAt(join(folder, "mcp.local.json")) : undefined;
+    const [path, localPath] = ["mcp.json", "mcp.local.json"].map((name) => join(folder, name)) as [string, string];
+    const shared = documentAt(path);
+    const local = mode === "project" ? documentAt(localPath) : undefined;
     const inShared = serversOf(shared.read().value);
     const [ofShared, ofLocal] = [local ? withoutResults(inShared) : inShared, serversOf(local?.read().value)];
     const write = (document: JsonDocument<Document>, servers: StoredServers) => {
@@ -61,7 +62,7 @@ export function createWorkspaceConfigs(storageOf: (slug: string) => WorkspaceSto
       // A backup would keep a key that was replaced.
       document.write({ ...others, servers }, { dropsSecret: true });
     };
-    return { shared, local, ofShared, ofLocal, effective: withLocalOverlay(ofShared, ofLocal), write };
+    return { path, shared, local, ofShared, ofLocal, effective: withLocalOverlay(ofShared, ofLocal), write };
   }
 
   /** Throws when a file is damaged or cannot be read. */
@@ -116,19 +117,16 @@ export function createWorkspaceConfigs(storageOf: (slug: string) => WorkspaceSto
      * Takes in servers of another computer, switched off: each starts a program or gets data. What is here stays, unless
      * `overwrites` says otherwise. Answers the names of those that are new or other now.
      */
-    join(slug: string, packed: unknown, overwrites: boolean): string[] {
+    async join(
+      slug: string,
+      packed: unknown,
+      { overwrites, keep }: { overwrites: boolean; keep(path: string): Promise<void> },
+    ): Promise<string[]> {
+      const { path, effective } = open(slug);
+      if (newServers(effective, packed, overwrites).some(([name]) => effective[name])) await keep(path);
+      // Somebody may have changed them meanwhile.
       const current = open(slug).effective;
-      const foreign = Object.entries(serversOf(packed)).flatMap(([name, stored]) => {
-        const { isBuiltin: _, lastTestResult: __, ...entry } = entryFrom(stored) ?? {};
-        const own = current[name] && entryFrom(current[name]);
-        if (!("type" in entry) || !name.trim() || (own && !overwrites)) return [];
-        const { isBuiltin: ___, lastTestResult: ____, ...known } = own ?? {};
-        // It may have been switched on here meanwhile.
-        if (isDeepStrictEqual({ ...known, enabled: false }, { ...entry, enabled: false })) return [];
-        const added = { ...entry, enabled: false };
-        assertServerEntry(added);
-        return [[name, added] as const];
-      });
+      const foreign = newServers(current, packed, overwrites);
       if (foreign.length > 0) store(slug, { ...current, ...Object.fromEntries(foreign) });
       return foreign.map(([name]) => name);
     },
@@ -150,4 +148,19 @@ export function createWorkspaceConfigs(storageOf: (slug: string) => WorkspaceSto
       }
     },
   };
+}
+
+/** Of another computer's servers, those that are not here yet or differ, switched off. */
+function newServers(current: StoredServers, packed: unknown, overwrites: boolean): [string, StoredEntry][] {
+  return Object.entries(serversOf(packed)).flatMap(([name, stored]) => {
+    const { isBuiltin: _, lastTestResult: __, ...entry } = entryFrom(stored) ?? {};
+    const own = current[name] && entryFrom(current[name]);
+    if (!("type" in entry) || !name.trim() || (own && !overwrites)) return [];
+    const { isBuiltin: ___, lastTestResult: ____, ...known } = own ?? {};
+    // It may have been switched on here meanwhile.
+    if (isDeepStrictEqual({ ...known, enabled: false }, { ...entry, enabled: false })) return [];
+    const added = { ...entry, enabled: false };
+    assertServerEntry(added);
+    return [[name, { ...added }]];
+  });
 }

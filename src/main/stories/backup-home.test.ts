@@ -1,0 +1,117 @@
+/** All that a person has in a used Riziro is there on another computer, and comes only once. */
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { startDingTalkService } from "../../../tools/dingtalk-service";
+import { exported, imported } from "./carry";
+import { MODEL, startAgentHost, until, type AgentHost } from "./test-agent-host";
+
+vi.setConfig({ testTimeout: 240_000 });
+
+async function start(): Promise<AgentHost> {
+  const host = await startAgentHost("pi");
+  onTestFinished(host.end);
+  return host;
+}
+
+test("what was set up, noted, drawn and planned is there, and what would run by itself rests", async () => {
+  const old = await start();
+  const { page, sessionId, workspace, layout, provider } = old;
+  const chart = {
+    chartType: "pie",
+    nameKey: "x",
+    valueKey: "a",
+    series: [{ dataKey: "a" }],
+    data: [{ x: "人", a: 3 }],
+  };
+  provider.play(
+    {
+      steps: [
+        { call: "present_visualization", with: { title: "预算", summary: "单位万元", chart } },
+        { call: "TaskCreate", with: { subject: "核对数字", description: "逐项核对" } },
+      ],
+    },
+    { steps: [{ say: "好了" }] },
+  );
+  await old.turn("画出预算");
+  const { slug, id: workspaceId } = workspace;
+  const daily = { scheduleType: "daily", timeOfDay: "09:00", channelId: old.channelId, modelId: MODEL } as const;
+  await page.call("automation:create", { name: "清点", prompt: "数一数", workspaceId, ...daily });
+  await page.call("agent:goal-start", sessionId, "写一份说明", { verification: "文件有三段" });
+  await page.call("agent:goal-pause", sessionId);
+  await page.call("agent:create-preset", slug, { name: "工作区审查" });
+  await page.call("agent:create-global-preset", { name: "通用审查" });
+  await page.call("agent:write-global-memory-file", "people.md", "老板姓王");
+  await page.call("agent:write-workspace-auto-memory-file", slug, "MEMORY.md", "报告用宋体");
+  await page.call("scratch-pad:save", "随手记的");
+  const sound = join(layout.configDir, "../叮.mp3");
+  writeFileSync(sound, "abc");
+  const { fileName } = await page.call("notification-sound:add", sound, "叮");
+  for (const folder of [join(layout.agentWorkspacesDir, slug, "skills/weekly"), join(layout.globalSkillsDir, "all")]) {
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(join(folder, "SKILL.md"), "---\nname: 周报\ndescription: 写周报\n---\n");
+  }
+  const { path } = await exported(old, "mine.riziro-backup", { passphrase: "correct horse" });
+
+  const next = await start();
+  const find = async (host: AgentHost) => ({
+    drawn: await host.page.call("visualization:list", sessionId),
+    tasks: await host.page.call("agent:get-graph", sessionId),
+    automations: await host.page.call("automation:list"),
+    goal: await host.page.call("agent:goal-get", sessionId),
+    presets: (await host.page.call("agent:list-presets", "default")).map(({ name }) => name),
+    memory: await host.page.call("agent:read-global-memory-file", "people.md"),
+    workspaceMemory: await host.page.call("agent:read-workspace-auto-memory-file", "default", "MEMORY.md"),
+    notes: await host.page.call("scratch-pad:load"),
+    sound: await host.page.call("notification-sound:get-url", fileName),
+    skills: (await host.page.call("agent:get-capabilities", "default")).skills,
+  });
+  const before = await find(old);
+  await imported(next, path, "correct horse");
+  const after = await find(next);
+  expect(before.drawn).toHaveLength(1);
+  expect(before.tasks).not.toBeNull();
+  expect(after).toEqual({
+    ...before,
+    automations: [{ ...before.automations[0]!, active: false, workspaceId: next.workspace.id }],
+    goal: expect.objectContaining({ goal: "写一份说明", status: before.goal!.status }),
+    skills: expect.arrayContaining([expect.objectContaining({ slug: "weekly", enabled: false })]),
+  });
+  await imported(next, path, "correct horse");
+  expect(await find(next)).toEqual(after);
+});
+
+test("a bot arrives turned off, and goes on with its chats when it is turned on", async () => {
+  const dingtalk = await startDingTalkService({ clientId: "ding-app", clientSecret: "ding-secret-0123" });
+  onTestFinished(dingtalk.close);
+  vi.stubEnv("RIZIRO_DINGTALK_ADDRESS", dingtalk.url);
+  const old = await start();
+  const choice = { agentChannelId: old.channelId, agentRuntime: "pi", turnSuggestionsEnabled: false } as const;
+  await old.page.call("settings:update", choice);
+  const bot = await old.page.call("dingtalk:save-bot-config", {
+    ...{ name: "小助手", enabled: true, clientId: "ding-app", clientSecret: "ding-secret-0123" },
+    ...{ defaultWorkspaceId: old.workspace.id, allowedUserIds: ["staff-1"] },
+  });
+  await until(() => dingtalk.lineCount() === 1);
+  old.provider.play({ steps: [{ say: "记住了" }] });
+  await dingtalk.write({ text: "记住：蓝鲸" });
+  await until(() => dingtalk.answersIn("cid-1").some((text) => text.includes("记住了")));
+  const [binding] = await old.page.call("dingtalk:list-bindings");
+  const { path } = await exported(old, "mine.riziro-backup", { passphrase: "correct horse" });
+  await old.page.call("dingtalk:stop-bot", bot.id);
+  await until(() => dingtalk.lineCount() === 0);
+
+  const next = await start();
+  await imported(next, path, "correct horse");
+  const { bots } = await next.page.call("dingtalk:get-multi-config");
+  expect(bots).toEqual([{ ...bot, enabled: false, defaultWorkspaceId: next.workspace.id }]);
+  expect(dingtalk.lineCount()).toBe(0);
+  await next.page.call("dingtalk:save-bot-config", { ...bots[0]!, enabled: true, clientSecret: "" });
+  await until(() => dingtalk.lineCount() === 1);
+  old.provider.play({ steps: [{ say: "是蓝鲸" }] });
+  await dingtalk.write({ text: "是哪个词？" });
+  await until(() => dingtalk.answersIn("cid-1").some((text) => text.includes("是蓝鲸")));
+  expect(await next.page.call("dingtalk:list-bindings")).toMatchObject([{ sessionId: binding!.sessionId }]);
+  await imported(next, path, "correct horse");
+  expect((await next.page.call("dingtalk:get-multi-config")).bots).toHaveLength(1);
+});
