@@ -5,6 +5,7 @@ import { letPagesRest } from "./resting-pages";
 import { createSessionBrowser } from "./sessions/session-browser";
 
 function setUp() {
+  const visits = new Set<string>();
   const { webPages } = createMemoryDesktop();
   const answers: Record<string, (parameters: never) => unknown> = {
     "Page.getFrameTree": () => ({ frameTree: { frame: { id: "main" } } }),
@@ -21,7 +22,7 @@ function setUp() {
     checkAddress: async (address: string) => address,
     whyRefused: () => undefined,
     localFileAt: () => undefined,
-    visited: () => {},
+    visited: ({ url }: { url: string }) => void visits.add(url),
     readVisitor: async () => "",
   };
   const session = createSessionBrowser({ sessionId: "session", profile: "test" }, pages, {
@@ -33,7 +34,7 @@ function setUp() {
   });
   const actions = createBrowserActions({ ...pages, session: () => session, assertRiskAcknowledged: () => {} });
   const target = { signal: new AbortController().signal };
-  return { webPages, answers, session, actions, target };
+  return { webPages, answers, session, actions, target, visits };
 }
 
 test("work in a tab waits its turn, and what fails or is stopped does not hold up the next", async () => {
@@ -79,6 +80,26 @@ test("a page that hangs is left for another one", async () => {
   await left;
   expect(hanging!.isClosed).toBe(true);
   expect(webPages.all()[0]!.commands).toContainEqual({ name: "Page.navigate", parameters: { url: "http://tea/" } });
+});
+
+test("only a page that has come counts as visited", async () => {
+  const { webPages, answers, session, actions, target, visits } = setUp();
+  await actions.newTab(target);
+  const tab = session.agentTab();
+  const [page] = webPages.all();
+  const arrive = (url: string, failure?: { unreachableUrl: string }) => {
+    answers["Page.getNavigationHistory"] = () => ({ currentIndex: 0, entries: [{ id: 1, url, title: "茶铺" }] });
+    const frame = { id: page!.mainFrameId, loaderId: url, url: failure ? "chrome-error://chromewebdata/" : url, ...failure };
+    page!.tell({ name: "Page.frameNavigated", sessionId: undefined, payload: { frame } } as never);
+  };
+  arrive("http://shop/", { unreachableUrl: "http://shop/" });
+  await tab.refresh();
+  await tab.load(await tab.livePage(), "http://tea/");
+  await tab.refresh();
+  expect([...visits]).toEqual([]);
+  arrive("http://tea/");
+  await tab.refresh();
+  expect([...visits]).toEqual(["http://tea/"]);
 });
 
 test("a page with unsaved input asks before it closes", async () => {

@@ -62,6 +62,8 @@ export interface LivePage {
   readonly requests: { readonly started: number; readonly pending: number };
   /** How many other pages and files it has begun to give. */
   readonly given: number;
+  /** Whose document is there. Undefined while none has come, or only the browser's own notice of a failure. */
+  readonly arrivedAt: string | undefined;
   /** It has come for a form, which loading it again would send once more. */
   readonly isFormAnswer: boolean;
   commands(options?: CommandOptions): PageCommands;
@@ -109,6 +111,7 @@ export async function createLivePage(
   /** Documents that answer a form. */
   const formAnswers = new Set<string>();
   let documentId = "";
+  let arrivedAt: string | undefined;
   let recovery: Promise<void> | undefined;
   let nextDocument = Promise.withResolvers<void>();
 
@@ -118,12 +121,11 @@ export async function createLivePage(
         visits.forget(payload.frame.id);
         if (payload.frame.id !== mainFrame.frameId) return;
         pendingRequests.clear();
-        documentId = payload.frame.loaderId;
-        nextDocument.resolve();
-        return listener.moved(true, payload.frame.unreachableUrl ? failureOf(lastFailure) : undefined);
+        return begin(payload.frame);
       case "Page.navigatedWithinDocument":
-        if (payload.frameId === mainFrame.frameId) listener.moved(false);
-        return;
+        if (payload.frameId !== mainFrame.frameId) return;
+        arrivedAt = payload.url;
+        return listener.moved(false);
       case "Page.frameStartedLoading":
       case "Page.frameStoppedLoading":
         if (payload.frameId === mainFrame.frameId) listener.loading(name === "Page.frameStartedLoading");
@@ -150,6 +152,12 @@ export async function createLivePage(
         frameSessions.delete(payload.sessionId);
     }
   });
+  function begin({ loaderId, url, urlFragment = "", unreachableUrl }: Protocol.Page.Frame): void {
+    documentId = loaderId;
+    arrivedAt = unreachableUrl ? undefined : url + urlFragment;
+    nextDocument.resolve();
+    listener.moved(true, unreachableUrl ? failureOf(lastFailure) : undefined);
+  }
   web.onDownload(() => void (given += 1));
   const dialogs = followDialogs(web, listener.dialog);
   await web.prepareParts(async ({ kind, sessionId, devtools }) => {
@@ -211,6 +219,9 @@ export async function createLivePage(
     },
     get given() {
       return given;
+    },
+    get arrivedAt() {
+      return arrivedAt;
     },
     get isFormAnswer() {
       return formAnswers.has(documentId);

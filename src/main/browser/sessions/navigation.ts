@@ -126,7 +126,9 @@ export function createNavigation({ state, change, ...ports }: NavigationPorts): 
         canGoBack: trail.canGo(-1),
         canGoForward: trail.canGo(1),
       });
-      if (/^https?:/.test(state().url) && !isFailure && fileName === undefined) ports.visited(state());
+      // What has failed stands in the page's history too, also when the next address is on its way already.
+      const isThere = !isFailure && url === page.arrivedAt;
+      if (/^https?:/.test(url) && isThere && fileName === undefined) ports.visited(state());
     },
   };
   return navigation;
