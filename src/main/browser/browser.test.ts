@@ -89,7 +89,12 @@ test("only a page that has come counts as visited", async () => {
   const [page] = webPages.all();
   const arrive = (url: string, failure?: { unreachableUrl: string }) => {
     answers["Page.getNavigationHistory"] = () => ({ currentIndex: 0, entries: [{ id: 1, url, title: "茶铺" }] });
-    const frame = { id: page!.mainFrameId, loaderId: url, url: failure ? "chrome-error://chromewebdata/" : url, ...failure };
+    const frame = {
+      id: page!.mainFrameId,
+      loaderId: url,
+      url: failure ? "chrome-error://chromewebdata/" : url,
+      ...failure,
+    };
     page!.tell({ name: "Page.frameNavigated", sessionId: undefined, payload: { frame } } as never);
   };
   arrive("http://shop/", { unreachableUrl: "http://shop/" });

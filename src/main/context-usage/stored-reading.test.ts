@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { appendFileSync, existsSync, mkdirSync, mkdtempSync, renameSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { resolveSessionStorePaths } from "@riziro/session-store/root";
@@ -23,7 +23,11 @@ function sessionWith(...lines: (object | string)[]) {
   const append = (line: object | string) =>
     appendFileSync(logPathOf("one"), `${typeof line === "string" ? line : JSON.stringify(line)}\n`);
   lines.forEach(append);
-  return { append, ...createStoredReadings({ logPathOf, readPage: createMessageStore(paths).readPage }) };
+  return {
+    append,
+    folder: dirname(logPathOf("one")),
+    ...createStoredReadings({ logPathOf, readPage: createMessageStore(paths).readPage }),
+  };
 }
 
 test.each([
@@ -44,4 +48,12 @@ test("a turn that a crash has ended keeps the window that its runtime named", as
   await session.keep("one", { inputTokens: 1_500, model: "m", contextWindow: 32_000 });
   session.append({ ...reply, message: { content: [], usage: { input_tokens: 2_000 } } });
   expect(await session.read("one")).toMatchObject({ inputTokens: 2_000, contextWindow: 32_000 });
+});
+
+test("a project that is moved away at this moment is not made anew", async () => {
+  const { folder, keep } = sessionWith(reply);
+  const kept = keep("one", { inputTokens: 1_500 });
+  renameSync(folder, `${folder}-moved`);
+  await kept;
+  expect(existsSync(folder)).toBe(false);
 });

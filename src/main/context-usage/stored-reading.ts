@@ -1,7 +1,7 @@
 /** The reading of a session that does not run: from the end of its log, and remembered in a small file beside that. */
 import { statSync } from "node:fs";
 import { readFile, rm } from "node:fs/promises";
-import { assertPlainFile, atomicWriteFile } from "@riziro/session-store/files";
+import { assertPlainFile, atomicWriteBeside } from "@riziro/session-store/files";
 import { contextUsagePathOf } from "@riziro/session-store/sessions";
 import { createKeyedQueue } from "@riziro/session-store/work";
 import type { SDKMessage, SDKResultMessage } from "@riziro/shared/agent-messages";
@@ -85,7 +85,7 @@ export function createStoredReadings(logs: SessionLogs) {
   }
 
   const write = (log: string, rev: string, snapshot: Reading) =>
-    atomicWriteFile(contextUsagePathOf(log), JSON.stringify({ version: 1, rev, snapshot }));
+    atomicWriteBeside(contextUsagePathOf(log), JSON.stringify({ version: 1, rev, snapshot }));
 
   return {
     read: (sessionId: string) => queue.run(sessionId, () => read(sessionId)).catch(() => undefined),

@@ -7,17 +7,29 @@ import { onDisk } from "./disk-names";
 import { errorCode } from "./error-code";
 import { renamePatiently } from "./rename";
 
+type NewContent = string | Uint8Array | Iterable<Uint8Array> | AsyncIterable<string>;
+
 /**
  * Replaces the file whole, also with texts that are still being made. A failure leaves the old one as it was and
  * nothing beside it. `finish` is the last look at the new file: nothing comes between it and the exchange.
  */
 export async function atomicWriteFile(
   path: string,
-  data: string | Uint8Array | Iterable<Uint8Array> | AsyncIterable<string>,
-  mode = 0o600,
+  data: NewContent,
+  mode?: number,
   finish?: (temporary: string) => void,
 ): Promise<void> {
   await mkdir(dirname(path), { recursive: true, mode: 0o700 });
+  await atomicWriteBeside(path, data, mode, finish);
+}
+
+/** The same for what lies beside other files. It fails when their folder has gone meanwhile, and makes no empty one. */
+export async function atomicWriteBeside(
+  path: string,
+  data: NewContent,
+  mode = 0o600,
+  finish?: (temporary: string) => void,
+): Promise<void> {
   const temporary = `${path}.${randomUUID()}.tmp`;
   const file = await open(temporary, "wx", mode);
   try {

@@ -1,7 +1,13 @@
 export { diskReason } from "@riziro/shared";
 export { assertUnchanged } from "./assert-unchanged";
 export { onDisk, readFolderSync, type FolderEntry } from "./disk-names";
-export { atomicWriteFile, atomicWriteFileSync, createFlushedFile, ensureFolder } from "./durable-write";
+export {
+  atomicWriteBeside,
+  atomicWriteFile,
+  atomicWriteFileSync,
+  createFlushedFile,
+  ensureFolder,
+} from "./durable-write";
 export { errorCode, isDiskFull } from "./error-code";
 export { FileLockTimeout, whileFileLocked, type FileLockOptions } from "./file-lock";
 export { filesAt, statsOf, type DiskFile } from "./files-at";

@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { join, parse, relative, sep } from "node:path";
 import { defineAgentTool, jsonOutcome, textOutcome, type AgentTool } from "@riziro/agent-core/contract";
-import { atomicWriteFile, diskReason, ensureFolder, errorCode, resolveInside } from "@riziro/session-store/files";
+import { atomicWriteBeside, diskReason, ensureFolder, errorCode, resolveInside } from "@riziro/session-store/files";
 import { pictureTypeOf } from "@riziro/shared/conversations";
 import type { ImageGenerationRecord } from "@riziro/shared/messages";
 import * as z from "zod";
@@ -79,7 +79,7 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
     ensureFolder(folder);
     const extension = extensionOf(mediaType);
     const file = `${randomUUID()}${extension}`;
-    await atomicWriteFile(join(folder, file), bytes);
+    await atomicWriteBeside(join(folder, file), bytes);
     const localPath = join(storageDir, PICTURES_FOLDER, file);
     return {
       localPath,
