@@ -8,7 +8,7 @@ export {
 export type { LiveSocket, SocketRequest } from "./live-socket";
 export { explainFailure, HttpFailure } from "./http-failure";
 export { askService, type ServiceAnswer } from "./ask-service";
-export { isOnThisMachine } from "./this-machine";
+export { isNameOfThisMachine, isOnThisMachine } from "./this-machine";
 export { parseHttpUrl } from "./public-address";
 export { createStrangers } from "./strangers";
 export { fetchPicture, fetchPictureFile } from "./remote-picture";

@@ -1,4 +1,5 @@
 import { BlockList, isIP } from "node:net";
+import { isNameOfThisMachine } from "./this-machine";
 
 const privateRanges = new BlockList();
 for (const range of [
@@ -17,7 +18,7 @@ export function parseHttpUrl(text: string): string | undefined {
   const version = isIP(host);
   const isPrivate = version
     ? privateRanges.check(host, version === 6 ? "ipv6" : "ipv4")
-    : /(^|\.)(localhost|local|internal|home\.arpa)$/.test(host);
+    : isNameOfThisMachine(host) || /(^|\.)(local|internal|home\.arpa)$/.test(host);
   if (!isPrivate) return url.href;
   console.warn("[IPC] parseHttpUrl 拒绝本地/私有地址:", host);
   return undefined;

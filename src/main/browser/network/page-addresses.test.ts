@@ -1,3 +1,4 @@
+import { hostname } from "node:os";
 import { expect, test } from "vitest";
 import { checkPartOfPage, isLocalOrPrivateHost, readPageAddress } from "./page-addresses";
 
@@ -32,6 +33,7 @@ test.each([
     "0",
     "172.31.1.1",
   ],
+  ...["localhost.localdomain", "ip6-localhost", hostname()],
   ...["169.254.169.254", "224.0.0.1", "[::]", "[::1]", "[::ffff:8.8.8.8]", "[fd00::1]", "[fe80::1]", "[ff02::1]"],
 ])("%s is not public", (host) => expect(isLocalOrPrivateHost(new URL(`http://${host}`).hostname)).toBe(true));
 

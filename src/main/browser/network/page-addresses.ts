@@ -1,5 +1,6 @@
 /** Which addresses the pages of the web may have, and what they may load. */
 import { BlockList, isIP } from "node:net";
+import { isNameOfThisMachine } from "@riziro/desktop/network";
 
 const privateRanges = new BlockList();
 for (const [network, bits] of [
@@ -28,7 +29,7 @@ for (const [network, bits] of [
 export function isLocalOrPrivateHost(host: string): boolean {
   const name = host.toLowerCase().replace(/^\[|\]$|\.$/g, "");
   const version = isIP(name);
-  if (version === 0) return /(^|\.)localhost$|\.local$/.test(name);
+  if (version === 0) return isNameOfThisMachine(name) || name.endsWith(".local");
   return name.startsWith("::ffff:") || privateRanges.check(name, version === 6 ? "ipv6" : "ipv4");
 }
 

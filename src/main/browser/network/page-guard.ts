@@ -1,4 +1,5 @@
 /** What a page may load depends on the page: none of the public web reaches this machine or its network. */
+import { hostname } from "node:os";
 import type { DevToolsSession, WebPage } from "@riziro/desktop";
 import type { Protocol } from "devtools-protocol";
 import { until } from "../page/limits";
@@ -7,7 +8,7 @@ import { checkPartOfPage, isLocalAddress } from "./page-addresses";
 /** Only requests that look like local ones are held and judged. All others cost nothing. */
 const localHosts = [
   ...["localhost", "*.localhost", "*.local", "[", "0.", "10.", "127.", "169.254.", "172.", "192.168."],
-  ...["22?.", "23?.", "24?.", "25?."],
+  ...["22?.", "23?.", "24?.", "25?.", "ip6-", hostname()],
 ];
 const patterns = [
   ...localHosts.flatMap((host) => [{ urlPattern: `*://${host}*` }, { urlPattern: `*@${host}*` }]),

@@ -105,7 +105,7 @@ test.each(["http", "socks5"])("what is public goes through the person's %s proxy
       return `${scheme}://${encodeURIComponent("我")}:a%20b@${proxy.address}`;
     },
     async findAddresses(host) {
-      if (host === "only-there.example") throw new Error("ENOTFOUND");
+      if (host === "only-there.example" || host === "localhost.localdomain") throw new Error("ENOTFOUND");
       return [{ address: host === "hidden.example" ? "192.168.0.1" : host, family: 4 }];
     },
   });
@@ -113,7 +113,8 @@ test.each(["http", "socks5"])("what is public goes through the person's %s proxy
   else await expect(load("http://only-there.example/", false)).rejects.toThrow();
   expect(proxy.targets).toEqual([scheme === "http" ? "only-there.example" : "only-there.example:80"]);
   await expect(load("http://hidden.example/", false)).rejects.toThrow();
-  expect(await load(`http://127.0.0.1:${port}/here`)).toContain("/here");
+  for (const own of ["127.0.0.1", "localhost.localdomain"])
+    expect(await load(`http://${own}:${port}/here`)).toContain("/here");
   expect(proxy.targets).toHaveLength(1);
   expect(await network.checkPageAddress("only-there.example")).toBe("https://only-there.example/");
   expect(questions).toBe(1);
