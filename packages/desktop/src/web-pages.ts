@@ -8,6 +8,8 @@ import type { Release } from "./runtime";
 export interface WebPages {
   /** Opens an empty page. Rejects with a `WindowClosedError` when it is gone by then. */
   open(options: WebPageOptions): Promise<WebPage>;
+  /** The proxy has met somebody without its login, whom a site may have made forget it. Resolves when all know it again. */
+  logInAgain(): Promise<void>;
   /** Ends the browser of a profile and removes all that its pages have kept. */
   forget(profile: string): Promise<void>;
 }

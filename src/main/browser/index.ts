@@ -62,7 +62,7 @@ export function createBrowser(ports: BrowserPorts): Browser {
     feedAddress: () => settings.get().certificateBlacklistUrl,
     cachePath: paths.certificates,
   });
-  const network = createWebNetwork({ ...ports, certificates });
+  const network = createWebNetwork({ ...ports, certificates, logInAgain: () => desktop.webPages.logInAgain() });
   const homeUrl = () => settings.get().browserHomeUrl ?? "";
   const startPage = createStartPage({
     path: paths.startPage,

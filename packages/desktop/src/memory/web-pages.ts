@@ -81,6 +81,7 @@ export function createMemoryWebPages(): MemoryWebPages {
     open: async (options) => openPage(options),
     answer: (command) => void (answerTo = command),
     forgotten,
+    logInAgain: async () => {},
     async forget(profile) {
       forgotten.push(profile);
       for (const page of pages) if (page.options.profile === profile) page.close();

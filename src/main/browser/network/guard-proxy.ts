@@ -28,6 +28,8 @@ import {
 
 /** What these throw ends the request: no page may go there, or nobody is there. */
 export interface GuardProxyPorts {
+  /** Somebody came without the login. Resolves when our browsers know it again. */
+  logInAgain(): Promise<void>;
   routeTo(target: Target): Promise<Route>;
   checkRequest(target: Target, address: string, headers: IncomingHttpHeaders): void;
   connect(route: Route, target: Target): Promise<Duplex>;
@@ -40,7 +42,6 @@ export interface GuardProxyPorts {
 }
 
 const PROXY_LOGIN_NEEDED = 407;
-const MOST_FORGETFUL_MS = 5000;
 const whichLogin = { "proxy-authenticate": 'Basic realm="Riziro"', "content-length": 0 };
 const tunnelRefusal = [
   `HTTP/1.1 ${PROXY_LOGIN_NEEDED} Login needed`,
@@ -55,7 +56,7 @@ export interface GuardProxy {
 }
 
 export async function startGuardProxy(ports: GuardProxyPorts): Promise<GuardProxy> {
-  const { routeTo, checkRequest, connect, checkSite, loginRefused, tunnelCheckFor } = ports;
+  const { logInAgain, routeTo, checkRequest, connect, checkSite, loginRefused, tunnelCheckFor } = ports;
   const sockets = new Set<Duplex>();
   /** Keeps connections open for the next request. */
   const agent = new Agent({ keepAlive: true });
@@ -82,15 +83,11 @@ export async function startGuardProxy(ports: GuardProxyPorts): Promise<GuardProx
   }
 
   /**
-   * A site can make our browser forget its logins, and then it gets ours anew. It should hear only afterwards that it needs
-   * one: nobody answers for most of what a page loads.
+   * A site can make our browser forget its logins. It hears only when it has ours again that it needs one, and then shows
+   * it by itself: nobody answers for most of what a page loads.
    */
-  const unrefused = new Map<Duplex, NodeJS.Timeout>();
-  const refuseLater = (socket: Duplex) =>
-    void unrefused.set(socket, setTimeout(refuse, MOST_FORGETFUL_MS, socket).unref());
-  function refuse(socket: Duplex): void {
-    clearTimeout(unrefused.get(socket));
-    unrefused.delete(socket);
+  async function refuse(socket: Duplex): Promise<void> {
+    await logInAgain().catch(() => {});
     socket.end(tunnelRefusal);
   }
 
@@ -104,7 +101,7 @@ export async function startGuardProxy(ports: GuardProxyPorts): Promise<GuardProx
   });
   server.on("connect", (asked: IncomingMessage, socket: Duplex, head: Buffer) => {
     socket.on("error", () => socket.destroy());
-    if (!isFromOurs(asked)) return refuseLater(socket);
+    if (!isFromOurs(asked)) return void refuse(socket);
     openTunnel(asked.url ?? "", socket, head).catch(() => socket.destroy());
   });
   server.keepAliveTimeout = 0;
@@ -121,8 +118,7 @@ export async function startGuardProxy(ports: GuardProxyPorts): Promise<GuardProx
     const target = { host: bare(url.hostname), port: Number(url.port || 80) };
     if (target.host.endsWith(".invalid")) {
       // Nobody has such a name: the browser has only shown its login.
-      answer.writeHead(404, { "content-length": 0 }).end();
-      return [...unrefused.keys()].forEach(refuse);
+      return void answer.writeHead(404, { "content-length": 0 }).end();
     }
     checkRequest(target, url.href, asked.headers);
     const route = await routeTo(target);

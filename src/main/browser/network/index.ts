@@ -21,6 +21,8 @@ export interface WebNetworkPorts {
   /** To local files that pages may show. */
   previews: SchemeRoute;
   certificates: Pick<Certificates, "isRefused">;
+  /** Our browsers get the login to the proxy of ours anew. */
+  logInAgain(): Promise<void>;
   findAddresses?: FindAddresses;
 }
 
@@ -53,7 +55,7 @@ const NAME_PATIENCE_MS = 1000;
 
 /** How pages of the web reach it, and what they do not. */
 export function createWebNetwork(ports: WebNetworkPorts): WebNetwork {
-  const { proxyAddress, isOwnPort, previews, certificates, findAddresses } = ports;
+  const { proxyAddress, isOwnPort, previews, certificates, logInAgain, findAddresses } = ports;
   const addressesOf = createNames(findAddresses);
   const localAccess = createLocalAccess();
   /** By place, the last one last. */
@@ -105,6 +107,7 @@ export function createWebNetwork(ports: WebNetworkPorts): WebNetwork {
   }
 
   const proxyPorts = {
+    logInAgain,
     routeTo: (target: Target) =>
       noting(target, async () => {
         failures.delete(placeName(target));

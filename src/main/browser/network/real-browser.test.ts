@@ -6,13 +6,15 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { findBrowser, startBrowser } from "@riziro/desktop/chromium";
 import { createWebPages } from "@riziro/desktop/chromium/web-pages";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { WebSocketServer } from "ws";
 import { removeFolder } from "../../../../tools/testing/remove-folder";
 import { createWebNetwork } from ".";
 
 test("sockets of a page get through the proxy, also when its site has made the browser forget all logins", async () => {
-  const site = createServer((_, answer) => {
+  const site = createServer(({ url }, answer) => {
+    // Another one that clears ends all connections that are just being made, with or without a proxy.
+    if (url === "/favicon.ico") return void answer.end();
     answer.setHeader("clear-site-data", '"cookies"').setHeader("content-type", "text/html");
     answer.end(`<script>
       const socket = new WebSocket("ws://" + location.host);
@@ -27,6 +29,7 @@ test("sockets of a page get through the proxy, also when its site has made the b
     isOwnPort: () => false,
     previews: { proxyAddress: "", serves: () => false },
     certificates: { isRefused: async () => false },
+    logInAgain: () => web.pages.logInAgain(),
   });
   const web = createWebPages({
     folder,
@@ -50,12 +53,13 @@ test("sockets of a page get through the proxy, also when its site has made the b
   const page = await web.pages.open({ profile: "a", ...(await network.proxy()) });
   await network.guard(page);
   const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
-  for (const visit of ["first", "second"]) {
-    // On a crowded machine the browser can be without its login for longer than a socket waits. The next visit has it.
-    await vi.waitFor(async () => {
-      await page.devtools.send("Page.navigate", { url: url + visit });
-      const { result } = await page.devtools.send("Runtime.evaluate", { expression: "outcome", awaitPromise: true });
-      expect(result.value).toBe("open");
-    }, 60_000);
+  for (const visit of ["first", "second", "third", "fourth"]) {
+    await page.devtools.send("Page.navigate", { url: url + visit });
+    const expression = `(async () => {
+      while (!globalThis.outcome) await new Promise((pass) => setTimeout(pass, 10));
+      return outcome;
+    })()`;
+    const { result } = await page.devtools.send("Runtime.evaluate", { expression, awaitPromise: true });
+    expect(result.value).toBe("open");
   }
 });

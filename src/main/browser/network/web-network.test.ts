@@ -31,6 +31,7 @@ async function browse(topAddress: string, ports: Partial<WebNetworkPorts> = {}) 
     findAddresses,
     previews: schemes.routeTo("riziro-file"),
     certificates: { isRefused: async () => false },
+    logInAgain: async () => {},
     ...ports,
   });
   await pages.open({ profile: "a", proxyAddress: "" });

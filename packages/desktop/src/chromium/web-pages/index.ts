@@ -9,7 +9,7 @@ import type { PageServer } from "../page-server";
 import { createBrowserPages, type BrowserPages } from "./browser-pages";
 import { createBrowserDownloads, type BrowserDownloads } from "./downloads";
 import { createBrowserClipboard, type BrowserClipboard } from "./clipboard";
-import { logInToProxy } from "./proxy-login";
+import { logInToProxy, type ProxyLoginKeeper } from "./proxy-login";
 import { createWebPage, type OpenWebPage, type PageLook } from "./web-page";
 
 /** A browser and the density of the pictures that it draws. */
@@ -34,7 +34,7 @@ interface Running {
   browserPages: BrowserPages;
   clipboard: BrowserClipboard | undefined;
   downloads: BrowserDownloads;
-  login: Promise<void> | undefined;
+  login: ProxyLoginKeeper | undefined;
 }
 
 /** A browser that cannot open a page by then hangs, and takes all its pages along. */
@@ -43,6 +43,7 @@ const OPEN_LIMIT_MS = 20_000;
 export function createWebPages({ folder, idleMs, start, admitView, chooseFiles, look }: WebPagesOptions) {
   const profiles = new Map<string, BackgroundBrowser>();
   const running = new WeakMap<Browser, Running>();
+  const logins = new Set<ProxyLoginKeeper>();
   let lastNumber = 0;
 
   function folderOf(profile: string): string {
@@ -59,14 +60,20 @@ export function createWebPages({ folder, idleMs, start, admitView, chooseFiles, 
       const downloads = await createBrowserDownloads(browser, join(directory, "riziro-downloads"));
       const browserPages = await createBrowserPages(browser);
       const login = proxyLogin && logInToProxy(browser, { proxyAddress, proxyLogin }, browserPages.openUnseen);
-      login?.catch(() => {}); // whoever opens a page hears it
+      login?.first.catch(() => {}); // whoever opens a page hears it
       const clipboard =
         process.platform === "linux" ? createBrowserClipboard(browser, browserPages.openUnseen) : undefined;
       running.set(browser, { density, browserPages, clipboard, downloads, login });
+      if (login) keepLogin(browser, login);
       return browser;
     }, idleMs);
     profiles.set(profile, started);
     return started;
+  }
+
+  function keepLogin({ ended }: Browser, login: ProxyLoginKeeper): void {
+    logins.add(login);
+    void ended.then(() => logins.delete(login));
   }
 
   async function endBrowser(profile: string): Promise<void> {
@@ -99,7 +106,7 @@ export function createWebPages({ folder, idleMs, start, admitView, chooseFiles, 
       }, OPEN_LIMIT_MS);
       try {
         const page = adopt(await ports.browserPages.open());
-        await Promise.all([page.begin(), ports.login]);
+        await Promise.all([page.begin(), ports.login?.first]);
         page.start();
         return page;
       } catch (error) {
@@ -110,6 +117,9 @@ export function createWebPages({ folder, idleMs, start, admitView, chooseFiles, 
         clearTimeout(timer);
         release();
       }
+    },
+    async logInAgain() {
+      await Promise.allSettled([...logins].map((login) => login.again()));
     },
     async forget(profile) {
       await endBrowser(profile);

@@ -8,30 +8,46 @@ const anyAddress = "http://login.invalid/";
 /** A browser that is to forget its logins does so a moment after it has told us. */
 const FORGETTING_MS = 2000;
 
+export interface ProxyLoginKeeper {
+  /** Resolves when the browser has it for the first time. */
+  readonly first: Promise<void>;
+  /** Resolves when the browser has got it anew. */
+  again(): Promise<void>;
+}
+
 /**
  * The browser keeps the login that it has once got for its proxy, and shows it with every request: those of workers and
  * sockets too, for which nobody could answer. So it gets it before its first page shows anything.
  */
-export async function logInToProxy(
+export function logInToProxy(
   { pipe }: Browser,
   { proxyAddress, proxyLogin }: { proxyAddress: string; proxyLogin: ProxyLogin },
   openPage: () => Promise<DevToolsSession>,
-): Promise<void> {
+): ProxyLoginKeeper {
   const answered = new Set<string>();
+  /** What was shown before they came may be forgotten by now. */
+  const waiting: (() => void)[] = [];
   let current: Promise<void> | undefined;
   let isForgettingUntil = -Infinity;
 
   async function logIn(): Promise<void> {
     const page = await openPage();
     await page.send("Fetch.enable", { handleAuthRequests: true });
-    await page.send("Page.navigate", { url: anyAddress });
-    while (performance.now() < isForgettingUntil) {
-      await pause(50);
+    for (;;) {
+      const served = waiting.splice(0);
       await page.send("Page.navigate", { url: anyAddress });
+      for (const serve of served) serve();
+      if (waiting.length > 0) continue;
+      if (performance.now() > isForgettingUntil) break;
+      await pause(50);
     }
     page.tell("Page.close");
   }
   const logInOnce = () => (current ??= logIn().finally(() => (current = undefined)));
+  async function again(): Promise<void> {
+    const served = new Promise<void>((serve) => waiting.push(serve));
+    await Promise.race([served, logInOnce()]);
+  }
 
   pipe.onEvent((event) => {
     if (forgetsLogins(event)) {
@@ -52,7 +68,7 @@ export async function logInToProxy(
       authChallengeResponse: isOurs ? { response: "ProvideCredentials", ...proxyLogin } : { response: "CancelAuth" },
     });
   });
-  await logInOnce();
+  return { first: logInOnce(), again };
 }
 
 /** A site that signs somebody out can ask the browser to clear its cookies. Then that forgets every login, ours too. */
