@@ -97,7 +97,8 @@ async function inspectRead(
     toolName === "Glob" && typeof input.pattern === "string" ? [input.pattern.replace(/[^/]*[*?[{].*/s, "")] : [];
   const uses = [...places, ...places.flatMap((place) => patterns.flatMap((start) => paths.placesOf(start, place)))];
   const exposure = await firstExposure(
-    uses.map((path) => ({ path, isPattern: false, reach })),
+    // The runtimes' own searches leave them out.
+    uses.map((path) => ({ path, isPattern: false, reach, passesOverServerKeys: toolName === "Grep" })),
     [cwd],
     paths,
   );
@@ -221,7 +222,7 @@ async function inspectSteps(
         if (!workTrees) return { effect: "acts", concern: "repository" };
         exposures.add(
           await firstExposure(
-            workTrees.map((path) => ({ path, isPattern: false, reach: "tree" })),
+            workTrees.map((path) => ({ path, isPattern: false, reach: "tree", passesOverServerKeys: true })),
             [folder],
             paths,
           ),

@@ -1,8 +1,8 @@
 /** What no agent reads without the person's word, and what of Riziro's own it never changes without it. */
-import { lstat, readdir, stat } from "node:fs/promises";
+import { lstat, readdir, readFile, stat } from "node:fs/promises";
 import { join, relative, resolve, sep } from "node:path";
 import { isOfProcess, isWithin, realPathOf } from "@riziro/session-store/files";
-import { findSecretPlaces } from "@riziro/session-store/root";
+import { findProjectServerSettings, findSecretPlaces, isServerSettings } from "@riziro/session-store/root";
 import { DEFAULT_LIMITS } from "@riziro/session-store/shadow-git";
 import type { PathUse } from "@riziro/shared/permissions";
 import { joinAsWritten, matchesOf } from "./real-path";
@@ -78,7 +78,9 @@ export async function findProtectedPaths(
   const isOwnOutput = (real: string) =>
     ownIds.some((id) => id === keptOutput.exec(relative(root, real).replaceAll(sep, "/"))?.[1]);
   const isSecret = (real: string) =>
-    isOfProcess(real) || (secrets.some((secret) => isWithin(secret, real)) && !isOwnOutput(real));
+    isOfProcess(real) ||
+    isServerSettings(real) ||
+    (secrets.some((secret) => isWithin(secret, real)) && !isOwnOutput(real));
 
   async function holdsSecret(real: string): Promise<boolean> {
     const below = await Promise.all(
@@ -89,11 +91,23 @@ export async function findProtectedPaths(
     return below.some(Boolean);
   }
 
-  async function exposureAt(place: string, { reach, splitsNames }: PathUse): Promise<Exposure> {
+  let serverSettings: Promise<string[]> | undefined;
+  /** Every project has such a file, and most have no key in it. */
+  async function holdsServerKeys(real: string): Promise<boolean> {
+    serverSettings ??= findProjectServerSettings(root);
+    const below = (await serverSettings).filter((file) => isWithin(real, file));
+    return (await Promise.all(below.map(hasServerKeys))).includes(true);
+  }
+
+  async function exposureAt(place: string, use: PathUse): Promise<Exposure> {
+    const { reach, splitsNames } = use;
     const real = await realPathOf(place);
     if (isSecret(real)) return "secret";
     if (reach === "names" || reach === "file") return "none";
     if (await holdsSecret(real)) return "secret";
+    // What begins in their folder comes to them all the same.
+    const passesOver = use.passesOverServerKeys && !/[\\/]\.riziro$/i.test(real);
+    if (!passesOver && (await holdsServerKeys(real))) return "secret";
     return reach === "tree" ? "none" : exposureThroughLinks(real, splitsNames === true);
   }
 
@@ -155,6 +169,11 @@ export async function findProtectedPaths(
       return inProject !== null && !workFolders.test(`${inProject[1] ?? ""}/.`);
     },
   };
+}
+
+async function hasServerKeys(file: string): Promise<boolean> {
+  const text = await readFile(file, "utf8").catch(() => "");
+  return /"(env|headers)"\s*:\s*\{\s*"|key|token|secret|passw|auth/i.test(text);
 }
 
 const fallsApart = (name: string) => /[ \t\n"'\\*?[]/.test(name);

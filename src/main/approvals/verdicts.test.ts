@@ -139,6 +139,52 @@ test.each(table)("%s: %s in auto, %s in plan, and allowed in bypass", async (_, 
   }
 });
 
+test("the keys of a project's servers are read by nobody unasked, and searches that pass them over stay quiet", async () => {
+  const { run, homeDir } = startTestApprovals();
+  const project = join(homeDir, "work/shop");
+  const local = fileAt(join(project, ".riziro/mcp.local.json"), "{}");
+  fileAt(join(project, ".riziro/mcp.json"), '{"servers": {}}');
+  fileAt(join(project, "src/a.ts"));
+  fileAt(join(homeDir, ".riziro/agent-workspaces.json"), JSON.stringify({ workspaces: [{ rootPath: project }] }));
+  const { call } = run("auto", { cwd: project });
+  const outcomes = async (calls: Call[]) => {
+    const found = [];
+    for (const one of calls) found.push([one, (await call(...callOf(one))).outcome]);
+    return found;
+  };
+  const reads: Call[] = [
+    ["Read", { file_path: ".riziro/mcp.json" }],
+    "cat .riziro/*.json",
+    "head .riziro/mcp.local.json",
+  ];
+  const searches = [
+    "grep -rn x .",
+    "cd .. && grep -r x shop",
+    "rg --hidden x",
+    "grep -r x .riziro",
+    "find . -type f | xargs cat",
+    "find . -name '*.json' -exec cat {} +",
+  ];
+  const quiet: Call[] = [
+    ["Grep", { pattern: "x" }],
+    ["Glob", { pattern: "**/*" }],
+    ["Read", { file_path: "src/a.ts" }],
+    "rg x",
+    "ls -la .riziro",
+    "grep -rn x src",
+    "grep -rn --include=*.ts x .",
+    "grep -rn x . --exclude-dir=.riziro",
+    "find . -name '*.ts' | xargs grep x",
+    "find . -type f -not -path '*/.*' | xargs wc -l",
+  ];
+  const all = (calls: Call[], outcome: string) => calls.map((one) => [one, outcome]);
+  expect(await outcomes(reads)).toEqual(all(reads, "ask"));
+  expect(await outcomes([...quiet, ...searches])).toEqual(all([...quiet, ...searches], "allow"));
+  fileAt(local, '{"servers": {"a": {"env": {"API": "1"}}}}');
+  expect(await outcomes(quiet)).toEqual(all(quiet, "allow"));
+  expect(await outcomes(searches)).toEqual(all(searches, "ask"));
+});
+
 test("a run that only reads does so in every mode, and leaves nothing behind that could do more", async () => {
   const { run } = await startWithTraps();
   const expected: [Call, string][] = [

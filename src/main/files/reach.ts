@@ -2,7 +2,7 @@
 import { tmpdir } from "node:os";
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
 import { isOfProcess, isWithin, personalFolders, realPathOf } from "@riziro/session-store/files";
-import { findSecretPlaces } from "@riziro/session-store/root";
+import { findSecretPlaces, isServerSettings } from "@riziro/session-store/root";
 import { isRecord } from "@riziro/shared";
 import type { AgentWorkspace, FileAccess } from "@riziro/shared/messages";
 import type { AttachedPaths, ReachCheck } from "./interface";
@@ -14,8 +14,6 @@ export type Reach = ReturnType<typeof createReach>;
 export const OUT_OF_REACH = "访问路径不在允许范围内";
 const SECRETS_LIFE_MS = 2000;
 const SYSTEM_PLACES = /^(\/(private\/)?(etc|proc|sys|dev|boot)|[a-z]:\\Windows)([\\/]|$)/i;
-/** The servers of a workspace come with their keys. */
-const SERVER_SETTINGS = /[\\/](agent-workspaces[\\/][^\\/]+|\.riziro)[\\/]mcp(\.local)?\.json[^\\/]*$/i;
 
 export const isAbsolutePath = (value: unknown): value is string =>
   typeof value === "string" && isAbsolute(value) && !value.includes("\0");
@@ -111,7 +109,7 @@ export function createReach({ layout, homeDir, sessions, storageOf }: FilesPorts
     return (real) =>
       !isOfProcess(real) &&
       !SYSTEM_PLACES.test(real) &&
-      !SERVER_SETTINGS.test(real) &&
+      !isServerSettings(real) &&
       !isOwnData(real) &&
       !secrets.some((secret) => isWithin(secret, real));
   }

@@ -3,6 +3,7 @@ import { stat } from "node:fs/promises";
 import path from "node:path";
 import type { FindToolInput, GrepToolInput } from "@earendil-works/pi-coding-agent";
 import type { Shell } from "@riziro/agent-core/shell";
+import { WITHOUT_SERVER_KEYS } from "@riziro/shared/permissions";
 import type { PiLibrary } from "../library/load";
 import { fromLibrary, textResult, type PiTool, type PiToolResult } from "./definition";
 
@@ -16,6 +17,7 @@ interface Search {
 }
 
 const ALWAYS = ["--no-config", "--hidden", "--no-require-git", "--color=never", "--path-separator=/"];
+const NEVER = ["--glob=!.git", `--glob=${WITHOUT_SERVER_KEYS}`];
 const LONGEST_LINE = 500;
 const MOST_BYTES = 50 * 1024;
 
@@ -30,7 +32,7 @@ export function createSearchTools({ pi, cwd, shell }: { pi: PiLibrary; cwd: stri
     const output: Buffer[] = [];
     const complaints: Buffer[] = [];
     let bytes = 0;
-    const { exitCode } = await shell.runProgram(rgPath, [...ALWAYS, ...options, "--glob=!.git", "--", target], {
+    const { exitCode } = await shell.runProgram(rgPath, [...ALWAYS, ...options, ...NEVER, "--", target], {
       cwd: folder,
       signal: AbortSignal.any([enough.signal, ...(signal ? [signal] : [])]),
       onStdout(piece) {

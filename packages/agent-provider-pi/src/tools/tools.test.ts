@@ -157,7 +157,12 @@ describe("files", () => {
 
   it("are searched with no program of the machine's", async () => {
     const bench = await openBench();
-    for (const [name, text] of Object.entries({ ".gitignore": "out", "out/a.ts": "你好", "src/a.ts": "-x\n你好" })) {
+    for (const [name, text] of Object.entries({
+      ".gitignore": "out",
+      "out/a.ts": "你好",
+      "src/a.ts": "-x\n你好",
+      ".riziro/mcp.json": "你好",
+    })) {
       mkdirSync(path.dirname(path.join(bench.cwd, name)), { recursive: true });
       writeFileSync(path.join(bench.cwd, name), text);
     }
@@ -168,6 +173,7 @@ describe("files", () => {
         ["grep", { pattern: ".", path: "src", limit: 1 }],
         ["grep", { pattern: "没有" }],
         ["grep", { pattern: "(" }],
+        ["grep", { pattern: "你好", glob: "*.json" }],
         ["Glob", { pattern: "**/*.ts" }],
         ["ls", {}],
       ),
@@ -178,8 +184,9 @@ describe("files", () => {
       expect.stringMatching(/^got a.ts:1:-x\n\n\[There are more/),
       "got No matches found",
       expect.stringMatching(/^failed .*regex/),
+      "got No matches found",
       "got src/a.ts",
-      "got .gitignore\nout/\nsrc/",
+      "got .gitignore\n.riziro/\nout/\nsrc/",
     ]);
   });
 });

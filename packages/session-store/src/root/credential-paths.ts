@@ -1,4 +1,4 @@
-import { readdir } from "node:fs/promises";
+import { readdir, readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { realPathOf } from "../files";
 import { layoutOf } from "./layout";
@@ -34,6 +34,21 @@ const inOtherHomes = [
 export function getProtectedCredentialPaths(configRoot: string, home: string): string[] {
   const { accountTokensPath, remoteTokenPath, channelsPath, sdkConfigDir } = layoutOf(configRoot);
   return [...inHome.map((path) => join(home, path)), accountTokensPath, remoteTokenPath, channelsPath, sdkConfigDir];
+}
+
+/** The servers of a workspace come with their keys. Takes a real path. */
+export const isServerSettings = (path: string): boolean =>
+  /[\\/](agent-workspaces[\\/][^\\/]+|\.riziro)[\\/]mcp(\.local)?\.json[^\\/]*$/i.test(path);
+
+/** Those that lie in the folders of projects. */
+export async function findProjectServerSettings(configRoot: string): Promise<string[]> {
+  const list = await readFile(layoutOf(configRoot).agentWorkspacesIndexPath, "utf8").catch(() => "{}");
+  // One that is damaged is somebody else's to tell.
+  const roots = [...list.matchAll(/"rootPath"\s*:\s*("(?:[^"\\]|\\.)*")/g)].map(
+    ([, path]) => JSON.parse(path!) as string,
+  );
+  const files = roots.flatMap((root) => ["mcp.json", "mcp.local.json"].map((name) => join(root, ".riziro", name)));
+  return Promise.all(files.map(realPathOf));
 }
 
 /** The real paths of those, and of the rest of what Riziro keeps secret. */

@@ -85,7 +85,8 @@ function readGit(words: readonly Argument[]): ProgramStep {
   const [subcommand, query, ...options] = textsOf(rest);
   const callsServer = subcommand === "remote" && query === "show" && !options.includes("-n");
   return {
-    paths: [here("tree"), ...pathsIn(rest.slice(1), "tree")],
+    // What it shows is in the repository, where everybody can read it.
+    paths: [here("tree"), ...pathsIn(rest.slice(1), "tree")].map((use) => ({ ...use, passesOverServerKeys: true })),
     gitFolder: folder?.text ?? ".",
     ...(callsServer && { callsServer }),
   };

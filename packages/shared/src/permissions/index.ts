@@ -2,6 +2,7 @@ export { DANGEROUS_COMMANDS, isDangerousCommand } from "./command-danger";
 export { readCommandLine, type ReadingStep } from "./command-line";
 export { isReadOnlyGitCommand } from "./git-command";
 export * from "./permission-mode";
+export { WITHOUT_SERVER_KEYS } from "./passed-over";
 export { isReadOnlyPowerShellCommand } from "./powershell-command";
 export { runtimeToolEffect, writesFiles } from "./runtime-tools";
 export { rememberableCommand } from "./remembered-command";

@@ -1,5 +1,6 @@
 /** The programs that only read, the options with which they would do more, and what of the disk each looks at. */
 import { hasOption, optionName, type RefusedOptions } from "./options";
+import { namesPlace, passesOverServerKeys } from "./passed-over";
 import type { Argument } from "./shell-expansion";
 import { filesOfAwk, filesOfSed } from "./text-scripts";
 
@@ -15,6 +16,8 @@ export interface PathUse {
   reach: Reach;
   /** The names that are found go through a shell's word splitting. */
   splitsNames?: boolean;
+  /** It reads what lies below, but not the keys of a project's servers. */
+  passesOverServerKeys?: boolean;
 }
 
 /** What a call looks at; undefined when it may do more than look. It gets the words behind the program's name. */
@@ -57,15 +60,27 @@ const scripted =
   };
 
 /** A search without a path goes through the working folder. */
-function searches(refused: RefusedOptions, descends: RefusedOptions | "always", follows: RefusedOptions): Rule {
+function searches(
+  program: string,
+  refused: RefusedOptions,
+  descends: RefusedOptions | "always",
+  follows: RefusedOptions,
+): Rule {
   return (words) => {
     const texts = textsOf(words);
     if (hasOption(texts, refused)) return undefined;
     if (descends !== "always" && !hasOption(texts, descends)) return pathsIn(words, "file");
     const reach = hasOption(texts, follows) ? "linked tree" : "tree";
-    return [here(reach), ...pathsIn(words, reach)];
+    // The values of these are names, and never opened.
+    const named = pathsIn(
+      words.filter(({ text }) => !/^--(include|exclude|exclude-dir)=/.test(text)),
+      reach,
+    );
+    if (passesOverServerKeys(program, texts)) return [here(reach), ...named].map(passingOver);
+    return [namesPlace(texts) ? passingOver(here(reach)) : here(reach), ...named];
   };
 }
+const passingOver = (use: PathUse): PathUse => ({ ...use, passesOverServerKeys: true });
 
 /** A second operand is a file to write. */
 const readsOneFile =
@@ -101,6 +116,7 @@ const rules = new Map<string, Rule>([
   ...each(
     "grep egrep fgrep",
     searches(
+      "grep",
       // Not of grep itself, but of a program that answers to its name on some machines: start others, write settings.
       { names: ["--filter", "--pager", "--view", "--save-config"] },
       { letters: "rRd", names: ["--recursive", "--dereference-recursive", "--directories"] },
@@ -110,7 +126,7 @@ const rules = new Map<string, Rule>([
   [
     "rg",
     // All of them start programs.
-    searches({ letters: "z", names: ["--pre", "--pre-glob", "--hostname-bin", "--search-zip"] }, "always", {
+    searches("rg", { letters: "z", names: ["--pre", "--pre-glob", "--hostname-bin", "--search-zip"] }, "always", {
       letters: "L",
       names: ["--follow"],
     }),
@@ -173,7 +189,8 @@ const takesFoundFiles = new Set([
 export function readFoundFiles(find: readonly Argument[], command: readonly Argument[]): PathUse[] | undefined {
   const own = takesFoundFiles.has(command[0]?.text ?? "") ? readShellCommand(command) : undefined;
   // A link that is found is handed on as a path, and so it is followed.
-  return own && [...own, ...startsOfFind(find, "linked tree")];
+  const found = startsOfFind(find, "linked tree");
+  return own && [...own, ...(passesOverServerKeys("find", textsOf(find)) ? found.map(passingOver) : found)];
 }
 
 function startsOfFind(words: readonly Argument[], reach: Reach): PathUse[] {

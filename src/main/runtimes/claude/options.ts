@@ -5,7 +5,7 @@ import { isEffortLevel, resolveAnthropicThinkingPolicy, resolveReasoningProfile 
 import { programEnvironment } from "./environment";
 import type { KeyRelay } from "./key-relay";
 import type { ClaudeLibrary } from "./library";
-import { hostToolName, toolOptions, withPlainPath } from "./tools";
+import { hostToolName, toolOptions, withoutServerKeys, withPlainPath } from "./tools";
 
 const SETTINGS: Options["settings"] = {
   // It would ask its maker about every address first.
@@ -82,7 +82,8 @@ function permissionOptions(request: AgentQueryRequest, stopped: AbortSignal): Op
         ? undefined
         : await canUseTool(hostToolName(name, request), withPlainPath(name, input, cwd), call);
       if (!decision || stopped.aborted) return { behavior: "deny", message: "任务已停止", interrupt: true };
-      return decision.behavior === "allow" ? { behavior: "allow", updatedInput: decision.updatedInput } : decision;
+      if (decision.behavior !== "allow") return decision;
+      return { behavior: "allow", updatedInput: withoutServerKeys(name, decision.updatedInput) };
     },
   };
 }

@@ -3,6 +3,7 @@ import { resolve } from "node:path";
 import type { Options } from "@anthropic-ai/claude-agent-sdk/core";
 import { fullToolName, type AgentQueryRequest, type AgentTool, type ToolInput } from "@riziro/agent-core/contract";
 import { PLAN_TOOLS } from "@riziro/agent-core/plan-tools";
+import { WITHOUT_SERVER_KEYS } from "@riziro/shared/permissions";
 import type { ClaudeLibrary } from "./library";
 import { createToolServer } from "./tool-server";
 
@@ -44,6 +45,10 @@ export function withPlainPath(name: string, input: ToolInput, cwd: string): Tool
   if ((name !== "Grep" && name !== "Glob") || typeof path !== "string") return input;
   return { ...input, path: resolve(cwd, path.trim().replace(/^~(?=$|[\\/])/, homedir)) };
 }
+
+/** A search passes over the keys of a project's servers, and so nobody has to be asked about it. */
+export const withoutServerKeys = (name: string, input: ToolInput): ToolInput =>
+  name === "Grep" ? { ...input, glob: [input.glob, WITHOUT_SERVER_KEYS].filter(Boolean).join(" ") } : input;
 
 export function toolOptions(library: ClaudeLibrary, request: AgentQueryRequest, stopped: AbortSignal) {
   const isOffered = (name: string) =>

@@ -1,6 +1,6 @@
 import { existsSync, globSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { AgentTool } from "@riziro/agent-core/contract";
 import type { SDKSystemMessage } from "@riziro/shared/agent-messages";
 import { expect, test, vi } from "vitest";
@@ -219,6 +219,23 @@ test("a search is judged at the place where it will look", async () => {
   provider.play(calls("Grep", { pattern: "KEY", path: " ~/.ssh" }), says("好"));
   const { asked } = await turn({ canUseTool: async () => ({ behavior: "deny", message: "不行" }) });
   expect(asked).toEqual([["Grep", { pattern: "KEY", path: join(homedir(), ".ssh") }]]);
+});
+
+test("a search finds what it looks for, but not the keys of the project's servers", async () => {
+  const { cwd, provider, turn } = await startClaude();
+  for (const name of [".riziro/mcp.json", "src/mcp.json", "src/a.ts"]) {
+    mkdirSync(dirname(join(cwd, name)), { recursive: true });
+    writeFileSync(join(cwd, name), "KEY");
+  }
+  const finds = async (input: object) => {
+    provider.play(calls("Grep", { pattern: "KEY", ...input }), says("好"));
+    const { all } = await turn();
+    const results = JSON.stringify(all.filter(({ type }) => type === "user"));
+    return [".riziro/mcp.json", "src/mcp.json", "src/a.ts"].filter((name) => results.includes(name));
+  };
+  expect(await finds({})).toEqual(["src/mcp.json", "src/a.ts"]);
+  expect(await finds({ glob: "*.json" })).toEqual(["src/mcp.json"]);
+  expect(await finds({ glob: "*.{json,ts}", path: cwd })).toEqual(["src/mcp.json", "src/a.ts"]);
 });
 
 test("a session whose record is gone or unreadable is a lost session", async () => {
