@@ -13,6 +13,7 @@ test("a person connects a bot, lets somebody in, and reads here what was done fo
   onTestFinished(() => dingtalk.close());
   const { page, provider } = await startAgent({ environment: { RIZIRO_DINGTALK_ADDRESS: dingtalk.url } });
   await openSettings(page, "远程连接");
+  await page.getByRole("button", { name: "钉钉" }).click();
   await page.getByRole("button", { name: "添加 Bot" }).click();
   const form = page.getByRole("dialog", { name: "添加钉钉 Bot" });
   await form.getByLabel("Client ID").fill("ding-app");

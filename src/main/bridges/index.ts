@@ -11,12 +11,14 @@ import type { MessagingPlatform } from "@riziro/shared/messages";
 import type { CarriedDocument } from "../backup";
 import { createBots, type Bots } from "./bots";
 import { createBotStore, formOfApps } from "./bots/bot-store";
+import { registerBotHandlers } from "./bots/handlers";
 import { createDingTalk } from "./dingtalk";
-import { registerDingTalkHandlers } from "./dingtalk/handlers";
+import { createFeishu } from "./feishu";
 import type { BridgesPorts } from "./ports";
 import { createSelfHealing } from "./self-healing";
 
 export { DINGTALK_ADDRESS } from "./dingtalk";
+export { FEISHU_ADDRESS } from "./feishu";
 
 const placesOfBots: Record<MessagingPlatform, RootPlace> = {
   dingtalk: rootPlaces.dingTalkConfigPath,
@@ -37,8 +39,19 @@ export function createBridges(ports: BridgesPorts) {
     }),
     show: (status) => windows.sendToAll("dingtalk:status-changed", status),
   });
-  const platforms: Partial<Record<MessagingPlatform, Bots>> = { dingtalk };
-  const all = Object.values(platforms);
+  const feishu = createBots({
+    ports,
+    platform: createFeishu({ http, address: addresses.feishu }),
+    store: createBotStore({
+      path: layout.feishuConfigPath,
+      label: "飞书",
+      form: formOfApps("appId", "appSecret", "飞书助手"),
+      secrets,
+    }),
+    show: (status) => windows.sendToAll("feishu:status-changed", status),
+  });
+  const platforms: Partial<Record<MessagingPlatform, Pick<Bots, "allow">>> = { feishu, dingtalk };
+  const all = [feishu, dingtalk];
   const selfHealing = createSelfHealing(all, ports.presence);
 
   return {
@@ -58,7 +71,10 @@ export function createBridges(ports: BridgesPorts) {
       join: (packed, { beside }) => bots.join(packed, beside),
     })),
     registerHandlers(messages: PageMessages): void {
-      registerDingTalkHandlers(messages, dingtalk);
+      const apps = { account: "clientId", secret: "clientSecret", nameOfFirst: "钉钉助手" } as const;
+      registerBotHandlers(messages, "dingtalk", dingtalk, apps);
+      const feishuApps = { account: "appId", secret: "appSecret", nameOfFirst: "飞书助手" } as const;
+      registerBotHandlers(messages, "feishu", feishu, feishuApps);
       messages.handle("bots:allow-sender", (_, platform, botId, userId) => {
         if (typeof userId !== "string" || !userId) throw new Error("没有指定要允许的人");
         const bots = Object.hasOwn(platforms, platform) ? platforms[platform] : undefined;

@@ -5,14 +5,21 @@ const MOST_BYTES = 20 * 1024 * 1024;
 const MOST_REDIRECTS = 4;
 const TIME_LIMIT_MS = 60_000;
 
-export async function fetchMedia(http: HttpClient, address: string, isOfPlatform: (url: URL) => boolean) {
+/** The headers go to the address itself, and never to where it leads. */
+export async function fetchMedia(
+  http: HttpClient,
+  address: string,
+  isOfPlatform: (url: URL) => boolean,
+  headers?: Readonly<Record<string, string>>,
+) {
   const signal = AbortSignal.timeout(TIME_LIMIT_MS);
   let url = URL.parse(address);
   for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects++) {
     if (!url || !isOfPlatform(url)) throw new Error("下载地址不属于该平台");
-    const { status, headers, body } = await http.send({ url: url.href, signal });
+    const answer = await http.send({ url: url.href, signal, ...(redirects === 0 && headers && { headers }) });
+    const { status, body } = answer;
     if (status >= 200 && status <= 299) return readAll(body);
-    const { location } = headers;
+    const { location } = answer.headers;
     if (status < 300 || status > 399 || typeof location !== "string") throw new Error(`HTTP ${status}`);
     url = URL.parse(location, url.href);
   }

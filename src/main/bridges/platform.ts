@@ -2,7 +2,7 @@
 import type { AgentStreamPayload, MessagingPlatform, RunCompletion } from "@riziro/shared/messages";
 import type { ChatAnswer } from "./chat/answers";
 
-export interface Platform {
+export interface Platform<Place extends PlatformBot = PlatformBot> {
   readonly source: MessagingPlatform;
   /** As people and the log call it. */
   readonly label: string;
@@ -18,13 +18,20 @@ export interface Platform {
   /** Resolves with what has been proven. Takes no message from a line that is open. */
   test(credentials: BotCredentials): Promise<string>;
   /** One bot's place there. It stays while lines come and go, and answers chats also while there is none. */
-  join(credentials: () => BotCredentials, memory: BotMemory): PlatformBot;
+  join(bot: JoiningBot): Place;
 }
 
 export interface BotCredentials {
   /** Of the app that stands for the bot. */
   account: string;
   secret: string;
+}
+
+export interface JoiningBot {
+  credentials(): BotCredentials;
+  memory: BotMemory;
+  /** Who has begun the conversation in a chat. */
+  ownerOf(chatId: string): string | undefined;
 }
 
 /** What a platform has to know of a bot after a restart too. It seals what is secret. */
@@ -38,6 +45,8 @@ export interface PlatformBot {
   open(hearing: Hearing): Promise<BotLine>;
   /** The whole text: what is too long for one message is split here. */
   say(chatId: string, text: string): Promise<void>;
+  /** From a person who may use the bot. */
+  admitted?(message: HeardMessage): void;
   /** A message from its record. Undefined when nothing can be made of it. */
   read(record: unknown): HeardMessage | undefined;
   /** A command's answer as a card. Without it everybody reads text. */
@@ -69,6 +78,8 @@ export interface TurnReply {
 }
 
 export interface BotLine {
+  /** It works, and still there is something that the person should know. */
+  warning?: string | undefined;
   close(): void;
 }
 

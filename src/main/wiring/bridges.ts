@@ -1,5 +1,5 @@
 import type { WorkspaceCapabilities } from "@riziro/shared/messages";
-import { createBridges, DINGTALK_ADDRESS } from "../bridges";
+import { createBridges, DINGTALK_ADDRESS, FEISHU_ADDRESS } from "../bridges";
 import type { Areas } from "./areas";
 
 interface BridgesNeeds {
@@ -18,7 +18,10 @@ export function wireBridges(areas: Areas, { capabilitiesOf }: BridgesNeeds): voi
     listChannels: services.channels.store.list,
     person: runs.person,
     saveSessionFiles: sessions.saveSessionFiles,
-    addresses: { dingtalk: process.env.RIZIRO_DINGTALK_ADDRESS || DINGTALK_ADDRESS },
+    addresses: {
+      dingtalk: process.env.RIZIRO_DINGTALK_ADDRESS || DINGTALK_ADDRESS,
+      feishu: process.env.RIZIRO_FEISHU_ADDRESS || FEISHU_ADDRESS,
+    },
   });
   bridges.registerHandlers(desktop.messages);
   carried.documents.push(...bridges.carried);

@@ -1,7 +1,7 @@
 /** All bots of one platform, as the settings see them: what is stored, what runs, and which chats they serve. */
 import { join } from "node:path";
 import type { BotStatus, ConnectionTestResult, ImBindingUpdate, ImChatBinding } from "@riziro/shared/messages";
-import type { Platform } from "../platform";
+import type { Platform, PlatformBot } from "../platform";
 import type { BridgesPorts } from "../ports";
 import { openBindings, type Bindings } from "./bindings";
 import type { Bot, BotInput, BotStore } from "./bot-store";
@@ -9,11 +9,11 @@ import { openInbox } from "./inbox";
 import { openMemory } from "./memory";
 import { createRunningBot, type RunningBot } from "./running-bot";
 
-export type Bots = ReturnType<typeof createBots>;
+export type Bots<Place extends PlatformBot = PlatformBot> = ReturnType<typeof createBots<Place>>;
 
-export interface BotsParts {
+export interface BotsParts<Place extends PlatformBot> {
   ports: BridgesPorts;
-  platform: Platform;
+  platform: Platform<Place>;
   store: BotStore;
   /** To every page. */
   show(status: BotStatus): void;
@@ -21,9 +21,9 @@ export interface BotsParts {
 
 const isComplete = ({ enabled, account, secret }: Bot) => enabled && account !== "" && secret !== "";
 
-export function createBots({ ports, platform, store, show }: BotsParts) {
+export function createBots<Place extends PlatformBot>({ ports, platform, store, show }: BotsParts<Place>) {
   const { label, source } = platform;
-  const running = new Map<string, RunningBot>();
+  const running = new Map<string, RunningBot<Place>>();
   const allBindings = new Map<string, Bindings>();
 
   const nameOf = (id: string, what: "bindings" | "metadata" | "inbox") => `${source}-${what}-${id}.json`;
@@ -34,7 +34,7 @@ export function createBots({ ports, platform, store, show }: BotsParts) {
     return bindings;
   }
   const statusOf = ({ id, name }: Bot): BotStatus => ({
-    ...(running.get(id)?.status() ?? { status: "disconnected" }),
+    ...(running.get(id)?.status() ?? { status: "disconnected", activeBindings: 0 }),
     botId: id,
     botName: name,
   });
@@ -78,6 +78,13 @@ export function createBots({ ports, platform, store, show }: BotsParts) {
     source,
     store,
     start,
+    /** Where a bot is, as long as it is connected. */
+    placeOf(id: string): Place | undefined {
+      const one = running.get(id);
+      return one?.status().status === "connected" ? one.place : undefined;
+    },
+    holderOf,
+    bindingsOf,
     stop: (id: string) => running.get(id)?.stop(),
     startAll: () => startEach(complete()),
     stopAll: () => running.forEach((one) => one.stop()),
@@ -111,7 +118,7 @@ export function createBots({ ports, platform, store, show }: BotsParts) {
     statuses: () => ({ bots: Object.fromEntries(store.list().map((bot) => [bot.id, statusOf(bot)])) }),
     firstStatus(): BotStatus {
       const [first] = store.list();
-      return first ? statusOf(first) : { status: "disconnected" };
+      return first ? statusOf(first) : { status: "disconnected", activeBindings: 0 };
     },
     async test(account: string, secret: string): Promise<ConnectionTestResult> {
       // The settings never get a stored secret, so they cannot send it.

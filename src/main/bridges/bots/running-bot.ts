@@ -1,7 +1,7 @@
 /** One bot: its line to the platform, who has tried to use it, and its chats. */
 import type { BotStatus, RefusedSender } from "@riziro/shared/messages";
 import { createChats } from "../chat";
-import type { BotLine, BotMemory, HeardMessage, Platform } from "../platform";
+import type { BotLine, BotMemory, HeardMessage, Platform, PlatformBot } from "../platform";
 import type { BridgesPorts } from "../ports";
 import type { Bindings } from "./bindings";
 import type { BotStore } from "./bot-store";
@@ -9,11 +9,11 @@ import type { Inbox } from "./inbox";
 
 const MOST_REFUSED = 20;
 
-export type RunningBot = ReturnType<typeof createRunningBot>;
+export type RunningBot<Place extends PlatformBot> = ReturnType<typeof createRunningBot<Place>>;
 
-interface RunningBotParts {
+interface RunningBotParts<Place extends PlatformBot> {
   ports: BridgesPorts;
-  platform: Platform;
+  platform: Platform<Place>;
   store: BotStore;
   bindings: Bindings;
   inbox: Inbox;
@@ -21,11 +21,15 @@ interface RunningBotParts {
   changed(): void;
 }
 
-export function createRunningBot(id: string, parts: RunningBotParts) {
+export function createRunningBot<Place extends PlatformBot>(id: string, parts: RunningBotParts<Place>) {
   const { ports, platform, store, bindings, inbox, memory, changed } = parts;
   const bot = () => store.known(id);
   const log = (text: string) => console.info(`[${platform.label} Bridge/${store.find(id)?.name ?? id}] ${text}`);
-  const place = platform.join(() => ({ account: bot().account, secret: store.secretOf(id) }), memory);
+  const place = platform.join({
+    credentials: () => ({ account: bot().account, secret: store.secretOf(id) }),
+    memory,
+    ownerOf: (chatId) => bindings.get(chatId)?.userId,
+  });
   const refused = new Map<string, RefusedSender>();
   const chats = createChats({
     ...{ ports, platform, place, bot, bindings, inbox, log },
@@ -40,7 +44,7 @@ export function createRunningBot(id: string, parts: RunningBotParts) {
     },
   });
 
-  let state: Pick<BotStatus, "status" | "connectedAt" | "errorMessage"> = { status: "disconnected" };
+  let state: Pick<BotStatus, "status" | "connectedAt" | "errorMessage" | "warningMessage"> = { status: "disconnected" };
   let line: BotLine | undefined;
   /** Of the latest start or stop: what an earlier one still brings is too late. */
   let order = {};
@@ -69,7 +73,7 @@ export function createRunningBot(id: string, parts: RunningBotParts) {
       if (order !== mine) return opened.close();
       line = opened;
       chats.resume();
-      show({ status: "connected", connectedAt: Date.now() });
+      show({ status: "connected", connectedAt: Date.now(), warningMessage: opened.warning });
       log("连接已建立");
     } catch (error) {
       if (order !== mine) return;
@@ -81,6 +85,7 @@ export function createRunningBot(id: string, parts: RunningBotParts) {
   }
 
   return {
+    place,
     start,
     /** A turn that a chat has begun goes on, and its reply still arrives. */
     stop(): void {
@@ -92,7 +97,11 @@ export function createRunningBot(id: string, parts: RunningBotParts) {
       closeLine();
       chats.close();
     },
-    status: (): BotStatus => ({ ...state, refusedSenders: [...refused.values()].reverse() }),
+    status: (): BotStatus => ({
+      ...state,
+      activeBindings: bindings.list().length,
+      refusedSenders: [...refused.values()].reverse(),
+    }),
     /** They may use it now. */
     admitted(userIds: readonly string[]): void {
       for (const userId of userIds) refused.delete(userId);

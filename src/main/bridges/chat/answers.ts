@@ -18,7 +18,11 @@ export interface ListedItem {
 export type ChatAnswer =
   | string
   | { kind: "help"; commands: readonly CommandRow[] }
-  | { kind: "sessions"; groups: { id: string; name: string; sessions: ListedSession[] }[] }
+  | {
+      kind: "sessions";
+      groups: { id: string; name: string; sessions: ListedSession[] }[];
+      currentWorkspaceId: string | undefined;
+    }
   | { kind: "workspaces"; items: ListedItem[] }
   | { kind: "workspace-switched"; name: string; recentSessions: ListedSession[] }
   | { kind: "channels"; runtimeLabel: string; items: (ListedItem & { modelCount: number })[] }

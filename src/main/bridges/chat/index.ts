@@ -149,6 +149,7 @@ export function createChats(parts: ChatsParts) {
       resume();
       if (inbox.knows(message.id)) return;
       if (!isAdmitted(bot(), bindings, message)) return refused(message);
+      place.admitted?.(message);
       try {
         inbox.add(message);
         void answer(message);

@@ -5,7 +5,7 @@
 import { askService, type HttpClient } from "@riziro/desktop/network";
 import type { SecretBox } from "@riziro/session-store/secrets";
 import { placesOf } from "../media";
-import type { BotCredentials, BotMemory, Platform, PlatformBot } from "../platform";
+import type { JoiningBot, Platform, PlatformBot } from "../platform";
 import { readRecord } from "../read-record";
 import { splitText } from "../split-text";
 import { createAccess } from "./access";
@@ -28,7 +28,7 @@ export function createDingTalk({ http, address, secrets }: DingTalkParts): Platf
   const isOurs = placesOf(address, DOMAINS);
   const service = { http, address, isOurs };
 
-  function join(credentials: () => BotCredentials, memory: BotMemory): PlatformBot {
+  function join({ credentials, memory }: JoiningBot): PlatformBot {
     const access = createAccess(service, credentials);
     const webhooks = openReplyAddresses(memory, secrets);
 

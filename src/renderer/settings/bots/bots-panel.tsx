@@ -15,18 +15,14 @@ import { StatusNotice } from "../../ui/status-notice";
 import { Switch } from "../../ui/switch";
 import { BotForm } from "./bot-form";
 import { ChatBindings } from "./chat-bindings";
-import { ConnectionDot, labelOfConnection } from "./connection-status";
+import { ConnectionDot, labelOfConnection, useBotStatuses } from "./connection-status";
 import type { BotPlatform, BotSettings } from "./platforms";
 
 const timeOf = (at: number) => new Date(at).toLocaleTimeString("zh-CN", { hour: "2-digit", minute: "2-digit" });
 
-interface BotsPanelProps {
-  platform: BotPlatform;
-  statuses: Readonly<Record<string, BotStatus>>;
-}
-
 /** The bots of one platform, who may use them, and their chats. */
-export function BotsPanel({ platform, statuses }: BotsPanelProps) {
+export function BotsPanel({ platform }: { platform: BotPlatform }) {
+  const statuses = useBotStatuses(platform);
   const { value: bots, failure, isLoading, reload } = useHostData(`${platform.label} Bot`, platform.load);
   const [edited, setEdited] = useState<BotSettings | null>(null);
   const add = () =>
@@ -112,7 +108,10 @@ function BotRow({ platform, bot, status, onEdit, onChanged }: BotRowProps) {
           status?.errorMessage && connection === "error" ? (
             <span className="text-danger">{status.errorMessage}</span>
           ) : (
-            `${labelOfConnection(connection)} · ${people}`
+            <>
+              {labelOfConnection(connection)} · {people}
+              {status?.warningMessage && <span className="text-warning"> · {status.warningMessage}</span>}
+            </>
           )
         }
       >

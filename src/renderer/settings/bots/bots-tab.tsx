@@ -2,25 +2,22 @@ import { MessageSquareText, SlidersHorizontal } from "lucide-react";
 import { useState, type ReactNode } from "react";
 import { BotDefaults } from "./bot-defaults";
 import { BotsPanel } from "./bots-panel";
-import { connectionOfAll, ConnectionDot, useBotStatuses } from "./connection-status";
-import { dingTalk } from "./platforms";
+import { PlatformDot } from "./connection-status";
+import { platforms } from "./platforms";
 
 /** Everything that reaches this computer from elsewhere. */
 export function BotsTab() {
-  const [chosen, setChosen] = useState("dingtalk");
-  const statuses = useBotStatuses(dingTalk);
+  const [chosen, setChosen] = useState<string>(platforms[0]!.id);
   const rows = [
     {
       name: "消息平台",
-      places: [
-        {
-          id: dingTalk.id,
-          label: dingTalk.label,
-          icon: <MessageSquareText />,
-          status: <ConnectionDot status={connectionOfAll(Object.values(statuses))} />,
-          panel: <BotsPanel platform={dingTalk} statuses={statuses} />,
-        },
-      ],
+      places: platforms.map((platform) => ({
+        id: platform.id,
+        label: platform.label,
+        icon: <MessageSquareText />,
+        status: <PlatformDot platform={platform} />,
+        panel: <BotsPanel key={platform.id} platform={platform} />,
+      })),
     },
     {
       name: "连接偏好",

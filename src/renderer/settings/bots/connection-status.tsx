@@ -24,8 +24,13 @@ export function ConnectionDot({ status }: { status: Connection }) {
   );
 }
 
+/** Of all bots of a platform together. */
+export function PlatformDot({ platform }: { platform: BotPlatform }) {
+  return <ConnectionDot status={connectionOfAll(Object.values(useBotStatuses(platform)))} />;
+}
+
 /** What somebody has to look at comes first. */
-export function connectionOfAll(statuses: readonly BotStatus[]): Connection {
+function connectionOfAll(statuses: readonly BotStatus[]): Connection {
   const order: Connection[] = ["error", "connecting", "connected"];
   return order.find((status) => statuses.some((one) => one.status === status)) ?? "disconnected";
 }

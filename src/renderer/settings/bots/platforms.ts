@@ -31,7 +31,31 @@ export interface BotPlatform {
   removeBinding(chatId: string): Promise<boolean>;
 }
 
-export const dingTalk: BotPlatform = {
+const feishu: BotPlatform = {
+  id: "feishu",
+  label: "飞书",
+  introduction: "在飞书里给机器人发消息，这台电脑上的 Agent 就会开始工作，进展和结果显示在聊天的卡片里。",
+  accountLabel: "App ID",
+  secretLabel: "App Secret",
+  guide:
+    "在飞书开放平台创建企业自建应用，为它添加机器人，订阅方式选长连接，订阅“接收消息”事件，然后发布。两项凭证在应用的“凭证与基础信息”里。",
+  async load() {
+    const { bots } = await desktopAPI.getFeishuMultiConfig();
+    return bots.map(({ appId: account, allowedUserIds = [], ...bot }) => ({
+      ...bot,
+      ...{ account, allowedUserIds, secret: "" },
+    }));
+  },
+  loadStatuses: async () => (await desktopAPI.getFeishuMultiStatus()).bots,
+  onStatusChanged: (listener) => desktopAPI.onFeishuStatusChanged(listener),
+  save: ({ account: appId, secret: appSecret, ...bot }) => desktopAPI.saveFeishuBotConfig({ ...bot, appId, appSecret }),
+  remove: (id) => desktopAPI.removeFeishuBot(id),
+  test: (account, secret) => desktopAPI.testFeishuConnection(account, secret),
+  loadBindings: () => desktopAPI.listFeishuBindings(),
+  removeBinding: (chatId) => desktopAPI.removeFeishuBinding(chatId),
+};
+
+const dingTalk: BotPlatform = {
   id: "dingtalk",
   label: "钉钉",
   introduction: "在钉钉里给机器人发消息，这台电脑上的 Agent 就会开始工作，并把结果发回聊天。",
@@ -55,3 +79,5 @@ export const dingTalk: BotPlatform = {
   loadBindings: () => desktopAPI.listDingTalkBindings(),
   removeBinding: (chatId) => desktopAPI.removeDingTalkBinding(chatId),
 };
+
+export const platforms: readonly BotPlatform[] = [feishu, dingTalk];

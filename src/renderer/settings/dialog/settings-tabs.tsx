@@ -153,7 +153,7 @@ const settingsTabs: readonly SettingsTab[] = [
     label: "远程连接",
     group: "连接",
     icon: <RadioTower />,
-    keywords: ["机器人", "钉钉", "消息平台", "聊天命令", "默认工作区", "bot", "dingtalk"],
+    keywords: ["机器人", "飞书", "钉钉", "消息平台", "聊天命令", "默认工作区", "bot", "feishu", "dingtalk"],
     Panel: BotsTab,
   },
   {

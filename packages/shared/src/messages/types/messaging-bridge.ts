@@ -36,6 +36,10 @@ export interface BotStatus {
   status: "disconnected" | "connecting" | "connected" | "error";
   connectedAt?: number;
   errorMessage?: string;
+  /** It is connected, but something is missing. */
+  warningMessage?: string | undefined;
+  /** How many chats it serves. */
+  activeBindings: number;
   botId?: string;
   botName?: string;
   /** Who has written to the bot although nobody has allowed them to; the latest first. */
@@ -47,11 +51,6 @@ export interface RefusedSender {
   /** As the platform calls them. */
   name?: string | undefined;
   at: number;
-}
-
-export interface FeishuBotStatus extends BotStatus {
-  activeBindings: number;
-  warningMessage?: string;
 }
 
 interface BotSettings {

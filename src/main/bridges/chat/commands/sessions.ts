@@ -37,7 +37,8 @@ export const beginSession: Command = ({ chatSessions }, asking, title) => {
 };
 
 export const listSessions: Command = (parts, { chatId }) => {
-  const all = numberedSessions(parts, parts.chatSessions.bindingOf(chatId)?.sessionId);
+  const { sessionId, workspaceId: currentWorkspaceId } = parts.chatSessions.bindingOf(chatId) ?? {};
+  const all = numberedSessions(parts, sessionId);
   if (all.length === 0) return "暂无会话。发送消息将自动创建，或使用 /new 创建。";
   const workspaces = workspacesByUse(parts);
   const known = new Set(workspaces.map(({ id }) => id));
@@ -46,7 +47,7 @@ export const listSessions: Command = (parts, { chatId }) => {
     const inIt = all.filter(({ session }) => homeOf(session) === id);
     return { id, name, sessions: inIt.slice(0, MOST_LISTED).map(({ listed }) => listed) };
   });
-  return { kind: "sessions", groups: groups.filter(({ sessions }) => sessions.length > 0) };
+  return { kind: "sessions", groups: groups.filter(({ sessions }) => sessions.length > 0), currentWorkspaceId };
 };
 
 export const stopAgent: Command = ({ chatSessions, turns }, { chatId }) => {

@@ -1,0 +1,62 @@
+/** What the settings can do with the bots of a platform on which an app with an id and a secret stands for each. */
+import type { PageMessages } from "@riziro/desktop";
+import { isRecord } from "@riziro/shared";
+import type { DingTalkBot, FeishuBot } from "@riziro/shared/messages";
+import type { Bots } from ".";
+import type { PlatformBot } from "../platform";
+import type { Bot } from "./bot-store";
+import { readBotSettings, textIn } from "./page-input";
+
+interface AppFields {
+  account: "appId" | "clientId";
+  secret: "appSecret" | "clientSecret";
+  nameOfFirst: string;
+}
+
+export function registerBotHandlers<Place extends PlatformBot>(
+  messages: PageMessages,
+  platform: "dingtalk" | "feishu",
+  bots: Bots<Place>,
+  fields: AppFields,
+): void {
+  const { store } = bots;
+  /** A page never gets a secret, in no form. */
+  function forPage(bot: Bot) {
+    const { account, secret: _, ...rest } = bot;
+    return { ...rest, [fields.account]: account } as unknown as DingTalkBot & FeishuBot;
+  }
+  const save = (input: unknown) =>
+    bots.save({
+      ...readBotSettings(input),
+      account: textIn(input, fields.account),
+      secret: textIn(input, fields.secret),
+    });
+
+  /** The first bot, as the settings knew it when there was only one. */
+  function first() {
+    const { enabled = false, account = "", defaultWorkspaceId } = store.list()[0] ?? {};
+    return { enabled, [fields.account]: account, defaultWorkspaceId };
+  }
+  messages.handle(`${platform}:get-config`, first);
+  messages.handle(`${platform}:get-decrypted-secret`, () => Boolean(store.list()[0]?.secret));
+  messages.handle(`${platform}:save-config`, (_, input) => {
+    const { id, name = fields.nameOfFirst, defaultChannelId, defaultModelId } = store.list()[0] ?? {};
+    save({ defaultChannelId, defaultModelId, ...(isRecord(input) && input), ...(id && { id }), name });
+    return first();
+  });
+
+  messages.handle(`${platform}:get-multi-config`, () => ({ bots: store.list().map(forPage) }));
+  messages.handle(`${platform}:save-bot-config`, (_, input) => forPage(save(input)));
+  messages.handle(`${platform}:remove-bot`, (_, id) => bots.remove(id));
+  messages.handle(`${platform}:get-bot-decrypted-secret`, (_, id) => store.known(id).secret !== "");
+  messages.handle(`${platform}:test-connection`, (_, id, secret) => bots.test(String(id ?? ""), String(secret ?? "")));
+  messages.handle(`${platform}:start-bot`, (_, id) => bots.start(id));
+  messages.handle(`${platform}:stop-bot`, (_, id) => bots.stop(id));
+  messages.handle(`${platform}:start-bridge`, () => bots.startAll());
+  messages.handle(`${platform}:stop-bridge`, () => bots.stopAll());
+  messages.handle(`${platform}:get-status`, () => bots.firstStatus());
+  messages.handle(`${platform}:get-multi-status`, () => bots.statuses());
+  messages.handle(`${platform}:list-bindings`, () => bots.listBindings());
+  messages.handle(`${platform}:update-binding`, (_, change) => bots.updateBinding(change));
+  messages.handle(`${platform}:remove-binding`, (_, chatId) => bots.removeBinding(chatId));
+}

@@ -1,0 +1,33 @@
+/** An agent's Markdown as cards can draw it. */
+import { splitText } from "../../split-text";
+
+/** A card takes 30 KB, and a Chinese sign is three of them. */
+export const MOST_IN_CARD = 8000;
+
+/** What stands in code is left alone. A picture from elsewhere would make the platform refuse the card. */
+export const forCard = (text: string): string =>
+  text.replace(
+    /```[\s\S]*?(?:```|$)|`[^`\n]+`|!\[([^\]\n]*)\]\(([^)\n]*)\)|<(?=\/?at\b)/g,
+    (found, label?: string, address?: string) => {
+      if (address !== undefined) return `[${label}](${address})`;
+      // Only the host mentions people.
+      return found === "<" ? "&lt;" : found;
+    },
+  );
+
+/** Cards that stay as they are know no headings. */
+export const forMessageCard = (text: string): string =>
+  forCard(text).replace(/```[\s\S]*?```|^#{1,6} +(.+?) *#*$/gm, (found, title?: string) =>
+    title === undefined ? found : `**${title}**`,
+  );
+
+/** A block of code that is cut goes on as one. */
+export function splitMarkdown(text: string, most = MOST_IN_CARD): string[] {
+  let open = "";
+  return splitText(text, most).map((piece) => {
+    const whole = open ? `${open}\n${piece}` : piece;
+    open = "";
+    for (const [line] of whole.matchAll(/^ {0,3}```.*$/gm)) open = open ? "" : line;
+    return open ? `${whole.replace(/\n$/, "")}\n\`\`\`` : whole;
+  });
+}

@@ -1,0 +1,141 @@
+/** The growing card of a turn, in the second form of the platform's cards. Each version is whole. */
+import { isRecord } from "@riziro/shared";
+import { forCard, MOST_IN_CARD } from "./markdown";
+import { callsOf, textOf, type RunState, type ToolCall } from "./run-state";
+
+interface RunCardOptions {
+  header: string;
+  /** How the turn can be ended. */
+  stopHint: string;
+  /** Turns names into mentions. */
+  mention?(text: string): string;
+}
+
+type Element = Record<string, unknown>;
+
+const MOST_THOUGHTS = 1500;
+const markdown = (content: string, more: Element = {}): Element => ({ tag: "markdown", content, ...more });
+const small = (content: string) => markdown(content, { text_size: "notation" });
+
+/** False when the card holds only a part of what the agent has said. */
+export const fitsInCard = (state: RunState) => textOf(state).length <= MOST_IN_CARD;
+
+export function runCard(state: RunState, options: RunCardOptions): object {
+  const { status } = state;
+  const isRunning = status === "running";
+  const template = isRunning ? "blue" : status === "error" ? "red" : "default";
+  return {
+    schema: "2.0",
+    config: { streaming_mode: isRunning, summary: { content: summaryOf(state) } },
+    header: { title: { tag: "plain_text", content: options.header }, template },
+    body: { elements: elementsOf(state, options) },
+  };
+}
+
+function elementsOf(state: RunState, { stopHint, mention = (text) => text }: RunCardOptions): Element[] {
+  const { steps, status, errorMsg } = state;
+  const isRunning = status === "running";
+  const thoughts = steps.map(({ thinking }) => thinking).join("");
+  const blocks = groupedBlocks(state).map((block) =>
+    typeof block === "string" ? markdown(mention(forCard(block))) : toolPanel(block, state),
+  );
+  const elements = [
+    ...(thoughts.trim() ? [thinkingPanel(thoughts, isRunning && footerOf(state) === "thinking")] : []),
+    ...blocks,
+  ];
+  if (status === "interrupted") elements.push(small("_已被中断_"));
+  if (status === "error" && errorMsg) elements.push(markdown(`Agent 失败：${forCard(errorMsg)}`));
+  if (status === "done" && elements.length === 0) elements.push(markdown("_（Agent 未返回内容）_"));
+  return [...elements, ...(isRunning ? [small(nowIn(state)), small(stopHint)] : [small(finalLine(state))])];
+}
+
+/** Texts, and runs of tool calls. What there is no room for at the beginning gives way to the newest. */
+function groupedBlocks({ steps, status }: RunState): (string | ToolCall[])[] {
+  const groups: (string | ToolCall[])[] = [];
+  for (const block of steps.flatMap(({ blocks }) => blocks)) {
+    const last = groups.at(-1);
+    if (typeof block === "string") {
+      if (block.trim()) groups.push(block.trim());
+    } else if (Array.isArray(last)) last.push(block);
+    else groups.push([block]);
+  }
+  let room = MOST_IN_CARD;
+  const fitting: typeof groups = [];
+  for (const group of groups.toReversed()) {
+    if (typeof group !== "string") {
+      fitting.unshift(group);
+      continue;
+    }
+    if (room <= 0) continue;
+    // A finished answer that is too long follows whole, so here its beginning says what it is about.
+    const isEnd = status === "running";
+    const shown = group.length <= room ? group : isEnd ? `…${group.slice(-room)}` : `${group.slice(0, room)}…`;
+    fitting.unshift(shown);
+    room -= group.length;
+  }
+  return fitting.slice(-40);
+}
+
+function thinkingPanel(thoughts: string, isActive: boolean): Element {
+  const shown = thoughts.length > MOST_THOUGHTS ? `…${thoughts.slice(-MOST_THOUGHTS)}` : thoughts;
+  return panel(isActive ? "正在思考…" : "思考过程", "grey", small(forCard(shown)));
+}
+
+function toolPanel(calls: readonly ToolCall[], { results, status }: RunState): Element {
+  const title = `**${calls.length} 个工具调用${status === "running" ? "" : "（已结束）"}**`;
+  const lines = calls.slice(-30).map((call) => {
+    const hasFailed = results.get(call.id);
+    const mark = hasFailed === undefined ? (status === "running" ? "⏳" : "⏹️") : hasFailed ? "❌" : "✅";
+    const about = aboutCall(call.input);
+    return `- ${mark} ${call.name}${about && `: ${forCard(about)}`}`;
+  });
+  return panel(title, "blue", small(lines.join("\n")));
+}
+
+const panel = (title: string, colour: string, content: Element): Element => ({
+  tag: "collapsible_panel",
+  expanded: false,
+  header: { title: { tag: "markdown", content: title } },
+  border: { color: colour, corner_radius: "5px" },
+  vertical_spacing: "8px",
+  padding: "8px 8px 8px 8px",
+  elements: [content],
+});
+
+function aboutCall(input: unknown): string {
+  const names = ["command", "file_path", "path", "pattern", "url", "query", "description"];
+  const said = isRecord(input) ? names.map((name) => input[name]).find((value) => typeof value === "string") : "";
+  return (said ?? "").replace(/\s+/g, " ").slice(0, 80);
+}
+
+function footerOf(state: RunState): "thinking" | "streaming" | "tool_running" {
+  const blocks = state.steps.at(-1)?.blocks ?? [];
+  if (runningCall(state)) return "tool_running";
+  return blocks.some((block) => typeof block === "string" && block.trim()) ? "streaming" : "thinking";
+}
+const runningCall = (state: RunState) => callsOf(state).findLast(({ id }) => !state.results.has(id));
+
+function nowIn(state: RunState): string {
+  const texts = {
+    thinking: "正在思考",
+    streaming: "正在输出",
+    tool_running: `正在调用 \`${runningCall(state)?.name}\``,
+  };
+  return texts[footerOf(state)];
+}
+
+function summaryOf(state: RunState): string {
+  const ends = { interrupted: "已中断", error: "出错", done: "已完成" };
+  if (state.status !== "running") return ends[state.status];
+  return { thinking: "思考中", streaming: "正在输出", tool_running: "正在调用工具" }[footerOf(state)];
+}
+
+function finalLine({ meta: { durationMs, inputTokens, outputTokens, model } }: RunState): string {
+  const isCounted = inputTokens !== undefined || outputTokens !== undefined;
+  const parts = [
+    durationMs !== undefined && `${(durationMs / 1000).toFixed(1)}s`,
+    isCounted && `${inputTokens ?? 0}↑ ${outputTokens ?? 0}↓ tokens`,
+    model,
+  ];
+  return parts.filter(Boolean).join("  ·  ") || "_已完成_";
+}

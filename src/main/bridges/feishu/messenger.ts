@@ -1,0 +1,43 @@
+/** What a bot says: texts and cards, in a chat or as the answer to a message. */
+import { randomUUID } from "node:crypto";
+import { splitText } from "../split-text";
+import { dataOf, textIn, type FeishuService } from "./service";
+
+const MOST_CHARACTERS = 20_000;
+
+export type Messenger = ReturnType<typeof createMessenger>;
+
+interface MessagePlace {
+  chatId: string;
+  messageId?: string | undefined;
+}
+
+export function createMessenger({ ask }: Pick<FeishuService, "ask">) {
+  /** Resolves with the new message's id. Asked again, the platform takes it once. */
+  async function send(
+    { chatId, messageId }: MessagePlace,
+    type: "text" | "interactive",
+    content: object,
+  ): Promise<string> {
+    const message = { msg_type: type, content: JSON.stringify(content), uuid: randomUUID() };
+    const create = () =>
+      ask("/open-apis/im/v1/messages", {
+        ...{ method: "POST", query: { receive_id_type: "chat_id" } },
+        body: { receive_id: chatId, ...message },
+      });
+    const reply = (id: string) =>
+      ask(`/open-apis/im/v1/messages/${encodeURIComponent(id)}/reply`, { method: "POST", body: message });
+    // It may have been taken back.
+    const answer = messageId ? await reply(messageId).catch(create) : await create();
+    const id = textIn(dataOf(answer), "message_id");
+    if (!id) throw new Error("飞书没有确认消息");
+    return id;
+  }
+  return {
+    send,
+    async sendText(chatId: string, text: string): Promise<void> {
+      for (const piece of splitText(text, MOST_CHARACTERS)) await send({ chatId }, "text", { text: piece });
+    },
+    sendCard: (chatId: string, card: object) => send({ chatId }, "interactive", card),
+  };
+}

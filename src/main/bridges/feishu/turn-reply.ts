@@ -1,0 +1,108 @@
+/** A turn in a chat of Feishu: a card that grows while the agent works. What no card shows follows as cards that stay. */
+import type { ReplyPlace, TurnReply } from "../platform";
+import { textSaidIn } from "../chat/text-reply";
+import { openGrowingCard, type GrowingCard } from "./cards/growing-card";
+import { forMessageCard, splitMarkdown } from "./cards/markdown";
+import { divider, errorCard, markdown, messageCard, note } from "./cards/message-card";
+import { fitsInCard, runCard } from "./cards/run-card";
+import {
+  callsOf,
+  endedRunState,
+  failed,
+  interrupted,
+  newRunState,
+  reduceRunState,
+  textOf,
+  type RunState,
+} from "./cards/run-state";
+import type { Messenger } from "./messenger";
+import type { FeishuService } from "./service";
+
+interface TurnReplyParts {
+  service: Pick<FeishuService, "ask">;
+  messenger: Messenger;
+  /** Names in this chat become mentions. */
+  mention(text: string): string;
+  stopHint?: string;
+}
+
+const HEADINGS = {
+  running: "Agent 处理中",
+  done: "Agent 已完成",
+  error: "Agent 出错",
+  interrupted: "Agent 已中断",
+} satisfies Record<RunState["status"], string>;
+
+export async function openTurnReply(
+  { service, messenger, mention, stopHint = "发送 `/stop` 可终止当前任务" }: TurnReplyParts,
+  { chatId, messageId, heading }: ReplyPlace,
+): Promise<TurnReply> {
+  let state = newRunState();
+  const drawn = () => runCard(state, { header: `${heading()} · ${HEADINGS[state.status]}`, stopHint, mention });
+  let card: GrowingCard | undefined;
+  try {
+    card = await openGrowingCard({ service, messenger }, { chatId, messageId }, drawn());
+  } catch (error) {
+    console.warn("[飞书 Bridge] 流式卡片创建失败:", error);
+  }
+  /** What the agent has said since its last answer. */
+  let later = "";
+  let isOver = false;
+
+  async function sendReply(text: string, { names, seconds }: { names: string[]; seconds: number }): Promise<void> {
+    if (!text.trim()) return messenger.sendText(chatId, `${heading()} | Agent 已完成（无文本输出）`);
+    const pieces = splitMarkdown(forMessageCard(text.trim()));
+    for (const [place, piece] of pieces.entries()) {
+      const about = place === pieces.length - 1 ? noteOf(names, seconds) : "";
+      const elements = [markdown(mention(piece)), ...(about ? [divider, note(about)] : [])];
+      await messenger.sendCard(chatId, messageCard("Riziro Agent", "blue", elements, heading()));
+    }
+  }
+
+  return {
+    hear(payload) {
+      if (isOver) return void (later += textSaidIn(payload));
+      const next = reduceRunState(state, payload);
+      if (next === state) return;
+      state = next;
+      card?.update(drawn());
+    },
+    stopped() {
+      if (isOver) return;
+      isOver = true;
+      state = interrupted(state);
+      void card?.finish(drawn());
+    },
+    async end(completion) {
+      if (isOver) {
+        // Stopped, or it has answered before and went on in the background.
+        const text = later;
+        later = "";
+        if (text.trim() && state.status !== "interrupted") await sendReply(text, { names: [], seconds: 0 });
+        return;
+      }
+      isOver = true;
+      state = endedRunState(state, completion);
+      const isShown = card !== undefined && (await card.finish(drawn()));
+      if (isShown && fitsInCard(state)) return;
+      if (!isShown && state.status === "error")
+        await messenger.sendCard(chatId, errorCard(`${heading()}：${state.errorMsg}`));
+      if (isShown || state.status !== "error") {
+        const names = isShown ? [] : callsOf(state).map(({ name }) => name);
+        await sendReply(textOf(state), { names, seconds: isShown ? 0 : (state.meta.durationMs ?? 0) / 1000 });
+      }
+    },
+    async refused(why) {
+      isOver = true;
+      state = failed(state, why);
+      if (!(await card?.finish(drawn()))) await messenger.sendText(chatId, why);
+    },
+  };
+}
+
+function noteOf(names: readonly string[], seconds: number): string {
+  const counts = new Map<string, number>();
+  for (const name of names) counts.set(name, (counts.get(name) ?? 0) + 1);
+  const tools = [...counts].map(([name, count]) => (count > 1 ? `${name} ×${count}` : name)).join("、");
+  return [tools && `工具: ${tools}`, seconds > 0 && `耗时 ${seconds.toFixed(1)}s`].filter(Boolean).join("  ·  ");
+}
