@@ -1,9 +1,9 @@
 import { spawnSync } from "node:child_process";
-import { existsSync, readdirSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { expect, onTestFinished } from "vitest";
 import { projectFolder } from "../tools/setup/project.mjs";
-import { send } from "./frame/chat";
+import { composerOf, send } from "./frame/chat";
 import { createPicker } from "./frame/picker";
 import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
@@ -12,12 +12,19 @@ import { until } from "./frame/until";
 test("a person carries their work to another computer", { timeout: 240_000 }, async ({ startAgent, startRiziro }) => {
   const picker = createPicker();
   onTestFinished(picker.end);
-  const { page, riziro, sessionId } = await startAgent({ environment: picker.environment });
+  const { page, riziro, sessionId, cwd } = await startAgent({
+    environment: picker.environment,
+    project: true,
+    files: { "报告.md": "# 结论" },
+  });
   await send(page, "记住：蓝鲸");
   // The agent is still at work when the export begins.
-  await until("the question is stored", () => existsSync(path.join(riziro.root, `agent-sessions/${sessionId}.jsonl`)));
+  await until("the question is stored", () =>
+    existsSync(path.join(cwd, ".riziro/sessions", sessionId, "messages.jsonl")),
+  );
   await page.evaluate(() => window.desktopAPI.createTodo({ title: "写周报" }));
 
+  await composerOf(page).fill("还没有想好");
   await openSettings(page, "数据管理");
   const file = path.join(riziro.home, "mine.riziro-backup");
   await page.getByRole("button", { name: "导出…" }).click();
@@ -50,4 +57,9 @@ test("a person carries their work to another computer", { timeout: 240_000 }, as
   expect(todos).toMatchObject([{ title: "写周报" }]);
   const sessions = await other.evaluate(() => window.desktopAPI.listAgentSessions());
   expect(sessions.map(({ id }) => id)).toContain(sessionId);
+  expect(readFileSync(path.join(next.home, "Riziro/project/报告.md"), "utf8")).toBe("# 结论");
+  await other.getByRole("button", { name: "Agent", exact: true }).click();
+  await other.locator("[data-riziro-navigation-item=project]").filter({ hasText: "project" }).click();
+  await other.getByText("记住：蓝鲸").first().click();
+  await composerOf(other).filter({ hasText: "还没有想好" }).waitFor();
 });

@@ -4,16 +4,20 @@ import { isSealed } from "@riziro/session-store/archives";
 import type { BackupExportOptions, BackupExportResult, BackupImportOptions, BackupMode } from "@riziro/shared/messages";
 import * as z from "zod";
 import type { Backup } from ".";
+import { forgetDrafts, waitingDrafts } from "./import/drafts";
 import type { BackupPorts } from "./ports";
 
 const EXTENSIONS = { personal: "riziro-backup", share: "riziro-share" } as const;
 const list = z.array(z.string());
+const texts = z.record(z.string(), z.string());
 const exportSchema = z.object({
   mode: z.enum(["personal", "share"]),
   components: z.array(z.enum(["sessions", "skills", "mcp", "channels", "chattools"])),
   sessionIds: list.optional(),
   outputPath: z.string(),
   passphrase: z.string().optional(),
+  leavesOutProjectFiles: z.boolean().optional(),
+  drafts: z.object({ chat: texts, agent: texts }).optional(),
   taskId: z.string().optional(),
   workspaceId: z.string().optional(),
   workspaceSelections: z
@@ -88,6 +92,9 @@ export function registerBackupHandlers(messages: PageMessages, ports: BackupPort
   });
   messages.handle("migration:cancelImport", (_, folder) => backup.forget(folder));
   messages.handle("migration:take-import-file", () => backup.takeOpened());
+
+  messages.handle("migration:get-drafts", () => waitingDrafts(ports.layout.importedDraftsPath));
+  messages.handle("migration:forget-drafts", () => forgetDrafts(ports.layout.importedDraftsPath));
 
   messages.handle("migration:openFileDialog", async ({ window }) => {
     const [path] = await dialogs.openFiles({

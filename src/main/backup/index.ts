@@ -23,7 +23,7 @@ import type {
 } from "@riziro/shared/messages";
 import { exportPackage } from "./export";
 import { isPackageName, registerBackupHandlers } from "./handlers";
-import { applyPackage, settleImports } from "./import";
+import { importPackage, settleImports } from "./import";
 import { openPackage, readJson, type OpenPackage } from "./import/unpack";
 import type { BackupPorts } from "./ports";
 import { namesInFolder } from "./workspace-parts";
@@ -92,7 +92,7 @@ export function createBackup(ports: BackupPorts) {
       if (!known) throw new Error("这个包已经关闭，请重新选择文件");
       const { folder, manifest } = known;
       opened.delete(folder);
-      return imports.run("", () => applyPackage(ports, folder, manifest, { ...options, manifest }, end.signal));
+      return imports.run("", () => importPackage(ports, folder, manifest, { ...options, manifest }, end.signal));
     },
 
     /** The first package among the arguments of a start. */

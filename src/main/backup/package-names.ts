@@ -1,6 +1,13 @@
 import type { RootPlace } from "@riziro/session-store/root";
 import type { BackupManifest } from "@riziro/shared/messages";
 
+/** What lies in a project's folder, in the workspace's folder of a package. */
+export const PROJECT_FILES = "project";
+export const PROJECT_FILES_LABEL = "项目文件";
+
+export const DRAFTS_LABEL = "未发送的草稿";
+export const DRAFTS = "personal/config/drafts.json";
+
 /** Where the files of a place in the root lie in a package. */
 export const packedNameOf = ({ path }: RootPlace): string => `personal/config/${path}`;
 

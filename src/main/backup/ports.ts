@@ -3,7 +3,7 @@ import type { ConversationStore } from "@riziro/session-store/conversations";
 import type { ConfigLayout } from "@riziro/session-store/root";
 import type { SecretBox } from "@riziro/session-store/secrets";
 import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
-import type { AgentWorkspace } from "@riziro/shared/messages";
+import type { AgentWorkspace, ProjectWorkspaceResult } from "@riziro/shared/messages";
 import type { ForeignSession, PlaceSession, SessionFolders, Sessions, StoredAgentSession } from "../sessions";
 import type { Carried } from "./interface";
 
@@ -17,6 +17,14 @@ export interface BackupPorts {
   homeDir: string;
   sessions: Pick<Sessions, "listWorkspaces" | "getWorkspace" | "listSessions" | "foldersOf" | "isOwnState"> & {
     createWorkspace(name: string, former?: Pick<AgentWorkspace, "id" | "slug">): Promise<AgentWorkspace>;
+    /** For a folder that came along, and has its place already. */
+    adoptProject(
+      rootPath: string,
+      name: string,
+      former: Pick<AgentWorkspace, "id" | "slug">,
+    ): Promise<Pick<ProjectWorkspaceResult, "workspace">>;
+    /** Its sessions find their place in the project. Answers warnings for the person. */
+    reconcileProject(workspaceId: string): Promise<string[]>;
     adoptSessions(given: readonly ForeignSession[], place: PlaceSession): Promise<string[]>;
     packedDataOf(session: StoredAgentSession): { name: string; path: string }[];
     blobsFolderOf(session: StoredAgentSession): string;
@@ -27,6 +35,8 @@ export interface BackupPorts {
   conversations: Pick<ConversationStore, "listConversations" | "adoptConversations">;
   /** Every window must look at the list of conversations again. */
   conversationsChanged(): void;
+  /** A window takes them. */
+  draftsArrived(): void;
   transcripts: {
     /** The file in which the runtime remembers a session. */
     find(session: StoredAgentSession, folders: SessionFolders): Promise<string | undefined>;
@@ -38,6 +48,8 @@ export interface BackupPorts {
       adapt: <Value>(value: Value) => Value,
     ): Promise<Pick<StoredAgentSession, "sdkSessionId" | "piSessionFile">>;
   };
+  /** What the repository of a project leaves to tools, from its root. Nothing without one. */
+  ignoredFoldersIn(rootPath: string): Promise<string[]>;
   skillsOf(workspace: AgentWorkspace): Promise<{ slug: string; name: string; enabled: boolean }[]>;
   /** The real path, for what may be handed to agents. Throws for everything else. */
   attachablePath(path: string, list: "attachedDirectories" | "attachedFiles"): Promise<string>;

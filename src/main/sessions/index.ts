@@ -194,6 +194,8 @@ export function createSessions(ports: SessionsPorts) {
     archivedHistories,
     compaction,
     createWorkspace: workspaces.create,
+    adoptProject: projects.adopt,
+    reconcileProject: projects.reconcile,
     /** What the person gives to a session. */
     saveSessionFiles,
     /** What a package takes along of a session, and where that lies or will lie. */

@@ -1,11 +1,15 @@
 /** All that a person has in a used Riziro is there on another computer, and comes only once. */
-import { mkdirSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { execFileSync } from "node:child_process";
+import { randomUUID } from "node:crypto";
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { startDingTalkService } from "../../../tools/dingtalk-service";
-import { exported, imported } from "./carry";
+import { exported, imported, opened } from "./carry";
 import { MODEL, startAgentHost, until, type AgentHost } from "./test-agent-host";
+import { provideHome } from "./test-home";
 
+provideHome();
 vi.setConfig({ testTimeout: 240_000 });
 
 async function start(): Promise<AgentHost> {
@@ -115,3 +119,72 @@ test("a bot arrives turned off, and goes on with its chats when it is turned on"
   await imported(next, path, "correct horse");
   expect((await next.page.call("dingtalk:get-multi-config")).bots).toHaveLength(1);
 });
+
+test.each(["pi", "claude"] as const)(
+  "a project comes along with its repository, and %s goes on in it",
+  async (runtime) => {
+    const old = await startAgentHost(runtime, { project: true });
+    onTestFinished(old.end);
+    const { cwd, sessionId, workspace } = old;
+    const git = (folder: string, ...args: string[]) =>
+      execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a@b", ...args], { cwd: folder, encoding: "utf8" });
+    const put = (files: Record<string, string>) => {
+      for (const [name, text] of Object.entries(files)) {
+        mkdirSync(dirname(join(cwd, name)), { recursive: true });
+        writeFileSync(join(cwd, name), text);
+      }
+    };
+    git(cwd, "init", "-q");
+    put({
+      "报告.md": "一",
+      ".gitignore": "dist\n.env\nnode_modules\n",
+      "dist/out.js": "made",
+      ".env": "KEY=1",
+      "node_modules/a/a.js": "",
+    });
+    git(cwd, "add", "报告.md", ".gitignore");
+    git(cwd, "commit", "-qm", "第一稿");
+    put({ "报告.md": "一二", ".git/hooks/pre-commit": "#!/bin/sh\ntouch /tmp/ran\n" });
+    chmodSync(join(cwd, ".git/hooks/pre-commit"), 0o755);
+    git(cwd, "config", "core.fsmonitor", "false");
+    git(cwd, "remote", "add", "origin", "https://example.test/a.git");
+    await old.turn(`记住：蓝鲸，文件在 ${cwd}/报告.md`);
+    const { path, result } = await exported(old, "mine.riziro-backup", { passphrase: "correct horse" });
+    expect(result).toMatchObject({ warnings: [expect.stringContaining("Git 忽略的文件夹没有备份: dist")] });
+
+    const next = await start();
+    const { projectsFolder } = await opened(next, path, "correct horse");
+    onTestFinished(() => rmSync(projectsFolder!, { recursive: true }));
+    const outcome = await imported(next, path, "correct horse");
+    expect(outcome.warnings).toBeUndefined();
+    const moved = (await next.page.call("agent:list-workspaces")).find(({ id }) => id === workspace.id)!;
+    const root = join(projectsFolder!, workspace.name);
+    expect(moved).toMatchObject({ storageMode: "project", rootPath: root, slug: workspace.slug });
+    expect(git(root, "status", "--porcelain")).toBe(git(cwd, "status", "--porcelain"));
+    expect(git(root, "log", "--oneline")).toBe(git(cwd, "log", "--oneline"));
+    expect(readdirSync(root).sort()).toEqual([".env", ".git", ".gitignore", ".riziro", "报告.md"]);
+    expect(statSync(join(root, ".git/hooks/pre-commit")).mode & 0o100).toBe(0);
+    expect(readFileSync(join(root, ".git/config"), "utf8")).not.toContain("fsmonitor");
+
+    const before = old.provider.requests.length;
+    const message = {
+      sessionId,
+      userMessage: "是哪个词？",
+      channelId: old.channelId,
+      modelId: MODEL,
+      uuid: randomUUID(),
+    };
+    await next.page.call("agent:send-message", message);
+    await until(() => next.page.received("agent:stream:complete").length > 0);
+    const asked = old.provider.requests.slice(before).map(({ body }) => JSON.stringify(body));
+    const body = asked.find((one) => one.includes("是哪个词"))!;
+    expect(body).toContain("蓝鲸");
+    expect(body).toContain(`${root}/报告.md`);
+    expect(body).not.toContain(cwd);
+    expect(existsSync(join(root, ".riziro/sessions", sessionId, "messages.jsonl"))).toBe(true);
+    writeFileSync(join(root, "报告.md"), "三");
+    await imported(next, path, "correct horse");
+    expect(readFileSync(join(root, "报告.md"), "utf8")).toBe("三");
+    expect(readdirSync(projectsFolder!)).toEqual([workspace.name]);
+  },
+);

@@ -208,9 +208,11 @@ test("a hostile package changes nothing outside, and gives itself no rights", { 
   expect(sessions.some(({ id }) => id.includes("evil"))).toBe(false);
   expect(readdirSync(folder).filter((name) => /evil$|escaped/.test(name))).toEqual([]);
 
-  const notes = { programs: ["../../../settings.json"] };
-  const climbing = await made("reaching.riziro-backup", { "file-notes.json": notes, "manifest.json": manifest });
-  await expect(opened(host, climbing)).rejects.toThrow("不在允许的文件夹内");
+  const notes = { originalNames: { "a.txt": "../../../escaped" }, programs: ["../../../settings.json"] };
+  const entries = { "a.txt": {}, "import.json": { manifest, options: {} }, "file-notes.json": notes };
+  const climbing = await opened(host, await made("climbing.riziro-backup", { ...entries, "manifest.json": manifest }));
+  expect(climbing.personal!.warnings).toEqual(["文件名无法还原，保留为: a.txt"]);
+  await host.page.call("migration:cancelImport", climbing.tempDir);
   const slug = { workspaceId: "w", workspaceName: "x", workspaceSlug: ".." };
   const broken = await made("broken.riziro-backup", { "manifest.json": { ...manifest, workspaces: [slug] } });
   await expect(opened(host, broken)).rejects.toThrow("迁移 workspaceSlug");
@@ -233,7 +235,7 @@ test("an import that is cut off goes on at the next start", { timeout: 240_000 }
   const next = await start();
   const { tempDir, manifest } = await opened(next, path);
   void next.page.call("migration:confirmImport", { tempDir, manifest, pathMappings: {} }).catch(() => {});
-  await until(() => existsSync(join(tempDir, "import.json")));
+  await until(() => existsSync(`${tempDir}.json`));
   await next.restart({ isKilled: true });
   // The start that goes on with it is cut off, too.
   if (existsSync(tempDir)) await next.restart({ isKilled: true });

@@ -21,6 +21,7 @@ export function wireBackup(areas: Areas): void {
     sessions,
     conversations: chat.conversations,
     conversationsChanged: () => catalogChanged("conversations"),
+    draftsArrived: () => desktop.messages.sendToAll("migration:drafts-arrived"),
     transcripts: {
       find: findTranscript,
       async plant(session, folders, file, adapt) {
@@ -33,6 +34,11 @@ export function wireBackup(areas: Areas): void {
         const { sdkSessionId, piSessionFile } = await plant(memory, session, folders, adapt);
         return { sdkSessionId, ...(piSessionFile && { piSessionFile }) };
       },
+    },
+    async ignoredFoldersIn(rootPath) {
+      const list = ["ls-files", "-z", "--others", "--ignored", "--exclude-standard", "--directory"];
+      const { stdout = "" } = (await (await areas.environment.git())?.runIn(rootPath, list)) ?? {};
+      return stdout.split("\0").flatMap((name) => (name.endsWith("/") ? [name.slice(0, -1)] : []));
     },
     skillsOf: async ({ slug }) =>
       (await agentSetup.skills.listWorkspaceSkills(slug)).map(({ slug, name, enabled }) => ({ slug, name, enabled })),

@@ -109,6 +109,7 @@ export const rootPlaces = {
 
   /** Packages from other computers, unpacked until the person has decided. */
   importsDir: machine("未完成的导入", "imports"),
+  importedDraftsPath: machine("未完成的导入", "imported-drafts.json"),
   /** What an import has replaced, by its time. */
   replacedDir: machine("导入前的版本", "replaced-by-import"),
   executionLockDir: machine("运行锁", ".core-execution-lock"),

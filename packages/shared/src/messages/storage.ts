@@ -9,6 +9,7 @@ import type {
   BackupImportResult,
   BackupMode,
   BackupProgress,
+  PackedDrafts,
   ShareExportPreview,
 } from "./types/backup";
 import type {
@@ -67,6 +68,10 @@ export const storageMessages = {
   /** The person has opened a package with the system. The page takes its path as soon as it can show it. */
   "migration:open-import-file": push<[]>().as("onMigrationOpenImportFile"),
   "migration:take-import-file": request<[], string | null>().as("migrationTakeImportFile"),
+  /** Drafts lie with the pages, so one of them has to take those of a package. */
+  "migration:drafts-arrived": push<[]>().as("onMigrationDraftsArrived"),
+  "migration:get-drafts": request<[], PackedDrafts | null>().as("migrationGetDrafts"),
+  "migration:forget-drafts": request<[], void>().as("migrationForgetDrafts"),
 
   "core-domain:workspace-vcs-status": request<unknown[]>().servedByCore("domain", "getWorkspaceVcsStatus"),
   "core-domain:workspace-vcs-diff": request<unknown[]>().servedByCore("domain", "getWorkspaceVcsDiff"),

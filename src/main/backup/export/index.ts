@@ -10,13 +10,14 @@ import type {
   BackupProgress,
 } from "@riziro/shared/messages";
 import { readFile } from "node:fs/promises";
-import { holdsDocument } from "../package-names";
+import { DRAFTS, DRAFTS_LABEL, holdsDocument, PROJECT_FILES } from "../package-names";
 import type { BackupPorts } from "../ports";
 import { withoutServerKeys, withoutSecrets } from "../secrets";
 import { namesInFolder, workspaceParts } from "../workspace-parts";
 import { measure, openPackageFile, type PackageFile, type Source } from "./package-file";
 import { leftOut, packDocuments, personalSources } from "./personal";
 import { createExportProgress } from "./progress";
+import { projectSources } from "./projects";
 import { createSessionPacker } from "./sessions";
 
 export const SHORTEST_PASSPHRASE = 8;
@@ -48,16 +49,25 @@ export async function exportPackage(ports: BackupPorts, run: ExportRun): Promise
   const workspaces = targets.map(({ workspace }) => workspace);
   const sessionIds = options.sessionIds && new Set(options.sessionIds);
   await ports.sessions.flush(FLUSH_MS);
-  const packer = createSessionPacker(ports, { mode, workspaces, sessionIds });
+  const isWritten = (id: string) => isPersonal && Object.hasOwn(options.drafts?.agent ?? {}, id);
+  const packer = createSessionPacker(ports, { mode, workspaces, sessionIds, isWritten });
+  const projectNews: string[] = [];
+  const projects = isPersonal && !options.leavesOutProjectFiles ? workspaces.filter(({ rootPath }) => rootPath) : [];
   const ownSources = [
     ...targets.flatMap((target) => (has("skills") ? skillSources(ports, target, passphrase !== undefined) : [])),
     ...(isPersonal ? workspaces.flatMap((workspace) => workspaceSources(ports, workspace)) : []),
     ...(isPersonal ? personalSources(ports) : []),
+    ...(await Promise.all(projects.map(packedProject))).flat(),
   ];
+  function packedProject({ name, slug, rootPath }: AgentWorkspace): Promise<Source[]> {
+    const tell = (folders: string) => projectNews.push(`项目「${name}」里 Git 忽略的文件夹没有备份: ${folders}`);
+    return projectSources(ports, { rootPath: rootPath! }, `workspaces/${slug}/${PROJECT_FILES}`, tell);
+  }
 
   const progress = createExportProgress(tell);
   progress.setPhase("preparing");
   const file = await openPackageFile({ outputPath, passphrase, signal, progress });
+  projectNews.forEach(file.warn);
   // It is counted while the first files are packed already.
   if (isPersonal) {
     const all = [...ownSources, ...(has("sessions") ? packer.sources() : [])];
@@ -71,6 +81,10 @@ export async function exportPackage(ports: BackupPorts, run: ExportRun): Promise
     for (const target of targets)
       await packWorkspaceDocuments(ports, file, target, has("mcp"), passphrase !== undefined);
     await packDocuments(ports, file, (name) => holdsDocument(options, name), passphrase !== undefined);
+    if (isPersonal && options.drafts) {
+      await file.addJson(options.drafts, DRAFTS);
+      if (Object.values(options.drafts).some((texts) => Object.keys(texts).length > 0)) file.sections.add(DRAFTS_LABEL);
+    }
     if (isPersonal) for (const label of leftOut(ports)) file.warn(`「${label}」没有放进备份`);
 
     progress.setPhase("finalizing");

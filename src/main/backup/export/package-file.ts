@@ -13,7 +13,7 @@ export interface Source {
   /** Logs that only grow: what stands in them now is whole. */
   holdsLogs?: boolean;
   /** What stays out. In the folder itself `isTop` is true, and false below. */
-  leavesOut?(name: string, isTop: boolean): boolean;
+  leavesOut?(name: string, isTop: boolean, path: string): boolean;
   /** What the person is told when something of it went in. */
   section?: string;
 }
@@ -76,15 +76,15 @@ export async function openPackageFile({ outputPath, passphrase, signal, progress
     });
     for (const entry of entries) {
       const { name } = entry;
+      const path = join(folder, name);
       if (entry.isSymbolicLink()) links++;
       if (
         RUBBISH.has(name) ||
         name.endsWith(".tmp") ||
-        source.leavesOut?.(name, isTop) ||
+        source.leavesOut?.(name, isTop, path) ||
         (await isItself(folder, name))
       )
         continue;
-      const path = join(folder, name);
       if (entry.isDirectory()) yield* filesIn(path, `${prefix}/${name}`, source, false);
       else if (entry.isFile()) yield packed(path, `${prefix}/${name}`, source);
     }
@@ -106,6 +106,7 @@ export async function openPackageFile({ outputPath, passphrase, signal, progress
         warn(`没能备份 ${path}：${message}`);
       });
     },
+    addBytes: writer.addBytes,
     addJson: (value: unknown, name: string) => writer.addBytes(JSON.stringify(value, null, 2), name),
 
     /** The manifest stands last: without it nothing is a package. */
@@ -126,14 +127,18 @@ export async function openPackageFile({ outputPath, passphrase, signal, progress
 export async function measure(sources: readonly Source[], signal: AbortSignal): Promise<number> {
   const pace = createPace();
   let bytes = 0;
-  async function add(path: string): Promise<void> {
+  async function add(path: string, source: Source, isTop: boolean): Promise<void> {
     await pace();
     signal.throwIfAborted();
     const found = lstatSync(path, { throwIfNoEntry: false });
     if (found?.isFile()) bytes += found.size;
-    if (found?.isDirectory()) for (const name of await readdir(path)) await add(join(path, name)).catch(passOver);
+    if (!found?.isDirectory()) return;
+    for (const name of await readdir(path)) {
+      const inside = join(path, name);
+      if (!source.leavesOut?.(name, isTop, inside)) await add(inside, source, false).catch(passOver);
+    }
   }
   const passOver = () => signal.throwIfAborted();
-  for (const { path } of sources) await add(path).catch(passOver);
+  for (const source of sources) await add(source.path, source, true).catch(passOver);
   return bytes;
 }

@@ -1,4 +1,5 @@
 /** The conversations of the chosen workspaces, with all that belongs to each. */
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { blobHashesIn, blobPathForHash } from "@riziro/session-store/blobs";
 import type { AgentWorkspace, BackupMode } from "@riziro/shared/messages";
@@ -12,6 +13,8 @@ interface Wanted {
   mode: BackupMode;
   workspaces: readonly AgentWorkspace[];
   sessionIds: ReadonlySet<string> | undefined;
+  /** Something was written there, and not sent. */
+  isWritten(sessionId: string): boolean;
 }
 
 interface Artifact {
@@ -24,7 +27,7 @@ interface Artifact {
 
 export type SessionPacker = ReturnType<typeof createSessionPacker>;
 
-export function createSessionPacker(ports: BackupPorts, { mode, workspaces, sessionIds }: Wanted) {
+export function createSessionPacker(ports: BackupPorts, { mode, workspaces, sessionIds, isWritten }: Wanted) {
   const { layout, sessions, conversations } = ports;
   const [defaultWorkspace] = sessions.listWorkspaces().filter(({ slug }) => slug === "default");
   const chosen = new Set(workspaces.map(({ id }) => id));
@@ -32,7 +35,7 @@ export function createSessionPacker(ports: BackupPorts, { mode, workspaces, sess
   const isWanted = ({ id }: { id: string }) => isSafePathSegment(id) && (!sessionIds || sessionIds.has(id));
   const agentSessions = sessions
     .listSessions(true)
-    .filter((session) => isWanted(session) && !session.draft && chosen.has(homeOf(session)));
+    .filter((session) => isWanted(session) && (!session.draft || isWritten(session.id)) && chosen.has(homeOf(session)));
   // A colleague gets what belongs to the workspace, and nothing else that the person has ever asked.
   const chats = conversations
     .listConversations(true)
@@ -82,6 +85,8 @@ export function createSessionPacker(ports: BackupPorts, { mode, workspaces, sess
           file.warn(`会话「${session.title}」没有备份：它的项目文件夹不在，或记录无法读取`);
           continue;
         }
+        // Nothing was sent there yet.
+        if (!existsSync(log.path)) await file.addBytes("", log.name);
         packed.push(session);
         // It holds all that the model was told, also of the person. Elsewhere another one is told the history.
         if (mode === "share") continue;
@@ -95,7 +100,7 @@ export function createSessionPacker(ports: BackupPorts, { mode, workspaces, sess
         const artifact = { sessionId: sdkSessionId!, riziroSessionId: session.id, path, workspaceId: homeOf(session) };
         if (file.holds(path)) artifacts.push({ ...artifact, runtime });
       }
-      const workDirs = Object.fromEntries(packed.map(({ id }) => [id, sessions.foldersOf(id).workDir]));
+      const workDirs = Object.fromEntries(packed.map(({ id }) => [id, sessions.foldersOf(id).cwd]));
       const records = packed.map((session) => ({ ...session, workspaceId: homeOf(session), storageLayout: "managed" }));
       await file.addJson({ version: 1, sessions: records }, "sessions/agent-sessions-index.json");
       await file.addJson(workDirs, "sessions/work-folders.json");

@@ -3,77 +3,66 @@
  * all, and one that is here already is passed over: an import that was cut off goes on at the next start.
  */
 import { existsSync } from "node:fs";
-import { cp, mkdir, readdir, rm } from "node:fs/promises";
+import { cp, mkdir } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
-import { atomicWriteFile, isWithin } from "@riziro/session-store/files";
+import { isWithin } from "@riziro/session-store/files";
 import { rootPlaces } from "@riziro/session-store/root";
 import { isRecord } from "@riziro/shared";
 import type { BackupImportOptions, BackupImportResult, BackupManifest } from "@riziro/shared/messages";
 import { assertSafePathSegment } from "@riziro/shared/paths";
 import type { JoinContext } from "../interface";
-import { holdsDocument, packedNameOf } from "../package-names";
+import { DRAFTS_LABEL, holdsDocument, packedNameOf, PROJECT_FILES_LABEL } from "../package-names";
 import type { BackupPorts } from "../ports";
 import { mapTexts, withSealedSecrets } from "../secrets";
 import { namesInFolder, workspaceParts } from "../workspace-parts";
+import { restoreDrafts } from "./drafts";
+import { removeImport, unfinishedImports, type ImportJournal } from "./journal";
 import { mergeFiles, type MergeOptions } from "./merge-files";
 import { planWorkspaces, renamedIds, type PlannedWorkspace } from "./plan";
 import { restoreConversations, restoreSessions, restoreTexts } from "./sessions";
-import { attachedPathsIn, readJson, UNPACKED } from "./unpack";
+import { attachedPathsIn, readJson } from "./unpack";
 
-const JOURNAL = "import.json";
-
-export async function applyPackage(
+export function importPackage(
   ports: BackupPorts,
   folder: string,
   manifest: BackupManifest,
   options: BackupImportOptions,
   signal: AbortSignal,
 ): Promise<BackupImportResult> {
+  return applyPackage(ports, folder, { manifest, options, created: [] }, signal);
+}
+
+async function applyPackage(
+  ports: BackupPorts,
+  folder: string,
+  journal: ImportJournal,
+  signal: AbortSignal,
+): Promise<BackupImportResult> {
   try {
-    await atomicWriteFile(join(folder, JOURNAL), JSON.stringify({ manifest, options }));
-    return await restore(ports, folder, manifest, options, signal);
+    return await restore(ports, folder, journal, signal);
   } finally {
-    if (!signal.aborted) await rm(folder, { recursive: true, force: true }).catch(() => {});
+    if (!signal.aborted) await removeImport(folder).catch(() => {});
   }
 }
 
-/** What the last run has left: an import goes on, and a package that nobody decided about goes. */
+/** An import that the last run could not finish goes on. */
 export async function settleImports(ports: BackupPorts, signal: AbortSignal): Promise<void> {
-  const { importsDir } = ports.layout;
-  for (const name of await readdir(importsDir).catch(() => [])) {
-    const folder = join(importsDir, name);
-    const journal = name.startsWith(UNPACKED) && (await readJson(join(folder, JOURNAL)));
-    if (!isRecord(journal)) {
-      await rm(folder, { recursive: true, force: true });
-      continue;
-    }
+  for (const [folder, journal] of await unfinishedImports(ports.layout.importsDir)) {
     console.info("[数据迁移] 上次的导入没有完成，现在继续");
-    const { manifest, options } = journal as unknown as { manifest: BackupManifest; options: BackupImportOptions };
-    const planned = { ...options, workspaceMappings: options.workspaceMappings?.map(settledMapping(ports, manifest)) };
-    await applyPackage(ports, folder, manifest, planned as BackupImportOptions, signal).catch((error: unknown) =>
+    await applyPackage(ports, folder, journal, signal).catch((error: unknown) =>
       console.error("[数据迁移] 未完成的导入没能继续:", error),
     );
   }
 }
 
-/** A workspace that was to be created is there when the last run came so far. */
-function settledMapping({ sessions }: BackupPorts, { workspaces }: BackupManifest) {
-  return (mapping: NonNullable<BackupImportOptions["workspaceMappings"]>[number]) => {
-    const source = workspaces?.find(({ workspaceSlug }) => workspaceSlug === mapping.sourceSlug);
-    const created =
-      mapping.action === "create" && sessions.listWorkspaces().find(({ id }) => id === source?.workspaceId);
-    return created ? { ...mapping, action: "merge" as const, targetWorkspaceId: created.id } : mapping;
-  };
-}
-
 async function restore(
   ports: BackupPorts,
   folder: string,
-  manifest: BackupManifest,
-  options: BackupImportOptions,
+  journal: ImportJournal,
   signal: AbortSignal,
 ): Promise<BackupImportResult> {
   const { layout, carried } = ports;
+  const { manifest, options } = journal;
   const warnings = new Set<string>();
   const restored = new Set<string>();
   const warn = (text: string) => void warnings.add(text);
@@ -99,8 +88,9 @@ async function restore(
     assertGoingOn: () => signal.throwIfAborted(),
   };
 
-  const plan = await planWorkspaces(ports, manifest, options);
+  const plan = await planWorkspaces(ports, folder, journal);
   const renamed = renamedIds(plan);
+  if (plan.some(({ hasProjectFiles }) => hasProjectFiles)) restored.add(PROJECT_FILES_LABEL);
   const context: JoinContext = {
     renamed,
     keep,
@@ -136,12 +126,15 @@ async function restore(
   // Sessions are bound to presets and channels, and goals to sessions.
   await joinDocuments(({ needsSessions }) => !needsSessions);
   for (const planned of plan) await restoreWorkspace(planned);
+  const hasDrafts = isPersonal && (await restoreDrafts(ports, folder));
+  if (hasDrafts) restored.add(DRAFTS_LABEL);
   const restoring = { folder, plan, mapPath, merge };
   if (has("sessions") && plan.length > 0) {
     if ((await restoreTexts(ports, folder, merge)) > 0) restored.add("会话原文");
     if ((await restoreSessions(ports, restoring)) > 0) restored.add("Agent 会话");
     if ((await restoreConversations(ports, restoring, renamed)) > 0) restored.add("聊天对话");
   }
+  if (hasDrafts) ports.draftsArrived();
   await joinDocuments(({ needsSessions }) => needsSessions === true);
   if (isPersonal) {
     for (const place of Object.values(rootPlaces).filter(({ kind }) => kind === "own")) {

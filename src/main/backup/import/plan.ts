@@ -1,7 +1,14 @@
 /** Which workspace of a package becomes which one here. */
+import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { putInPlace } from "@riziro/session-store/files";
 import type { AgentWorkspace, BackupImportOptions, BackupManifest } from "@riziro/shared/messages";
 import { isRecord } from "@riziro/shared";
+import { PROJECT_FILES } from "../package-names";
 import type { BackupPorts } from "../ports";
+import { writeJournal, type ImportJournal } from "./journal";
+import { freeProjectFolder } from "./project-folder";
 
 export interface PlannedWorkspace {
   sourceId: string;
@@ -9,6 +16,8 @@ export interface PlannedWorkspace {
   /** Its folder in the package, with "/" at the end; blank when its resources lie at the top. */
   prefix: string;
   target: AgentWorkspace;
+  /** It was created with all the files of its project. */
+  hasProjectFiles: boolean;
 }
 
 interface Wish {
@@ -21,23 +30,44 @@ interface Wish {
 
 /** What is to be created must be possible before anything is changed. */
 export async function planWorkspaces(
-  { sessions }: BackupPorts,
-  manifest: BackupManifest,
-  options: BackupImportOptions,
+  ports: BackupPorts,
+  folder: string,
+  journal: ImportJournal,
 ): Promise<PlannedWorkspace[]> {
+  const { sessions } = ports;
+  const { manifest, options } = journal;
   const wishes = manifest.workspaces
     ? wishesForMany(sessions, manifest.workspaces, options)
     : [wishForOne(sessions, manifest, options)];
+  const created = new Map(journal.created);
   const taken = new Set(sessions.listWorkspaces().map(({ name }) => name));
-  for (const { existing, newName } of wishes) {
-    if (existing) continue;
+  for (const { existing, newName, sourceId, sourceSlug, prefix } of wishes) {
+    if (existing || created.has(sourceSlug)) continue;
     if (taken.has(newName)) throw new Error(`工作区名称「${newName}」已存在`);
     taken.add(newName);
+    const id = sourceId && !sessions.getWorkspace(sourceId) ? sourceId : randomUUID();
+    const isProject = manifest.mode === "personal" && existsSync(join(folder, prefix, PROJECT_FILES));
+    const places = [...created.values()].map(({ rootPath }) => rootPath);
+    created.set(sourceSlug, {
+      id,
+      ...(isProject && { rootPath: freeProjectFolder(ports, newName, places) }),
+    });
+  }
+  await writeJournal(folder, { ...journal, created: [...created] });
+
+  async function create({ sourceSlug: slug, prefix, newName }: Wish): Promise<AgentWorkspace> {
+    const { id, rootPath } = created.get(slug)!;
+    const there = sessions.getWorkspace(id);
+    if (there) return there;
+    if (!rootPath) return sessions.createWorkspace(newName, { id, slug });
+    if (!existsSync(rootPath)) await putInPlace(join(folder, prefix, PROJECT_FILES), rootPath);
+    return (await sessions.adoptProject(rootPath, newName, { id, slug })).workspace;
   }
   const planned: PlannedWorkspace[] = [];
-  for (const { existing, newName, ...source } of wishes) {
-    const former = { id: source.sourceId, slug: source.sourceSlug };
-    planned.push({ ...source, target: existing ?? (await sessions.createWorkspace(newName, former)) });
+  for (const wish of wishes) {
+    const { sourceId, sourceSlug, prefix, existing } = wish;
+    const hasProjectFiles = !existing && created.get(sourceSlug)?.rootPath !== undefined;
+    planned.push({ sourceId, sourceSlug, prefix, target: existing ?? (await create(wish)), hasProjectFiles });
   }
   return planned;
 }

@@ -38,8 +38,8 @@ export async function restoreSessions(
     merge.assertGoingOn();
     const former = isRecord(formerFolders) ? formerFolders[session.id] : undefined;
     // Too short a path would be found in the middle of others.
-    const isMoved = typeof former === "string" && former.length > 8 && former !== folders.workDir;
-    const adapt = <Value>(value: Value): Value => (isMoved ? withPathsMoved(value, former, folders.workDir) : value);
+    const isMoved = typeof former === "string" && former.length > 8 && former !== folders.cwd;
+    const adapt = <Value>(value: Value): Value => (isMoved ? withPathsMoved(value, former, folders.cwd) : value);
     for (const { name, path } of sessions.packedDataOf(session)) {
       if (isMoved && name.startsWith("sessions/agent/")) await movePathsInLog(join(folder, name), former, adapt);
       await putInPlace(join(folder, name), path);
@@ -71,7 +71,11 @@ export async function restoreSessions(
     const attachedFiles = await attached(record, "attachedFiles");
     foreign.push({ record, workspaceId: targetOf(workspaceId), attachedDirectories, attachedFiles });
   }
-  return (await sessions.adoptSessions(foreign, place)).length;
+  const added = await sessions.adoptSessions(foreign, place);
+  for (const { target } of added.length > 0 ? plan : []) {
+    if (target.rootPath) (await sessions.reconcileProject(target.id)).forEach(merge.warn);
+  }
+  return added.length;
 }
 
 async function movePathsInLog(path: string, former: string, adapt: <Value>(value: Value) => Value): Promise<void> {

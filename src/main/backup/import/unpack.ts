@@ -10,8 +10,10 @@ import type { BackupImportPreview, BackupManifest } from "@riziro/shared/message
 import { assertSafePathSegment, isSafePathSegment } from "@riziro/shared/paths";
 import * as z from "zod";
 import { FILE_NOTES } from "../export/package-file";
-import { holdsDocument, packedNameOf } from "../package-names";
+import { holdsDocument, packedNameOf, PROJECT_FILES } from "../package-names";
 import type { BackupPorts } from "../ports";
+import { projectsFolderOf } from "./project-folder";
+import { disarmRepositories, isHook } from "./repositories";
 import { serverNamesIn } from "./servers";
 
 export const UNPACKED = "riziro-import-";
@@ -61,10 +63,10 @@ export async function openPackage(
     const isLocked = await isSealed(path);
     if (isLocked && !passphrase) throw new Error("该备份已加密，请输入口令");
     if (isLocked) await unsealFile(path, plain, passphrase!, { signal });
-    const { warnings } = await unpackArchive(isLocked ? plain : path, folder, { signal });
+    const { names, warnings } = await unpackArchive(isLocked ? plain : path, folder, { signal });
     for (const warning of warnings) console.warn(`[数据迁移] ${warning}`);
     const manifest = await readManifest(folder);
-    warnings.push(...(await applyFileNotes(folder)));
+    warnings.push(...(await applyFileNotes(folder, names)));
     return { folder, manifest, preview: await describe(ports, folder, manifest, warnings) };
   } catch (error) {
     await rm(folder, { recursive: true, force: true });
@@ -98,28 +100,37 @@ async function readManifest(folder: string): Promise<BackupManifest> {
 }
 
 /** The archive could not have every name, and does not tell which files can be run. */
-async function applyFileNotes(folder: string): Promise<string[]> {
+async function applyFileNotes(folder: string, names: readonly string[]): Promise<string[]> {
   const notes = await readJson(join(folder, FILE_NOTES));
-  if (!isRecord(notes)) return [];
-  const { originalNames, programs } = notes;
-  for (const name of Array.isArray(programs) ? programs : []) {
-    if (typeof name === "string") await chmod(resolveInside(folder, name), 0o700).catch(() => {});
-  }
+  const { originalNames, programs } = isRecord(notes) ? notes : {};
+  const originals = new Map(Object.entries(isRecord(originalNames) ? originalNames : {}));
+  const runnable = new Set(Array.isArray(programs) ? programs : []);
   const warnings: string[] = [];
-  for (const [name, original] of Object.entries(isRecord(originalNames) ? originalNames : {})) {
-    try {
-      if (typeof original !== "string") continue;
-      const target = resolveInside(folder, original);
-      // On this system the name may be as impossible as it is on others.
-      if (original.split("/").some((step) => !isSafePathSegment(step) && process.platform === "win32")) continue;
-      if (original.split("/").some((step) => step === ".." || step === "." || !step) || existsSync(target)) continue;
-      await mkdir(dirname(target), { recursive: true, mode: 0o700 });
-      await rename(resolveInside(folder, name), target);
-    } catch {
+  const present: string[] = [];
+  for (const name of names) {
+    const own = await withOriginalName(folder, name, originals.get(name)).catch(() => {
       warnings.push(`文件名无法还原，保留为: ${name}`);
-    }
+      return name;
+    });
+    present.push(own);
+    if (runnable.has(name) && !isHook(folder, own)) await chmod(resolveInside(folder, own), 0o700);
+  }
+  for (const name of await disarmRepositories(folder, present)) {
+    warnings.push(`仓库的 Git 设置里会运行程序的部分没有采用，原来的保存为: ${name}.before-import`);
   }
   return warnings;
+}
+
+async function withOriginalName(folder: string, name: string, original: unknown): Promise<string> {
+  if (typeof original !== "string") return name;
+  const steps = original.split("/");
+  const target = resolveInside(folder, original);
+  // On this system the name may be as impossible as it is on others.
+  if (process.platform === "win32" && !steps.every(isSafePathSegment)) return name;
+  if (steps.some((step) => step === ".." || step === "." || !step) || existsSync(target)) return name;
+  await mkdir(dirname(target), { recursive: true, mode: 0o700 });
+  await rename(resolveInside(folder, name), target);
+  return original;
 }
 
 export async function readJson(path: string): Promise<unknown> {
@@ -143,6 +154,13 @@ async function describe(
   warnings: string[],
 ): Promise<BackupImportPreview> {
   const prefixes = manifest.workspaces?.map(({ workspaceSlug }) => `workspaces/${workspaceSlug}/`) ?? [""];
+  const { sessions } = ports;
+  const bringsProjects =
+    manifest.mode === "personal" &&
+    manifest.workspaces?.some(
+      ({ workspaceId, workspaceSlug }) =>
+        !sessions.getWorkspace(workspaceId) && existsSync(join(folder, "workspaces", workspaceSlug, PROJECT_FILES)),
+    );
   return {
     manifest,
     agentSessionCount: await logsIn(join(folder, "sessions/agent")),
@@ -150,6 +168,7 @@ async function describe(
     crossPlatform: manifest.sourcePlatform !== process.platform,
     pathCheckResults: await checkAttachedPaths(ports, folder, manifest, prefixes),
     tempDir: folder,
+    ...(bringsProjects && { projectsFolder: projectsFolderOf(ports) }),
     personal: await describePersonal(ports, folder, manifest, warnings),
     ...(manifest.workspaces
       ? { workspaces: await Promise.all(manifest.workspaces.map((one) => describeWorkspace(ports, folder, one))) }

@@ -32,7 +32,7 @@ export function createBinding(configRoot: string, workspaces: Workspaces, remove
     return { name, created, warnings: warning ? [warning] : [], recognized: manifest !== undefined };
   }
 
-  function open(rootPath: unknown, givenName?: unknown): ProjectWorkspaceResult {
+  function open(rootPath: unknown, givenName?: unknown, former?: Pick<AgentWorkspace, "id" | "slug">) {
     const root = checked(rootPath);
     const known = boundTo(root);
     const { name, created, ...news } = furnish(root, textIn(givenName) ?? basename(root));
@@ -41,7 +41,7 @@ export function createBinding(configRoot: string, workspaces: Workspaces, remove
       return { workspace: known, created: false, ...news };
     }
     try {
-      const workspace = workspaces.addProject(name, root, removed.findAt(root));
+      const workspace = workspaces.addProject(name, root, former ?? removed.findAt(root));
       console.info(`[Agent 工作区] 已绑定项目工作区: ${name} (${root})，本次补建 ${created.length} 项`);
       return { workspace, created: true, ...news };
     } catch (error) {

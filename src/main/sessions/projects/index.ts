@@ -107,6 +107,7 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
 
   return {
     approvals,
+    reconcile,
     reconcileAll,
     remove,
     close(): Promise<void> {
@@ -114,6 +115,9 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
       return scans.settled();
     },
     open: async (rootPath: unknown, name: unknown) => withSessions(binding.open(rootPath, name)),
+    /** One that has come from another computer, and stays who it was there. */
+    adopt: async (rootPath: string, name: string, former: Pick<AgentWorkspace, "id" | "slug">) =>
+      withSessions(binding.open(rootPath, name, workspaces.identityOf(name, former))),
     create: async (rootPath: unknown, name: unknown) => withSessions(binding.create(rootPath, name)),
     async relocate(id: string, rootPath: unknown): Promise<ProjectWorkspaceResult> {
       const { rootPath: oldRoot } = binding.project(id, "不能重新定位");

@@ -9,6 +9,8 @@ export type Workspaces = ReturnType<typeof createWorkspaces>;
 
 const DEFAULT_NAME = "默认工作区";
 
+type Identity = Pick<AgentWorkspace, "id" | "slug">;
+
 export function createWorkspaces({ layout, windows, isOwnedByCore }: SessionsPorts) {
   const folders = createManagedFolders(layout.agentWorkspacesDir);
   const list = createWorkspaceList({
@@ -56,7 +58,7 @@ export function createWorkspaces({ layout, windows, isOwnedByCore }: SessionsPor
   /** A folder that no entry names is somebody's work all the same, and not a new workspace's to inherit or to remove. */
   const freeSlug = (name: string) => slugFor(name, [...list.read().map((other) => other.slug), ...folders.slugs()]);
 
-  function addProject(name: string, rootPath: string, former?: Pick<AgentWorkspace, "id" | "slug">): AgentWorkspace {
+  function addProject(name: string, rootPath: string, former?: Identity): AgentWorkspace {
     ensureDefault();
     const workspace: AgentWorkspace = {
       ...newWorkspace(name, freeSlug(name)),
@@ -78,12 +80,19 @@ export function createWorkspaces({ layout, windows, isOwnedByCore }: SessionsPor
   }
 
   /** One that comes from another computer stays who it was there, as far as nobody else is that here. */
-  async function create(name: string, former?: Pick<AgentWorkspace, "id" | "slug">): Promise<AgentWorkspace> {
+  function identityOf(name: string, former?: Identity): Identity {
+    const isSlugFree = former && !findBySlug(former.slug) && !folders.slugs().includes(former.slug);
+    return {
+      id: former && !get(former.id) ? former.id : randomUUID(),
+      slug: isSlugFree ? former.slug : freeSlug(name),
+    };
+  }
+
+  async function create(name: string, former?: Identity): Promise<AgentWorkspace> {
     list.assertWritable();
     ensureDefault();
     assertNameFree(name);
-    const isSlugFree = former && !findBySlug(former.slug) && !folders.slugs().includes(former.slug);
-    const slug = isSlugFree ? former.slug : freeSlug(name);
+    const { id, slug } = identityOf(name, former);
     try {
       folders.prepare(slug);
     } catch (cause) {
@@ -93,7 +102,7 @@ export function createWorkspaces({ layout, windows, isOwnedByCore }: SessionsPor
       });
       throw new Error(`创建项目失败: ${(cause as Error).message || "初始化项目目录失败"}`, { cause });
     }
-    const workspace = { ...newWorkspace(name, slug), ...(former && !get(former.id) && { id: former.id }) };
+    const workspace = { ...newWorkspace(name, slug), id };
     store([workspace, ...list.read()]);
     console.info(`[Agent 工作区] 已创建个人工作区: ${name} (slug: ${slug})`);
     return workspace;
@@ -165,6 +174,7 @@ export function createWorkspaces({ layout, windows, isOwnedByCore }: SessionsPor
     isReadOnly: list.isReadOnly,
     assertWritable: list.assertWritable,
     ensureDefault,
+    identityOf,
     addProject,
     replace,
     drop,

@@ -29,6 +29,11 @@ export function PackagePreview({ preview, wizard }: { preview: BackupImportPrevi
           这个包来自另一种操作系统，其中的程序和路径在这里可能需要调整。
         </p>
       )}
+      {preview.projectsFolder && (
+        <p className="text-caption wrap-anywhere text-muted-foreground">
+          项目文件夹会放到 {preview.projectsFolder} 里。
+        </p>
+      )}
       {workspaces && (
         <section aria-label="工作区" className="flex flex-col gap-3">
           <h3 className="text-control font-semibold">工作区</h3>
@@ -68,7 +73,7 @@ export function PackagePreview({ preview, wizard }: { preview: BackupImportPrevi
         </section>
       )}
       <p className="text-caption text-muted-foreground">
-        定时任务、MCP 服务器和 Skills 导入后是关闭的，由你确认后再启用。
+        定时任务、机器人、MCP 服务器和 Skills 导入后是关闭的，由你确认后再启用。
       </p>
     </div>
   );

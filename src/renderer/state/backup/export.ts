@@ -4,6 +4,7 @@ import { atom } from "jotai";
 import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
+import { draftsAtoms } from "../sessions/session-atoms";
 import { settingsOpenAtom } from "../settings/settings-dialog";
 
 type Finished = Extract<BackupExportResult, { success: true }>;
@@ -26,7 +27,10 @@ export const startExportAtom = atom(null, async (get, set, wish: ExportWish): Pr
   try {
     const outputPath = await desktopAPI.migrationSaveFileDialog(wish.mode);
     if (!outputPath) return false;
-    const result = await desktopAPI.migrationExportV2({ ...wish, outputPath, taskId });
+    const drafts = wish.mode === "personal" && {
+      drafts: { chat: Object.fromEntries(get(draftsAtoms.chat)), agent: Object.fromEntries(get(draftsAtoms.agent)) },
+    };
+    const result = await desktopAPI.migrationExportV2({ ...wish, ...drafts, outputPath, taskId });
     if (!result.success) return false;
     set(exportOutcomeAtom, result);
     if (!get(settingsOpenAtom)) toast.success("导出完成", { description: result.filePath });

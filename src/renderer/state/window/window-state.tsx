@@ -1,6 +1,7 @@
 import { useStore } from "jotai";
 import { useEffect } from "react";
 import { followAutomations } from "../automations/automations";
+import { takeImportedDrafts } from "../backup/imported-drafts";
 import { followCoreTarget } from "../core-target/core-target-atoms";
 import { followGoalNews } from "../goals/goal-news";
 import { keepDrafts } from "../sessions/keep-drafts";
@@ -23,6 +24,7 @@ export function WindowState() {
       keepScratchPad(store),
       keepDrafts(store, "chat"),
       keepDrafts(store, "agent"),
+      takeImportedDrafts(store),
       nameWindow(store),
       followUserProfile(store),
       followPlanning(store),

@@ -9,11 +9,17 @@ export interface BackupExportOptions {
   sessionIds?: string[];
   outputPath: string;
   passphrase?: string;
+  /** A personal backup has all that lies in the folders of projects, unless this says otherwise. */
+  leavesOutProjectFiles?: boolean;
+  drafts?: PackedDrafts;
   /** Names the export for its progress, and to cancel it. */
   taskId?: string;
   workspaceId?: string;
   workspaceSelections?: { workspaceId: string; skillSlugs?: string[]; mcpServerNames?: string[] }[];
 }
+
+/** What was written and not sent, by the ids of conversations and sessions. */
+export type PackedDrafts = Record<"chat" | "agent", Record<string, string>>;
 
 export type BackupExportResult =
   | {
@@ -85,6 +91,8 @@ export interface BackupImportPreview {
   pathCheckResults: { path: string; exists: boolean; suggested?: string }[];
   /** Where the package lies unpacked until the import ends or is cancelled. */
   tempDir: string;
+  /** Where the folders of its projects will lie. Absent when it brings none that are new here. */
+  projectsFolder?: string;
   personal?: {
     available: boolean;
     sections: string[];

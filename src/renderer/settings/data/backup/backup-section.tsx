@@ -2,6 +2,7 @@ import type { BackupComponent, BackupMode } from "@riziro/shared/messages";
 import { useAtomValue, useSetAtom } from "jotai";
 import { Download, Upload } from "lucide-react";
 import { useState } from "react";
+import { agentWorkspacesAtom } from "../../../state/agents/workspaces";
 import { migrationImportOpenAtom } from "../../../state/backup/import";
 import { runningExportAtom, startExportAtom } from "../../../state/backup/export";
 import { Button } from "../../../ui/button";
@@ -37,6 +38,8 @@ export function BackupSection() {
   const [mode, setMode] = useState<BackupMode>("personal");
   const [isEncrypted, setIsEncrypted] = useState(true);
   const [passphrase, setPassphrase] = useState("");
+  const [hasProjectFiles, setHasProjectFiles] = useState(true);
+  const hasProjects = useAtomValue(agentWorkspacesAtom).some(({ rootPath }) => rootPath);
   const [share, setShare] = useState<ShareChoice>({ components: shareComponents, selection: null });
   const [fault, setFault] = useState<string>();
   const [asksOpenly, setAsksOpenly] = useState(false);
@@ -51,6 +54,7 @@ export function BackupSection() {
       mode,
       components: ALL_COMPONENTS,
       ...(isEncrypted && { passphrase }),
+      ...(!hasProjectFiles && { leavesOutProjectFiles: true }),
     });
     if (isDone && isEncrypted) setPassphrase("");
   }
@@ -105,6 +109,14 @@ export function BackupSection() {
               />
             </div>
           )}
+          {hasProjects && (
+            <SettingRow
+              label="包含项目文件夹里的文件"
+              description="项目的会话总会备份。文件很多时，可以改用 Git 带过去。"
+            >
+              <Switch checked={hasProjectFiles} disabled={isRunning} onChange={setHasProjectFiles} />
+            </SettingRow>
+          )}
         </>
       ) : (
         <ShareOptions choice={share} onChange={setShare} fault={fault} disabled={isRunning} />
@@ -112,7 +124,7 @@ export function BackupSection() {
       <ExportProgress />
       <div className="flex flex-wrap items-center justify-end gap-2 px-4 py-3">
         <span className="min-w-0 flex-1 basis-60 text-caption text-muted-foreground">
-          {isPersonal && "不包含：未发送的草稿、项目文件夹里的文件、账号登录状态和文件回退记录。"}
+          {isPersonal && "不包含：草稿里的附件、项目中 Git 忽略的文件夹、账号登录状态和文件回退记录。"}
         </span>
         <Button icon={<Download />} disabled={isRunning} onClick={() => openImport(true)}>
           导入…

@@ -1,0 +1,44 @@
+/**
+ * What an import is about to do stands beside its unpacked package, so that the next start can go on with it. Nothing in
+ * the package itself says that an import has begun.
+ */
+import { readdir, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { atomicWriteFile } from "@riziro/session-store/files";
+import { isRecord } from "@riziro/shared";
+import type { BackupImportOptions, BackupManifest } from "@riziro/shared/messages";
+import { readJson, UNPACKED } from "./unpack";
+
+export interface ImportJournal {
+  manifest: BackupManifest;
+  options: BackupImportOptions;
+  /** By their slugs in the package, the workspaces that it creates. */
+  created: [slug: string, { id: string; rootPath?: string }][];
+}
+
+const pathOf = (folder: string) => `${folder}.json`;
+
+export const writeJournal = (folder: string, journal: ImportJournal): Promise<void> =>
+  atomicWriteFile(pathOf(folder), JSON.stringify(journal));
+
+/** What is left without its journal was never agreed to, or is done. */
+export async function removeImport(folder: string): Promise<void> {
+  await rm(pathOf(folder), { force: true });
+  await rm(folder, { recursive: true, force: true });
+}
+
+/** The imports that the last run has left undone. Packages that nobody decided about go. */
+export async function unfinishedImports(importsDir: string): Promise<[folder: string, ImportJournal][]> {
+  const unfinished: [string, ImportJournal][] = [];
+  const names = await readdir(importsDir).catch((): string[] => []);
+  for (const name of names) {
+    const folder = join(importsDir, name);
+    const journal = name.startsWith(UNPACKED) && !name.endsWith(".json") && (await readJson(pathOf(folder)));
+    if (isRecord(journal)) unfinished.push([folder, journal as unknown as ImportJournal]);
+  }
+  const kept = new Set(unfinished.flatMap(([folder]) => [folder, pathOf(folder)]));
+  for (const path of names.map((name) => join(importsDir, name))) {
+    if (!kept.has(path)) await rm(path, { recursive: true, force: true });
+  }
+  return unfinished;
+}
