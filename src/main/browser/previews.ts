@@ -29,7 +29,7 @@ const isWebPage = (path: string) => /\.html?$/i.test(path);
 /** The page around a file reads that only after it has loaded itself. */
 async function drawn(page: LivePage, signal: AbortSignal): Promise<void> {
   const inPage = page.visit(page.mainFrame, signal);
-  for (const begun = Date.now(); Date.now() - begun < DRAW_LIMIT_MS; await pause(50, signal)) {
+  for (const begun = performance.now(); performance.now() - begun < DRAW_LIMIT_MS; await pause(50, signal)) {
     if (await inPage("holds", { kind: "selector", value: DRAWN })) return;
   }
 }

@@ -14,7 +14,7 @@ export function letPagesRest(tabs: () => Iterable<BrowserTab>): Release {
 const isUnused = ({ live, state, downloads, isOperated, usedAt }: BrowserTab) =>
   live !== undefined &&
   !(state.visible || state.audible || state.dialog || downloads.size > 0 || isOperated) &&
-  Date.now() - usedAt > UNUSED_MS;
+  performance.now() - usedAt > UNUSED_MS;
 
 /** What somebody has written there and not sent would be lost. */
 async function restUnlessEdited(tab: BrowserTab): Promise<void> {

@@ -116,7 +116,7 @@ export function createCaptures(ports: CapturesPorts) {
     /** Takes in what has changed while the host was away, so that the next turn finds little to do. */
     async reconcile(): Promise<void> {
       if (isClosed) return;
-      const startedAt = Date.now();
+      const startedAt = performance.now();
       const hasRepository = ({ id }: AgentWorkspace) => existsSync(shadowPathsOf(layout.shadowGitDir, id).repoDir);
       const workspaces = sessions
         .listWorkspaces()
@@ -125,7 +125,7 @@ export function createCaptures(ports: CapturesPorts) {
       let captured = 0;
       for (const workspace of workspaces) if (await reconcileOne(workspace)) captured++;
       const counts = `${captured}/${workspaces.length} 成功，${workspaces.length - captured} 失败`;
-      console.info(`[Shadow Git] 启动对账完成: ${counts}，${Date.now() - startedAt}ms`);
+      console.info(`[Shadow Git] 启动对账完成: ${counts}，${Math.round(performance.now() - startedAt)}ms`);
     },
 
     /** A turn that the quit has stopped still gets its record. */

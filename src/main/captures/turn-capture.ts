@@ -147,7 +147,7 @@ export function accompanyTurn(
     return (call.file ? workspace.runAtOnce : workspace.run)(async (shadow) => {
       await shadow
         .look(roots, call.file?.absolutePath)
-        .finally(() => (open.delete(call), closedAt.set(call, Date.now())));
+        .finally(() => (open.delete(call), closedAt.set(call, performance.now())));
       if (!sightings.some(({ during }) => during.includes(call))) return [];
       if (sightings.reduce((sum, { changes }) => sum + changes.length, 0) > MOST_KEPT_AS_IT_RUNS) return [];
       return shadow.call("recordRunningTurn", headingOf(), evidence(), call.seq);

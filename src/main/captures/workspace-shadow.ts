@@ -140,7 +140,7 @@ function shadowOver(thread: ShadowThread, witnesses: ReadonlySet<Witness>) {
 
   async function telling<Seen extends { changes: SeenChange[] }>(looking: Promise<Seen>, followsRewind = false) {
     // A call may have ended while a look that takes long goes on, and what it has made is told only now.
-    const begunAt = Date.now();
+    const begunAt = performance.now();
     const seen = await looking.catch((error: Error) => {
       missed(error.message);
       throw error;

@@ -13,7 +13,7 @@ export async function detectRuntimes(
   machine: Machine,
   { cachePath, useCache, envLoaded }: { cachePath: string; useCache: boolean; envLoaded: boolean },
 ): Promise<RuntimeStatus> {
-  const began = Date.now();
+  const began = performance.now();
   const cached = useCache ? await readRuntimeCache(machine, cachePath) : undefined;
   const [node, bun, git, shell] = await Promise.all([
     cached?.node.available ? cached.node : detectNodeRuntime(machine),
@@ -31,7 +31,10 @@ export async function detectRuntimes(
     git: show(git),
     ...(shell && { shell: shell.recommended ?? "⚠️ 无可用环境" }),
   };
-  console.info(`[运行时初始化] ${cached ? "从缓存恢复完成" : "初始化完成"} (耗时 ${Date.now() - began}ms)`, shown);
+  console.info(
+    `[运行时初始化] ${cached ? "从缓存恢复完成" : "初始化完成"} (耗时 ${Math.round(performance.now() - began)}ms)`,
+    shown,
+  );
   return status;
 }
 

@@ -39,8 +39,8 @@ const SHARED_MS = 30_000;
 export function createShellSnapshots(machine: Machine, folder: string) {
   let login: { shell: string; askedAt: number; env: Promise<Record<string, string>> } | undefined;
   function loginEnv(shell: string): Promise<Record<string, string>> {
-    if (login?.shell !== shell || Date.now() - login.askedAt > SHARED_MS) {
-      login = { shell, askedAt: Date.now(), env: loadLoginShellEnv(machine, shell) };
+    if (login?.shell !== shell || performance.now() - login.askedAt > SHARED_MS) {
+      login = { shell, askedAt: performance.now(), env: loadLoginShellEnv(machine, shell) };
     }
     return login.env;
   }

@@ -19,7 +19,7 @@ const COMPACTION_ENDS = ["compact_boundary", "compact_noop", "status"];
 
 export function watchTurn({ logs, graphs }: HarnessStores, { scope, factFingerprints, cwd }: WatchedTurn): TurnHooks {
   const { sessionId, goalId, turnId, taskId } = scope;
-  const startedAt = Date.now();
+  const startedAt = performance.now();
   const counted = { modelCalls: 0, inputTokens: 0, outputTokens: 0, retries: 0, compactions: 0 };
   const openCalls = new Map<string, SDKContentBlock & { type: "tool_use" }>();
   let state: TurnState = "starting";
@@ -28,7 +28,7 @@ export function watchTurn({ logs, graphs }: HarnessStores, { scope, factFingerpr
 
   function enter(next: TurnState, endReason?: string, ...following: Happening[]): void {
     state = next;
-    const usage: HarnessTurnUsage = { ...counted, durationMs: Math.max(0, Date.now() - startedAt) };
+    const usage: HarnessTurnUsage = { ...counted, durationMs: Math.round(performance.now() - startedAt) };
     append({ type: "turn_state_changed", turnId, payload: { state, endReason, usage } }, ...following);
   }
 

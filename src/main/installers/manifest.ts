@@ -27,13 +27,13 @@ export function createInstallerManifest({ http, address, builtIn }: ManifestPort
 
   /** Never fails: what cannot be read is replaced by the built-in list, and asked for again next time. */
   return async function fetchInstallerManifest(force = false): Promise<InstallerManifest> {
-    if (!force && known && Date.now() - known.readAt < CACHE_PERIOD_MS) return known.manifest;
+    if (!force && known && performance.now() - known.readAt < CACHE_PERIOD_MS) return known.manifest;
     const url = address();
     if (!url) return { installers: [...builtIn] };
     try {
       const remote = await readRemote(url);
       const missing = builtIn.filter((entry) => !remote.some((other) => isSame(entry, other)));
-      known = { manifest: { installers: [...remote, ...missing] }, readAt: Date.now() };
+      known = { manifest: { installers: [...remote, ...missing] }, readAt: performance.now() };
       console.info(
         `[Installer Manifest] 远程清单获取成功，共 ${remote.length} 项，补齐 ${missing.length} 项本地 fallback`,
       );

@@ -29,7 +29,7 @@ const MAX_FILE_BYTES = 8 * 1024 ** 2;
 const LISTED = 10;
 
 export async function auditAgentTranscripts({ sessions, transcriptOf }: TranscriptAuditPorts) {
-  const startedAt = Date.now();
+  const startedAt = performance.now();
   const findings: TranscriptAuditFinding[] = [];
   let scanned = 0;
   let skippedOversize = 0;
@@ -71,7 +71,7 @@ export async function auditAgentTranscripts({ sessions, transcriptOf }: Transcri
 
   logFindings(findings.sort((one, other) => other.weight - one.weight));
   const counts = `扫描 ${scanned} 个会话，${findings.length} 个不一致，跳过 ${skippedOversize} 个超大文件`;
-  if (scanned > 0) console.info(`[会话对账] 完成: ${counts}，${Date.now() - startedAt}ms`);
+  if (scanned > 0) console.info(`[会话对账] 完成: ${counts}，${Math.round(performance.now() - startedAt)}ms`);
   return findings;
 }
 

@@ -3,7 +3,7 @@ const WINDOW_MINUTES = 5;
 const MOST_IN_WINDOW = 2;
 
 /** Keeps "/compact" from costing money where it gains nothing. */
-export function createManualCompactionGuard(now: () => number = Date.now) {
+export function createManualCompactionGuard(now = () => performance.now()) {
   const inFlight = new Set<string>();
   let recent: { sessionId: string; at: number }[] = [];
 

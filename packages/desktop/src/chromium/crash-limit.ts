@@ -7,7 +7,7 @@ export type CrashLimit = () => boolean;
 export function createCrashLimit(): CrashLimit {
   let crashes: number[] = [];
   return () => {
-    crashes = [...crashes, Date.now()].filter((time) => time > Date.now() - forgetCrashMs);
+    crashes = [...crashes, performance.now()].filter((time) => time > performance.now() - forgetCrashMs);
     return crashes.length <= mostCrashes;
   };
 }

@@ -17,13 +17,13 @@ export async function freeProfile(profileDirectory: string): Promise<boolean> {
   const lock = path.join(profileDirectory, "SingletonLock");
   // Windows has no such lock; there a browser never outlives its pipe for long.
   const pid = await lockHolder(lock);
-  const start = Date.now();
+  const start = performance.now();
   for (; pid; await delay(50)) {
     const browser = browserWith(profileDirectory, await commandLineOf(pid));
     if (!browser) break;
     if (!browser.host || (await commandLineOf(browser.host))) return false;
-    if (Date.now() - start > exitLimitMs) return false;
-    if (Date.now() - start > exitsByItselfMs) process.kill(pid, "SIGKILL");
+    if (performance.now() - start > exitLimitMs) return false;
+    if (performance.now() - start > exitsByItselfMs) process.kill(pid, "SIGKILL");
   }
   // The browser takes the lock of a machine that has changed its name for the lock of another machine.
   await rm(lock, { force: true });

@@ -59,9 +59,9 @@ export async function findWindowPlace(
 
   /** Window managers move a window through places that nobody chose; only the one where it rests counts. */
   async function untilRest(): Promise<void> {
-    const end = Date.now() + restLimitMs;
+    const end = performance.now() + restLimitMs;
     let seen = await look();
-    for (let isResting = false; !isResting && Date.now() < end;) {
+    for (let isResting = false; !isResting && performance.now() < end;) {
       isHinted = false;
       await delay(restMs);
       const before = JSON.stringify(seen);

@@ -26,11 +26,11 @@ export async function claimInstance(options: {
 }): Promise<InstanceClaim> {
   const { root, message, limitMs = 5_000 } = options;
   const seats = process.platform === "win32" ? pipeSeats(root) : await socketSeats(root);
-  const deadline = Date.now() + limitMs;
+  const deadline = performance.now() + limitMs;
 
   for (;;) {
     const seat = await seats.current();
-    const outcome = seat ? await handOver(seat.address, message, Math.max(0, deadline - Date.now())) : "nobody";
+    const outcome = seat ? await handOver(seat.address, message, Math.max(0, deadline - performance.now())) : "nobody";
     if (outcome === "accepted") return { kind: "handed-over" };
     if (outcome === "nobody") {
       const reception = createReception();
@@ -47,7 +47,7 @@ export async function claimInstance(options: {
       }
       await reception.close();
     }
-    if (Date.now() >= deadline) return { kind: "unanswered" };
+    if (performance.now() >= deadline) return { kind: "unanswered" };
     if (outcome === "broken") await new Promise((resolve) => setTimeout(resolve, pauseMs));
   }
 }

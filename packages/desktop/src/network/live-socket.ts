@@ -29,7 +29,7 @@ export async function openLiveSocket(
 ): Promise<LiveSocket> {
   const socket = new WebSocket(url, { dispatcher });
   socket.binaryType = "arraybuffer";
-  let lastSign = Date.now();
+  let lastSign = performance.now();
   let isOver = false;
 
   function end(): boolean {
@@ -42,10 +42,10 @@ export async function openLiveSocket(
     return true;
   }
   const onPong = (news: unknown) => {
-    if ((news as { websocket: unknown }).websocket === socket) lastSign = Date.now();
+    if ((news as { websocket: unknown }).websocket === socket) lastSign = performance.now();
   };
   const beat = setInterval(() => {
-    if (Date.now() - lastSign > LONGEST_SILENCE_MS) return void (end() && lost());
+    if (performance.now() - lastSign > LONGEST_SILENCE_MS) return void (end() && lost());
     if (socket.readyState === WebSocket.OPEN) ping(socket);
   }, BEAT_MS).unref();
   subscribe(PONGS, onPong);
@@ -66,7 +66,7 @@ export async function openLiveSocket(
   }
   socket.addEventListener("close", () => void (end() && lost()));
   socket.addEventListener("message", ({ data }) => {
-    lastSign = Date.now();
+    lastSign = performance.now();
     if (!isOver) hear(typeof data === "string" ? data : new Uint8Array(data as ArrayBuffer));
   });
   return {

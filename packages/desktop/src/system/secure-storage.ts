@@ -31,7 +31,7 @@ export function createSecureStorage(keychain: Keychain): SystemSecureStorage {
         (error: Error) => {
           // The user is asked to unlock it when a secret is needed, and not again at once after saying no.
           const waitsForNeed = error instanceof KeychainLocked && !mayAskUser;
-          failure = { error, retryAt: waitsForNeed ? 0 : Date.now() + retryAfterMs };
+          failure = { error, retryAt: waitsForNeed ? 0 : performance.now() + retryAfterMs };
         },
       )
       .finally(() => (fetching = undefined)));
@@ -39,7 +39,7 @@ export function createSecureStorage(keychain: Keychain): SystemSecureStorage {
 
   function whyUnavailable(): string | undefined {
     if (masterKey) return undefined;
-    if (Date.now() >= (failure?.retryAt ?? 0)) void fetchKey(failure?.error instanceof KeychainLocked);
+    if (performance.now() >= (failure?.retryAt ?? 0)) void fetchKey(failure?.error instanceof KeychainLocked);
     return failure?.error.message ?? "系统钥匙串还没有响应";
   }
 

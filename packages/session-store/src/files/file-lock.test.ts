@@ -2,7 +2,7 @@ import { spawnSync } from "node:child_process";
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { hostname, tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createSmallDisk } from "../../../../tools/torture/small-disk";
 import { FileLockTimeout, whileFileLocked } from "./file-lock";
 
@@ -41,6 +41,18 @@ test("another's lock is waited for, taken over when it is old, and never removed
   await whileFileLocked(lock, () => writeFileSync(lock, "another's"));
   expect(readFileSync(lock, "utf8")).toBe("another's");
   expect(readdirSync(folder)).toEqual([".lock"]);
+});
+
+test("a clock that is set back prolongs no wait, and a lock from before that is old", async () => {
+  writeFileSync(lock, "1 1\n");
+  let now = Date.now();
+  const clock = vi.spyOn(Date, "now").mockImplementation(() => (now -= 1000));
+  onTestFinished(() => clock.mockRestore());
+  await expect(whileFileLocked(lock, () => {}, { timeoutMs: 30, pollMs: 5 })).rejects.toThrow(FileLockTimeout);
+  clock.mockRestore();
+  const later = Date.now() / 1000 + 3600;
+  utimesSync(lock, later, later);
+  await whileFileLocked(lock, () => {}, { timeoutMs: 30, pollMs: 5 });
 });
 
 test("the lock of a process that was killed is taken over at once, unless that ran on another machine", async () => {

@@ -33,10 +33,10 @@ export function whileFileLocked<Result>(
   const holder = { pid: process.pid, host: hostname(), createdAt: Date.now(), operation, token: randomUUID() };
   const mark = JSON.stringify(holder);
   return ownWriters.run(lockPath, async () => {
-    const deadline = Date.now() + timeoutMs;
+    const deadline = performance.now() + timeoutMs;
     while (!(await take(lockPath, mark))) {
       if (await removeStale(lockPath, staleMs)) continue;
-      if (Date.now() >= deadline) throw new FileLockTimeout(`文件正被另一个程序写入: ${lockPath}`);
+      if (performance.now() >= deadline) throw new FileLockTimeout(`文件正被另一个程序写入: ${lockPath}`);
       await pause(pollMs);
     }
     try {
@@ -73,7 +73,8 @@ async function removeStale(lockPath: string, staleMs: number): Promise<boolean> 
   const isStale = async (path: string) => {
     const found = await stat(path).catch(() => undefined);
     if (!found) return false;
-    const ageMs = Date.now() - found.mtimeMs;
+    // One from the future was made before the clock was set back.
+    const ageMs = Math.abs(Date.now() - found.mtimeMs);
     return ageMs > staleMs || (await wasHolderKilled(path, ageMs));
   };
   if (!(await isStale(lockPath))) return false;

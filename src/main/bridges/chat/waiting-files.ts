@@ -16,7 +16,7 @@ export function createWaitingFiles(forgotten: (messageIds: string[]) => void) {
 
   function forgetOld(): void {
     for (const [chatId, { files, since }] of waiting) {
-      if (Date.now() - since <= LIFETIME_MS) continue;
+      if (performance.now() - since <= LIFETIME_MS) continue;
       waiting.delete(chatId);
       forgotten(idsOf(files));
     }
@@ -31,7 +31,7 @@ export function createWaitingFiles(forgotten: (messageIds: string[]) => void) {
     /** The newest are kept. Gives how many there are now. */
     add(chatId: string, more: readonly ReceivedFile[]): number {
       forgetOld();
-      const { files = [], since = Date.now() } = waiting.get(chatId) ?? {};
+      const { files = [], since = performance.now() } = waiting.get(chatId) ?? {};
       const all = [...files, ...more];
       const kept = all.slice(-MOST_FILES);
       forgotten(idsOf(all.slice(0, -MOST_FILES)));

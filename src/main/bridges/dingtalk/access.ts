@@ -1,4 +1,5 @@
 /** What needs a token: the pictures of messages. */
+import { startWatch } from "@riziro/shared";
 import type { BotCredentials } from "../platform";
 import { fetchMedia } from "../media";
 import { askDingTalk, type DingTalkService } from "./service";
@@ -6,11 +7,11 @@ import { askDingTalk, type DingTalkService } from "./service";
 export type Download = (code: string, robotCode: string | undefined) => Promise<Uint8Array>;
 
 export function createAccess(service: DingTalkService, credentials: () => BotCredentials): { download: Download } {
-  let token: { value: string; account: string; expiresAt: number } | undefined;
+  let token: { value: string; account: string; age: () => number; lifetimeMs: number } | undefined;
 
   async function currentToken(): Promise<string> {
     const { account: appKey, secret: appSecret } = credentials();
-    if (token && token.account === appKey && Date.now() < token.expiresAt) return token.value;
+    if (token && token.account === appKey && token.age() < token.lifetimeMs) return token.value;
     const answer = await askDingTalk(
       service,
       "/v1.0/oauth2/accessToken",
@@ -18,8 +19,8 @@ export function createAccess(service: DingTalkService, credentials: () => BotCre
       { failure: "获取 access_token 失败", secrets: [appSecret] },
     );
     const lifetime = Number(answer.expireIn ?? answer.expiresIn ?? 7200);
-    const expiresAt = Date.now() + Math.max(60, lifetime - 300) * 1000;
-    token = { value: String(answer.accessToken), account: appKey, expiresAt };
+    const lifetimeMs = Math.max(60, lifetime - 300) * 1000;
+    token = { value: String(answer.accessToken), account: appKey, age: startWatch(), lifetimeMs };
     return token.value;
   }
 

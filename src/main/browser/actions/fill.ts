@@ -37,7 +37,7 @@ export async function fillElement(
     ]);
     assertCurrent();
     // Some editors take it over a moment later.
-    for (const begun = Date.now(); Date.now() - begun <= TAKING_OVER_MS; await pause(25, signal)) {
+    for (const begun = performance.now(); performance.now() - begun <= TAKING_OVER_MS; await pause(25, signal)) {
       if (await inElement("holds", text)) return false;
     }
   }

@@ -18,7 +18,10 @@ export function reading(work: DoWork) {
         try {
           let { elements, total } = await readElements(page, count, signal);
           // Applications draw themselves a moment after their page has loaded.
-          for (const begun = Date.now(); tab.state.url && total === 0 && Date.now() - begun < DRAWING_MS;) {
+          for (
+            const begun = performance.now();
+            tab.state.url && total === 0 && performance.now() - begun < DRAWING_MS;
+          ) {
             await pause(100, signal);
             ({ elements, total } = await readElements(page, count, signal));
           }
@@ -78,7 +81,11 @@ export function reading(work: DoWork) {
       return work(target, async (doing) => {
         const { tab, session, signal } = doing;
         let fault = "";
-        for (const begun = Date.now(); !fault && Date.now() - begun <= limitMs; await pause(100, signal)) {
+        for (
+          const begun = performance.now();
+          !fault && performance.now() - begun <= limitMs;
+          await pause(100, signal)
+        ) {
           assertGoesOn(signal);
           const place = await frameWhere(condition, doing).catch((error: unknown) => {
             if (error instanceof OperationAbortedError || error instanceof BrowserTimeoutError) throw error;

@@ -40,7 +40,8 @@ export const pause = (ms: number, signal?: AbortSignal): Promise<void> =>
 
 /** Whether that was so before the time was up. */
 export async function until(holds: () => boolean, ms: number, signal?: AbortSignal): Promise<boolean> {
-  for (const begun = Date.now(); !holds(); await pause(10, signal)) if (Date.now() - begun > ms) return false;
+  for (const begun = performance.now(); !holds(); await pause(10, signal))
+    if (performance.now() - begun > ms) return false;
   return true;
 }
 

@@ -238,12 +238,12 @@ export async function createLivePage(
         () => false,
       ),
     async history() {
-      for (const begun = Date.now(); ; await pause(4)) {
+      for (const begun = performance.now(); ; await pause(4)) {
         try {
           return await devtools.send("Page.getNavigationHistory");
         } catch (error) {
           // A page tells of its new document a moment before the browser has taken that over.
-          if (web.isClosed || Date.now() - begun > HISTORY_LIMIT_MS) throw error;
+          if (web.isClosed || performance.now() - begun > HISTORY_LIMIT_MS) throw error;
         }
       }
     },

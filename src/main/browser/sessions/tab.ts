@@ -109,7 +109,7 @@ export function createTab(
   let isClosed = false;
   /** Its page has shown nothing and become a file, whose end takes the tab along. */
   let isFile = false;
-  let usedAt = Date.now();
+  let usedAt = performance.now();
   let leftToPerson: string | undefined;
   const references = createReferences();
   const steps = createSteps();
@@ -117,7 +117,7 @@ export function createTab(
 
   function change(patch: Partial<BrowserTabState>): void {
     if (Object.entries(patch).every(([field, value]) => state[field as keyof BrowserTabState] === value)) return;
-    if ("visible" in patch) usedAt = Date.now();
+    if ("visible" in patch) usedAt = performance.now();
     state = { ...state, ...patch };
     listener.changed();
   }
@@ -249,7 +249,7 @@ export function createTab(
         try {
           return await step(await pageToWorkIn(signal), signal);
         } finally {
-          usedAt = Date.now();
+          usedAt = performance.now();
         }
       }, stop),
     stop,

@@ -106,13 +106,13 @@ export function createMcpConnections(ports: ConnectionPorts) {
       connecting,
       toolCount: 0,
       connectedAt: 0,
-      lastUsedAt: Date.now(),
+      lastUsedAt: performance.now(),
       calls: 0,
     };
     slots.set(key, slot);
     connecting.then(
       (connection) => {
-        Object.assign(slot, { connection, connectedAt: Date.now(), lastUsedAt: Date.now() });
+        Object.assign(slot, { connection, connectedAt: Date.now(), lastUsedAt: performance.now() });
         failures.delete(key);
       },
       (error: unknown) => {
@@ -128,7 +128,7 @@ export function createMcpConnections(ports: ConnectionPorts) {
     assertOpen();
     const slot = slots.get(keyOf(server)) ?? open(server);
     const connection = await slot.connecting;
-    slot.lastUsedAt = Date.now();
+    slot.lastUsedAt = performance.now();
     return { slot, connection };
   }
 
@@ -164,7 +164,7 @@ export function createMcpConnections(ports: ConnectionPorts) {
         console.warn(`[Pi MCP] MCP 调用失败，尝试重连 (${attempt}/${RECONNECTS}): ${server.name}/${tool.name}`);
       } finally {
         slot.calls--;
-        slot.lastUsedAt = Date.now();
+        slot.lastUsedAt = performance.now();
       }
     }
   }
@@ -183,7 +183,7 @@ export function createMcpConnections(ports: ConnectionPorts) {
   function reapIdle(maxIdleMs: number): void {
     const idle = [...slots.values()].filter(
       ({ connection, lastUsedAt, workspaceSlug }) =>
-        connection && Date.now() - lastUsedAt > maxIdleMs && !activeRuns.has(workspaceSlug),
+        connection && performance.now() - lastUsedAt > maxIdleMs && !activeRuns.has(workspaceSlug),
     );
     if (idle.length === 0) return;
     console.info(`[Pi MCP] 回收 ${idle.length} 个空闲超过 ${Math.round(maxIdleMs / 1000)}s 的 MCP 连接`);

@@ -152,7 +152,7 @@ async function runAttempt(
     if (again) return;
     end.result = result;
     transcript.keepUnfinished();
-    transcript.addFromRuntime({ ...result, _durationMs: Date.now() - startedAt });
+    transcript.addFromRuntime({ ...result, _durationMs: Math.max(Date.now() - startedAt, 0) });
   }
 
   function hear(message: SDKMessage): void {

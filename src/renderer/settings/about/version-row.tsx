@@ -16,7 +16,7 @@ export function VersionRow() {
 
   async function click() {
     if (isAsking.current) return;
-    clicks.current = countClick(clicks.current, Date.now());
+    clicks.current = countClick(clicks.current, performance.now());
     if (!clicks.current.isEnough) return;
     isAsking.current = true;
     try {

@@ -43,8 +43,8 @@ export function trackActivity(store: Store) {
     const stream = store.get(state.stream);
     const sighting = sightings.get(sessionId);
     if (isActive || !stream.running) sightings.delete(sessionId);
-    else if (sighting?.stream !== stream) sightings.set(sessionId, { stream, at: Date.now() });
-    else if (Date.now() - sighting.at >= patienceMs) settleRun(store, sessionId);
+    else if (sighting?.stream !== stream) sightings.set(sessionId, { stream, at: performance.now() });
+    else if (performance.now() - sighting.at >= patienceMs) settleRun(store, sessionId);
   }
 
   function checkWorking(): void {

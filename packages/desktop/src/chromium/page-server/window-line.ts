@@ -131,8 +131,8 @@ export function createWindowLine(
     async answerSynchronously(text) {
       try {
         const [name, args, framesBefore] = fromText(text) as SynchronousMessage;
-        const deadline = Date.now() + longestWaitForOrder;
-        while (connected && framesReceived < framesBefore && Date.now() < deadline) await pause(1);
+        const deadline = performance.now() + longestWaitForOrder;
+        while (connected && framesReceived < framesBefore && performance.now() < deadline) await pause(1);
         return toText(["answer", dispatch("sync", name, args)] satisfies SynchronousAnswer);
       } catch (error) {
         return toText(["failure", failureRecord(error)] satisfies SynchronousAnswer);
