@@ -16,12 +16,13 @@ test("a new file and its folders are for their owner only", async () => {
   expect([path, join(folder, "a")].map((entry) => statSync(entry).mode & 0o777)).toEqual([0o600, 0o700]);
 });
 
-test("writers of one file side by side leave one of their versions and nothing else", async () => {
-  const path = join(folder, "data");
+test("writers of one file side by side leave one of their versions and nothing else, also under the longest name", async () => {
+  const name = "长".repeat(85);
+  const path = join(folder, name);
   const versions = Array.from({ length: 20 }, (_, index) => String(index).repeat(100_000));
   await Promise.all(versions.map((version) => atomicWriteFile(path, version)));
   expect(versions).toContain(readFileSync(path, "utf8"));
-  expect(readdirSync(folder)).toEqual(["data"]);
+  expect(readdirSync(folder)).toEqual([name]);
 });
 
 test("a failed write leaves what was there, and no temporary file", async () => {

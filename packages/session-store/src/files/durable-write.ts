@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { closeSync, fsyncSync, mkdirSync, openSync, rmSync, writeFileSync, writevSync } from "node:fs";
 import { mkdir, open, rm, writeFile } from "node:fs/promises";
-import { dirname } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { onDisk } from "./disk-names";
 import { errorCode } from "./error-code";
 import { renamePatiently } from "./rename";
@@ -30,7 +30,7 @@ export async function atomicWriteBeside(
   mode = 0o600,
   finish?: (temporary: string) => void,
 ): Promise<void> {
-  const temporary = `${path}.${randomUUID()}.tmp`;
+  const temporary = temporaryBeside(path);
   const file = await open(temporary, "wx", mode);
   try {
     try {
@@ -59,7 +59,7 @@ export function atomicWriteFileSync(
   { isFlushed = true } = {},
 ): void {
   ensureFolder(dirname(path));
-  const temporary = `${path}.${randomUUID()}.tmp`;
+  const temporary = temporaryBeside(path);
   createWholeFile(temporary, data, { mode, isFlushed });
   try {
     renamePatiently(temporary, path);
@@ -68,6 +68,15 @@ export function atomicWriteFileSync(
     throw error;
   }
   if (isFlushed) flushFolderSync(dirname(path));
+}
+
+const LONGEST_NAME_BYTES = 255;
+
+/** A name of 85 Chinese characters is as long as a disk takes, and leaves no room for an ending. */
+function temporaryBeside(path: string): string {
+  const ending = `.${randomUUID()}.tmp`;
+  const fits = Buffer.byteLength(basename(path)) + ending.length <= LONGEST_NAME_BYTES;
+  return fits ? path + ending : join(dirname(path), ending);
 }
 
 /** Many parts are written as they are: to join them would cost more than the writing. */
