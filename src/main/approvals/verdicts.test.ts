@@ -404,6 +404,28 @@ test.each<[Call, string]>([
   expect(await decision).toEqual({ behavior: "deny", message: expect.stringContaining(words) as string });
 });
 
+test("who clears away all that git does not know leaves the project's conversations", async () => {
+  const { cwd, run } = startTestApprovals();
+  const { call } = run("bypassPermissions");
+  const outcomeOf = async (command: string) => (await call("Bash", { command })).outcome;
+  expect(await outcomeOf("git clean -fdx")).toBe("allow");
+  fileAt(join(cwd, ".riziro/sessions/one/messages.jsonl"));
+  for (const command of ["git clean -fdx", "cd . && git clean -d --force .; ls", "git stash -a"]) {
+    expect.soft(await outcomeOf(command), command).toBe("deny");
+  }
+  const harmless = [
+    "git clean -ndx",
+    "git clean -fdx build",
+    "git clean -fdx -e .riziro",
+    "git stash -u",
+    "git status",
+  ];
+  for (const command of harmless) expect.soft(await outcomeOf(command), command).toBe("allow");
+  expect(await (await call("Bash", { command: "git clean -xfd" })).decision).toMatchObject({
+    message: expect.stringContaining("git clean -xfd -e .riziro"),
+  });
+});
+
 test.each([
   ["Read", "pi-sessions/one/command-output/a.log", "allow"],
   ["Grep", "pi-sessions/one/tool-results", "allow"],
