@@ -2,9 +2,10 @@
  * A project carries a copy of its automations along. For this machine such a copy is foreign input: it speaks only of
  * automations of its own workspace, and what would run anew or otherwise arrives turned off.
  */
-import { existsSync, readFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { assertPlainFile, atomicWriteFileSync, errorCode, resolveWithoutLinks } from "@riziro/session-store/files";
+import { isProjectThere } from "@riziro/session-store/workspaces";
 import { isRecord } from "@riziro/shared";
 import {
   computeNextRunAt,
@@ -121,7 +122,7 @@ export function createProjectMirrors({ sessions, storageOf }: Pick<AutomationsPo
     mergeInto(file: AutomationIndexFile): boolean {
       const unread = sessions
         .listWorkspaces()
-        .filter((one) => one.rootPath && !read.has(keyOf(one)) && existsSync(one.rootPath));
+        .filter((one) => one.rootPath && !read.has(keyOf(one)) && isProjectThere(one.rootPath));
       if (unread.length === 0) return false;
       const copies = unread.flatMap((workspace) => {
         read.add(keyOf(workspace));

@@ -1,6 +1,6 @@
 /** Carries one occurrence of an automation through, and settles it by what the run ledger knows, never by a guess. */
-import { existsSync } from "node:fs";
 import type { AgentRun } from "@riziro/session-store/run-ledger";
+import { isProjectThere } from "@riziro/session-store/workspaces";
 import { describeAutomationSchedule } from "@riziro/shared/automations";
 import type { Automation, AutomationRun, AutomationTrigger } from "@riziro/shared/messages";
 import type { AutomationsPorts } from ".";
@@ -159,7 +159,7 @@ export function createAutomationRunner(parts: RunnerParts) {
         return;
       }
       if (isKnownToLedger(automation, trigger, now)) return;
-      if (workspace?.rootPath && !existsSync(workspace.rootPath)) {
+      if (workspace?.rootPath && !isProjectThere(workspace.rootPath)) {
         return block(automation, trigger.triggerId, `项目路径不可用：${workspace.name}，请先重新定位项目`);
       }
       await carryThrough(automation, trigger, now);

@@ -7,6 +7,7 @@ import type { PageMessages } from "@riziro/desktop";
 import { resolveSessionStorePaths } from "@riziro/session-store/root";
 import { createSessionIndexStore, rebuildSessionIndex } from "@riziro/session-store/sessions";
 import { createKeyedQueue } from "@riziro/session-store/work";
+import { isProjectThere } from "@riziro/session-store/workspaces";
 import type { AgentWorkspace, DroppedFile, SavedFile } from "@riziro/shared/messages";
 import { adoptSessions } from "./adoption";
 import { createAnnouncements } from "./announcements";
@@ -19,7 +20,7 @@ import type { ForeignSession, PlaceSession, SessionRuns, Sessions } from "./inte
 import { saveFiles } from "./file-drop";
 import { createFolders } from "./folders";
 import { registerSessionHandlers } from "./handlers";
-import { createLogFiles, isFolder, isStateName } from "./log-files";
+import { createLogFiles, isStateName } from "./log-files";
 import { createMaintenance } from "./maintenance";
 import { createMessageFiles } from "./message-files";
 import { createMessageLog } from "./message-log";
@@ -83,7 +84,7 @@ export function createSessions(ports: SessionsPorts) {
       }),
     isProjectAway(id) {
       const workspace = workspaces.get(id);
-      return workspace?.storageMode === "project" && !isFolder(workspace.rootPath);
+      return workspace?.storageMode === "project" && !isProjectThere(workspace.rootPath);
     },
     releaseRun: async (id) => runs?.release(id),
   });

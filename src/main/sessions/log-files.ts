@@ -7,7 +7,7 @@ import { dirname, join } from "node:path";
 import { resolveWithoutLinks } from "@riziro/session-store/files";
 import { resolveSessionStorePaths, type ConfigLayout } from "@riziro/session-store/root";
 import { companionPaths, messagePathIn } from "@riziro/session-store/sessions";
-import { WorkspaceRootMissingError } from "@riziro/session-store/workspaces";
+import { isProjectThere, WorkspaceRootMissingError } from "@riziro/session-store/workspaces";
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import { assertSafePathSegment } from "@riziro/shared/paths";
 import type { SessionPlace } from "./interface";
@@ -21,7 +21,7 @@ export const PROJECT_PI_FOLDER = "pi";
 
 /** Something in a project's hidden folder. Throws when the project is not there, a link lies on the way, or it is a pipe. */
 export function projectPath(rootPath: string, ...names: string[]): string {
-  if (!isFolder(rootPath)) throw new WorkspaceRootMissingError(rootPath);
+  if (!isProjectThere(rootPath)) throw new WorkspaceRootMissingError(rootPath);
   const path = resolveWithoutLinks(rootPath, join(PROJECT_FOLDER, ...names));
   const stats = lstatSync(path, { throwIfNoEntry: false });
   // Whoever opened it would wait for ever, and the host with them.

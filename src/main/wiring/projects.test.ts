@@ -100,8 +100,9 @@ test("a project takes its sessions along: moved, removed, opened again, and on a
   sessions.appendMessages(id, [prompt(LONG, "long")]);
   sessions.updateSession(id, { attachedDirectories: [place], permissionMode: "auto" });
 
-  // What a turn says while the folder is away waits for it, and no folder appears at the old place.
+  // What a turn says while the folder is away waits for it. A disk that is not connected leaves an empty one behind.
   renameSync(join(place, "first"), join(place, "second"));
+  mkdirSync(join(place, "first"));
   const receipt = sessions.enqueueMessages(id, [prompt("之后")]);
   expect(await page.call("agent:get-project-status", workspace.id)).toMatchObject({ isAway: true });
   expect(await page.call("agent:search-messages", "很长的话")).toEqual([]);
@@ -115,7 +116,7 @@ test("a project takes its sessions along: moved, removed, opened again, and on a
   await page.call("agent:relocate-project-workspace", { id: workspace.id, rootPath: join(place, "second") });
   await sessions.flush(5000);
   expect(receipt.accepted && (await receipt.completion)).toEqual({ status: "saved" });
-  expect(readdirSync(place)).toEqual(["second"]);
+  expect(readdirSync(join(place, "first"))).toEqual([]);
 
   const shared = fileAt(join(sessions.foldersOf(id).workspaceFilesDir, "资料.md"));
   await page.call("agent:remove-project-workspace", workspace.id);

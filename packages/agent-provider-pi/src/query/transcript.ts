@@ -1,9 +1,9 @@
-import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import path from "node:path";
 import type { FileEntry, SessionEntry, SessionManager } from "@earendil-works/pi-coding-agent";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import { createLineLog, diskReason, fileStamp, isWithin, type LineLog } from "@riziro/session-store/files";
+import { isProjectThere } from "@riziro/session-store/workspaces";
 import { isRecord } from "@riziro/shared";
 import type { PiLibrary } from "../library/load";
 
@@ -44,7 +44,7 @@ export function createTranscripts(): Transcripts {
         if (manager.getEntryCount() === written) return;
         const cwd = manager.getCwd();
         // Appending would make it anew, and the empty folder would pass for the project.
-        if (isWithin(cwd, file) && !existsSync(cwd))
+        if (isWithin(cwd, file) && !isProjectThere(cwd))
           throw new Error(`项目文件夹已被移走或删除，请重新定位项目: ${cwd}`);
         const added = manager.getEntries().slice(written);
         try {

@@ -1,3 +1,4 @@
+export { isProjectThere } from "./project-there";
 export {
   createWorkspaceFolders,
   WorkspaceRootMissingError,

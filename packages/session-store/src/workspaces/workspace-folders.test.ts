@@ -63,6 +63,7 @@ test("a session works inside its workspace, and centrally while the project cann
   expect(foldersOf().getAgentSessionStorageDir("demo", "s1")).toBe(join(central(), "sessions", "s1"));
   const folders = foldersOf({ storageMode: "project", rootPath: project });
   const own = join(project, ".riziro", "sessions", "s1");
+  fs.writeFileSync(join(project, "README.md"), "");
   expect(folders.getAgentSessionStorageDir("demo", "s1")).toBe(own);
   expect(fs.existsSync(own)).toBe(true);
 
@@ -80,6 +81,9 @@ test("a session never leaves its project, and a lost project is told", () => {
   expect(() => folders.getAgentSessionStorageDir("demo", "../..")).toThrow("sessionId 包含非法路径片段");
   fs.symlinkSync(tmpdir(), join(project, ".riziro"));
   expect(() => folders.getAgentSessionStorageDir("demo", "s1")).toThrow("项目会话路径的符号链接指向项目外");
+  const isLost = () => expect(() => folders.getAgentSessionStorageDir("demo", "s1")).toThrow(WorkspaceRootMissingError);
   fs.rmSync(project, { recursive: true });
-  expect(() => folders.getAgentSessionStorageDir("demo", "s1")).toThrow(WorkspaceRootMissingError);
+  isLost();
+  fs.mkdirSync(project); // as a disk leaves it that is not connected
+  isLost();
 });

@@ -1,10 +1,11 @@
 /** Where a workspace keeps its data: in the application's own folder, or inside a project folder of the user's. */
-import { accessSync, constants, existsSync, mkdirSync, realpathSync, statSync } from "node:fs";
+import { accessSync, constants, existsSync, mkdirSync, realpathSync } from "node:fs";
 import { dirname, isAbsolute, join, resolve } from "node:path";
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import { assertSafePathSegment } from "@riziro/shared/paths";
 import { errorCode } from "../files";
 import { assertProjectSessionPathInside } from "../root";
+import { isProjectThere } from "./project-there";
 
 export interface WorkspaceStorage {
   mode: "project" | "managed";
@@ -60,9 +61,7 @@ export function createWorkspaceFolders(options: {
       const folder = join(storage.configDir, "sessions", name);
       if (storage.mode === "managed") return ensureSessionFolder(folder);
 
-      if (!statSync(storage.rootPath, { throwIfNoEntry: false })?.isDirectory()) {
-        throw new WorkspaceRootMissingError(storage.rootPath);
-      }
+      if (!isProjectThere(storage.rootPath)) throw new WorkspaceRootMissingError(storage.rootPath);
       assertProjectSessionPathInside(storage.rootPath, folder);
       try {
         return ensureSessionFolder(folder);

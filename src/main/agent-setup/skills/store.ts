@@ -16,7 +16,7 @@ import {
   type WorkspaceSkillPlaces,
 } from "@riziro/session-store/skills";
 import { createKeyedQueue } from "@riziro/session-store/work";
-import { WorkspaceRootMissingError, type WorkspaceStorage } from "@riziro/session-store/workspaces";
+import { isProjectThere, WorkspaceRootMissingError, type WorkspaceStorage } from "@riziro/session-store/workspaces";
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import { assertSafePathSegment, toSlugKey } from "@riziro/shared/paths";
 import type { GlobalSkillOverride, WorkspaceSkillCopy } from "@riziro/shared/skills";
@@ -62,7 +62,7 @@ export function createSkillStore(ports: SkillsPorts) {
   /** A project, and an agent at work in any workspace, may have put links there. */
   function placesOf(slug: string): WorkspaceSkillPlaces & { runtimeFolder: string } {
     const { mode, rootPath, configDir, runtimeDir } = sessions.storageOf(workspaceOf(slug));
-    const isThere = existsSync(rootPath);
+    const isThere = mode === "project" ? isProjectThere(rootPath) : existsSync(rootPath);
     if (!isThere && mode === "project") throw new WorkspaceRootMissingError(rootPath);
     const at = (name: string) =>
       isThere ? resolveWithoutLinks(rootPath, join(configDir, name)) : join(configDir, name);

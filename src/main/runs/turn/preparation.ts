@@ -1,7 +1,7 @@
 /** Gathers what a runtime needs for a turn, the same for both runtimes. */
-import { existsSync } from "node:fs";
 import type { AgentQueryRequest, CanUseTool } from "@riziro/agent-core/contract";
 import { paragraphs } from "@riziro/agent-core/markup";
+import { isProjectThere } from "@riziro/session-store/workspaces";
 import { disabledToolNames } from "@riziro/shared/presets";
 import type { TurnPrompts } from "../../agent-setup";
 import type { RunGuard } from "../../approvals";
@@ -96,7 +96,7 @@ export async function prepareProviderQuery(
 function whileProjectIsThere(rootPath: string | undefined, canUseTool: CanUseTool): CanUseTool {
   return async (...call) => {
     const decision = await canUseTool(...call);
-    if (!rootPath || decision.behavior !== "allow" || existsSync(rootPath)) return decision;
+    if (!rootPath || decision.behavior !== "allow" || isProjectThere(rootPath)) return decision;
     return { behavior: "deny", message: `项目文件夹已被移走或删除: ${rootPath}。请就此停下，并请用户重新定位项目。` };
   };
 }

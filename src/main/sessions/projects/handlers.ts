@@ -1,6 +1,6 @@
 import type { PageMessages } from "@riziro/desktop";
+import { isProjectThere } from "@riziro/session-store/workspaces";
 import type { Projects } from ".";
-import { isFolder } from "../log-files";
 import type { SessionsPorts } from "../ports";
 import type { Workspaces } from "../workspaces";
 
@@ -21,7 +21,7 @@ export function registerProjectHandlers(
 
   messages.handle("agent:get-project-status", async (_, id) => {
     const workspace = workspaces.known(id);
-    const isAway = workspace.storageMode === "project" && !isFolder(workspace.rootPath);
+    const isAway = workspace.storageMode === "project" && !isProjectThere(workspace.rootPath);
     return { isAway, claims: isAway ? [] : await projects.approvals.claimsOf(workspace) };
   });
   messages.handle("agent:set-project-approval", (_, id, claim, approved) =>

@@ -4,10 +4,11 @@
  * what it names outside itself wait for the person's approval on this machine.
  */
 import type { SessionIndexStore } from "@riziro/session-store/sessions";
+import { isProjectThere } from "@riziro/session-store/workspaces";
 import { createKeyedQueue } from "@riziro/session-store/work";
 import type { AgentWorkspace, ProjectWorkspaceResult } from "@riziro/shared/messages";
 import type { Announcements } from "../announcements";
-import { isFolder, type LogFiles } from "../log-files";
+import type { LogFiles } from "../log-files";
 import type { Moves } from "../moves";
 import type { SessionsPorts } from "../ports";
 import type { Records } from "../records";
@@ -55,7 +56,7 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
   function reconcile(id: string): Promise<string[]> {
     return scans.run("", async () => {
       const project = workspaces.get(id);
-      if (isClosed || !isFolder(project?.rootPath)) return [];
+      if (isClosed || !isProjectThere(project?.rootPath)) return [];
       const warnings: string[] = [];
       const attempt = async (work: () => Promise<string[]> | void) => {
         try {
@@ -123,7 +124,7 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
       const { rootPath: oldRoot } = binding.project(id, "不能重新定位");
       const isAtWork = records.list(true).some((one) => one.workspaceId === id && parts.isRunning(one.id));
       // With its folder gone, a turn's messages wait for this very step.
-      if (isAtWork && isFolder(oldRoot)) throw new Error("项目里有会话正在运行，请停止后再重新定位");
+      if (isAtWork && isProjectThere(oldRoot)) throw new Error("项目里有会话正在运行，请停止后再重新定位");
       const result = binding.relocate(id, rootPath);
       if (result.workspace.rootPath !== oldRoot) approvals.forget(oldRoot);
       return withSessions(result);

@@ -25,7 +25,8 @@ export function readProjectManifest(root: string): ProjectManifest | undefined {
     new ProjectWorkspaceError("manifest-invalid", `项目清单${fault}，已停止以避免覆盖：${path}`, { cause });
   let text: string;
   try {
-    if (!existsSync(projectPath(root, FILE))) return undefined;
+    // A folder that is about to become a project may hold nothing at all.
+    if (!existsSync(join(root, PROJECT_FOLDER)) || !existsSync(projectPath(root, FILE))) return undefined;
     assertPlainFile(path, LARGEST_SHARED_FILE);
     text = readFileSync(path, "utf8").trim();
   } catch (error) {

@@ -1,6 +1,7 @@
 /** Each project keeps a copy of its sessions' records, from which the list is filled wherever the project is opened. */
 import { existsSync } from "node:fs";
 import type { SessionIndexStore } from "@riziro/session-store/sessions";
+import { isProjectThere } from "@riziro/session-store/workspaces";
 import type { StoredAgentSession } from "../interface";
 import { isFolder, PROJECT_MIRROR, projectPath, projectSessionPath } from "../log-files";
 import type { Workspaces } from "../workspaces";
@@ -20,7 +21,7 @@ export function createMirrors(central: SessionIndexStore, workspaces: Pick<Works
   function inProject(workspaceId: string | null | undefined, what: string, work: (root: string) => void): void {
     try {
       const root = workspaceId ? workspaces.get(workspaceId)?.rootPath : undefined;
-      if (isFolder(root)) work(root);
+      if (isProjectThere(root)) work(root);
     } catch (error) {
       console.warn(`[Agent 会话] 写入项目会话${what}失败 (${workspaceId}):`, error);
     }
