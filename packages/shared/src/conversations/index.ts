@@ -1,5 +1,6 @@
 export { checkedTitle } from "./checked-title";
 export { isImageAttachment, pictureTypeOf } from "./attachments";
+export { wholePictureTypeOf } from "./whole-picture";
 export { canonicalJson } from "./canonical-json";
 export {
   activeBranchIn,

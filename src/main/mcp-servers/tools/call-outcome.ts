@@ -1,5 +1,5 @@
 import type { ToolContent, ToolOutcome } from "@riziro/agent-core/contract";
-import { pictureTypeOf } from "@riziro/shared/conversations";
+import { wholePictureTypeOf } from "@riziro/shared/conversations";
 import type { CallResult } from "../connections/open-connection";
 import { MOST_TOLD } from "./most-told";
 
@@ -19,9 +19,8 @@ const json = (value: unknown) =>
 /** A picture that providers refuse would be in every later request, and end the conversation. */
 function picture(data: string, named: string): ToolContent {
   const bytes = Buffer.from(data, "base64");
-  const mimeType = pictureTypeOf(bytes);
-  const isWhole = mimeType !== "image/png" || bytes.includes("IEND");
-  if (mimeType && isWhole) return { type: "image", data: bytes.toString("base64"), mimeType };
+  const mimeType = wholePictureTypeOf(bytes);
+  if (mimeType) return { type: "image", data: bytes.toString("base64"), mimeType };
   return text(`（模型无法查看的图片：${named}，已损坏或格式不受支持）`);
 }
 
