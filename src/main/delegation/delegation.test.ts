@@ -22,10 +22,9 @@ const ORDER = { type: "tool_use" as const, id: "t", name: "delegate_agent", inpu
 
 type Turn = Parameters<DelegationPorts["runs"]["deliver"]>;
 
-function start({ runtime = "pi" as "pi" | "claude" } = {}) {
+function start({ runtime = "pi" as "pi" | "claude", records = new Map<string, StoredAgentSession>() } = {}) {
   for (const level of ["info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
   onTestFinished(() => void vi.restoreAllMocks());
-  const records = new Map<string, StoredAgentSession>();
   const add = (session: Partial<StoredAgentSession>) => {
     const id = session.id ?? `s${records.size}`;
     const record = { id, title: id, createdAt: 1, updatedAt: 1, workspaceId: "w", agentRuntime: runtime, ...session };
@@ -187,6 +186,20 @@ test("children whose order was taken back go on when it is there again", async (
   end("做着");
   expect(wakes).toHaveLength(1);
   expect(wakes[0]).toContain("做完了好了");
+});
+
+test("they also go on when the host was started anew in between", async () => {
+  const { give, takeBack, end, records } = start();
+  await give("做着");
+  takeBack();
+  end("做着", { outcomeStatus: "stopped", stopReason: "parent_cancel" });
+  const { bringBack, delegations, turns, notices, takeBack: again, stops } = start({ records });
+  delegations.settleInterrupted();
+  expect([notices, turns.size]).toEqual([[], 0]);
+  bringBack();
+  await vi.waitFor(() => expect(turns.get("做着")?.[0].userMessage).toContain("请从中断的地方继续"));
+  again();
+  expect(stops).toEqual(["做着 parent_cancel"]);
 });
 
 test("an agent that hands out work each time it is woken comes to rest until somebody speaks to it", async () => {

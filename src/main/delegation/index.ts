@@ -87,7 +87,7 @@ export function createDelegations(ports: DelegationPorts) {
 
   // What was ordered in a part of the conversation that is taken back is not wanted, until that part is there again.
   sessions.onMessagesReplaced((parentId, messages) => {
-    const delegations = subtasksOf(parentId);
+    const delegations = records.all(parentId).filter(({ isSubtask }) => isSubtask);
     if (delegations.length === 0) return;
     const kept = new Set(messages.flatMap(callIdsOf));
     for (const delegation of delegations) {
@@ -95,12 +95,18 @@ export function createDelegations(ports: DelegationPorts) {
       if (callId === undefined) continue;
       if (kept.has(callId)) {
         delegation.takenBack = undefined;
-        if (takenBack) void bringBack(delegation, takenBack);
+        if (!takenBack) continue;
+        if (takenBack.wasRunning) workers.note(delegation.childId, { delegationTakenBack: undefined });
+        void bringBack(delegation, takenBack);
       } else if (!takenBack) {
         const wasRunning = isRunning(delegation) && cancelRequested === undefined;
         delegation.takenBack = { wasRunning, wasKnown };
         if (isRunning(delegation)) workers.stop(delegation, "parent_cancel");
         delegation.isKnown = true;
+        // The host may be another one by the time that the order is there again.
+        const { unread } = delegation;
+        if (wasRunning)
+          workers.note(delegation.childId, { delegationTakenBack: { callId, ...(unread && { unread }) } });
       }
     }
   });
@@ -153,7 +159,8 @@ export function createDelegations(ports: DelegationPorts) {
         const parentId = parentOf(session);
         if (!sourceDelegationId || !parentId) continue;
         plan.changed(parentId, sourceDelegationId, "interrupted");
-        if (session.parentSessionId) cutOff.set(parentId, [...(cutOff.get(parentId) ?? []), session]);
+        if (session.parentSessionId && !session.delegationTakenBack)
+          cutOff.set(parentId, [...(cutOff.get(parentId) ?? []), session]);
       }
       for (const [parentId, children] of cutOff) {
         const parent = sessions.getSession(parentId);

@@ -68,6 +68,7 @@ export function createDelegationRecords(sessions: Pick<Sessions, "getSession" | 
   /** Whatever its record says, an earlier host has taken its turn along. */
   function restored(session: StoredAgentSession, id: string, parentId: string): Delegation {
     const { delegationStatus, delegationRelation, delegationResult, sourceRunId, createdAt, updatedAt } = session;
+    const { callId, unread } = session.delegationTakenBack ?? {};
     const hasEnded = delegationStatus && delegationStatus !== "running";
     return {
       id,
@@ -80,6 +81,7 @@ export function createDelegationRecords(sessions: Pick<Sessions, "getSession" | 
       completedAt: updatedAt,
       resultSummary: delegationResult?.summary,
       isKnown: true,
+      ...(callId !== undefined && { callId, unread, takenBack: { wasRunning: true, wasKnown: false } }),
       blockedEvents: [],
     };
   }

@@ -263,6 +263,7 @@ export function createWorkers(
   }
 
   return {
+    note,
     checkParent: (parentId: string) => void knownParent(parentId, 0),
 
     /** A worker that is found again has not read the new task. */

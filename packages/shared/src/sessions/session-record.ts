@@ -86,6 +86,8 @@ export interface AgentSessionRuntimeState {
   lastAnalyzedTurn?: number;
   /** By this its parent finds it again. */
   delegationTaskKey?: string;
+  /** It was at work when the order was taken back, and goes on when that is there again. */
+  delegationTakenBack?: { callId: string; unread?: string };
   /** What its parent has asked of it first. */
   delegationGoal?: string;
   /** What came of it last. */
