@@ -17,6 +17,8 @@ export interface HostOptions {
   isNewcomer?: boolean;
   /** Built host to run instead of the one that `npm start` runs. */
   program?: string;
+  /** Starts an installed release by its starter, instead of the built host. */
+  starter?: string;
   /** Starts with one of the project's own commands, as in a terminal. */
   npm?: "start" | "dev";
 }
@@ -57,8 +59,8 @@ export function startHostProcess(options: HostOptions = {}): HostProcess {
 
   if (!options.isNewcomer) skipWelcome(path.join(root, "settings.json"));
 
-  const { npm, program = path.join(projectFolder, "dist/main/index.js") } = options;
-  const [command, ...args] = npm ? ["npm", "run", npm] : [process.execPath, program];
+  const { npm, starter, program = path.join(projectFolder, "dist/main/index.js") } = options;
+  const [command, ...args] = npm ? ["npm", "run", npm] : starter ? [starter] : [process.execPath, program];
   const host = ownProcess(
     spawn(command!, args, {
       cwd: projectFolder,

@@ -24,24 +24,32 @@ export async function startRiziro(options: HostOptions = {}): Promise<Riziro> {
     return {
       ...host,
       windows,
-      async mainWindow() {
-        const page = await until(
-          "the main window can be used",
-          async () => {
-            const [first] = windows();
-            return first && (await isUsable(first)) && first;
-          },
-          startLimitMs,
-        );
-        await moveAgain(page);
-        await reachWithPointer(page);
-        return page;
-      },
+      mainWindow: () => firstWindow(windows),
     };
   } catch (error) {
     await host.end();
     throw new Error(`Riziro did not start.\n${host.log()}`, { cause: error });
   }
+}
+
+async function firstWindow(windows: () => Page[]): Promise<Page> {
+  const page = await until(
+    "the main window can be used",
+    async () => {
+      const [first] = windows();
+      return first && (await isUsable(first)) && first;
+    },
+    startLimitMs,
+  );
+  await moveAgain(page);
+  await reachWithPointer(page);
+  return page;
+}
+
+/** For one that is just ending, and starts again by itself. */
+export async function windowAfterRestart({ root }: Pick<HostProcess, "root">): Promise<Page> {
+  const browser = await attachToBrowser(path.join(root, "application/browser"));
+  return firstWindow(() => browser.contexts().flatMap((context) => context.pages()));
 }
 
 /** The page has said that it is ready, and nothing covers it any more. */

@@ -3,6 +3,7 @@ import { enableCompileCache } from "node:module";
 import { join } from "node:path";
 import { findBrowser, showFailedStart, startChromiumDesktop } from "@riziro/desktop/chromium";
 import { diskReason } from "@riziro/session-store/files";
+import { installationOf } from "@riziro/session-store/installation";
 import type { Host } from "./app";
 import { takeGround, type Ground } from "./ground";
 import { noteOwnPort } from "./own-ports";
@@ -46,6 +47,7 @@ async function runOn(ground: Ground, adjust: (host: Host) => void): Promise<void
   if ("problem" in browser) throw new Error(browser.problem);
   const devtoolsPort = portFrom(process.env.RIZIRO_DEVTOOLS_PORT);
   if (devtoolsPort) noteOwnPort(devtoolsPort);
+  const installation = installationOf(join(import.meta.dirname, ".."));
   const desktop = await startChromiumDesktop({
     profileDirectory: ground.layout.browserProfileDir,
     browserPath: browser.path,
@@ -54,6 +56,8 @@ async function runOn(ground: Ground, adjust: (host: Host) => void): Promise<void
     // The paper of the sheet that lies over every page at first.
     windowColours: { light: "#f6f4ee", dark: "#101114" },
     devtoolsPort,
+    // The folder of a version goes one day; what the system remembers must lead to the one after it.
+    ...(installation && { startCommand: [installation.starter] }),
     // A failure is heard below.
     whileBrowserStarts: () => void loadFeatures().catch(() => {}),
   });

@@ -10,6 +10,7 @@ import {
   hostBundle,
   processWatcherBundle,
   shadowThreadBundle,
+  starterBundle,
   terminalRuntimeBundle,
 } from "./bundles.mjs";
 import { copyShippedFolders } from "./shipped-folders.mjs";
@@ -30,6 +31,7 @@ const parts = await Promise.allSettled([
   bundle(documentReaderBundle()),
   bundle(processWatcherBundle()),
   bundle(shadowThreadBundle()),
+  bundle(starterBundle()),
   bundle(terminalRuntimeBundle()),
   bundle(bridgeBundle()),
   bundle(pageVisitorBundle()),

@@ -53,6 +53,12 @@ export const terminalRuntimeBundle = ({ outputFile = "dist/terminal-runtime.js" 
 export const shadowThreadBundle = ({ outputFile = "dist/shadow-thread.js" } = {}) =>
   hostBundle({ entry: "packages/session-store/src/shadow-git/thread-program.ts", outputFile });
 
+/** What the system starts of an installed release. It lies beside the versions, and chooses one. */
+export const starterBundle = ({ outputFile = "dist/starter.mjs" } = {}) => ({
+  ...hostBundle({ entry: "src/utility/starter/index.ts", outputFile }),
+  sourcemap: false,
+});
+
 /** A classic script, since it must have run before the first module of a page does. */
 export const bridgeBundle = ({ outputFile = "dist/bridge.js" } = {}) =>
   pageScriptBundle({ entry: "src/bridge/index.ts", outputFile });

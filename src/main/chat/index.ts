@@ -40,6 +40,8 @@ export interface Chat {
   watchTools(messages: PageMessages): () => void;
   /** Ends every reply that is being written, and resolves when what had arrived is stored. */
   stopReplies(): Promise<void>;
+  /** Titles of the conversations whose replies are being written. */
+  titlesAtWork(): string[];
   registerHandlers(messages: PageMessages): void;
 }
 
@@ -70,6 +72,11 @@ export function createChat(ports: ChatPorts): Chat {
     joinPrompts: prompts.join,
     watchTools: (messages) => watchToolSettings(layout.chatToolsPath, messages),
     stopReplies: service.stopAll,
+    titlesAtWork() {
+      const atWork = new Set(service.atWork());
+      if (atWork.size === 0) return [];
+      return conversations.listConversations().flatMap(({ id, title }) => (atWork.has(id) ? [title] : []));
+    },
     registerHandlers(messages) {
       registerChatHandlers(messages, { conversations, attachments, service, titles, listChanged, listUnreadable });
       registerWelcomeHandlers(messages, { attachments, conversations, listChanged });

@@ -3,10 +3,9 @@ import { createReadStream, createWriteStream } from "node:fs";
 import { mkdir, rename, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { pipeline } from "node:stream/promises";
-import type { HttpAnswer, HttpClient } from "@riziro/desktop/network";
+import { followRedirects, type HttpAnswer, type HttpClient } from "@riziro/desktop/network";
 import type { InstallerEntry, InstallerProgress } from "@riziro/shared/messages";
 
-const MAXIMUM_REDIRECTS = 5;
 const PROGRESS_PERIOD_MS = 250;
 
 interface Download {
@@ -43,7 +42,7 @@ export async function downloadInstaller(
   let failure: unknown;
   for (const url of sources as string[]) {
     try {
-      const answer = await follow(http, url, signal);
+      const answer = await askFor(http, url, signal);
       await pipeline(counted(answer, entry.sizeBytes, onProgress), createWriteStream(partPath), { signal });
       const sha256 = await hashFile(partPath);
       if (sha256 !== expected) throw new Error(`sha256 校验失败：期望 ${expected}，实际 ${sha256}`);
@@ -65,19 +64,10 @@ export async function hashFile(path: string): Promise<string> {
   return hash.digest("hex");
 }
 
-async function follow(http: HttpClient, url: string, signal: AbortSignal): Promise<HttpAnswer> {
-  for (let address = url, redirects = 0; ; redirects++) {
-    const answer = await http.send({ url: address, signal });
-    const { location } = answer.headers;
-    if (answer.status >= 300 && answer.status < 400 && typeof location === "string") {
-      await answer.readText(0).catch(() => {});
-      if (redirects === MAXIMUM_REDIRECTS) throw new Error("重定向次数过多");
-      address = new URL(location, address).href;
-      continue;
-    }
-    if (answer.status < 200 || answer.status > 299) throw new Error(`HTTP ${answer.status}`);
-    return answer;
-  }
+async function askFor(http: HttpClient, url: string, signal: AbortSignal): Promise<HttpAnswer> {
+  const answer = await followRedirects(http, { url, signal });
+  if (answer.status < 200 || answer.status > 299) throw new Error(`HTTP ${answer.status}`);
+  return answer;
 }
 
 /** Passes the answer on, and tells now and then how far it has come. */

@@ -28,6 +28,8 @@ export interface Terminals {
   list(window: DesktopWindow): TerminalState[];
   /** The page has drawn the output up to this batch; null when it no longer draws it. */
   drawn(window: DesktopWindow, terminalId: string, sequence: number | null): void;
+  /** How many there are, in all windows. */
+  count(): number;
   stop(): Promise<void>;
 }
 
@@ -177,6 +179,7 @@ export function createTerminals({ folderOf, windowsWith, ...ports }: TerminalsPo
       terminal.isDrawn = true;
       take(terminalId, sequence);
     },
+    count: () => terminals.size,
     stop: runtime.stop,
   };
 }

@@ -3,6 +3,7 @@ import type { DesktopRuntime } from "@riziro/desktop";
 import type { StartMessage } from "@riziro/desktop/instance";
 import { createSecretBox } from "@riziro/session-store/secrets";
 import { createSettingsStore } from "@riziro/session-store/settings";
+import { readAddresses } from "../addresses";
 import type { Carried } from "../backup/interface";
 import { createCore } from "../core";
 import { registerCoreHandlers } from "../core/handlers";
@@ -18,6 +19,8 @@ export type Base = ReturnType<typeof wireBase>;
 /** What every area stands on. */
 export function wireBase({ layout, isPackaged }: Ground, runtime: DesktopRuntime) {
   const core = createCore();
+  /** The build puts bridge, pages and default Skills beside the folder of the bundled host. */
+  const builtDirectory = join(import.meta.dirname, "..");
   const desktop = { ...runtime, messages: core.answeredByOwner(runtime.messages) };
   const secrets = createSecretBox({
     secureStorage: desktop.secureStorage,
@@ -34,11 +37,13 @@ export function wireBase({ layout, isPackaged }: Ground, runtime: DesktopRuntime
     settings: createSettingsStore({ path: layout.settingsPath, secrets }),
     catalogChanged: createCatalogNotices(desktop.messages),
     recoverList: createListRecovery({ desktop, isReadOnly: core.ownsBusinessData }),
-    /** The build puts bridge, pages and default Skills beside the folder of the bundled host. */
-    builtDirectory: join(import.meta.dirname, ".."),
+    builtDirectory,
+    addresses: readAddresses(builtDirectory, process.env),
     /** A feature adds what it does at start and at quit. The tables in `app.ts` hold what needs its place in an order. */
     startup: [] as StartupStep[],
     quit,
+    /** Each names what the end of the application would break off now. */
+    workUnderWay: [] as (() => readonly string[])[],
     /** What backups and packages take along, besides plain files and conversations. */
     carried: { documents: [], workspaceData: [] } as Carried,
     /** Each hears what the program was started with, also when it runs already. */

@@ -52,6 +52,7 @@ export function wireChat(areas: With<"services">) {
     http: () => channels.http,
     previewDir: previewDir(),
   });
+  areas.workUnderWay.push(chat.titlesAtWork);
   let endWatching: (() => void) | undefined;
   return {
     ...chat,

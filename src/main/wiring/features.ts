@@ -10,3 +10,5 @@ export { wireTerminals } from "./terminals";
 export { wireTaskService } from "./task-service";
 export { wireHousekeeping } from "./housekeeping";
 export { wirePresence } from "./presence";
+export { wireUpdates } from "./updates";
+export { wireFeedback } from "./feedback";

@@ -61,12 +61,13 @@ export function wirePresence(areas: Areas): void {
     const open = (window: DesktopWindow) => window.send("tray:open-agent-session", { sessionId, title });
     void shell.tellPerson({ ...noticeOfRequest(event.request, title || undefined), open });
   });
-  shell.lastWindow.asksAbout(() =>
+  const agentsAtWork = () =>
     sessions
       .listSessions()
       .filter(({ id }) => runs.isRunning(id))
-      .map(({ title }) => title),
-  );
+      .map(({ title }) => title);
+  shell.lastWindow.asksAbout(agentsAtWork);
+  areas.workUnderWay.push(agentsAtWork);
   runs.addCompanion({
     name: "托盘",
     join() {

@@ -3,7 +3,8 @@ import { createTerminals } from "../terminals";
 import { registerTerminalHandlers } from "../terminals/handlers";
 import type { Areas } from "./areas";
 
-export function wireTerminals({ desktop, builtDirectory, quit, shell, environment, sessions }: Areas): void {
+export function wireTerminals(areas: Areas): void {
+  const { desktop, builtDirectory, quit, workUnderWay, shell, environment, sessions } = areas;
   const terminals = createTerminals({
     program: join(builtDirectory, "terminal-runtime.js"),
     environment: environment.personEnvironment,
@@ -21,5 +22,6 @@ export function wireTerminals({ desktop, builtDirectory, quit, shell, environmen
         .flatMap(({ window, sessions: shown }) => (shown.some((each) => each.sessionId === sessionId) ? [window] : [])),
   });
   registerTerminalHandlers(desktop.messages, terminals);
+  workUnderWay.push(() => (terminals.count() > 0 ? [`${terminals.count()} 个终端`] : []));
   quit.remoteCleanup.push({ label: "terminals", run: terminals.stop });
 }

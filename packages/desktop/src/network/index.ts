@@ -1,3 +1,4 @@
+export { followRedirects } from "./follow-redirects";
 export {
   createHttpClient,
   type HttpAnswer,

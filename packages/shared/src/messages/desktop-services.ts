@@ -1,4 +1,5 @@
 import type { CustomNotificationSound } from "../settings";
+import type { Feedback } from "./types/feedback";
 import { push, request, synchronous } from "./row";
 
 /** Small services of the desktop. */
@@ -33,6 +34,10 @@ export const desktopServiceMessages = {
   "app-icon:set": request<[variantId: string], boolean>().as("setAppIcon"),
 
   "dock-badge:set-count": request<[count: number], boolean>().as("setDockBadgeCount"),
+
+  /** Addresses of the makers; empty where this build has none. */
+  "makers:get-pages": request<[], { website: string; releasePage: string }>().as("getMakersPages"),
+  "makers:send-feedback": request<[feedback: Feedback], void>().as("sendFeedback"),
 
   "pen:recognize": request<
     [pngBase64: string],

@@ -161,15 +161,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
 
   // terminals
 
-  // updates
-  "changelog:get",
-  "github-release:get-by-tag",
-  "github-release:get-latest",
-  "github-release:list",
-  "updater:check",
-  "updater:get-status",
-  "updater:quit-and-install",
-
   // window
   "window:report-phase",
 

@@ -79,6 +79,8 @@ export interface ChatService {
   /** Resolves when what had arrived is stored. Without a run's id it ends whatever is being written. */
   stop(conversationId: string, runId?: string): Promise<void>;
   stopAll(): Promise<void>;
+  /** The conversations whose replies are being written. */
+  atWork(): string[];
 }
 
 interface Generation {
@@ -251,5 +253,6 @@ export function createChatService(ports: ChatServicePorts): ChatService {
       console.info(`[聊天服务] 正在中止所有活跃对话 (${generations.size} 个)...`);
       await Promise.all([...generations.keys()].map((id) => stop(id)));
     },
+    atWork: () => [...generations.keys()],
   };
 }

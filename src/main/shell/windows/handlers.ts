@@ -14,6 +14,8 @@ export interface WindowHandlerPorts {
   replies: WindowReplies;
   locateSession: LocateSession;
   sessionMover: SessionMover;
+  /** A page shows itself and can be used. */
+  pageReady(): void;
 }
 
 /** What a page asks of its own window and of the windows beside it. */
@@ -64,6 +66,7 @@ export function registerWindowHandlers(ports: WindowHandlerPorts): void {
       windowId: appWindows.recordOf(window)?.id,
       sinceStartMs: Math.round(performance.now()),
     });
+    ports.pageReady();
   });
   messages.handle("shell:open-external", (_, address) => desktop.system.openExternal(address));
 }

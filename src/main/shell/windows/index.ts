@@ -40,6 +40,8 @@ export interface ShellWindows {
   lastWindow: LastWindow;
   openWindow: OpenAppWindow;
   workAreaAround: typeof workAreaAround;
+  /** Resolves when a page has first shown itself and can be used. */
+  firstPage: Promise<void>;
 }
 
 /** The windows with the app page, and what their pages ask about windows. */
@@ -59,6 +61,7 @@ export function createShellWindows(ports: ShellWindowsPorts): ShellWindows {
   const replies = createWindowReplies();
   const locateSession = createSessionLocator({ appWindows, replies, currentCore, sessionsInTransit });
   const sessionMover = createSessionMover({ appWindows, replies, currentCore, sessionsInTransit });
+  const { promise: firstPage, resolve: pageReady } = Promise.withResolvers<void>();
   registerWindowHandlers({
     desktop,
     dataDir: ports.dataDir,
@@ -67,11 +70,12 @@ export function createShellWindows(ports: ShellWindowsPorts): ShellWindows {
     replies,
     locateSession,
     sessionMover,
+    pageReady,
   });
   const planningWindow = createPlanningWindow({
     openWindow,
     savedPlace: ports.savedPlanningPlace,
     savePlace: ports.savePlanningPlace,
   });
-  return { mainWindow, appWindows, planningWindow, lastWindow, openWindow, workAreaAround };
+  return { mainWindow, appWindows, planningWindow, lastWindow, openWindow, workAreaAround, firstPage };
 }

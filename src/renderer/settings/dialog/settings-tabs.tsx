@@ -34,6 +34,7 @@ import { ProxyTab } from "../proxy/proxy-tab";
 import { ShortcutsTab } from "../shortcuts/shortcuts-tab";
 import { ToolsTab } from "../tools/tools-tab";
 import { UsageTab } from "../usage/usage-tab";
+import { updateAvailableAtom } from "../../state/updates/updates";
 import type { SettingsTabId } from "../../state/settings/settings-dialog";
 
 export interface SettingsTab extends Option<SettingsTabId> {
@@ -169,7 +170,21 @@ const settingsTabs: readonly SettingsTab[] = [
     label: "关于",
     group: "应用",
     icon: <Info />,
-    keywords: ["版本", "运行环境", "环境检测", "Node.js", "Git", "Shell", "about"],
+    keywords: [
+      "版本",
+      "更新",
+      "升级",
+      "更新日志",
+      "历史",
+      "意见",
+      "反馈",
+      "运行环境",
+      "环境检测",
+      "Node.js",
+      "Git",
+      "Shell",
+      "about",
+    ],
     Panel: AboutTab,
   },
   {
@@ -193,13 +208,15 @@ const settingsTabs: readonly SettingsTab[] = [
 /** Those that are of use now, and where the mark on the settings' button leads. */
 export function useSettingsTabs(): readonly SettingsTab[] {
   const needsAttention = useAtomValue(environmentNeedsAttentionAtom);
+  const hasUpdate = useAtomValue(updateAvailableAtom);
+  const note = needsAttention ? "需处理" : hasUpdate ? "有更新" : undefined;
   const isAgent = useAtomValue(appModeAtom) === "agent";
   const isDeveloper = useAppSetting("developerModeEnabled");
   return useMemo(
     () =>
       settingsTabs
         .filter(({ value }) => (value !== "agent" || isAgent) && (value !== "developer" || isDeveloper))
-        .map((tab) => (tab.value === "about" && needsAttention ? { ...tab, note: "需处理" } : tab)),
-    [isAgent, isDeveloper, needsAttention],
+        .map((tab) => (tab.value === "about" && note ? { ...tab, note } : tab)),
+    [isAgent, isDeveloper, note],
   );
 }

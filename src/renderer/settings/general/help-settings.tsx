@@ -1,4 +1,8 @@
 import { useSetAtom, useStore } from "jotai";
+import { ExternalLink } from "lucide-react";
+import { desktopAPI } from "../../lib/desktop-api";
+import { useAction } from "../../lib/use-action";
+import { useHostData } from "../../lib/use-host-data";
 import { openHere } from "../../state";
 import { coachTourOpenAtom, onboardingReplayAtom } from "../../state/guide/guide";
 import { settingsOpenAtom } from "../../state/settings/settings-dialog";
@@ -14,6 +18,8 @@ export function HelpSettings() {
     close(false);
     show();
   };
+  const website = useHostData("网站", desktopAPI.getMakersPages).value?.website;
+  const openWebsite = useAction("没能打开网站", desktopAPI.openExternal);
   return (
     <SettingGroup title="帮助">
       <SettingRow label="Riziro 教程" description="从 Chat 到 Agent，随时可以再读">
@@ -25,6 +31,13 @@ export function HelpSettings() {
       <SettingRow label="重看欢迎页" description="再看一遍 Riziro 能做什么">
         <Button onClick={leaveFor(() => store.set(onboardingReplayAtom, true))}>播放</Button>
       </SettingRow>
+      {website && (
+        <SettingRow label="了解更多" description="在系统浏览器中打开 Riziro 的网站">
+          <Button icon={<ExternalLink />} isBusy={openWebsite.isBusy} onClick={() => openWebsite.run(website)}>
+            打开网站
+          </Button>
+        </SettingRow>
+      )}
     </SettingGroup>
   );
 }

@@ -8,6 +8,7 @@ import { SessionSwitcher } from "../switcher/session-switcher";
 import { TerminalTabsReconciler, WindowState } from "../../state";
 import { BrowserListeners } from "../../state/browser/browser-listeners";
 import { DocumentLinks } from "../document-links";
+import { UpdateDialog } from "../update-dialog/update-dialog";
 import { TextMenu } from "../text-menu/text-menu";
 import { App } from "./app";
 import { CoreTargetGate } from "./core-target-gate";
@@ -42,6 +43,7 @@ export function AppTree() {
         <DesktopCalls />
         <DocumentLinks />
         <App />
+        <UpdateDialog />
         <SessionSwitcher />
         <NoticeStack />
       </CoreTargetGate>

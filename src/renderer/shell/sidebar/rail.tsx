@@ -5,6 +5,7 @@ import { activeMainViewAtom, appModeAtom, openHere } from "../../state";
 import { mainViews } from "../../views/main-views";
 import { environmentNeedsAttentionAtom } from "../../state/environment/environment";
 import { openSettingsAtom } from "../../state/settings/settings-dialog";
+import { updateAvailableAtom } from "../../state/updates/updates";
 import { userProfileAtom } from "../../state/user-profile/user-profile";
 import { UserAvatar } from "../../ui/user-avatar";
 import { IconButton } from "../../ui/icon-button";
@@ -25,6 +26,7 @@ export function Rail() {
   const store = useStore();
   const mode = useAtomValue(appModeAtom);
   const needsAttention = useAtomValue(environmentNeedsAttentionAtom);
+  const hasUpdate = useAtomValue(updateAvailableAtom);
   const profile = useAtomValue(userProfileAtom);
   const { modeName, noun } = sessionKinds[mode];
   const ofTheList = (
@@ -88,7 +90,7 @@ export function Rail() {
         icon={<BookOpen />}
         onClick={() => openHere(store, { type: "tutorial" })}
       />
-      <WithDot isShown={needsAttention}>
+      <WithDot isShown={needsAttention || hasUpdate}>
         <RailButton
           label="打开设置"
           hint="设置"

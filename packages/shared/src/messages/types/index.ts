@@ -11,6 +11,7 @@ export type * from "./chat-tool";
 export type * from "./chat";
 export type * from "./core-connection";
 export type * from "./environment";
+export type * from "./feedback";
 export type * from "./file";
 export type * from "./git";
 export type * from "./goal";

@@ -1,18 +1,30 @@
 export type UpdateStatus =
-  | { status: "checking" | "not-available" | "disabled" }
+  /** Nobody has looked yet. */
+  | { status: "unchecked" | "checking" | "not-available" }
+  /** This build does not look for new versions. */
+  | { status: "disabled" }
   | { status: "available"; version: string; releaseNotes?: string; manualUrl?: string }
   | {
       status: "downloading";
       version: string;
+      releaseNotes?: string;
       progress: { percent: number; transferred: number; total: number; bytesPerSecond: number };
     }
-  | { status: "downloaded"; version: string }
+  | { status: "downloaded"; version: string; releaseNotes?: string }
+  /** The new version did not start, and the one before has taken its place again. */
+  | { status: "taken-back"; version: string }
   | { status: "error"; error: string };
 
 export interface ChangelogEntry {
   version: string;
   date: string;
-  notes: unknown;
+  notes: string;
+}
+
+export interface ReleaseListOptions {
+  perPage?: number;
+  page?: number;
+  includePrerelease?: boolean;
 }
 
 /** A published release, with the field names of the release list. */

@@ -1,0 +1,71 @@
+import { generateKeyPairSync } from "node:crypto";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { openInstallation, type Installation } from "@riziro/session-store/installation";
+import type { Release } from "@riziro/shared/releases";
+import { version as ownVersion } from "../../package.json";
+import { publicKeyOf, writeFeed } from "../../tools/release/feed";
+import { startUpdateServer, type UpdateServer } from "../../tools/release/serve";
+import { stageInstallation, stageProgram } from "../../tools/release/stage";
+import { projectFolder } from "../../tools/setup/project.mjs";
+
+/** As a person has it who has unpacked a release, with an update server on this machine. */
+export interface InstalledRelease {
+  installation: Installation;
+  server: UpdateServer;
+  environment: Record<string, string>;
+  /** The same program under another number, which is enough to tell them apart. A broken one ends at once. */
+  offer(version: string, options?: { notes?: string; isBroken?: boolean }): Promise<void>;
+  remove(): Promise<void>;
+}
+
+export async function installRelease(): Promise<InstalledRelease> {
+  // Beside the build, so that files can be links.
+  const parent = path.join(projectFolder, "dist/e2e");
+  mkdirSync(parent, { recursive: true });
+  const folder = mkdtempSync(path.join(parent, "release-"));
+  const feed = path.join(folder, "feed");
+  const { privateKey } = generateKeyPairSync("ed25519");
+  const key = privateKey.export({ type: "pkcs8", format: "pem" }).toString();
+  const staged = { notes: "", date: "2026-01-01", publicKey: publicKeyOf(key) };
+  const installed = await stageInstallation(path.join(folder, "Riziro"), { ...staged, version: ownVersion });
+  const server = await startUpdateServer(feed);
+  const addresses = path.join(folder, "addresses.json");
+  writeFileSync(addresses, JSON.stringify({ updateFeeds: { domestic: server.url } }));
+
+  return {
+    installation: openInstallation(path.join(folder, "Riziro")),
+    server,
+    environment: { RIZIRO_ADDRESSES: addresses },
+    async offer(version, { notes = "", isBroken = false } = {}) {
+      const place = path.join(folder, version);
+      const program = await stageProgram(place, version);
+      if (isBroken) replaceFile(path.join(place, "dist/main/index.js"), () => "throw new Error('broken');");
+      else renumber(place, version);
+      const others = installed.parts.filter(({ entries }) => !entries.includes("dist"));
+      const release: Release = { ...installed, version, notes, parts: [...others, program] };
+      await writeFeed(feed, place, release, key, ({ id }) => id === program.id);
+    },
+    async remove() {
+      await server.close();
+      rmSync(folder, { recursive: true, force: true });
+    },
+  };
+}
+
+/** The host's number. Pages are found by names that tell of their content, so a browser would not read changed ones again. */
+function renumber(folder: string, version: string): void {
+  const main = path.join(folder, "dist/main");
+  for (const name of readdirSync(main).filter((each) => each.endsWith(".js"))) {
+    replaceFile(path.join(main, name), (text) => text.replaceAll(`"${ownVersion}"`, `"${version}"`));
+  }
+}
+
+/** Never in place: it is a link to the project's own. */
+function replaceFile(file: string, change: (text: string) => string): void {
+  const text = readFileSync(file, "utf8");
+  const changed = change(text);
+  if (changed === text) return;
+  rmSync(file);
+  writeFileSync(file, changed);
+}

@@ -1,0 +1,64 @@
+import { spawnSync } from "node:child_process";
+import type { Page } from "playwright-core";
+import { expect, onTestFinished } from "vitest";
+import { version as ownVersion } from "../package.json";
+import { installRelease } from "./frame/installed-release";
+import { windowAfterRestart } from "./frame/riziro";
+import { openSettings } from "./frame/settings-dialog";
+import { test } from "./frame/test";
+
+const newsOf = (page: Page) => page.getByTestId("update-dialog");
+
+async function checkForUpdates(page: Page): Promise<void> {
+  await openSettings(page, "关于");
+  await page.getByRole("button", { name: "检查更新" }).click();
+}
+
+async function restart(page: Page): Promise<void> {
+  await newsOf(page).getByText("更新已就绪").waitFor();
+  await page.getByRole("button", { name: "立即重启更新" }).click();
+}
+
+test("a new version is fetched, read about and started; one that does not start gives way to it", async ({
+  startRiziro,
+}) => {
+  const release = await installRelease();
+  onTestFinished(release.remove);
+  const { installation, server, environment } = release;
+  await release.offer("7.1.0", { notes: "日程可以**拖动**了" });
+
+  const riziro = await startRiziro({ starter: installation.starter, environment });
+  const first = await riziro.mainWindow();
+  await first.evaluate(() => window.desktopAPI.saveScratchPad("写在旧版本里"));
+  server.behaviour.breaksAfter = 5_000_000;
+  await checkForUpdates(first);
+  await first.getByRole("alert").filter({ hasText: "下载更新失败" }).waitFor();
+  await newsOf(first).getByRole("button", { name: "知道了" }).click();
+  delete server.behaviour.breaksAfter;
+  await first.getByRole("button", { name: "检查更新" }).click();
+  await newsOf(first).getByText("日程可以拖动了").waitFor();
+  expect(server.requests.at(-1)).toMatch(/ from \d{7}$/);
+  await restart(first);
+
+  const second = await windowAfterRestart(riziro);
+  await release.offer("7.2.0", { isBroken: true });
+  await checkForUpdates(second);
+  expect(installation.choice()).toEqual({ current: "7.1.0", previous: ownVersion });
+  expect(await second.evaluate(() => window.desktopAPI.loadScratchPad())).toBe("写在旧版本里");
+  await second.evaluate(() => window.desktopAPI.saveScratchPad("写在新版本里"));
+  await restart(second);
+
+  const third = await windowAfterRestart(riziro);
+  await newsOf(third).getByText("v7.2.0 启动失败").waitFor();
+  await riziro.end();
+
+  // One step back, and what the newer one has written can be read.
+  expect(installation.choice()).toEqual({ current: "7.1.0", previous: ownVersion, left: "7.2.0" });
+  const home = { home: riziro.home, environment };
+  const back = spawnSync(installation.starter, ["--previous", "--quit"], {
+    env: { ...process.env, HOME: riziro.home },
+  });
+  expect(String(back.stdout)).toContain(`已返回 v${ownVersion}`);
+  const fourth = await (await startRiziro({ starter: installation.starter, ...home })).mainWindow();
+  expect(await fourth.evaluate(() => window.desktopAPI.loadScratchPad())).toBe("写在新版本里");
+});

@@ -1,0 +1,23 @@
+/** The numbers of versions: "0.2.0", "0.2.0-beta.1", and "0.2.0+internal.3" for builds that only go round in the house. */
+
+/** Negative when the first is the older one. What stands behind a "+" does not count. */
+export function compareVersions(one: string, other: string): number {
+  const [a, b] = [parse(one), parse(other)];
+  for (let index = 0; index < 3; index++) {
+    const difference = (a.numbers[index] ?? 0) - (b.numbers[index] ?? 0);
+    if (difference !== 0) return difference;
+  }
+  // A version comes after all that led to it.
+  if (!a.before || !b.before) return (a.before ? 0 : 1) - (b.before ? 0 : 1);
+  return a.before.localeCompare(b.before, "en", { numeric: true });
+}
+
+export const newerFirst = (one: string, other: string): number => compareVersions(other, one);
+
+export const isPrerelease = (version: string): boolean => parse(version).before !== "";
+export const isInternal = (version: string): boolean => version.includes("+");
+
+function parse(version: string) {
+  const [, numbers = "", before = ""] = /^v?([\d.]+)(?:-([^+]*))?/.exec(version) ?? [];
+  return { numbers: numbers.split(".").map(Number), before };
+}

@@ -1,0 +1,34 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import * as z from "zod";
+
+const address = z.string().default("");
+
+const addressesSchema = z.object({
+  /** The "commercial" one has its releases from the makers' service, the other from the public repository. */
+  edition: z.enum(["oss", "commercial"]).default("oss"),
+  updateFeeds: z
+    .object({ domestic: address, "domestic-fallback": address, public: address })
+    .default({ domestic: "", "domestic-fallback": "", public: "" }),
+  repository: z.object({ api: address, owner: address, name: address }).default({ api: "", owner: "", name: "" }),
+  /** Where a person finds the newest release. */
+  releasePage: address,
+  releaseService: address,
+  /** What takes the words of the people who use Riziro. */
+  service: address,
+  website: address,
+});
+
+/** Where the makers can be reached. A build has them from `shipped/addresses.json`; an empty one is not asked. */
+export type Addresses = z.infer<typeof addressesSchema>;
+
+/** `RIZIRO_ADDRESSES` names another file, for whoever has servers of their own. */
+export function readAddresses(builtDirectory: string, environment: NodeJS.ProcessEnv): Addresses {
+  const file = environment.RIZIRO_ADDRESSES || join(builtDirectory, "addresses.json");
+  try {
+    return addressesSchema.parse(JSON.parse(readFileSync(file, "utf8")));
+  } catch (error) {
+    console.error(`[配置] 无法读取服务地址 ${file}:`, error);
+    return addressesSchema.parse({});
+  }
+}

@@ -1,0 +1,67 @@
+import { createHash } from "node:crypto";
+import { createReadStream, createWriteStream } from "node:fs";
+import { mkdir, rename, rm, stat } from "node:fs/promises";
+import { dirname } from "node:path";
+import { pipeline } from "node:stream/promises";
+import { followRedirects, type HttpClient } from "@riziro/desktop/network";
+import { isSafeAddress } from "./sources";
+
+export interface WantedPackage {
+  url: string;
+  bytes: number;
+  sha512: string;
+}
+
+interface Fetch {
+  http: Pick<HttpClient, "send">;
+  signal: AbortSignal;
+  /** How much of it is on the disk. */
+  onBytes(bytes: number): void;
+}
+
+/** Goes on where an earlier try broke off. The file has its name only once its content is what was signed. */
+export async function fetchPackage(
+  path: string,
+  wanted: WantedPackage,
+  { http, signal, onBytes }: Fetch,
+): Promise<void> {
+  if (await isComplete(path, wanted)) return onBytes(wanted.bytes);
+  const partPath = `${path}.part`;
+  await mkdir(dirname(path), { recursive: true });
+  let start = await sizeOf(partPath);
+  if (start < wanted.bytes) {
+    const headers: Record<string, string> = start > 0 ? { range: `bytes=${start}-` } : {};
+    const answer = await followRedirects(http, { url: wanted.url, headers, signal }, isSafeAddress);
+    const goesOn = answer.status === 206 && String(answer.headers["content-range"]).startsWith(`bytes ${start}-`);
+    if (answer.status !== 200 && !goesOn) throw new Error(`HTTP ${answer.status}`);
+    if (!goesOn) start = 0;
+    async function* counted() {
+      for await (const piece of answer.body) {
+        start += piece.length;
+        if (start > wanted.bytes) throw new Error("更新包比签名的更大，已丢弃");
+        yield piece;
+        onBytes(start);
+      }
+    }
+    await pipeline(counted(), createWriteStream(partPath, { flags: goesOn ? "a" : "w" }), { signal });
+    if (start < wanted.bytes) throw new Error("连接中断，下次从这里继续");
+  }
+  if (!(await isComplete(partPath, wanted))) {
+    await rm(partPath, { force: true });
+    throw new Error("更新包的内容与签名不符，已丢弃");
+  }
+  await rename(partPath, path);
+}
+
+const sizeOf = (path: string) =>
+  stat(path).then(
+    ({ size }) => size,
+    () => 0,
+  );
+
+async function isComplete(path: string, { bytes, sha512 }: WantedPackage): Promise<boolean> {
+  if ((await sizeOf(path)) !== bytes) return false;
+  const hash = createHash("sha512");
+  await pipeline(createReadStream(path), hash);
+  return hash.digest("hex") === sha512;
+}

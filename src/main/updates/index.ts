@@ -1,0 +1,203 @@
+/**
+ * New versions of Riziro: found, fetched and put beside the running one (`updater.ts`), and started in its place when the
+ * person says so. Whoever runs Riziro from its sources hears of them too, and nothing is touched.
+ */
+import { spawn } from "node:child_process";
+import { join } from "node:path";
+import type { DesktopRuntime } from "@riziro/desktop";
+import type { HttpClient } from "@riziro/desktop/network";
+import { proven, type Installation } from "@riziro/session-store/installation";
+import type { PublishedRelease, UpdateStatus } from "@riziro/shared/messages";
+import { compareVersions } from "@riziro/shared/releases";
+import { readBuiltinChangelog } from "./changelog";
+import { readRelease, removeOldVersions } from "./prepare-version";
+import { createRepositoryReleases, type Repository, type RepositoryReleases } from "./repository-releases";
+import { listServiceReleases } from "./service-releases";
+import { buildUpdateSources, type UpdateFeeds } from "./sources";
+import { createUpdater } from "./updater";
+
+/** How long the pages may take to save before the quit counts as refused. */
+const AGREEMENT_MS = 10_000;
+/** After that, for all else that ends in order. */
+const FORCED_EXIT_MS = 20_000;
+/** Riziro stays open for days. */
+const CHECK_PERIOD_MS = 6 * 60 * 60_000;
+const SERVICE_LIST_LENGTH = 3;
+
+export interface UpdatesPorts {
+  version: string;
+  builtDirectory: string;
+  /** Undefined for a program that runs from its sources. */
+  installation: Installation | undefined;
+  addresses: {
+    edition: "commercial" | "oss";
+    updateFeeds: UpdateFeeds;
+    repository: Repository;
+    releasePage: string;
+    releaseService: string;
+  };
+  http: Pick<HttpClient, "send">;
+  messages: DesktopRuntime["messages"];
+  environment: NodeJS.ProcessEnv;
+  /** Names what would be broken off, and asks the person. */
+  mayStopWork(): Promise<boolean>;
+  quit(): void;
+  /** The pages have agreed to the end. */
+  isEnding(): boolean;
+  recordEvent(name: string, fields?: Record<string, unknown>): void;
+}
+
+export interface Updates {
+  registerHandlers(): void;
+  /** From now on it looks for new versions by itself. */
+  start(): void;
+  /** This version has shown its window, so it stays. */
+  confirm(): Promise<void>;
+  close(): void;
+}
+
+export function createUpdates(ports: UpdatesPorts): Updates {
+  const { version, installation, addresses, http, messages, isEnding, recordEvent } = ports;
+  const { repository, releasePage } = addresses;
+  const releases = repository.api ? createRepositoryReleases(repository, http) : undefined;
+  const publicKey = installation && readRelease(installation, version)?.publicKey;
+  const sources = buildUpdateSources({
+    version,
+    edition: addresses.edition,
+    feeds: addresses.updateFeeds,
+    override: ports.environment.RIZIRO_UPDATE_FEED_URL,
+  });
+
+  let tidying = Promise.resolve();
+  let period: NodeJS.Timeout | undefined;
+  let status: UpdateStatus = firstStatus();
+  function setStatus(next: UpdateStatus): void {
+    status = next;
+    messages.sendToAll("updater:status-changed", next);
+  }
+
+  const updater =
+    installation &&
+    publicKey &&
+    createUpdater({
+      ...{ version, installation, publicKey, sources, http, setStatus, isEnding, recordEvent },
+      platform: `${process.platform}-${process.arch}`,
+      status: () => status,
+      isTidy: () => tidying,
+    });
+
+  function firstStatus(): UpdateStatus {
+    if (installation ? !publicKey : !releases) return { status: "disabled" };
+    const { failed } = installation?.choice() ?? {};
+    // While it is on trial itself, nobody knows yet.
+    return failed && failed !== version ? { status: "taken-back", version: failed } : { status: "unchecked" };
+  }
+
+  let checking: Promise<void> | undefined;
+  async function lookIntoRepository(source: RepositoryReleases): Promise<void> {
+    console.info("[更新] 开发模式，检查 GitHub 最新 Release");
+    setStatus({ status: "checking" });
+    const release = await source.latest();
+    setStatus(statusOf(release, version, releasePage));
+  }
+
+  function check(options?: { isAutomatic?: boolean }): Promise<void> {
+    if (isEnding() || status.status === "disabled") return Promise.resolve();
+    if (updater) return updater.check(options);
+    return (checking ??= lookIntoRepository(releases!).finally(() => (checking = undefined)));
+  }
+
+  async function install(): Promise<void> {
+    if (isEnding() || status.status !== "downloaded" || !installation) return;
+    const next = status.version;
+    if (!(await ports.mayStopWork())) return;
+    recordEvent("update.install-start", { version: next });
+    const startNext = () => startAgain(installation, next);
+    process.once("exit", startNext);
+    ports.quit();
+    await new Promise((resolve) => setTimeout(resolve, AGREEMENT_MS));
+    if (!isEnding()) {
+      process.off("exit", startNext);
+      throw new Error("有窗口还有没有保存的内容，Riziro 没有重启。请处理后再试。");
+    }
+    setTimeout(() => {
+      console.warn(`[更新] ${FORCED_EXIT_MS} ms 内未退出，强制退出以完成安装`);
+      recordEvent("update.install-force-exit", { version: next, timeoutMs: FORCED_EXIT_MS });
+      process.exit(0);
+    }, FORCED_EXIT_MS).unref();
+  }
+
+  const isHosted = addresses.edition === "commercial";
+  const serviceReleases = () => listServiceReleases(http, addresses.releaseService);
+
+  return {
+    start() {
+      const look = () => void check({ isAutomatic: true });
+      // First the person reads that the last one failed.
+      if (status.status !== "taken-back") look();
+      period = setInterval(look, CHECK_PERIOD_MS).unref();
+    },
+    registerHandlers() {
+      console.info("[更新 IPC] 正在注册更新 IPC 处理器...");
+      messages.handle("updater:check", () => check());
+      messages.handle("updater:get-status", () => status);
+      messages.handle("updater:quit-and-install", install);
+      messages.handle("changelog:get", () => readBuiltinChangelog(join(ports.builtDirectory, "CHANGELOG.json")));
+      messages.handle("github-release:get-latest", async () =>
+        isHosted ? ((await serviceReleases())[0] ?? null) : (releases?.latest() ?? null),
+      );
+      messages.handle("github-release:list", async (_, options) =>
+        isHosted
+          ? (await serviceReleases()).slice(0, options?.perPage ?? SERVICE_LIST_LENGTH)
+          : (releases?.list(options) ?? []),
+      );
+      messages.handle("github-release:get-by-tag", async (_, tag) =>
+        isHosted
+          ? ((await serviceReleases()).find(({ tag_name }) => tag_name === tag) ?? null)
+          : (releases?.byTag(tag) ?? null),
+      );
+      console.info("[更新 IPC] 更新 IPC 处理器注册完成");
+    },
+    async confirm() {
+      if (!installation) return;
+      const choice = installation.choice();
+      if (choice.current !== version) installation.choose(proven(choice, version));
+      else if (choice.failed) {
+        // The person sees it now, and need not hear of it again.
+        const { failed, ...rest } = choice;
+        installation.choose({ ...rest, left: failed });
+      }
+      tidying = removeOldVersions(installation).catch((error: unknown) =>
+        console.warn("[更新] 无法清理旧版本:", error),
+      );
+      await tidying;
+    },
+    close() {
+      clearInterval(period);
+      if (updater) updater.close();
+    },
+  };
+}
+
+function statusOf(release: PublishedRelease | null, version: string, releasePage: string): UpdateStatus {
+  if (!release) return { status: "error", error: "无法获取最新版本信息，请检查网络或代理设置" };
+  const newest = release.tag_name.replace(/^v/, "");
+  if (release.draft || release.prerelease || compareVersions(newest, version) <= 0) return { status: "not-available" };
+  return {
+    status: "available",
+    version: newest,
+    ...(release.body && { releaseNotes: release.body }),
+    manualUrl: release.html_url || releasePage,
+  };
+}
+
+/** At the very end, so that a quit that nobody finished changes nothing. */
+function startAgain(installation: Installation, next: string): void {
+  try {
+    installation.choose({ ...installation.choice(), next });
+  } catch (error) {
+    console.error("[更新] 无法切换到新版本，继续使用当前版本:", error);
+  }
+  const isWindows = process.platform === "win32";
+  spawn(installation.starter, { detached: true, stdio: "inherit", shell: isWindows }).unref();
+}

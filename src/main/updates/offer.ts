@@ -1,0 +1,46 @@
+/** What an update server offers. Only who has the makers' private key can write it; nothing else of it is believed. */
+import { createPublicKey, verify } from "node:crypto";
+import { followRedirects, type HttpClient } from "@riziro/desktop/network";
+import { feedFileFor, feedSchema, offeredReleaseSchema, type OfferedRelease } from "@riziro/shared/releases";
+import { isSafeAddress, type UpdateSource } from "./sources";
+
+const MOST_BYTES = 1024 * 1024;
+
+export interface OfferQuestion {
+  http: Pick<HttpClient, "send">;
+  source: UpdateSource;
+  platform: string;
+  publicKey: string;
+  signal: AbortSignal;
+}
+
+export async function fetchOffer(question: OfferQuestion): Promise<OfferedRelease> {
+  const { http, source, platform, publicKey, signal } = question;
+  const url = new URL(feedFileFor(platform), source.url).href;
+  const answer = await followRedirects(http, { url, signal }, isSafeAddress);
+  if (answer.status !== 200) throw new Error(`HTTP ${answer.status}`);
+  const { text, isComplete } = await answer.readText(MOST_BYTES);
+  const feed = isComplete ? feedSchema.safeParse(parse(text)) : undefined;
+  if (!feed?.success) throw new Error("更新信息的格式不正确");
+  if (!isSigned(feed.data, publicKey)) throw new Error("更新信息的签名无效，已拒绝");
+  const offer = offeredReleaseSchema.parse(parse(feed.data.offer));
+  if (offer.release.platform !== platform) throw new Error("更新信息属于其他系统，已拒绝");
+  return offer;
+}
+
+function isSigned({ offer, signature }: { offer: string; signature: string }, publicKey: string): boolean {
+  try {
+    const key = createPublicKey({ key: Buffer.from(publicKey, "base64"), format: "der", type: "spki" });
+    return verify(null, Buffer.from(offer), key, Buffer.from(signature, "base64"));
+  } catch {
+    return false;
+  }
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,97 @@
+/** Puts a new version beside the one that runs, which is not touched. */
+import { readFileSync } from "node:fs";
+import { mkdir, open, readdir, rename, rm, statfs, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { runProcess } from "@riziro/desktop/processes";
+import { filesAt } from "@riziro/session-store/files";
+import { linkTree, type Installation } from "@riziro/session-store/installation";
+import { compareVersions, releaseSchema, type OfferedRelease, type Release } from "@riziro/shared/releases";
+
+/** What the system needs beside us. */
+const SPARE_BYTES = 64 * 1024 * 1024;
+const megabytes = (bytes: number) => `${Math.ceil(bytes / 1024 / 1024)} MB`;
+
+export function readRelease(installation: Installation, version: string): Release | undefined {
+  try {
+    const file = join(installation.folderOf(version), "release.json");
+    return releaseSchema.parse(JSON.parse(readFileSync(file, "utf8")));
+  } catch {
+    return undefined;
+  }
+}
+
+/** It lies there whole already, from an earlier time. */
+export const isPrepared = (installation: Installation, { release }: OfferedRelease): boolean =>
+  JSON.stringify(readRelease(installation, release.version)) === JSON.stringify(release);
+
+/** What the running version lacks. */
+export function missingParts(installed: Release | undefined, { release, packages }: OfferedRelease) {
+  const known = new Set(installed?.parts.map(({ id }) => id));
+  return release.parts
+    .filter(({ id }) => !known.has(id))
+    .map(({ id, bytes }) => {
+      const offered = packages[id];
+      if (!offered) throw new Error("更新源缺少这个版本的一部分");
+      return { id, unpackedBytes: bytes, ...offered };
+    });
+}
+
+export async function assertRoom(installation: Installation, bytes: number): Promise<void> {
+  const { bavail, bsize } = await statfs(installation.folder);
+  const free = bavail * bsize;
+  if (free < bytes + SPARE_BYTES) {
+    throw new Error(`磁盘空间不足：更新需要 ${megabytes(bytes + SPARE_BYTES)}，还剩 ${megabytes(free)}`);
+  }
+}
+
+interface Preparation {
+  installation: Installation;
+  running: string;
+  offer: OfferedRelease;
+  /** Where a fetched part lies. */
+  packageOf(id: string): string;
+  signal: AbortSignal;
+}
+
+export async function prepareVersion(preparation: Preparation): Promise<void> {
+  const { installation, running, offer, packageOf, signal } = preparation;
+  const { release } = offer;
+  const target = installation.folderOf(release.version);
+  const unfinished = installation.folderOf(`.${release.version}`);
+  await rm(unfinished, { recursive: true, force: true });
+  await mkdir(unfinished, { recursive: true });
+  const fetched = new Set(missingParts(readRelease(installation, running), offer).map(({ id }) => id));
+  for (const { id, entries } of release.parts) {
+    signal.throwIfAborted();
+    if (fetched.has(id)) await unpack(packageOf(id), unfinished, signal);
+    else for (const entry of entries) await linkTree(installation.folderOf(running), unfinished, entry);
+  }
+  await writeFile(join(unfinished, "release.json"), JSON.stringify(release));
+  // A file that a power cut leaves empty could show itself weeks later.
+  for await (const { path } of filesAt(join(unfinished, "dist"))) await flush(path);
+  await flush(join(unfinished, "release.json"));
+  await rm(target, { recursive: true, force: true });
+  await rename(unfinished, target);
+}
+
+async function unpack(archive: string, folder: string, signal: AbortSignal): Promise<void> {
+  const { exitCode, stderr } = await runProcess("tar", ["-xzf", archive, "-C", folder, "--no-same-owner"], { signal });
+  if (exitCode !== 0) throw new Error(`无法解压更新包：${stderr.trim().split("\n")[0]}`);
+}
+
+async function flush(path: string): Promise<void> {
+  const file = await open(path, "r+");
+  await file.sync().finally(() => file.close());
+}
+
+/**
+ * Once the running version has proven itself. It stays, with the one before, and one that waits for the person to restart.
+ */
+export async function removeOldVersions(installation: Installation): Promise<void> {
+  const { current, previous, left } = installation.choice();
+  const isWaiting = (name: string) => /^\d/.test(name) && name !== left && compareVersions(name, current) > 0;
+  for (const name of await readdir(installation.folderOf("."))) {
+    if (name === current || name === previous || isWaiting(name)) continue;
+    await rm(installation.folderOf(name), { recursive: true, force: true });
+  }
+}

@@ -1,0 +1,107 @@
+/** The releases of the public repository. They are remembered, since the service answers an address only so often. */
+import type { HttpClient } from "@riziro/desktop/network";
+import type { PublishedRelease, ReleaseListOptions } from "@riziro/shared/messages";
+import * as z from "zod";
+
+const REQUEST_MS = 15_000;
+const FRESH_MS = 10 * 60_000;
+const BACK_OFF_MS = 15 * 60_000;
+const MOST_BYTES = 8 * 1024 * 1024;
+
+export const publishedReleaseSchema = z.object({
+  tag_name: z.string(),
+  body: z
+    .string()
+    .nullish()
+    .transform((body) => body ?? ""),
+  html_url: z.string().default(""),
+  draft: z.boolean().default(false),
+  prerelease: z.boolean().default(false),
+});
+
+export interface Repository {
+  /** Of the service that answers for it, without a slash at its end. */
+  api: string;
+  owner: string;
+  name: string;
+}
+
+export interface RepositoryReleases {
+  list(options?: ReleaseListOptions): Promise<PublishedRelease[]>;
+  byTag(tag: string): Promise<PublishedRelease | null>;
+  latest(): Promise<PublishedRelease | null>;
+}
+
+interface Remembered<Value> {
+  data: Value;
+  timestamp: number;
+}
+
+export function createRepositoryReleases(
+  { api, owner, name }: Repository,
+  http: Pick<HttpClient, "send">,
+  now = Date.now,
+): RepositoryReleases {
+  let backOffUntil = 0;
+  let firstPage: Remembered<PublishedRelease[]> | undefined;
+  const byTag = new Map<string, Remembered<PublishedRelease>>();
+  const isFresh = (remembered: Remembered<unknown> | undefined) =>
+    remembered !== undefined && now() - remembered.timestamp < FRESH_MS;
+
+  async function request(path: string): Promise<unknown> {
+    if (now() < backOffUntil) throw new Error("GitHub API 请求过于频繁，请稍后再试");
+    const url = `${api}/repos/${owner}/${name}${path}`;
+    console.info("[GitHub Release] 正在请求:", url);
+    const headers = { accept: "application/vnd.github+json", "user-agent": "Riziro-Desktop-App" };
+    const { status, readText } = await http.send({ url, headers, signal: AbortSignal.timeout(REQUEST_MS) });
+    if (status === 403 || status === 429) {
+      backOffUntil = now() + BACK_OFF_MS;
+      throw new Error("GitHub API 请求过于频繁，请 15 分钟后重试");
+    }
+    if (status < 200 || status > 299) throw new Error(`GitHub API 请求失败 (${status})，请检查网络连接后重试`);
+    return JSON.parse((await readText(MOST_BYTES)).text);
+  }
+
+  async function oneAt(path: string, tag: string | undefined): Promise<PublishedRelease | null> {
+    try {
+      const release = publishedReleaseSchema.parse(await request(path));
+      console.info("[GitHub Release] 获取 Release:", release.tag_name);
+      byTag.set(tag ?? release.tag_name, { data: release, timestamp: now() });
+      return release;
+    } catch (error) {
+      console.error(`[GitHub Release] 获取 Release ${tag ?? ""} 失败:`, error);
+      return (tag && byTag.get(tag)?.data) || null;
+    }
+  }
+
+  return {
+    async list({ perPage = 10, page = 1, includePrerelease = false } = {}) {
+      const chosen = (all: PublishedRelease[]) =>
+        includePrerelease ? all : all.filter(({ draft, prerelease }) => !draft && !prerelease);
+      if (page === 1 && isFresh(firstPage)) {
+        console.info("[GitHub Release] 使用缓存的 Release 列表");
+        return chosen(firstPage!.data).slice(0, perPage);
+      }
+      try {
+        const answer = z
+          .array(publishedReleaseSchema)
+          .parse(await request(`/releases?per_page=${perPage}&page=${page}`));
+        console.info(`[GitHub Release] 获取到 ${answer.length} 个 Releases`);
+        if (page === 1) firstPage = { data: answer, timestamp: now() };
+        return chosen(answer);
+      } catch (error) {
+        console.error("[GitHub Release] 获取 Release 列表失败:", error);
+        if (!firstPage) throw error;
+        console.warn("[GitHub Release] API 请求失败，使用过期缓存");
+        return chosen(firstPage.data).slice(0, perPage);
+      }
+    },
+    async byTag(tag) {
+      const remembered = byTag.get(tag);
+      return remembered && isFresh(remembered)
+        ? remembered.data
+        : oneAt(`/releases/tags/${encodeURIComponent(tag)}`, tag);
+    },
+    latest: () => oneAt("/releases/latest", undefined),
+  };
+}

@@ -1,0 +1,42 @@
+import { installationOf } from "@riziro/session-store/installation";
+import { version } from "../../../package.json";
+import { recordEvent } from "../shell/log/events";
+import { createUpdates } from "../updates";
+import type { Areas } from "./areas";
+
+/** What the person is waiting for at the start comes first. */
+const FIRST_CHECK_MS = 10_000;
+const MOST_NAMED = 4;
+
+export function wireUpdates(areas: Areas): void {
+  const { desktop, builtDirectory, addresses, services, shell, startup, quit, quitPasses, workUnderWay } = areas;
+
+  async function mayStopWork(): Promise<boolean> {
+    const names = workUnderWay.flatMap((name) => name());
+    if (names.length === 0 || desktop.whyUnavailable("file-dialogs")) return true;
+    const named = names.slice(0, MOST_NAMED).map((name) => `「${name}」`);
+    const answer = await desktop.dialogs.showMessage({
+      kind: "warning",
+      title: "还有工作正在进行",
+      text: `重启会中断${named.join("、")}${names.length > MOST_NAMED ? `等 ${names.length} 项` : ""}。已经完成的部分会保留。`,
+      buttons: ["中断并重启", "稍后重启"],
+      defaultButton: 1,
+    });
+    return answer === 0;
+  }
+
+  const updates = createUpdates({
+    ...{ version, builtDirectory, addresses, mayStopWork, recordEvent },
+    installation: installationOf(builtDirectory),
+    http: services.channels.http,
+    messages: desktop.messages,
+    environment: process.env,
+    quit: () => desktop.application.quit(),
+    isEnding: () => quitPasses.hasBegun,
+  });
+  updates.registerHandlers();
+  void shell.firstPage.then(updates.confirm).catch((error: unknown) => console.error("[更新]", error));
+
+  startup.push({ label: "initAutoUpdater", kind: "after-start", afterMs: FIRST_CHECK_MS, run: updates.start });
+  quit.services.push({ label: "updates", run: updates.close });
+}

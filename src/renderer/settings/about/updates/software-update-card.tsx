@@ -1,0 +1,181 @@
+import type { UpdateStatus } from "@riziro/shared/messages";
+import { useAtomValue } from "jotai";
+import { ExternalLink, RefreshCw } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import { toast } from "sonner";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { failureText } from "../../../lib/failure-text";
+import { useHostData } from "../../../lib/use-host-data";
+import { builtinNotesOf, updateStatusAtom, updateSupportedAtom } from "../../../state/updates/updates";
+import { Markdown } from "../../../timeline/markdown/lazy-markdown";
+import { Button } from "../../../ui/button";
+import { Confirmation } from "../../../ui/confirmation";
+import { Disclosure } from "../../../ui/disclosure";
+import { SettingGroup } from "../../../ui/setting-group";
+import { SettingRow } from "../../../ui/setting-row";
+import { StatusNotice } from "../../../ui/status-notice";
+import { UpdateStatusLabel } from "./update-status-label";
+
+const CHECK_MS = 90_000;
+const LABEL = "软件更新";
+
+function openPage(address: string, failure: string) {
+  desktopAPI.openExternal(address).catch((error: unknown) => {
+    toast.error(failure, { description: failureText(error) });
+  });
+}
+
+export function SoftwareUpdateCard() {
+  const isSupported = useAtomValue(updateSupportedAtom);
+  return (
+    <SettingGroup title={LABEL} description="根据当前构建显示应用内更新或官方发布页；检查不会修改安装版本。">
+      {isSupported ? <Updates /> : <ReleasePage />}
+    </SettingGroup>
+  );
+}
+
+function ReleasePage() {
+  const releasePage = useHostData("发布页", desktopAPI.getMakersPages).value?.releasePage;
+  return (
+    <SettingRow label={LABEL} description="当前构建未提供应用内更新，可打开官方发布页查看安装包。">
+      {releasePage && (
+        <Button icon={<ExternalLink />} onClick={() => openPage(releasePage, "无法打开发布页")}>
+          官方发布页
+        </Button>
+      )}
+    </SettingRow>
+  );
+}
+
+function Updates() {
+  const status = useAtomValue(updateStatusAtom);
+  const { isChecking, failure, check } = useCheck();
+  const [isAsking, setIsAsking] = useState(false);
+  const notes = useNotes(status);
+  const manualUrl = status.status === "available" ? status.manualUrl : undefined;
+  const isLooking = isChecking || status.status === "checking";
+  return (
+    <>
+      <SettingRow label={LABEL}>
+        <UpdateStatusLabel status={status} />
+        {manualUrl ? (
+          <Button kind="primary" onClick={() => openPage(manualUrl, "无法打开下载页")}>
+            打开下载页
+          </Button>
+        ) : status.status === "downloaded" ? (
+          <Button kind="primary" onClick={() => setIsAsking(true)}>
+            立即重启
+          </Button>
+        ) : (
+          <Button
+            icon={<RefreshCw />}
+            isBusy={isLooking}
+            disabled={status.status === "downloading"}
+            onClick={() => void check()}
+          >
+            检查更新
+          </Button>
+        )}
+      </SettingRow>
+      {failure && <StatusNotice message={`检查更新失败：${failure}`} onRetry={() => void check()} />}
+      {notes && (
+        <div className="px-4 py-2.5">
+          <Disclosure key={notes.text} title="更新日志" isOpenAtFirst={notes.wasFetched}>
+            <Markdown>{notes.text}</Markdown>
+          </Disclosure>
+        </div>
+      )}
+      <RestartDialog isOpen={isAsking} onClose={() => setIsAsking(false)} />
+    </>
+  );
+}
+
+function useCheck() {
+  const [isChecking, setIsChecking] = useState(false);
+  const [failure, setFailure] = useState<string>();
+  const isRunning = useRef(false);
+  async function check() {
+    if (isRunning.current) return;
+    const end = () => {
+      isRunning.current = false;
+      setIsChecking(false);
+    };
+    isRunning.current = true;
+    setIsChecking(true);
+    setFailure(undefined);
+    const timer = setTimeout(() => {
+      end();
+      setFailure("检查更新超时，请检查网络或代理后重试");
+    }, CHECK_MS);
+    try {
+      await desktopAPI.updater.checkForUpdates();
+    } catch (error) {
+      setFailure(failureText(error));
+    } finally {
+      clearTimeout(timer);
+      end();
+    }
+  }
+  return { isChecking, failure, check };
+}
+
+/** What came with the status, or else what can be found about the version. */
+function useNotes(status: UpdateStatus): { text: string; wasFetched: boolean } | undefined {
+  const version = status.status === "available" ? status.version : undefined;
+  const given = status.status === "available" || status.status === "downloaded" ? status.releaseNotes : undefined;
+  const [fetched, setFetched] = useState<{ version: string; text: string }>();
+  useEffect(() => {
+    if (!version || given) return;
+    let isCurrent = true;
+    void findNotes(version).then((text) => {
+      if (isCurrent && text) setFetched({ version, text });
+    });
+    return () => void (isCurrent = false);
+  }, [version, given]);
+  if (given) return { text: given, wasFetched: false };
+  return version && fetched?.version === version ? { text: fetched.text, wasFetched: true } : undefined;
+}
+
+async function findNotes(version: string): Promise<string | undefined> {
+  const builtin = await builtinNotesOf(version).catch(() => undefined);
+  if (builtin) return builtin;
+  const release = await desktopAPI.getReleaseByTag(`v${version}`).catch(() => null);
+  return release?.body;
+}
+
+function RestartDialog({ isOpen, onClose }: { isOpen: boolean; onClose(): void }) {
+  const [isInstalling, setIsInstalling] = useState(false);
+  const [failure, setFailure] = useState<string>();
+  async function install() {
+    setIsInstalling(true);
+    setFailure(undefined);
+    try {
+      await desktopAPI.updater.quitAndInstall();
+      onClose();
+    } catch (error) {
+      setFailure(failureText(error));
+    } finally {
+      setIsInstalling(false);
+    }
+  }
+  return (
+    <Confirmation
+      isOpen={isOpen}
+      title="重启并安装更新？"
+      description={
+        <>
+          应用将关闭并安装已下载的版本。请先完成或保存正在进行的工作。
+          {failure && (
+            <span role="alert" className="mt-2 block text-danger">
+              {failure}
+            </span>
+          )}
+        </>
+      }
+      confirmLabel={isInstalling ? "正在重启…" : "重启并安装"}
+      isBusy={isInstalling}
+      onConfirm={() => void install()}
+      onCancel={onClose}
+    />
+  );
+}

@@ -1,0 +1,149 @@
+import type { UpdateStatus } from "@riziro/shared/messages";
+import { useAtom } from "jotai";
+import { useEffect, useRef, useState } from "react";
+import { desktopAPI } from "../../lib/desktop-api";
+import { formatBytes } from "../../lib/format-bytes";
+import { useAction } from "../../lib/use-action";
+import { version as runningVersion } from "../../lib/version";
+import { builtinNotesOf, followUpdates, updateStatusAtom } from "../../state/updates/updates";
+import { Markdown } from "../../timeline/markdown/lazy-markdown";
+import { Button } from "../../ui/button";
+import { Dialog } from "../../ui/dialog";
+import { Progress } from "../../ui/progress";
+import { afterClosing, afterStatus, type DialogState } from "./when-to-open";
+
+/** Who writes is not interrupted: the next key would press a button. */
+const QUIET_MS = 3_000;
+/** When the buttons change, a click that was meant for the former one does nothing. */
+const SETTLING_MS = 800;
+
+/** Tells of a new version by itself, and restarts into it. */
+export function UpdateDialog() {
+  const [status, setStatus] = useAtom(updateStatusAtom);
+  const [dialog, setDialog] = useState<DialogState>({ isOpen: false });
+  const isQuiet = useQuiet();
+  const isSettled = useSettled(status.status);
+  const notes = useNotes(dialog.version, status);
+  const install = useAction("没能重启", desktopAPI.updater.quitAndInstall);
+
+  useEffect(() => followUpdates(setStatus), [setStatus]);
+  if (isQuiet || dialog.isOpen) {
+    const next = afterStatus(dialog, status);
+    if (next !== dialog) setDialog(next);
+  }
+
+  const { version } = dialog;
+  const close = () => setDialog(afterClosing(dialog, status));
+  const isReady = status.status === "downloaded";
+  const isDownloading = status.status === "downloading";
+  const isTakenBack = status.status === "taken-back";
+  return (
+    <Dialog
+      isOpen={dialog.isOpen}
+      onClose={close}
+      testId="update-dialog"
+      size="small"
+      title={
+        isTakenBack ? "新版本没有能够启动" : isReady ? "更新已就绪" : isDownloading ? "正在下载更新" : "发现新版本"
+      }
+      description={
+        isTakenBack
+          ? `v${version} 启动失败，已换回 v${runningVersion}。你的数据没有改动。`
+          : isReady
+            ? `v${version} 已下载完成，重启应用即可完成更新。`
+            : isDownloading
+              ? `正在下载 v${version}...`
+              : `v${version} 已发布，正在后台下载更新。`
+      }
+      onOpenAutoFocus={(event) => {
+        // On the dialog itself: no key that was meant for something else presses a button.
+        event.preventDefault();
+        (event.target as HTMLElement).focus();
+      }}
+      actions={
+        isReady ? (
+          <>
+            <Button onClick={close}>稍后重启</Button>
+            <Button kind="primary" isBusy={install.isBusy} disabled={!isSettled} onClick={() => install.run()}>
+              立即重启更新
+            </Button>
+          </>
+        ) : (
+          <Button onClick={close}>{isDownloading ? "后台下载" : "知道了"}</Button>
+        )
+      }
+    >
+      {isDownloading && status.progress.total > 0 ? (
+        <DownloadProgress {...status.progress} />
+      ) : (
+        notes &&
+        !isDownloading &&
+        !isTakenBack && (
+          <div className="max-h-80 overflow-y-auto rounded-md border border-border px-4 py-3">
+            <Markdown>{notes}</Markdown>
+          </div>
+        )
+      )}
+    </Dialog>
+  );
+}
+
+type ProgressOf = Extract<UpdateStatus, { status: "downloading" }>["progress"];
+
+function DownloadProgress({ percent, transferred, total, bytesPerSecond }: ProgressOf) {
+  return (
+    <div className="flex flex-col gap-2">
+      <Progress label="下载进度" value={percent / 100} />
+      <p className="flex justify-between text-caption text-muted-foreground tabular-nums">
+        <span>
+          {formatBytes(transferred)} / {formatBytes(total)}
+        </span>
+        <span>{formatBytes(bytesPerSecond)}/s</span>
+      </p>
+    </div>
+  );
+}
+
+/** Those that came with this program first; a newer version's come with its offer. */
+function useNotes(version: string | undefined, status: UpdateStatus): string | undefined {
+  const [builtin, setBuiltin] = useState<{ version: string; notes: string | undefined }>();
+  useEffect(() => {
+    if (!version) return;
+    let isCurrent = true;
+    builtinNotesOf(version).then(
+      (notes) => isCurrent && setBuiltin({ version, notes }),
+      (error: unknown) => console.error("[更新弹窗] 获取本地更新日志失败:", error),
+    );
+    return () => void (isCurrent = false);
+  }, [version]);
+  const offered = "releaseNotes" in status && status.version === version ? status.releaseNotes : undefined;
+  return (builtin?.version === version && builtin?.notes) || offered;
+}
+
+/** False while somebody types. */
+function useQuiet(): boolean {
+  const [isQuiet, setIsQuiet] = useState(true);
+  const timer = useRef<number>(undefined);
+  useEffect(() => {
+    const hear = () => {
+      setIsQuiet(false);
+      clearTimeout(timer.current);
+      timer.current = window.setTimeout(() => setIsQuiet(true), QUIET_MS);
+    };
+    window.addEventListener("keydown", hear, true);
+    return () => {
+      clearTimeout(timer.current);
+      window.removeEventListener("keydown", hear, true);
+    };
+  }, []);
+  return isQuiet;
+}
+
+function useSettled(value: string): boolean {
+  const [settled, setSettled] = useState(value);
+  useEffect(() => {
+    const timer = setTimeout(() => setSettled(value), SETTLING_MS);
+    return () => clearTimeout(timer);
+  }, [value]);
+  return settled === value;
+}

@@ -1,0 +1,35 @@
+import type { UpdateStatus } from "@riziro/shared/messages";
+import { expect, test } from "vitest";
+import { afterClosing, afterStatus, type DialogState } from "./when-to-open";
+
+const available = { status: "available", version: "0.2.0" } as const;
+const progress = { percent: 0, transferred: 0, total: 0, bytesPerSecond: 0 };
+const downloading = { status: "downloading", version: "0.2.0", progress } as const;
+const downloaded = { status: "downloaded", version: "0.2.0" } as const;
+
+/** What the person sees after each status; "close" is their own deed. */
+function follow(...events: (UpdateStatus | "close")[]): boolean[] {
+  let state: DialogState = { isOpen: false };
+  let last: UpdateStatus = { status: "unchecked" };
+  return events.map((event) => {
+    if (event === "close") state = afterClosing(state, last);
+    else state = afterStatus(state, (last = event));
+    return state.isOpen;
+  });
+}
+
+test.each<[string, (UpdateStatus | "close")[], boolean[]]>([
+  ["it opens once while a version is found and fetched", [available, "close", downloading], [true, false, false]],
+  [
+    "and once more when it is ready",
+    [downloading, "close", downloaded, "close", downloaded],
+    [true, false, true, false, false],
+  ],
+  ["a newer one opens it again", [downloaded, "close", { ...downloaded, version: "0.3.0" }], [true, false, true]],
+  ["what must be fetched by hand never does", [{ ...available, manualUrl: "https://riziro.test" }], [false]],
+  [
+    "a version that was taken back is told once",
+    [{ status: "taken-back", version: "0.2.0" }, "close", { status: "checking" }],
+    [true, false, false],
+  ],
+])("%s", (_, events, open) => expect(follow(...events)).toEqual(open));

@@ -1,0 +1,104 @@
+/** Lays out a release as it stands on a person's disk. Nothing is copied: the files are links to those of the project. */
+import { createHash } from "node:crypto";
+import { chmodSync, copyFileSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { linkOrCopy, linkTree, openInstallation, STARTER_NAME } from "@riziro/session-store/installation";
+import { DATA_FORMAT, type Release, type ReleasePart } from "@riziro/shared/releases";
+import { projectFolder } from "../setup/project.mjs";
+import { collectLibraries } from "./collect-libraries";
+
+/** A larger library is a part of its own, since it changes seldom and nobody should fetch it with every version. */
+const LARGE_BYTES = 30 * 1024 * 1024;
+/** Of the build, what nobody needs who only runs it. */
+const notShipped = /^dist\/(checks|test-results|release|e2e|main\/compiled|starter\.mjs|sources\.txt)(\/|$)|\.map$/;
+const forDevelopers = /\.(d\.[cm]?ts|[cm]?js\.map)$|^node_modules\/@types\//;
+
+export interface StagedRelease extends Pick<Release, "version" | "notes" | "date"> {
+  publicKey?: string | undefined;
+}
+
+export const thisPlatform = `${process.platform}-${process.arch}`;
+
+/** Fills the folder of one version, and says what it consists of. */
+export async function stageVersion(folder: string, staged: StagedRelease): Promise<Release> {
+  const { version, notes, date, publicKey } = staged;
+  const node = path.join(folder, "bin", process.platform === "win32" ? "node.exe" : "node");
+  mkdirSync(path.dirname(node), { recursive: true });
+  linkOrCopy(process.execPath, node);
+  const release: Release = {
+    ...{ version, notes, date, platform: thisPlatform, dataFormat: DATA_FORMAT },
+    ...(publicKey && { publicKey }),
+    parts: [
+      {
+        id: idOf(`node ${process.version} ${thisPlatform}`),
+        entries: ["bin"],
+        bytes: statSync(node).size,
+      },
+      ...(await stageLibraries(folder)),
+      await stageProgram(folder, version),
+    ],
+  };
+  writeFileSync(path.join(folder, "release.json"), JSON.stringify(release));
+  return release;
+}
+
+/** The one part that every version has anew. `builtIn` is where `dist` lies. */
+export async function stageProgram(folder: string, version: string, builtIn = projectFolder): Promise<ReleasePart> {
+  const bytes = await linkTree(builtIn, folder, "dist", (name) => !notShipped.test(name));
+  writeFileSync(path.join(folder, "package.json"), JSON.stringify({ name: "riziro", version, type: "module" }));
+  return { id: idOf(version, ...contentsOf(path.join(folder, "dist"))), entries: ["dist", "package.json"], bytes };
+}
+
+/** What a person unpacks: one version, and the starter. */
+export async function stageInstallation(folder: string, staged: StagedRelease): Promise<Release> {
+  const installation = openInstallation(folder);
+  const release = await stageVersion(installation.folderOf(staged.version), staged);
+  installation.choose({ current: staged.version });
+  copyFileSync(path.join(projectFolder, "dist/starter.mjs"), path.join(folder, "starter.mjs"));
+  copyFileSync(path.join(projectFolder, "tools/release", STARTER_NAME), installation.starter);
+  chmodSync(installation.starter, 0o755);
+  return release;
+}
+
+async function stageLibraries(folder: string): Promise<ReleasePart[]> {
+  /** By the folder in `node_modules`, which holds those too that only this library has in another version. */
+  const packages = new Map<string, { names: string[]; bytes: number }>();
+  for (const library of collectLibraries()) {
+    const place = library.replaceAll(path.sep, "/");
+    const entry = /^node_modules\/(?:@[^/]+\/)?[^/]+/.exec(place)![0];
+    const found = packages.get(entry) ?? { names: [], bytes: 0 };
+    packages.set(entry, found);
+    const { version } = JSON.parse(readFileSync(path.join(projectFolder, library, "package.json"), "utf8")) as {
+      version: string;
+    };
+    found.names.push(`${place}@${version}`);
+    found.bytes += await linkTree(
+      projectFolder,
+      folder,
+      place,
+      (name) => !forDevelopers.test(name) && name !== `${place}/node_modules`,
+    );
+  }
+  // A version of a library is published once, so its name stands for its content.
+  const partOf = (some: [string, { names: string[]; bytes: number }][]): ReleasePart => ({
+    id: idOf(...some.flatMap(([, { names }]) => names).sort()),
+    entries: some.map(([entry]) => entry).sort(),
+    bytes: some.reduce((sum, [, { bytes }]) => sum + bytes, 0),
+  });
+  const isLarge = ([, { bytes }]: [string, { bytes: number }]) => bytes >= LARGE_BYTES;
+  const all = [...packages];
+  return [partOf(all.filter((each) => !isLarge(each))), ...all.filter(isLarge).map((each) => partOf([each]))];
+}
+
+function idOf(...content: (string | Buffer)[]): string {
+  const hash = createHash("sha256");
+  for (const piece of content) hash.update(piece).update("\n");
+  return hash.digest("hex").slice(0, 32);
+}
+
+function* contentsOf(folder: string): Generator<string | Buffer> {
+  for (const name of (readdirSync(folder, { recursive: true }) as string[]).sort()) {
+    const file = path.join(folder, name);
+    if (statSync(file).isFile()) yield* [name, readFileSync(file)];
+  }
+}
