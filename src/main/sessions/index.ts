@@ -129,6 +129,7 @@ export function createSessions(ports: SessionsPorts) {
     moves,
     isRunning,
     isBeingDeleted: queue.names,
+    finishDeletions: deletion.finishIn,
     async bringToRest(ids) {
       await Promise.all(ids.map(async (id) => runs?.release(id)));
       await log.flush(LAST_MESSAGES_MS);

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpath
 import { cpSync, renameSync, rmSync, symlinkSync, utimesSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { promptTextOf } from "@riziro/shared/agent-messages";
 import { expect, onTestFinished, test } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
@@ -137,6 +138,19 @@ test("a project takes its sessions along: moved, removed, opened again, and on a
   expect(other.sessions.getSession(id)).not.toHaveProperty("attachedDirectories");
   const [cut] = (await other.page.call("agent:get-sdk-messages", id, { tail: 9 })).messages;
   expect(promptTextOf(await other.page.call("storage:session-resolve-blobs", cut!))).toBe(LONG);
+});
+
+test("sessions that are still being deleted do not stay in a project that is removed", async () => {
+  const { page, sessions, runs, folder, open, newSession } = await start();
+  const { workspace } = await open(folder("first"));
+  runs.release.mockImplementation(() => wait(100)); // their agents take a moment to stop
+  const created = [await newSession("一", workspace.id), await newSession("二", workspace.id)];
+  for (const { id } of created) sessions.appendMessages(id, [prompt("秘密")]);
+  await Promise.all(created.map(({ id }) => page.call("agent:delete-session", id)));
+  await page.call("agent:remove-project-workspace", workspace.id);
+  await sessions.resumeWork();
+  await open(folder("first"));
+  expect(await page.call("agent:list-sessions", true)).toEqual([]);
 });
 
 test("a session moves with its children, work and long texts, and those go with their last session", async () => {

@@ -144,6 +144,13 @@ export function createDeletion(parts: DeletionParts) {
       if (sessionsOf().length > 0)
         console.warn(`[Agent 工作区] 仍有会话未完成删除，继续移除工作区索引: ${workspaceId}`);
     },
+    /** Before a workspace's folder is out of reach: what is left there would come back with it. */
+    async finishIn(workspaceId: string): Promise<void> {
+      await endsWithin(work(), LONGEST_WORKSPACE_MS);
+      if (queue.requests().some((request) => request.workspaceId === workspaceId)) {
+        throw new Error("这个项目里还有会话正在删除，请稍后再移除项目");
+      }
+    },
     close(): void {
       isClosed = true;
     },

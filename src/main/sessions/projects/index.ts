@@ -35,6 +35,7 @@ interface ProjectParts {
   isRunning(id: string): boolean;
   /** Ends their turns, and waits until what those said is stored. */
   bringToRest(sessionIds: string[]): Promise<void>;
+  finishDeletions(workspaceId: string): Promise<void>;
   /** What other features keep under the workspace's id, outside the project. */
   removeWorkspaceData(workspace: AgentWorkspace): Promise<void>;
 }
@@ -92,6 +93,7 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
     const project: AgentWorkspace = binding.project(id, "不能按项目移除");
     await workspaces.whileLeaving(id, async () => {
       await parts.bringToRest(records.list(true).flatMap((one) => (one.workspaceId === id ? one.id : [])));
+      await parts.finishDeletions(id);
       mirrors.writeMissing(id);
       mirrors.flush();
       approvals.forget(project.rootPath);
