@@ -62,6 +62,8 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git")) {
   }
   let captures = start();
   const turnIds: string[] = [];
+  const told: string[] = [];
+  const tellPerson = (notice: string) => void told.push(notice);
   /** Resolves when all that was asked for until now has been looked at. */
   const settled = () => captures.attributionsOf("s").catch(() => []);
 
@@ -70,7 +72,14 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git")) {
     if (sessionId === "s") turnIds.push(request.uuid);
     let taskEnd: Promise<void> | undefined;
     const endOfTask: AccompaniedTurn["endOfTask"] = () => taskEnd;
-    const turn = { request, session: { id: sessionId }, runtime: "pi", folders, endOfTask } as AccompaniedTurn;
+    const turn = {
+      request,
+      session: { id: sessionId },
+      runtime: "pi",
+      folders,
+      endOfTask,
+      tellPerson,
+    } as AccompaniedTurn;
     const hooks = (await captures.companion.join(turn)) as Required<TurnHooks>;
     async function call(name: string, input: Record<string, unknown>, work: () => unknown) {
       const toolUseId = randomUUID();
@@ -118,6 +127,7 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git")) {
     begin,
     read: (path: string) => (existsSync(join(project, path)) ? readFileSync(join(project, path), "utf8") : undefined),
     captures: () => captures,
+    told,
     async turn(work: (agent: Awaited<ReturnType<typeof begin>>) => Promise<unknown>) {
       const agent = await begin();
       await work(agent);
@@ -358,6 +368,7 @@ test("what a call names is safe before it runs, however long the first capture t
     await command;
     git.letGo();
   });
+  expect(bench.told).toEqual([expect.stringContaining("可能无法回退到改动之前")]);
   expect(await bench.takeBack("film3")).toEqual({
     letter: "restore restored-verbatim",
     made: "delete restored-verbatim",

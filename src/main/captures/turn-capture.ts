@@ -19,6 +19,8 @@ import { NoGitError, resolveWorkspaceShadowRoots, type Witness, type WorkspaceSh
 
 const MOST_SHOWN = 100;
 const OVERTAKEN = "等待文件快照超时";
+const UNSAVED =
+  "这个工作区很大，第一次文件快照还在进行，Agent 的命令没有等它。命令里写明的文件已先保存；它另外改动的文件，可能无法回退到改动之前。";
 /** Some disks know only every other second. */
 const DISK_TICK_MS = 2000;
 /** Beyond so many changes a turn is recorded only at its end, or every further call would pay for all of them. */
@@ -54,6 +56,7 @@ export function accompanyTurn(
   let before: ShadowCaptureResult | undefined;
   let note: string | undefined;
   let hasEnded = false;
+  let isToldOfUnsaved = false;
   let overtaken = Promise.withResolvers<undefined>();
 
   const witness: Witness = {
@@ -138,7 +141,11 @@ export function accompanyTurn(
   async function lookBeforeCommand({ paths }: CommandEffects): Promise<void> {
     const named = before ? undefined : workspace.runAtOnce((shadow) => shadow.lookFirst(roots, paths));
     const everywhere = baseline.then(() => workspace.run((shadow) => shadow.look(roots)));
-    if (!(await unlessOvertaken(Promise.all([named, everywhere])))) witness.miss(OVERTAKEN);
+    if (await unlessOvertaken(Promise.all([named, everywhere]))) return;
+    witness.miss(OVERTAKEN);
+    if (before || isToldOfUnsaved) return;
+    isToldOfUnsaved = true;
+    turn.tellPerson(UNSAVED);
   }
 
   /** Resolves with the files that the call has changed. */

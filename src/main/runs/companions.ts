@@ -30,6 +30,8 @@ export interface AccompaniedTurn extends RunContext {
   runId: string;
   stop: AbortSignal;
   emit(event: RiziroEvent): void;
+  /** The person reads it in the conversation; the agent does not. */
+  tellPerson(notice: string): void;
   /** For a call whose command still runs in the background. */
   endOfTask(toolUseId: string): Promise<void> | undefined;
 }

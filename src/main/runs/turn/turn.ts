@@ -126,6 +126,7 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
     channel: order.channel,
     stop: stopper.signal,
     emit: (event) => stream.emitEvent(sessionId, event),
+    tellPerson: transcript.tell,
     endOfTask: processes.endOfTask,
   });
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { parseTable } from "./parse-table";
+import { readTable } from "./parse-table";
 
 test.each([
   [
@@ -13,7 +13,10 @@ test.each([
   ['a\t"他说""好"""\tb', "\t", [["a", '他说"好"', "b"]]],
   ['"两\n行",1', ",", [["两\n行", "1"]]],
   ['5" pipe,,', ",", [['5" pipe', "", ""]]],
+  ['5"" x,"a\n\n"\n\n""\n""""\nb', ",", [['5"" x', "a\n\n"], ['"'], ["b"]]],
   ["", ",", []],
 ])("%j", (text, separator, rows) => {
-  expect(parseTable(text, separator)).toEqual(rows);
+  const table = readTable(text, separator);
+  expect(Array.from({ length: table.rowCount }, (_, index) => table.row(index))).toEqual(rows);
+  expect(table.columnCount).toBe(Math.max(0, ...rows.map(({ length }) => length)));
 });

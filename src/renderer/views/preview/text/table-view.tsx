@@ -2,7 +2,7 @@ import { useVirtualizer } from "@tanstack/react-virtual";
 import { useMemo, useRef, useState } from "react";
 import { SegmentedChoice } from "../../../ui/segmented-choice";
 import { PreviewTools, type PreviewViewProps } from "../preview-view";
-import { parseTable } from "./parse-table";
+import { readTable, type WrittenTable } from "./parse-table";
 import { TextContent } from "./text-content";
 import { TextEditor } from "./text-editor";
 
@@ -49,18 +49,18 @@ const widthOf = (text: string) =>
   Math.min(LONGEST_MEASURED, text.slice(0, LONGEST_MEASURED).replace(/[\u2e80-\uffff]/g, "xx").length);
 
 export function Table({ text, separator }: { text: string; separator: string }) {
-  const rows = useMemo(() => parseTable(text, separator), [text, separator]);
-  const widths = useMemo(() => widthsOf(rows), [rows]);
+  const table = useMemo(() => readTable(text, separator), [text, separator]);
+  const widths = useMemo(() => widthsOf(table), [table]);
   const frame = useRef<HTMLDivElement>(null);
   // eslint-disable-next-line react-hooks/incompatible-library
   const shown = useVirtualizer({
-    count: rows.length,
+    count: table.rowCount,
     getScrollElement: () => frame.current,
     estimateSize: () => ROW_HEIGHT,
     overscan: 12,
   });
-  const cellAt = (row: number, column: number) => rows[row]![column]?.slice(0, LONGEST_DRAWN);
-  const numberWidth = (String(rows.length).length + 4) * LETTER_WIDTH;
+  const cellAt = (row: number, column: number) => table.row(row)[column]?.slice(0, LONGEST_DRAWN);
+  const numberWidth = (String(table.rowCount).length + 4) * LETTER_WIDTH;
   const columns = useVirtualizer({
     horizontal: true,
     count: widths.length,
@@ -73,7 +73,7 @@ export function Table({ text, separator }: { text: string; separator: string }) 
     <div ref={frame} tabIndex={0} className="h-full overflow-auto text-control -outline-offset-2 select-text">
       <div
         role="table"
-        aria-rowcount={rows.length}
+        aria-rowcount={table.rowCount}
         aria-colcount={widths.length}
         className="relative min-w-full"
         style={{ height: shown.getTotalSize(), width: columns.getTotalSize() }}
@@ -112,12 +112,10 @@ export function Table({ text, separator }: { text: string; separator: string }) 
 }
 
 /** In letters, by what stands in the first rows. */
-function widthsOf(rows: readonly string[][]): number[] {
-  const widths: number[] = [];
-  for (const row of rows.slice(0, 200)) {
-    row.forEach((cell, column) => (widths[column] = Math.max(widths[column] ?? LEAST_MEASURED, widthOf(cell))));
+function widthsOf({ rowCount, columnCount, row }: WrittenTable): number[] {
+  const widths = Array<number>(columnCount).fill(LEAST_MEASURED);
+  for (let index = 0; index < Math.min(rowCount, 200); index++) {
+    row(index).forEach((cell, column) => (widths[column] = Math.max(widths[column]!, widthOf(cell))));
   }
-  const count = rows.reduce((most, { length }) => Math.max(most, length), 0);
-  while (widths.length < count) widths.push(LEAST_MEASURED);
   return widths;
 }
