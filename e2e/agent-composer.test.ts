@@ -100,6 +100,33 @@ test.for(["pi", "claude"] as const)(
   },
 );
 
+test.for(["pi", "claude"] as const)(
+  "%s: queued messages go when the agent has answered, whatever still runs in the background",
+  async (runtime, { startAgent }) => {
+    const agent = await startAgent({ runtime, permissionMode: "bypassPermissions" });
+    const { page, provider, cwd } = agent;
+    const command = "until [ -e go ]; do sleep 0.1; done";
+    const build = { call: "Bash", with: { command, description: "构建", run_in_background: true } };
+    provider.play(
+      reply(build),
+      reply(bash("until [ -e answer ]; do sleep 0.1; done")),
+      reply({ say: "等构建结束" }),
+      reply({ say: "二完成" }),
+      reply({ say: "三完成" }),
+    );
+    await send(page, "第一条");
+    await page.getByRole("region", { name: "运行中任务" }).getByRole("listitem").filter({ hasText: "构建" }).waitFor();
+    await enqueue(page, "第二条", "第三条");
+    writeFileSync(path.join(cwd, "answer"), "");
+    await page.getByText("三完成").waitFor();
+    expect(prompts(agent)).toEqual(["第一条", "第二条", "第三条"]);
+    provider.play(reply({ say: "构建好了" }));
+    writeFileSync(path.join(cwd, "go"), "");
+    await page.getByText("构建好了").waitFor();
+    await turnHasEnded(page);
+  },
+);
+
 test("a queue that two windows know sends each message once", async ({ startAgent }) => {
   const agent = await startAgent({ permissionMode: "auto" });
   const { page, provider, riziro } = agent;

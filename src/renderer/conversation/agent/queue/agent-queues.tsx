@@ -31,19 +31,26 @@ function forgetStopsOfGoals(store: Store): () => void {
 }
 
 /** What follows a stop or a failure would build on work that was not done. */
-const hasEndedWell = ({ stoppedByUser, outcomeStatus = "completed", backgroundTasksPending }: RunCompletion) =>
-  !stoppedByUser && outcomeStatus === "completed" && !backgroundTasksPending;
+const hasEndedWell = ({ stoppedByUser, outcomeStatus = "completed" }: RunCompletion) =>
+  !stoppedByUser && outcomeStatus === "completed";
 
-/** Only the end of a turn lets a message go, never idleness: so nothing runs by itself after a restart. */
+/**
+ * Only the end of a turn lets a message go, never idleness: so nothing runs by itself after a restart. To the person it
+ * ends with the agent's answer, whatever goes on in the background.
+ */
 function createQueueListener(store: Store) {
   const endedTurns = new Map<string, string>();
   return ({ sessionId, payload }: AgentStreamEnvelope) => {
+    const sendNext = (turn: string) => !stoppedSessions.has(sessionId) && void sendNextQueued(store, sessionId, turn);
     if (payload.kind === "run_complete" && hasEndedWell(payload.completion)) {
-      endedTurns.set(sessionId, payload.completion.runId ?? String(payload.completion.startedAt));
+      const { runId, startedAt, backgroundTasksPending } = payload.completion;
+      const turn = runId ?? String(startedAt);
+      if (backgroundTasksPending) sendNext(turn);
+      else endedTurns.set(sessionId, turn);
     } else if (payload.kind === "riziro_event" && payload.event.type === "run_idle") {
       const turn = endedTurns.get(sessionId);
       endedTurns.delete(sessionId);
-      if (turn && !stoppedSessions.has(sessionId)) void sendNextQueued(store, sessionId, turn);
+      if (turn) sendNext(turn);
     } else if (payload.kind === "session_projection" && payload.operation === "delete") {
       forgetDraftAttachments(payload.sessionId);
       Promise.all([forgetQueue(payload.sessionId), forgetHeldFiles(payload.sessionId)]).catch((error: unknown) =>

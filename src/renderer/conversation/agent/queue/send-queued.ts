@@ -4,7 +4,7 @@ import type { Store } from "../../../state";
 import { agentStateOf } from "../../../state/agents";
 import { goalAtomOf } from "../../../state/goals/goals";
 import type { AgentMessage } from "../sending/agent-message";
-import { refusalText, sendAtOnce, sendTurn } from "../sending/send-turn";
+import { isListening, refusalText, sendAtOnce, sendTurn } from "../sending/send-turn";
 import { putFirst, takeMessage, takeNext } from "./message-queue";
 
 /** Sessions whose next message is on its way out of the queue: for that moment they are idle, and not paused. */
@@ -14,7 +14,8 @@ export async function sendNextQueued(store: Store, sessionId: string, endedTurn:
   store.set(advancingSessionsAtom, (ids) => [...ids, sessionId]);
   await sendTaken(store, sessionId, takeNext(store, sessionId, endedTurn), async (message) => {
     // The person may have been quicker.
-    if (store.get(agentStateOf(sessionId).isBusy)) return putFirst(store, sessionId, message);
+    const { isBusy, stream } = agentStateOf(sessionId);
+    if (store.get(isBusy) && !isListening(store.get(stream))) return putFirst(store, sessionId, message);
     await sendTurn(store, sessionId, message).catch((error: unknown) => {
       // So may the next round of a goal, and when that ends the message has its turn.
       if (store.get(goalAtomOf(sessionId))?.status !== "active") throw error;
