@@ -65,7 +65,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const { retrospective } = wireGovernor(areas, delegation);
   const rewind = wireRewind(areas, { captures, retrospective });
   const diagnosis = wireDiagnosis(areas, { captures, rewind });
-  wireBridges(areas, wireMcpServers(areas));
+  wireBridges(areas, { ...wireMcpServers(areas), automations });
   for (const wire of Object.values(features)) wire(areas);
 
   const { startup, quit, quitPasses } = base;

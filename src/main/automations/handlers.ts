@@ -16,6 +16,8 @@ interface HandlerParts {
   recommendations: Recommendations;
   /** Another one after every change of the Core. */
   coreGeneration(): number;
+  /** In which automations can report. */
+  listChats(): unknown[];
 }
 
 /** What a window may set. */
@@ -76,7 +78,7 @@ function checkTargets(targets: unknown): asserts targets is AutomationNotificati
 }
 
 export function registerAutomationHandlers(messages: PageMessages, parts: HandlerParts): void {
-  const { service, runAutomationNow, recommendations, coreGeneration } = parts;
+  const { service, runAutomationNow, recommendations, coreGeneration, listChats } = parts;
   const checkedId = (id: unknown) => {
     needs(isWritten(id), "id 必填");
     return id;
@@ -109,14 +111,14 @@ export function registerAutomationHandlers(messages: PageMessages, parts: Handle
     await Promise.race([run, begun]);
   });
 
-  /** Copies, queues and their repair belong to a Core, and the chats to the messengers. */
+  /** Copies, queues and their repair belong to a Core. */
   messages.handle("automation:maintenance", (_, input) => {
     const operation = isRecord(input) ? input.operation : undefined;
     needs(isWritten(operation) && maintenance.includes(operation), "无效的 Automation 维护操作");
     const current = coreGeneration();
     needs([undefined, current].includes(input.coreGeneration), "Core 已切换，请重新检查后操作");
     needs(operation === "feishu_destinations", "当前 Core 未连接，不能维护 Automation");
-    return { result: [], coreGeneration: current };
+    return { result: listChats(), coreGeneration: current };
   });
 
   messages.handle("recommendation:list", () => recommendations.list());

@@ -58,6 +58,12 @@ export interface AutomationsPorts {
   tellPerson(automation: Automation, title: string, body: string): void;
 }
 
+/** Chats in which automations report. */
+export interface AutomationMessenger {
+  report(end: { automation: Automation; run: AutomationRun }): Promise<void>;
+  listChats(): unknown[];
+}
+
 const INTERRUPTED = "Riziro 退出时任务还在执行；为避免重复执行，没有自动重放";
 const CORE_OWNS = "Automation已由本机Core接管，桌面不得执行旧任务";
 
@@ -135,7 +141,14 @@ export function createAutomations(ports: AutomationsPorts) {
     get: (_, name) => service()[name as keyof AutomationService],
   });
 
-  const runner = createAutomationRunner({ ...ports, service: lazily });
+  let messenger: AutomationMessenger | undefined;
+  const runner = createAutomationRunner({
+    ...ports,
+    service: lazily,
+    async reportRun(automation, run) {
+      await Promise.all([ports.reportRun(automation, run), messenger?.report({ automation, run })]);
+    },
+  });
   async function runAutomation(automation: Automation, isManual = false): Promise<void> {
     if (!ownService()) throw new Error(CORE_OWNS);
     await runner.run(automation, isManual);
@@ -179,8 +192,11 @@ export function createAutomations(ports: AutomationsPorts) {
     companion,
     start: scheduler.start,
     stop: scheduler.stop,
-    registerHandlers: (messages: PageMessages) =>
-      registerAutomationHandlers(messages, { ...ports, service: lazily, runAutomationNow, recommendations }),
+    connectMessenger: (connected: AutomationMessenger) => void (messenger = connected),
+    registerHandlers(messages: PageMessages): void {
+      const listChats = () => messenger?.listChats() ?? [];
+      registerAutomationHandlers(messages, { ...ports, service: lazily, runAutomationNow, recommendations, listChats });
+    },
     toolsFor(turn: AutomationToolTurn) {
       const session = sessions.getSession(turn.sessionId);
       // To whom a run hands work, they are part of it, also when it has ended meanwhile.

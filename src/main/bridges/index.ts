@@ -5,6 +5,7 @@
  * A platform (`platform.ts`) only keeps its line and reads its messages. Which people, sessions and turns belong to a
  * chat, and what its commands do, is the same for all (`chat/`), and so are the stored bots and how they run (`bots/`).
  */
+import type { AgentTool } from "@riziro/agent-core/contract";
 import type { PageMessages } from "@riziro/desktop";
 import { rootPlaces, type RootPlace } from "@riziro/session-store/root";
 import type { MessagingPlatform } from "@riziro/shared/messages";
@@ -14,6 +15,9 @@ import { createBotStore, formOfApps } from "./bots/bot-store";
 import { registerBotHandlers } from "./bots/handlers";
 import { createDingTalk } from "./dingtalk";
 import { createFeishu } from "./feishu";
+import { sendAutomationNotices, type AutomationEnd } from "./feishu/automation-notices";
+import { createHistoryTool } from "./feishu/history";
+import { createSessionMirrors } from "./feishu/mirrors";
 import type { BridgesPorts } from "./ports";
 import { createSelfHealing } from "./self-healing";
 
@@ -53,6 +57,7 @@ export function createBridges(ports: BridgesPorts) {
   const platforms: Partial<Record<MessagingPlatform, Pick<Bots, "allow">>> = { feishu, dingtalk };
   const all = [feishu, dingtalk];
   const selfHealing = createSelfHealing(all, ports.presence);
+  const mirrors = createSessionMirrors({ ...ports, bots: feishu });
 
   return {
     async start(): Promise<void> {
@@ -61,8 +66,23 @@ export function createBridges(ports: BridgesPorts) {
     },
     stop(): void {
       selfHealing.stop();
+      mirrors.close();
       for (const bots of all) bots.close();
     },
+    companion: mirrors.companion,
+    /** An agent that works for a group can read what was said there before. */
+    toolsFor({ sessionId }: { sessionId: string }): AgentTool[] {
+      const found = feishu.listBindings().find((binding) => binding.sessionId === sessionId);
+      const place = found?.chatType === "group" && found.botId ? feishu.placeOf(found.botId) : undefined;
+      return place ? [createHistoryTool(place, found!.chatId)] : [];
+    },
+    reportAutomation: (end: AutomationEnd) =>
+      sendAutomationNotices({ bots: feishu, readMessages: ports.sessions.readMessages }, end),
+    /** Where automations can report. */
+    listChats: () =>
+      feishu
+        .listBindings()
+        .map(({ botId = "", chatId, chatType, groupName }) => ({ botId, chatId, chatType, groupName })),
     /** For a package: the bots of each platform that is there. */
     carried: all.map((bots): CarriedDocument => ({
       place: placesOfBots[bots.source],

@@ -14,11 +14,21 @@ export interface BridgesPorts {
   http: HttpClient;
   windows: Pick<DesktopRuntime["messages"], "sendToAll">;
   presence: Pick<DesktopRuntime["presence"], "onPower">;
-  settings(): Pick<AppSettings, "agentChannelId" | "agentModelId" | "agentWorkspaceId" | "agentRuntime">;
+  settings(): Pick<
+    AppSettings,
+    "agentChannelId" | "agentModelId" | "agentWorkspaceId" | "agentRuntime" | "feishuSessionMirror"
+  >;
   listChannels(): readonly BotChannel[];
   sessions: Pick<
     Sessions,
-    "getSession" | "listSessions" | "createSession" | "getWorkspace" | "listWorkspaces" | "foldersOf" | "isOwnState"
+    | "readMessages"
+    | "getSession"
+    | "listSessions"
+    | "createSession"
+    | "getWorkspace"
+    | "listWorkspaces"
+    | "foldersOf"
+    | "isOwnState"
   >;
   runs: Pick<Runs, "ownerOf" | "follow" | "findRunByTrigger">;
   person: Pick<PersonActions, "send" | "stop">;

@@ -142,3 +142,49 @@ test("a kill loses nothing that was accepted, and repeats nothing", async () => 
   expect(host.asked()).toHaveLength(3);
   expect(answersIn().filter((text) => text.includes("Agent"))).toHaveLength(3);
 });
+
+test("what is done at the computer is shown in a group of its own, and goes on from there", async () => {
+  await startWithBot("pi");
+  await host.page.call("settings:update", { feishuSessionMirror: { mode: "stream" } });
+  await feishu.write({ text: "/help" });
+  await answered("Riziro 命令");
+  host.provider.play({ steps: [{ say: "改好了" }] });
+  await host.turn("改一下");
+  const [chatId, group] = await until(() => [...feishu.groups][0]!);
+  await answered("改好了", chatId);
+  expect(answersIn(chatId)).toEqual([expect.stringContaining(`${group.name} · Agent 已完成`)]);
+
+  host.provider.play({ steps: [{ say: "测过了" }] });
+  await feishu.write({ chatId, text: "再测一下" });
+  await answered("测过了", chatId);
+  expect(host.asked().at(-1)).toContain("改一下");
+  await until(() => host.events("run_idle").length === 2);
+  await host.page.call("agent:update-title", host.sessionId, "修复登录");
+  host.provider.play({ steps: [{ say: "登录好了" }] });
+  await host.turn("还有登录");
+  await until(() => group.name.startsWith("修复登录"));
+});
+
+test("an automation reports to a group, whose agent can look back", async () => {
+  await startWithBot("pi");
+  const chatId = "oc_group";
+  feishu.groups.set(chatId, { name: "周会", people: { ou_1: "王一", ou_2: "李二" } });
+  await feishu.write({ chatId, from: "ou_2", text: "周五交报告" });
+  const tool = "mcp__feishu_chat__fetch_group_chat_history";
+  host.provider.play({ steps: [{ call: tool, with: { limit: 5 } }] }, { steps: [{ say: "周五" }] });
+  await feishu.write({ chatId, text: "什么时候交", mentions: [BOT_OPEN_ID] });
+  await answered("周五", chatId);
+  expect(host.asked().at(-1)).toMatch(/李二: 周五交报告/);
+
+  const { result } = await host.page.call("automation:maintenance", { operation: "feishu_destinations" });
+  expect(result).toMatchObject([{ chatId, chatType: "group", groupName: "周会" }]);
+  const [{ botId }] = result as [{ botId: string }];
+  const created = await host.page.call("automation:create", {
+    ...{ name: "日报", prompt: "写日报", scheduleType: "daily", timeOfDay: ["09:00"], active: false },
+    ...{ channelId: host.channelId, modelId: "riziro-small", workspaceId: host.workspace.id },
+    notificationTargets: [{ type: "feishu", enabled: true, trigger: "always", botId, chatId }],
+  });
+  host.provider.play({ steps: [{ say: "今天一切正常" }] });
+  await host.page.call("automation:run-now", created.id);
+  expect(await answered("定时任务已完成", chatId)).toMatch(/\*\*任务\*\*: 日报[\s\S]*今天一切正常/);
+});

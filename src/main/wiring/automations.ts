@@ -27,7 +27,6 @@ export function wireAutomations(areas: Areas) {
         requests.some((request) => request.sessionId === sessionId),
       ),
     contextUsageOf: contextUsage.shareOf,
-    // Messengers take their place here.
     async reportRun({ name }, { status, sessionId }) {
       // Otherwise a page tells of it.
       if (shell.appWindows.all().length > 0) return;

@@ -1,13 +1,15 @@
 import type { WorkspaceCapabilities } from "@riziro/shared/messages";
+import type { Automations } from "../automations";
 import { createBridges, DINGTALK_ADDRESS, FEISHU_ADDRESS } from "../bridges";
 import type { Areas } from "./areas";
 
 interface BridgesNeeds {
   capabilitiesOf(workspaceSlug: string): Promise<WorkspaceCapabilities>;
+  automations: Pick<Automations, "connectMessenger">;
 }
 
 /** Chats of messaging platforms, in which people speak with their agents. */
-export function wireBridges(areas: Areas, { capabilitiesOf }: BridgesNeeds): void {
+export function wireBridges(areas: Areas, { capabilitiesOf, automations }: BridgesNeeds): void {
   const { layout, secrets, carried, desktop, settings, startup, quit, services, sessions, runs, approvals } = areas;
   const bridges = createBridges({
     ...{ layout, secrets, sessions, runs, approvals, capabilitiesOf },
@@ -24,6 +26,9 @@ export function wireBridges(areas: Areas, { capabilitiesOf }: BridgesNeeds): voi
     },
   });
   bridges.registerHandlers(desktop.messages);
+  runs.addCompanion(bridges.companion);
+  runs.addTools({ name: "feishu_chat", toolsFor: bridges.toolsFor });
+  automations.connectMessenger({ report: bridges.reportAutomation, listChats: bridges.listChats });
   carried.documents.push(...bridges.carried);
   startup.push({ label: "startAllBridges", kind: "after-start", run: bridges.start });
   quit.remoteCleanup.push({ label: "bridges", run: bridges.stop });

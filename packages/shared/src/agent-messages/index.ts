@@ -3,6 +3,7 @@ export { callIdsOf } from "./calls";
 export { isLegacyMessage, upgradeLegacyMessage, type LegacyMessage } from "./legacy-message";
 export { withPathsMoved } from "./moved-paths";
 export { promptTextOf } from "./prompt-text";
+export { isMainReply, replyText } from "./replies";
 export type * from "./sdk-message";
 export { isTaskEnd } from "./task-end";
 export * from "./thinking-signature";

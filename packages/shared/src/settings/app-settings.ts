@@ -134,6 +134,8 @@ export interface ComposerToolPreference {
 
 export interface FeishuSessionMirrorSettings {
   mode: "off" | "stream";
+  /** The first one that is switched on, when none is chosen. */
+  botId?: string;
 }
 
 export interface SavedWindowState {

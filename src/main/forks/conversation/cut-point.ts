@@ -1,5 +1,5 @@
 /** Where a runtime's own record of a conversation must end, so that the model knows the kept messages and no others. */
-import { promptTextOf, type SDKAssistantMessage, type SDKMessage } from "@riziro/shared/agent-messages";
+import { isMainReply, promptTextOf, type SDKAssistantMessage, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { LineMeaning } from "./transcript-form";
 
 export interface CutPoint {
@@ -8,9 +8,6 @@ export interface CutPoint {
   /** The last kept message that those lines hold. What the log has after it, the next turn tells the model. */
   heardThrough: string | undefined;
 }
-
-export const isMainReply = (message: SDKMessage): message is SDKAssistantMessage =>
-  message.type === "assistant" && !message.parent_tool_use_id && !message.error;
 
 export function findCutPoint(
   kept: readonly SDKMessage[],

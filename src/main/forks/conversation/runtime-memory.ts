@@ -6,11 +6,11 @@ import { randomUUID } from "node:crypto";
 import { cp } from "node:fs/promises";
 import { createLineLog, errorCode } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
-import type { SDKMessage } from "@riziro/shared/agent-messages";
+import { isMainReply, type SDKMessage } from "@riziro/shared/agent-messages";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import type { SessionFolders, SessionPatch, StoredAgentSession } from "../../sessions";
 import { claudeTranscript } from "./claude-transcript";
-import { findCutPoint, isMainReply } from "./cut-point";
+import { findCutPoint } from "./cut-point";
 import { piTranscript } from "./pi-transcript";
 import type { TranscriptLine } from "./transcript-form";
 

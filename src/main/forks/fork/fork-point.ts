@@ -1,5 +1,5 @@
-import type { SDKMessage } from "@riziro/shared/agent-messages";
-import { isMainReply, resultsIn } from "../conversation/cut-point";
+import { isMainReply, type SDKMessage } from "@riziro/shared/agent-messages";
+import { resultsIn } from "../conversation/cut-point";
 
 /** The messages that a fork at this one begins with; without one, all. */
 export function messagesThrough(log: readonly SDKMessage[], uuid: string | undefined): SDKMessage[] {

@@ -1,11 +1,10 @@
 /** The handoff document: what the model wrote for it, or else what the log itself can tell. */
 import { relative, sep } from "node:path";
 import { isRecord } from "@riziro/shared";
-import { promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
+import { promptTextOf, replyText, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentHandoff } from "@riziro/shared/messages";
 import { writesFiles } from "@riziro/shared/permissions";
 import { HANDOFF_REQUEST_TEXT } from "@riziro/shared/run-prompts";
-import { isMainReply } from "../conversation/cut-point";
 
 const LONGEST_BODY = 12_000;
 const LONGEST_QUOTE = 600;
@@ -35,14 +34,6 @@ export function handoffDocument(
 export function handoffTitle(title: string): string {
   const [, name, count = "1"] = /^(.*)（续 ?(\d+)?）$/s.exec(title) ?? [];
   return name === undefined ? `${title}（续）` : `${name}（续 ${Number(count) + 1}）`;
-}
-
-export function replyText(messages: readonly SDKMessage[]): string {
-  const blocks = messages.filter(isMainReply).flatMap(({ message }) => message.content);
-  return blocks
-    .flatMap((block) => (block.type === "text" ? block.text : []))
-    .join("\n\n")
-    .trim();
 }
 
 export function transcriptSummary(log: readonly SDKMessage[], cwd: string): string {

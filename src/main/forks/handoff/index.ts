@@ -1,6 +1,7 @@
 /** A long session hands its work to a fresh one, through a document that its own model writes. */
 import { join } from "node:path";
 import { atomicWriteFile } from "@riziro/session-store/files";
+import { replyText } from "@riziro/shared/agent-messages";
 import type { AgentHandoff } from "@riziro/shared/messages";
 import { HANDOFF_REQUEST_TEXT, SESSION_HANDOFF_PROMPT } from "@riziro/shared/run-prompts";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
@@ -8,7 +9,7 @@ import type { SessionPatch, StoredAgentSession } from "../../sessions";
 import { readLog } from "../conversation";
 import type { ForksPorts } from "../ports";
 import { passWorkingFiles } from "../working-files";
-import { handoffDocument, handoffTitle, replyText, transcriptSummary } from "./document";
+import { handoffDocument, handoffTitle, transcriptSummary } from "./document";
 
 const LONGEST_WRITING_MS = 120_000;
 

@@ -1,4 +1,4 @@
-import type { Automation, AutomationCreateInput, AutomationUpdate } from "@riziro/shared/messages";
+import type { Automation, AutomationCreateInput, AutomationNotificationTarget, AutomationUpdate } from "@riziro/shared/messages";
 
 /** An automation as its form has it. Empty texts stand for what is not chosen. */
 export interface AutomationDraft extends Pick<Automation, "name" | "prompt" | "scheduleType" | "active"> {
@@ -17,6 +17,7 @@ export interface AutomationDraft extends Pick<Automation, "name" | "prompt" | "s
   sessionMode: "daily" | "reuse";
   bindToSession: boolean;
   boundSessionId: string;
+  notificationTargets: AutomationNotificationTarget[];
 }
 
 export const newAutomationDraft = (
@@ -39,6 +40,7 @@ export const newAutomationDraft = (
   sessionMode: "daily",
   bindToSession: false,
   boundSessionId: "",
+  notificationTargets: [],
   ...usual,
 });
 
@@ -66,6 +68,7 @@ export function normalizeAutomationDraft(automation: Automation): AutomationDraf
     sessionMode: automation.sessionMode ?? "daily",
     bindToSession: boundSessionId !== "",
     boundSessionId,
+    notificationTargets: automation.notificationTargets ?? [],
   };
 }
 

@@ -9,6 +9,7 @@ import { channelsAtom } from "../../../../state/channels/channel-list";
 import { Checkbox } from "../../../../ui/checkbox";
 import { Select } from "../../../../ui/select";
 import type { AutomationDraft } from "./draft";
+import { NotificationSelect } from "./notification-select";
 
 interface ExecutionFieldsProps {
   draft: AutomationDraft;
@@ -108,6 +109,10 @@ export function ExecutionFields({ draft, onChange }: ExecutionFieldsProps) {
           />
         )}
       </div>
+      <NotificationSelect
+        targets={draft.notificationTargets}
+        onChange={(notificationTargets) => onChange({ notificationTargets })}
+      />
     </div>
   );
 }

@@ -1,0 +1,145 @@
+/**
+ * What the person does with their agents at the computer, shown in Feishu: each session gets a group of its own with the
+ * person and a bot, and each of its turns a card there. What they write in the group goes on with the session.
+ */
+import type { AgentStreamPayload } from "@riziro/shared/messages";
+import { normalizeAgentRuntime } from "@riziro/shared/sessions";
+import type { AppSettings } from "@riziro/shared/settings";
+import type { Runs, TurnCompanion } from "../../runs";
+import type { Sessions, StoredAgentSession } from "../../sessions";
+import type { Bots } from "../bots";
+import type { TurnReply } from "../platform";
+import type { FeishuBotPlace } from ".";
+import { dataOf, textIn } from "./service";
+import { openTurnReply } from "./turn-reply";
+
+interface MirrorParts {
+  bots: Bots<FeishuBotPlace>;
+  settings(): Pick<
+    AppSettings,
+    "feishuSessionMirror" | "agentChannelId" | "agentModelId" | "agentWorkspaceId" | "agentRuntime"
+  >;
+  sessions: Pick<Sessions, "getSession">;
+  runs: Pick<Runs, "follow">;
+}
+
+const SOURCE = "session-mirror";
+const TAG = "[飞书 Session 镜像]";
+
+export function createSessionMirrors({ bots, settings, sessions, runs }: MirrorParts) {
+  /** Groups that are being made, by session. */
+  const making = new Map<string, Promise<string | undefined>>();
+
+  function mirroringBot() {
+    const { mode, botId } = settings().feishuSessionMirror;
+    if (mode !== "stream") return undefined;
+    const enabled = bots.store.list().filter((bot) => bot.enabled);
+    return botId ? enabled.find(({ id }) => id === botId) : enabled[0];
+  }
+
+  /** Its chat, in whichever bot's hands it is. */
+  function chatOf(sessionId: string) {
+    for (const { id: botId } of bots.store.list()) {
+      const binding = bots
+        .bindingsOf(botId)
+        .list()
+        .find((one) => one.sessionId === sessionId);
+      if (binding) return { botId, binding };
+    }
+    return undefined;
+  }
+
+  async function createGroup(session: StoredAgentSession, bot: NonNullable<ReturnType<typeof mirroringBot>>) {
+    const { id: sessionId } = session;
+    const place = bots.placeOf(bot.id);
+    if (!place) return warn(`Bot "${bot.name}" 未连接，跳过 session=${sessionId.slice(0, 8)}`);
+    const userId = place.lastPerson();
+    if (!userId) return warn("缺少用户 open_id，无法创建镜像群。请先让用户在飞书里和该 Bot 互动一次。");
+    const { agentChannelId, agentModelId, agentWorkspaceId } = settings();
+    const workspaceId = session.workspaceId ?? bot.defaultWorkspaceId ?? agentWorkspaceId;
+    const channelId = session.channelId ?? bot.defaultChannelId ?? agentChannelId;
+    if (!workspaceId || !channelId) {
+      return warn(`缺少 workspaceId 或 channelId，跳过镜像群创建 ${sessionId} ${workspaceId} ${channelId}`);
+    }
+    const groupName = nameOfGroup(session);
+    const body = { name: groupName, chat_mode: "group", chat_type: "private", user_id_list: [userId] };
+    const query = { user_id_type: "open_id" };
+    const answer = await place.service.ask("/open-apis/im/v1/chats", { method: "POST", query, body });
+    const chatId = textIn(dataOf(answer), "chat_id");
+    if (!chatId) return warn(`创建群未返回 chat_id: ${JSON.stringify(answer).slice(0, 300)}`);
+    bots.bindingsOf(bot.id).put({
+      ...{ chatId, userId, sessionId, workspaceId, channelId, groupName, source: SOURCE, chatType: "group" },
+      ...{ modelId: session.modelId ?? bot.defaultModelId ?? agentModelId, createdAt: Date.now() },
+      agentRuntime: normalizeAgentRuntime(session.agentRuntime),
+    });
+    console.info(`${TAG} 已创建群: session=${sessionId.slice(0, 8)}, chat=${chatId}`);
+    return chatId;
+  }
+
+  async function ensureGroup(session: StoredAgentSession): Promise<void> {
+    const bot = mirroringBot();
+    if (!bot || chatOf(session.id)) return;
+    const made = making.get(session.id) ?? createGroup(session, bot).catch((error) => warn(`创建群失败: ${error}`));
+    making.set(session.id, made);
+    await made.finally(() => making.delete(session.id));
+  }
+
+  async function beginCard(session: StoredAgentSession): Promise<TurnReply | undefined> {
+    await ensureGroup(session);
+    // The person may have called it something else since its last turn.
+    followTitle(session.id, session.title);
+    const { botId, binding } = chatOf(session.id) ?? {};
+    const place = botId && bots.placeOf(botId);
+    if (!place || binding?.source !== SOURCE) return undefined;
+    const { service, messenger, groups } = place;
+    const { chatId } = binding;
+    const mention = (text: string) => groups.withMentions(text, chatId);
+    const heading = () => nameOfGroup(sessions.getSession(session.id) ?? session);
+    const stopHint = "在群里发送 `/stop` 可终止当前任务";
+    return openTurnReply({ service, messenger, mention, stopHint }, { chatId, heading });
+  }
+
+  function followTitle(sessionId: string, title: string): void {
+    rename(sessionId, title).catch((error: unknown) => console.warn(`${TAG} 更新群名失败:`, error));
+  }
+  async function rename(sessionId: string, title: string): Promise<void> {
+    const { botId, binding } = chatOf(sessionId) ?? {};
+    const name = nameOfGroup({ id: sessionId, title });
+    const place = botId && bots.placeOf(botId);
+    if (!place || binding?.source !== SOURCE || binding.groupName === name) return;
+    const path = `/open-apis/im/v1/chats/${encodeURIComponent(binding.chatId)}`;
+    await place.service.ask(path, { method: "PUT", body: { name } });
+    bots.bindingsOf(botId).put({ ...binding, groupName: name });
+  }
+
+  const release = runs.follow((sessionId, payload) => {
+    if (payload.kind === "riziro_event" && payload.event.type === "title_updated") {
+      followTitle(sessionId, payload.event.title);
+    }
+  });
+
+  /** The turn never waits for Feishu. What it tells until its card is there, the card tells then. */
+  const companion: TurnCompanion = {
+    name: "飞书会话镜像",
+    join({ session, request }) {
+      // What was said in a chat is answered there.
+      if (request.initiator !== "user" || !mirroringBot()) return undefined;
+      const card = beginCard(session).catch((error: unknown) => warn(`流式卡片创建失败: ${String(error)}`));
+      const withCard = (step: (reply: TurnReply) => unknown) =>
+        void card.then(async (reply) => reply && (await step(reply))).catch((error) => warn(`更新卡片失败: ${error}`));
+      return {
+        hear: (message) => withCard((reply) => reply.hear({ kind: "sdk_message", message } as AgentStreamPayload)),
+        end: (completion) => withCard((reply) => reply.end(completion)),
+      };
+    },
+  };
+  return { companion, close: release };
+}
+
+/** Titles repeat, and a group's name has its limits. */
+const nameOfGroup = ({ id, title }: Pick<StoredAgentSession, "id" | "title">) =>
+  `${title.slice(0, 50)} · ${id.slice(0, 4)}`;
+
+function warn(text: string): undefined {
+  console.warn(`${TAG} ${text}`);
+}
