@@ -1,6 +1,7 @@
 import { messagesOf } from "./frame/chat";
 import { expect } from "vitest";
 import { startDingTalkService } from "../tools/dingtalk-service";
+import { startFeishuService } from "../tools/feishu-service";
 import { reply } from "./frame/agent";
 import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
@@ -40,4 +41,24 @@ test("a person connects a bot, lets somebody in, and reads here what was done fo
   await page.keyboard.press("Escape");
   await page.getByText("钉钉-钉钉助手会话").first().click();
   await messagesOf(page, "assistant").getByText("周报在桌上").waitFor();
+});
+
+test("who scans a code has a bot, and sees its agent work in Feishu", async ({ startAgent, onTestFinished }) => {
+  const feishu = await startFeishuService({ appId: "cli_app", appSecret: "unused-0123456789" });
+  onTestFinished(() => feishu.close());
+  const { page, provider } = await startAgent({ environment: { RIZIRO_FEISHU_ADDRESS: feishu.url } });
+  await openSettings(page, "远程连接");
+  await page.getByRole("button", { name: "扫码创建飞书 Bot" }).click();
+  const dialog = page.getByRole("dialog", { name: "扫码创建飞书 Bot" });
+  await dialog.getByRole("img", { name: "飞书扫码注册二维码" }).waitFor();
+  feishu.scan("ou_1");
+  await dialog.getByText("应用创建成功").waitFor();
+  await dialog.getByRole("contentinfo").getByRole("button", { name: "关闭" }).click();
+  await page.getByText("已连接，可以开始使用").waitFor();
+
+  provider.play(reply({ say: "周报在桌上" }));
+  await feishu.write({ text: "周报在哪里" });
+  await expect.poll(() => feishu.answersIn("oc_direct").at(-1)).toMatch(/Agent 已完成[\s\S]*周报在桌上/);
+  await page.getByRole("button", { name: "绑定管理" }).click();
+  await page.getByRole("button", { name: "解除单聊绑定" }).waitFor();
 });

@@ -14,10 +14,11 @@ import { createBots, type Bots } from "./bots";
 import { createBotStore, formOfApps } from "./bots/bot-store";
 import { registerBotHandlers } from "./bots/handlers";
 import { createDingTalk } from "./dingtalk";
-import { createFeishu } from "./feishu";
+import { createFeishu, FEISHU_ADDRESS } from "./feishu";
 import { sendAutomationNotices, type AutomationEnd } from "./feishu/automation-notices";
 import { createHistoryTool } from "./feishu/history";
 import { createSessionMirrors } from "./feishu/mirrors";
+import { createAppRegistrations } from "./feishu/registration";
 import type { BridgesPorts } from "./ports";
 import { createSelfHealing } from "./self-healing";
 
@@ -57,6 +58,8 @@ export function createBridges(ports: BridgesPorts) {
   const platforms: Partial<Record<MessagingPlatform, Pick<Bots, "allow">>> = { feishu, dingtalk };
   const all = [feishu, dingtalk];
   const selfHealing = createSelfHealing(all, ports.presence);
+  const isTriedOut = addresses.feishu !== FEISHU_ADDRESS;
+  const registrations = createAppRegistrations({ http, address: addresses.feishu, isTriedOut });
   const mirrors = createSessionMirrors({ ...ports, bots: feishu });
 
   return {
@@ -67,6 +70,7 @@ export function createBridges(ports: BridgesPorts) {
     stop(): void {
       selfHealing.stop();
       mirrors.close();
+      registrations.close();
       for (const bots of all) bots.close();
     },
     companion: mirrors.companion,
@@ -94,7 +98,8 @@ export function createBridges(ports: BridgesPorts) {
       const apps = { account: "clientId", secret: "clientSecret", nameOfFirst: "钉钉助手" } as const;
       registerBotHandlers(messages, "dingtalk", dingtalk, apps);
       const feishuApps = { account: "appId", secret: "appSecret", nameOfFirst: "飞书助手" } as const;
-      registerBotHandlers(messages, "feishu", feishu, feishuApps);
+      registerBotHandlers(messages, "feishu", feishu, { ...feishuApps, madeSecretOf: registrations.secretOf });
+      registrations.registerHandlers(messages);
       messages.handle("bots:allow-sender", (_, platform, botId, userId) => {
         if (typeof userId !== "string" || !userId) throw new Error("没有指定要允许的人");
         const bots = Object.hasOwn(platforms, platform) ? platforms[platform] : undefined;

@@ -25,6 +25,9 @@ export interface McpServers {
   companion: TurnCompanion;
   /** What a workspace has, for lists such as those of mentions: one that waits for approval counts as switched off. Throws when its file cannot be read. */
   serversIn(workspaceSlug: string): WorkspaceCapabilities["mcpServers"];
+  /** For who looks after a server of its own in a workspace. */
+  show: McpSettings["show"];
+  save: McpSettings["save"];
   registerHandlers(messages: PageMessages): void;
   /** What comes from another computer, for one workspace and for all. */
   join: McpSettings["join"];
@@ -91,6 +94,8 @@ export function createMcpServers(ports: McpServersPorts): McpServers {
         .listFor(settings.workspaceBySlug(slug))
         .map(({ name, entry: { type }, isUsable }) => ({ name, type, enabled: isUsable })),
     registerHandlers: (messages) => registerMcpHandlers(messages, settings, connections, ports),
+    show: settings.show,
+    save: settings.save,
     join: settings.join,
     joinGlobal: settings.joinGlobal,
     dispose: connections.dispose,

@@ -2,7 +2,8 @@ import { readFile, rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { rootPlaces } from "@riziro/session-store/root";
-import { createMcpServers } from "../mcp-servers";
+import { createLark } from "../lark";
+import { createMcpServers, type McpServers } from "../mcp-servers";
 import type { Areas } from "./areas";
 
 /** The folder of their login shell's snapshot, as each session has one. */
@@ -15,22 +16,36 @@ export function wireMcpServers(areas: Areas) {
   // Servers outlive sessions, so what the person has installed since the last start is looked for.
   const forgetSnapshot = rm(join(layout.shellSnapshotsDir, SNAPSHOT), { recursive: true, force: true }).catch(() => {});
 
-  const servers = createMcpServers({
+  async function programEnvironment() {
+    await forgetSnapshot;
+    const proxyUrl = await channels.proxyAddress();
+    const place = { sessionId: SNAPSHOT, cwd: homedir(), runtime: "pi", proxyUrl } as const;
+    return { ...process.env, ...(await environment.executionEnv(place)).env };
+  }
+  const lark = createLark({
+    configPath: layout.larkMcpConfigPath,
+    homeDir: homedir(),
+    secrets: areas.secrets,
+    windows: desktop.messages,
+    programEnvironment,
+    listWorkspaces: sessions.listWorkspaces,
+    // It is one of the servers that it looks after.
+    servers: { show: (slug) => servers.show(slug), save: (...change) => servers.save(...change) },
+  });
+  const servers: McpServers = createMcpServers({
     globalDefinitionsPath: layout.globalMcpServersPath,
     homeDir: homedir(),
     sessions,
     storageOf: sessions.storageOf,
     capabilitiesChanged: () => desktop.messages.sendToAll("agent:capabilities-changed"),
     processes: environment.processes,
-    async programEnvironment() {
-      await forgetSnapshot;
-      const proxyUrl = await channels.proxyAddress();
-      const place = { sessionId: SNAPSHOT, cwd: homedir(), runtime: "pi", proxyUrl } as const;
-      return { ...process.env, ...(await environment.executionEnv(place)).env };
-    },
+    programEnvironment,
+    managedPlace: lark.placeOfServer,
     http: channels.http,
   });
   servers.registerHandlers(desktop.messages);
+  lark.registerHandlers(desktop.messages);
+  quit.remoteCleanup.push({ label: "lark", run: lark.stop });
   areas.carried.documents.push({ place: rootPlaces.globalMcpServersPath, join: servers.joinGlobal });
   areas.carried.workspaceData.push({
     label: "MCP 服务器",

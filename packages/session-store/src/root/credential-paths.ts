@@ -76,6 +76,7 @@ async function ownSecrets(root: string): Promise<string[]> {
     layout.weChatConfigPath,
     layout.dingTalkConfigPath,
     layout.feishuConfigPath,
+    layout.larkMcpConfigPath,
     layout.globalMcpServersPath,
   ];
   const copies = (await readdir(root).catch(() => [])).filter((name) =>

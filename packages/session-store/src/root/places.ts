@@ -100,6 +100,7 @@ export const rootPlaces = {
   weChatConfigPath: joined("IM 接入", "wechat.json"),
   dingTalkConfigPath: joined("IM 接入", "dingtalk.json"),
   feishuConfigPath: joined("IM 接入", "feishu.json"),
+  larkMcpConfigPath: machine("IM 接入", "lark-mcp.enc.json"),
 
   browserStartPagePath: joined("浏览器起始页", "browser-start-page.json"),
   pluginsIndexPath: joined("插件", "plugins.json"),

@@ -22,6 +22,7 @@ export interface Bot {
   allowedUserIds: string[];
 }
 
+/** What is absent stays as it is, and what is there without a value goes. */
 export interface BotInput extends Omit<Bot, "id" | "allowedUserIds"> {
   /** Without one there is a new bot. */
   id?: string | undefined;
@@ -96,6 +97,7 @@ export function createBotStore({ path, label, form, secrets }: BotStorePorts): B
       const stored = id === undefined ? undefined : known(id);
       const bot = put(
         {
+          ...stored,
           ...given,
           id: stored?.id ?? randomUUID(),
           account: given.account.trim(),

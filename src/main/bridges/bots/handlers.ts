@@ -11,6 +11,8 @@ interface AppFields {
   account: "appId" | "clientId";
   secret: "appSecret" | "clientSecret";
   nameOfFirst: string;
+  /** The secret of an app that the host itself has just had made. */
+  madeSecretOf?(account: string): string | undefined;
 }
 
 export function registerBotHandlers<Place extends PlatformBot>(
@@ -25,12 +27,11 @@ export function registerBotHandlers<Place extends PlatformBot>(
     const { account, secret: _, ...rest } = bot;
     return { ...rest, [fields.account]: account } as unknown as DingTalkBot & FeishuBot;
   }
-  const save = (input: unknown) =>
-    bots.save({
-      ...readBotSettings(input),
-      account: textIn(input, fields.account),
-      secret: textIn(input, fields.secret),
-    });
+  function save(input: unknown): Bot {
+    const account = textIn(input, fields.account);
+    const secret = textIn(input, fields.secret) || (fields.madeSecretOf?.(account) ?? "");
+    return bots.save({ ...readBotSettings(input), account, secret });
+  }
 
   /** The first bot, as the settings knew it when there was only one. */
   function first() {
@@ -40,8 +41,8 @@ export function registerBotHandlers<Place extends PlatformBot>(
   messages.handle(`${platform}:get-config`, first);
   messages.handle(`${platform}:get-decrypted-secret`, () => Boolean(store.list()[0]?.secret));
   messages.handle(`${platform}:save-config`, (_, input) => {
-    const { id, name = fields.nameOfFirst, defaultChannelId, defaultModelId } = store.list()[0] ?? {};
-    save({ defaultChannelId, defaultModelId, ...(isRecord(input) && input), ...(id && { id }), name });
+    const { id, name = fields.nameOfFirst } = store.list()[0] ?? {};
+    save({ ...(isRecord(input) && input), ...(id && { id }), name });
     return first();
   });
 

@@ -7,6 +7,8 @@ export function textIn(input: unknown, field: string): string {
   return typeof value === "string" ? value : "";
 }
 
+const CHOICES = ["defaultWorkspaceId", "defaultChannelId", "defaultModelId"];
+
 export function readBotSettings(input: unknown): Omit<BotInput, "account" | "secret"> {
   if (!isRecord(input)) throw new Error("Bot 的设置不完整");
   const name = textIn(input, "name").trim();
@@ -17,9 +19,7 @@ export function readBotSettings(input: unknown): Omit<BotInput, "account" | "sec
     id: textIn(input, "id") || undefined,
     name,
     enabled: input.enabled === true,
-    defaultWorkspaceId: textIn(input, "defaultWorkspaceId") || undefined,
-    defaultChannelId: textIn(input, "defaultChannelId") || undefined,
-    defaultModelId: textIn(input, "defaultModelId") || undefined,
+    ...Object.fromEntries(CHOICES.flatMap((name) => (name in input ? [[name, textIn(input, name) || undefined]] : []))),
     allowedUserIds: ids && [...new Set(ids.map((id) => id.trim()).filter(Boolean))],
   };
 }

@@ -25,6 +25,8 @@ export interface ConnectionPorts {
   processes: Pick<ProcessScope, "openScope">;
   /** Of programs, without what their server's own entry adds. */
   programEnvironment(): Promise<Readonly<Record<string, string | undefined>>>;
+  /** For a server that the program looks after: where it runs, and what it gets that stands in no file. */
+  managedPlace?(entry: McpServerEntry): { cwd: string; env: Readonly<Record<string, string>> } | undefined;
   http: HttpClient;
 }
 
@@ -132,19 +134,20 @@ function connectionOver(
 async function openLine(
   entry: McpServerEntry,
   cwd: string,
-  { processes, programEnvironment, http }: ConnectionPorts,
+  { processes, programEnvironment, managedPlace, http }: ConnectionPorts,
   { deserializeMessage, serializeMessage, StreamableHTTPClientTransport, SSEClientTransport }: McpLibrary,
 ): Promise<Line> {
   if (entry.type === "stdio") {
     const command = entry.command.trim();
     if (!command) throw new McpFailure("command-missing", "未配置启动命令");
-    const env = { ...(await programEnvironment()), ...entry.env };
+    const managed = managedPlace?.(entry);
+    const given = { ...entry.env, ...managed?.env };
     const program = {
       command,
       args: entry.args ?? [],
-      env,
-      cwd,
-      repeatable: (words: string) => withoutSecrets(words, entry),
+      env: { ...(await programEnvironment()), ...given },
+      cwd: managed?.cwd ?? cwd,
+      repeatable: (words: string) => withoutSecrets(words, { ...entry, env: given }),
     };
     const transport = createProgramTransport(program, processes.openScope(), { deserializeMessage, serializeMessage });
     return { transport, pid: () => transport.pid, failure: transport.failure, end: transport.close };

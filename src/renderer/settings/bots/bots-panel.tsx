@@ -1,6 +1,6 @@
 import type { BotStatus, RefusedSender } from "@riziro/shared/messages";
 import { Pencil, Plus, Trash2, UserCheck } from "lucide-react";
-import { useState } from "react";
+import { useState, type ReactNode } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
 import { useHostData } from "../../lib/use-host-data";
@@ -22,13 +22,36 @@ const timeOf = (at: number) => new Date(at).toLocaleTimeString("zh-CN", { hour: 
 
 /** The bots of one platform, who may use them, and their chats. */
 export function BotsPanel({ platform }: { platform: BotPlatform }) {
+  return (
+    <div className="flex flex-col gap-6">
+      <BotList platform={platform} />
+      <ChatBindings platform={platform} />
+    </div>
+  );
+}
+
+/** What stands above the list can see and do. */
+export interface BotsView {
+  bots: readonly (BotSettings & { id: string })[];
+  statuses: Readonly<Record<string, BotStatus>>;
+  add(): void;
+  reload(): void;
+}
+
+interface BotListProps {
+  platform: BotPlatform;
+  renderHead?(view: BotsView): ReactNode;
+}
+
+export function BotList({ platform, renderHead }: BotListProps) {
   const statuses = useBotStatuses(platform);
   const { value: bots, failure, isLoading, reload } = useHostData(`${platform.label} Bot`, platform.load);
   const [edited, setEdited] = useState<BotSettings | null>(null);
   const add = () =>
     setEdited({ name: `${platform.label}助手`, enabled: true, account: "", secret: "", allowedUserIds: [] });
   return (
-    <div className="flex flex-col gap-6">
+    <>
+      {renderHead?.({ bots: bots ?? [], statuses, add, reload })}
       <SettingGroup
         title={`${platform.label} Bot`}
         description={platform.introduction}
@@ -58,7 +81,6 @@ export function BotsPanel({ platform }: { platform: BotPlatform }) {
           ))
         )}
       </SettingGroup>
-      <ChatBindings platform={platform} />
       {edited && (
         <BotForm
           platform={platform}
@@ -70,7 +92,7 @@ export function BotsPanel({ platform }: { platform: BotPlatform }) {
           }}
         />
       )}
-    </div>
+    </>
   );
 }
 

@@ -3,6 +3,7 @@ import { useState, type ReactNode } from "react";
 import { BotDefaults } from "./bot-defaults";
 import { BotsPanel } from "./bots-panel";
 import { PlatformDot } from "./connection-status";
+import { FeishuPanel } from "./feishu/feishu-panel";
 import { platforms } from "./platforms";
 
 /** Everything that reaches this computer from elsewhere. */
@@ -16,7 +17,12 @@ export function BotsTab() {
         label: platform.label,
         icon: <MessageSquareText />,
         status: <PlatformDot platform={platform} />,
-        panel: <BotsPanel key={platform.id} platform={platform} />,
+        panel:
+          platform.id === "feishu" ? (
+            <FeishuPanel platform={platform} />
+          ) : (
+            <BotsPanel key={platform.id} platform={platform} />
+          ),
       })),
     },
     {

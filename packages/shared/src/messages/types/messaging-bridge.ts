@@ -93,7 +93,6 @@ export interface DingTalkConfigInput {
 
 export interface FeishuAppRegistration {
   appId: string;
-  appSecret?: string;
   tenantBrand: string;
   operatorOpenId: string;
 }
@@ -111,6 +110,31 @@ export interface WeChatBridgeState {
   qrCodeData?: string;
   connectedAt?: number;
   errorMessage?: string;
+}
+
+export interface LarkAuthStatus {
+  state: "logged_in" | "logged_out" | "reauthorization_required";
+  userLabel: string | null;
+  /** How much the person has agreed to. */
+  scopeCount: number | null;
+  checkedAt: number;
+}
+
+/** Of the command-line tool. */
+export interface LarkCliStatus {
+  available: boolean;
+  version: string | null;
+  path: string | null;
+  /** What installs it is there. */
+  canInstall: boolean;
+  auth: LarkAuthStatus | null;
+}
+
+export interface LarkMcpStatus {
+  isConfigured: boolean;
+  appId: string | null;
+  configuredAt: number | null;
+  enabledWorkspaceSlugs: string[];
 }
 
 export interface LarkLoginStart {

@@ -1,0 +1,78 @@
+/** The programs of Feishu's makers, played by small ones: their logins, and the server that a workspace's agents get. */
+import { chmodSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { startAgentHost, until, type AgentHost } from "./test-agent-host";
+import { provideHome } from "./test-home";
+
+provideHome();
+vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });
+
+const npx = `#!/usr/bin/env node
+const [, , , , ...words] = process.argv;
+if (words[0] === "--version") console.log("0.5.1");
+else if (words[0] === "login") {
+  console.log("secret=" + process.env.APP_SECRET + " Authorization URL: http://127.0.0.1:9/authorize?x=1");
+  setTimeout(() => {}, 300);
+} else {
+  process.stdin.on("data", (chunk) => {
+    for (const line of String(chunk).split("\\n").filter(Boolean)) {
+      const { id, method, params } = JSON.parse(line);
+      const results = {
+        initialize: { protocolVersion: params?.protocolVersion, capabilities: { tools: {} }, serverInfo: { name: "lark-mcp-server", version: "1" } },
+        "tools/list": { tools: [{ name: "who_am_i", inputSchema: { type: "object" } }] },
+        "tools/call": { content: [{ type: "text", text: process.env.APP_ID + " in " + process.cwd() }] },
+      };
+      if (id !== undefined) console.log(JSON.stringify({ jsonrpc: "2.0", id, result: results[method] ?? {} }));
+    }
+  });
+}
+`;
+
+let host: AgentHost;
+beforeEach(async () => {
+  const bin = join(process.env.HOME!, "bin");
+  mkdirSync(bin, { recursive: true });
+  writeFileSync(join(bin, "npx"), npx);
+  chmodSync(join(bin, "npx"), 0o755);
+  // Programs are looked for where the person's login shell would find them.
+  vi.stubEnv("PATH", `${bin}:${process.env.PATH}`);
+  for (const profile of [".profile", ".bash_profile", ".zprofile"]) {
+    writeFileSync(join(process.env.HOME!, profile), `export PATH="${bin}:$PATH"\n`);
+  }
+  host = await startAgentHost("pi", { project: true });
+});
+afterEach(() => host.end());
+
+test("a workspace's agents get the official server, and no file its secret", async () => {
+  const { page, workspace } = host;
+  const secret = "lark-secret-0123456789";
+  const save = (appId: string) => page.call("lark:save-mcp-credentials", { appId, appSecret: secret });
+  expect(await save("app-1")).toEqual({ success: false, message: "App ID format invalid" });
+  expect(await page.call("lark:enable-mcp-for-workspace", workspace.slug)).toMatchObject({ success: false });
+  expect(await save(" cli_a1 ")).toMatchObject({ success: true });
+  expect(await page.call("lark:test-mcp-connection")).toEqual({
+    success: true,
+    message: "Official Lark MCP handshake succeeded (lark-mcp-server)",
+  });
+  expect(await page.call("lark:enable-mcp-for-workspace", workspace.slug)).toMatchObject({ success: true });
+
+  host.provider.play({ steps: [{ call: "mcp__lark-mcp__who_am_i", with: {} }] }, { steps: [{ say: "好" }] });
+  await host.turn("我是谁");
+  expect(host.asked().at(-1)).toContain(`cli_a1 in ${process.env.HOME}`);
+
+  expect(await page.call("lark:start-mcp-login")).toMatchObject({ started: true });
+  await until(() => page.received("lark:mcp-login-event").length === 2);
+  expect(page.received("lark:mcp-login-event").map(([event]) => event)).toMatchObject([
+    { type: "url", authorizationUrl: "http://127.0.0.1:9/authorize?x=1" },
+    { type: "completed" },
+  ]);
+  const stored = [
+    readFileSync(host.layout.larkMcpConfigPath, "utf8"),
+    JSON.stringify(await page.call("agent:get-mcp-config", workspace.slug)),
+    JSON.stringify(await page.call("lark:get-mcp-status")),
+  ].join();
+  expect(stored).not.toContain(secret);
+  expect(await page.call("lark:disable-mcp-for-workspace", workspace.slug)).toMatchObject({ success: true });
+  expect((await page.call("agent:get-mcp-config", workspace.slug)).servers).toEqual({});
+});

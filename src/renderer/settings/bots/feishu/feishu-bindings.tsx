@@ -1,0 +1,185 @@
+import type { ImBindingUpdate, ImChatBinding } from "@riziro/shared/messages";
+import { atom, useAtom, useAtomValue } from "jotai";
+import { RefreshCw, Unlink } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import { toast } from "sonner";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { followHost } from "../../../lib/follow-host";
+import { agentSessionsAtom, agentWorkspacesAtom } from "../../../state/agents";
+import { Confirmation } from "../../../ui/confirmation";
+import { Button } from "../../../ui/button";
+import { IconButton } from "../../../ui/icon-button";
+import { Select } from "../../../ui/select";
+import { SettingGroup } from "../../../ui/setting-group";
+import { SettingRow } from "../../../ui/setting-row";
+import { StatusNotice } from "../../../ui/status-notice";
+import { useBotStatuses } from "../connection-status";
+import type { BotPlatform } from "../platforms";
+
+/** Outlives the panel, which shows at once what it showed last. */
+const bindingsAtom = atom<ImChatBinding[]>([]);
+
+/** Which chat goes on with which session, and where. */
+export function FeishuBindings({ platform }: { platform: BotPlatform }) {
+  const [bindings, setBindings] = useAtom(bindingsAtom);
+  const [isLoading, setIsLoading] = useState(true);
+  const [error, setError] = useState("");
+  const [isBusy, setIsBusy] = useState(false);
+  const isConnected = Object.values(useBotStatuses(platform)).some(({ status }) => status === "connected");
+
+  const again = useRef(() => {});
+  function load(): void {
+    setIsLoading(true);
+    again.current();
+  }
+  useEffect(
+    () =>
+      followHost<ImChatBinding[]>({
+        name: "飞书绑定",
+        load: desktopAPI.listFeishuBindings,
+        subscribe(_, reload) {
+          again.current = reload;
+          return () => {};
+        },
+        take(value) {
+          setBindings(value);
+          setError("");
+          setIsLoading(false);
+        },
+        failed() {
+          setError("获取绑定列表失败，保留上次读取结果。请刷新重试。");
+          setIsLoading(false);
+        },
+      }),
+    // With the first bot that connects, chats come.
+    [setBindings, isConnected],
+  );
+
+  async function change<Answer>(
+    work: () => Promise<Answer | null | false>,
+    taken: (answer: Answer) => void,
+    texts: string[],
+  ) {
+    if (isBusy) return;
+    setIsBusy(true);
+    const answer = await work().catch((failure: unknown) => {
+      console.error("[飞书绑定] 更改失败:", failure);
+      return null;
+    });
+    setIsBusy(false);
+    if (!answer) return void toast.error(texts[1]);
+    taken(answer);
+    toast.success(texts[0]);
+  }
+  const update = (input: ImBindingUpdate) =>
+    void change(
+      () => desktopAPI.updateFeishuBinding(input),
+      (next) => setBindings((list) => list.map((one) => (one.chatId === next.chatId ? next : one))),
+      ["绑定已更新", "更新绑定失败，保留原绑定。请重新选择以重试。"],
+    );
+  const remove = (chatId: string) =>
+    void change(
+      () => desktopAPI.removeFeishuBinding(chatId),
+      () => setBindings((list) => list.filter((one) => one.chatId !== chatId)),
+      ["绑定已解除", "解除绑定失败，绑定已保留。请重试。"],
+    );
+
+  const groups = [
+    ["群聊", bindings.filter(({ chatType }) => chatType === "group")],
+    ["单聊", bindings.filter(({ chatType }) => chatType !== "group")],
+  ] as const;
+  return (
+    <SettingGroup
+      title="绑定管理"
+      description="查看和管理飞书聊天与 Riziro 工作区/会话的绑定关系"
+      actions={
+        <Button icon={<RefreshCw />} isBusy={isLoading} onClick={load}>
+          刷新
+        </Button>
+      }
+    >
+      {error && <StatusNotice message={error} isLoading={isLoading} onRetry={load} />}
+      {bindings.length === 0 && isLoading && <StatusNotice isLoading message="正在读取飞书绑定…" />}
+      {bindings.length === 0 && !isLoading && !error && (
+        <p className="px-4 py-3 text-control text-muted-foreground">
+          暂无活跃绑定。启动 Bridge 后在飞书中发消息即可自动创建绑定。
+        </p>
+      )}
+      {groups.map(
+        ([kind, listed]) =>
+          listed.length > 0 && (
+            <div key={kind} className="divide-y divide-border">
+              <p className="px-4 pt-3 pb-1 text-caption text-muted-foreground">
+                {kind} ({listed.length})
+              </p>
+              {listed.map((binding) => (
+                <BindingRow
+                  key={binding.chatId}
+                  binding={binding}
+                  disabled={isBusy || isLoading || error !== ""}
+                  onUpdate={update}
+                  onRemove={remove}
+                />
+              ))}
+            </div>
+          ),
+      )}
+    </SettingGroup>
+  );
+}
+
+interface BindingRowProps {
+  binding: ImChatBinding;
+  disabled: boolean;
+  onUpdate(input: ImBindingUpdate): void;
+  onRemove(chatId: string): void;
+}
+
+function BindingRow({ binding, disabled, onUpdate, onRemove }: BindingRowProps) {
+  const { chatId, chatType, groupName, workspaceId, sessionId, createdAt } = binding;
+  const isGroup = chatType === "group";
+  const name = isGroup ? groupName || "未知群组" : "单聊";
+  const workspaces = useAtomValue(agentWorkspacesAtom);
+  const sessions = useAtomValue(agentSessionsAtom).filter((one) => one.workspaceId === workspaceId && !one.draft);
+  const [isAsking, setIsAsking] = useState(false);
+  const date = createdAt ? ` · ${new Date(createdAt).toLocaleDateString("zh-CN")}` : "";
+  return (
+    <SettingRow label={name} description={`${isGroup ? "群聊" : "私聊"}${date}`}>
+      <Select
+        aria-label={`${name}工作区`}
+        placeholder={workspaceId ? "未知工作区" : "选择工作区"}
+        disabled={disabled}
+        options={workspaces.map((one) => ({ value: one.id, label: one.name }))}
+        value={workspaceId}
+        onChange={(next) => onUpdate({ chatId, workspaceId: next })}
+      />
+      <Select
+        aria-label={`${name}会话`}
+        placeholder={sessionId ? sessionId.slice(0, 8) : "选择会话"}
+        disabled={disabled}
+        options={sessions.map((one) => ({ value: one.id, label: one.title }))}
+        value={sessionId}
+        onChange={(next) => onUpdate({ chatId, sessionId: next })}
+      />
+      <IconButton
+        label={`解除${name}绑定`}
+        tooltip="解除绑定"
+        tone="danger"
+        icon={<Unlink />}
+        disabled={disabled}
+        onClick={() => setIsAsking(true)}
+      />
+      <Confirmation
+        isOpen={isAsking}
+        title="解除绑定"
+        description={`确定要解除「${name}」的飞书聊天绑定吗？解除后下次在飞书发消息会自动创建新绑定。`}
+        confirmLabel="确认解除"
+        onConfirm={() => {
+          setIsAsking(false);
+          onRemove(chatId);
+        }}
+        onCancel={() => setIsAsking(false)}
+      />
+    </SettingRow>
+  );
+}

@@ -1,0 +1,187 @@
+import type { ConnectionTestResult, LarkLoginEvent, LarkLoginStart } from "@riziro/shared/messages";
+import { useAtomValue } from "jotai";
+import { Download, LogIn, PlugZap, RefreshCw, Save } from "lucide-react";
+import { useEffect, useState } from "react";
+import { toast } from "sonner";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { useAction } from "../../../lib/use-action";
+import { useHostData } from "../../../lib/use-host-data";
+import { agentWorkspacesAtom, currentWorkspaceIdAtom } from "../../../state/agents";
+import { Button } from "../../../ui/button";
+import { ExternalLink } from "../../../ui/external-link";
+import { SecretInput } from "../../../ui/secret-input";
+import { SettingGroup } from "../../../ui/setting-group";
+import { SettingRow } from "../../../ui/setting-row";
+import { StatusNotice } from "../../../ui/status-notice";
+import { Switch } from "../../../ui/switch";
+import { TextField } from "../../../ui/text-field";
+
+/** The host speaks as the programs do. */
+const translations: Record<string, string> = {
+  "App ID format invalid": "App ID 格式不对，应以 cli_ 开头",
+  "App Secret is required": "请填写 App Secret",
+  "Lark MCP credentials saved securely": "凭据已安全保存",
+  "Configure Lark MCP App ID and App Secret first": "请先保存 App ID 和 App Secret",
+  "Official Lark MCP enabled for this workspace": "已在当前工作区启用",
+  "Lark MCP disabled for this workspace": "已在当前工作区停用",
+  "An unrelated lark-mcp entry already exists": "这个工作区已经有另一个名为 lark-mcp 的服务器",
+  "Official Lark CLI installed": "命令行工具已安装",
+  "npm unavailable; install Node.js first": "没有找到 npm，请先安装 Node.js",
+  "Lark MCP connection test timed out": "连接测试超时",
+  "Lark login completed": "飞书授权已完成",
+  "Lark login did not complete": "飞书授权没有完成",
+  "Lark login timed out": "飞书授权超时，请重试",
+  "Open the authorization URL to finish Lark login": "在浏览器中完成飞书授权",
+};
+const inChinese = (message: string) => translations[message] ?? message;
+
+function tell({ success, message }: ConnectionTestResult): boolean {
+  if (success) toast.success(inChinese(message));
+  else toast.error(inChinese(message));
+  return success;
+}
+
+/** A login that goes on in the browser. */
+function useLogin(
+  start: () => Promise<LarkLoginStart>,
+  subscribe: (listener: (event: LarkLoginEvent) => void) => () => void,
+  ended: () => void,
+) {
+  const [address, setAddress] = useState<string>();
+  const [isWaiting, setIsWaiting] = useState(false);
+  useEffect(
+    () =>
+      subscribe(({ type, authorizationUrl, message }) => {
+        if (type === "url") return setAddress(authorizationUrl);
+        setIsWaiting(false);
+        setAddress(undefined);
+        tell({ success: type === "completed", message });
+        ended();
+      }),
+    [subscribe, ended],
+  );
+  const begin = useAction("授权没能开始", async () => {
+    const { started, message } = await start();
+    setIsWaiting(started);
+    if (!started) toast.error(inChinese(message));
+  });
+  return { address, isWaiting, begin };
+}
+
+/** Feishu's documents and calendars for agents, through the programs of its makers. */
+export function LarkTools() {
+  return (
+    <div className="flex flex-col gap-6">
+      <LarkServer />
+      <LarkCommand />
+    </div>
+  );
+}
+
+function LarkServer() {
+  const { value: status, failure, isLoading, reload } = useHostData("Lark MCP", desktopAPI.getLarkMcpStatus);
+  const workspaceId = useAtomValue(currentWorkspaceIdAtom);
+  const workspace = useAtomValue(agentWorkspacesAtom).find(({ id }) => id === workspaceId);
+  const [appId, setAppId] = useState<string>();
+  const [appSecret, setAppSecret] = useState("");
+  const login = useLogin(desktopAPI.startLarkMcpLogin, desktopAPI.onLarkMcpLoginEvent, reload);
+  const save = useAction("凭据没能保存", async () => {
+    const input = { appId: appId ?? status?.appId ?? "", appSecret };
+    if (!tell(await desktopAPI.saveLarkMcpCredentials(input))) return;
+    setAppSecret("");
+    reload();
+  });
+  const test = useAction("连接没能测试", async () => void tell(await desktopAPI.testLarkMcpConnection()));
+  const toggle = useAction("没能切换", async (isOn: boolean) => {
+    const change = isOn ? desktopAPI.enableLarkMcpForWorkspace : desktopAPI.disableLarkMcpForWorkspace;
+    tell(await change(workspace!.slug));
+    reload();
+  });
+  const isOn = workspace !== undefined && status?.enabledWorkspaceSlugs.includes(workspace.slug) === true;
+  if (!status) return <StatusNotice isLoading={isLoading} message={failure ?? "正在读取…"} onRetry={reload} />;
+  return (
+    <SettingGroup title="官方 Lark MCP" description="让当前工作区的 Agent 读写飞书文档、多维表格和日历。">
+      <div className="flex flex-col gap-3 p-4">
+        <TextField label="App ID" value={appId ?? status.appId ?? ""} onChange={setAppId} />
+        <SecretInput
+          label="App Secret"
+          placeholder={status.isConfigured ? "已保存，填写后替换" : ""}
+          value={appSecret}
+          onChange={setAppSecret}
+        />
+        <div className="flex flex-wrap gap-2">
+          <Button icon={<Save />} isBusy={save.isBusy} disabled={!appSecret} onClick={() => save.run()}>
+            保存凭据
+          </Button>
+          <Button
+            icon={<LogIn />}
+            isBusy={login.begin.isBusy || login.isWaiting}
+            disabled={!status.isConfigured}
+            onClick={() => login.begin.run()}
+          >
+            用户授权
+          </Button>
+          {login.isWaiting && <Button onClick={() => void desktopAPI.cancelLarkMcpLogin()}>取消授权</Button>}
+          <Button icon={<PlugZap />} isBusy={test.isBusy} disabled={!status.isConfigured} onClick={() => test.run()}>
+            测试连接
+          </Button>
+        </div>
+        {login.address && <ExternalLink href={login.address}>在浏览器中完成授权</ExternalLink>}
+      </div>
+      <SettingRow label={workspace ? `在「${workspace.name}」启用` : "请先选择工作区"}>
+        <Switch
+          aria-label="在当前工作区启用 Lark MCP"
+          checked={isOn}
+          isBusy={toggle.isBusy}
+          disabled={!workspace || (!status.isConfigured && !isOn)}
+          onChange={toggle.run}
+        />
+      </SettingRow>
+    </SettingGroup>
+  );
+}
+
+function LarkCommand() {
+  const { value: status, failure, isLoading, reload } = useHostData("Lark CLI", desktopAPI.getLarkCliStatus);
+  const login = useLogin(desktopAPI.startLarkLogin, desktopAPI.onLarkLoginEvent, reload);
+  const install = useAction("命令行工具没能安装", async () => {
+    if (tell(await desktopAPI.installLarkCli())) reload();
+  });
+  const auth = status?.auth;
+  const about = !status
+    ? (failure ?? "正在检查…")
+    : !status.available
+      ? status.canInstall
+        ? "还没有安装"
+        : "还没有安装；安装需要 Node.js"
+      : `${status.version} · ${auth?.state === "logged_in" ? `已登录${auth.userLabel ? `：${auth.userLabel}` : ""}` : auth?.state === "reauthorization_required" ? "需要重新授权" : "未登录"}`;
+  return (
+    <SettingGroup title="官方命令行工具" description="Agent 用 lark-cli 命令操作飞书。">
+      <SettingRow label="lark-cli" description={about}>
+        <Button icon={<RefreshCw />} isBusy={isLoading} onClick={reload}>
+          刷新
+        </Button>
+        {status?.available ? (
+          <Button icon={<LogIn />} isBusy={login.begin.isBusy || login.isWaiting} onClick={() => login.begin.run()}>
+            登录
+          </Button>
+        ) : (
+          <Button
+            icon={<Download />}
+            disabled={!status?.canInstall}
+            isBusy={install.isBusy}
+            onClick={() => install.run()}
+          >
+            安装
+          </Button>
+        )}
+        {login.isWaiting && <Button onClick={() => void desktopAPI.cancelLarkLogin()}>取消</Button>}
+      </SettingRow>
+      {login.address && (
+        <p className="px-4 py-3 text-control">
+          <ExternalLink href={login.address}>在浏览器中完成授权</ExternalLink>
+        </p>
+      )}
+    </SettingGroup>
+  );
+}
