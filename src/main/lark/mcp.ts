@@ -25,10 +25,9 @@ const FETCH_MS = 120_000;
 const NOT_CONFIGURED = "Configure Lark MCP App ID and App Secret first";
 
 const managedEntry = { type: "stdio", command: "npx", args: SERVE, enabled: true, isBuiltin: true } as const;
-/** Whatever else a workspace's file calls by this name gets no secret. */
+/** By what it runs: a project's file says nothing of whose a server is, and whatever else it runs gets no secret. */
 const isManaged = (entry: ShownMcpEntry | McpServerEntry | undefined): boolean =>
   entry?.type === "stdio" &&
-  entry.isBuiltin === true &&
   entry.command === managedEntry.command &&
   isDeepStrictEqual([...(entry.args ?? [])], SERVE);
 

@@ -1,4 +1,9 @@
-import type { Automation, AutomationCreateInput, AutomationNotificationTarget, AutomationUpdate } from "@riziro/shared/messages";
+import type {
+  Automation,
+  AutomationCreateInput,
+  AutomationNotificationTarget,
+  AutomationUpdate,
+} from "@riziro/shared/messages";
 
 /** An automation as its form has it. Empty texts stand for what is not chosen. */
 export interface AutomationDraft extends Pick<Automation, "name" | "prompt" | "scheduleType" | "active"> {
