@@ -12,6 +12,7 @@ await prepareToDevelop();
 const { context } = await import("esbuild");
 const {
   bridgeBundle,
+  packingBundle,
   pageVisitorBundle,
   documentReaderBundle,
   hostBundle,
@@ -69,6 +70,7 @@ for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) {
 const bundles = [
   hostBundle({ outputFile: hostFile }),
   documentReaderBundle({ outputFile: "dist/development/document-reader.js" }),
+  packingBundle({ outputFile: "dist/development/packing-thread.js" }),
   processWatcherBundle({ outputFile: "dist/development/process-watcher.js" }),
   shadowThreadBundle({ outputFile: "dist/development/shadow-thread.js" }),
   terminalRuntimeBundle({ outputFile: "dist/development/terminal-runtime.js" }),

@@ -5,6 +5,7 @@ import { build as buildPages } from "vite";
 import { projectFolder } from "../setup/project.mjs";
 import {
   bridgeBundle,
+  packingBundle,
   pageVisitorBundle,
   documentReaderBundle,
   hostBundle,
@@ -29,6 +30,7 @@ async function bundleHost() {
 const parts = await Promise.allSettled([
   bundleHost(),
   bundle(documentReaderBundle()),
+  bundle(packingBundle()),
   bundle(processWatcherBundle()),
   bundle(shadowThreadBundle()),
   bundle(starterBundle()),

@@ -59,6 +59,10 @@ export const starterBundle = ({ outputFile = "dist/starter.mjs" } = {}) => ({
   sourcemap: false,
 });
 
+/** What runs in the threads that pack a backup. */
+export const packingBundle = ({ outputFile = "dist/packing-thread.js" } = {}) =>
+  hostBundle({ entry: "packages/session-store/src/archives/packing-program.ts", outputFile });
+
 /** A classic script, since it must have run before the first module of a page does. */
 export const bridgeBundle = ({ outputFile = "dist/bridge.js" } = {}) =>
   pageScriptBundle({ entry: "src/bridge/index.ts", outputFile });

@@ -2,6 +2,7 @@
 import { randomInt } from "node:crypto";
 import { parseArgs } from "node:util";
 import { torture, TortureFailure } from "./torture";
+import { tortureTravel } from "./travel";
 import { tortureWayBack } from "./way-back";
 
 const { values } = parseArgs({
@@ -16,6 +17,10 @@ try {
   const { rounds, cutCaptures, cutRestores } = await tortureWayBack({ seed, seconds: Number(values.seconds) / 2 });
   console.log(
     `${rounds} 轮回退，采集中途终止 ${cutCaptures} 次，回退中途终止 ${cutRestores} 次：每个文件都完整，重做后与该轮之前一致。`,
+  );
+  const travel = await tortureTravel({ seed, seconds: Number(values.seconds) / 2 });
+  console.log(
+    `${travel.rounds} 轮备份，导出中途终止 ${travel.cutExports} 次，导入中途终止 ${travel.cutImports} 次，磁盘写满 ${travel.refusals} 次：内容都完整，也没有重复。`,
   );
 } catch (error) {
   if (!(error instanceof TortureFailure)) throw error;

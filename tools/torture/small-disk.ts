@@ -14,13 +14,14 @@ export interface SmallDisk {
   remove(): void;
 }
 
-const SIZE = 16 * 1024 * 1024;
+const MEGABYTE = 1024 * 1024;
+const BALLAST = "ballast";
 
 /** For root a disk in memory. Others get a limit for the size of files, which refuses writes in the same way. */
-export function createSmallDisk(): SmallDisk {
+export function createSmallDisk(megabytes = 16): SmallDisk {
   const folder = mkdtempSync(join(tmpdir(), "riziro-torture-"));
   const remove = () => rmSync(folder, { recursive: true, force: true });
-  if (!run("mount", "-t", "tmpfs", "-o", `size=${SIZE},mode=700`, "riziro-torture", folder)) {
+  if (!run("mount", "-t", "tmpfs", "-o", `size=${megabytes}m,mode=700`, "riziro-torture", folder)) {
     return {
       folder,
       isMounted: false,
@@ -29,18 +30,12 @@ export function createSmallDisk(): SmallDisk {
       remove,
     };
   }
-  const ballast = join(folder, "ballast");
+  const ballast = join(folder, BALLAST);
   return {
     folder,
     isMounted: true,
     fill(_, bytesLeft) {
-      // Not by measuring what is free: the writer may take some of that in the same moment.
-      try {
-        appendFileSync(ballast, Buffer.alloc(SIZE));
-      } catch (error) {
-        if ((error as NodeJS.ErrnoException).code !== "ENOSPC") throw error;
-      }
-      truncateSync(ballast, Math.max(0, statSync(ballast).size - bytesLeft));
+      fillDisk(folder, bytesLeft);
       return true;
     },
     makeRoom: () => rmSync(ballast, { force: true }),
@@ -49,6 +44,17 @@ export function createSmallDisk(): SmallDisk {
       remove();
     },
   };
+}
+
+/** Not by measuring what is free: the writer may take some of that in the same moment. */
+export function fillDisk(folder: string, bytesLeft: number): void {
+  const ballast = join(folder, BALLAST);
+  try {
+    for (;;) appendFileSync(ballast, Buffer.alloc(MEGABYTE));
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "ENOSPC") throw error;
+  }
+  truncateSync(ballast, Math.max(0, statSync(ballast).size - bytesLeft));
 }
 
 function run(program: string, ...args: string[]): boolean {

@@ -1,6 +1,7 @@
 import { randomInt } from "node:crypto";
 import { expect, test } from "vitest";
 import { torture } from "./torture";
+import { tortureTravel } from "./travel";
 import { tortureWayBack } from "./way-back";
 
 /** The first is the same every time; whoever breaks something meets it again. The other one looks further. */
@@ -18,3 +19,7 @@ test("files come back whole after deaths in captures and restores", async () => 
   const { cutCaptures, cutRestores } = await tortureWayBack({ seed: 1, seconds: 0 });
   expect([cutCaptures, cutRestores]).not.toContain(0);
 });
+
+test("a backup that is cut off on its way goes on, and doubles nothing", async () => {
+  expect((await tortureTravel({ seed: 1, seconds: 0 })).cutImports).toBe(1);
+}, 240_000);

@@ -1,4 +1,5 @@
 import type { DesktopRuntime, DesktopWindow } from "@riziro/desktop";
+import type { PackingThreads } from "@riziro/session-store/archives";
 import type { ConversationStore } from "@riziro/session-store/conversations";
 import type { ConfigLayout } from "@riziro/session-store/root";
 import type { SecretBox } from "@riziro/session-store/secrets";
@@ -16,6 +17,7 @@ export interface BackupPorts {
   dialogs: Pick<DesktopRuntime["dialogs"], "openFiles" | "saveFile">;
   homeDir: string;
   sessions: Pick<Sessions, "listWorkspaces" | "getWorkspace" | "listSessions" | "foldersOf" | "isOwnState"> & {
+    ensureDefaultWorkspace(): AgentWorkspace;
     createWorkspace(name: string, former?: Pick<AgentWorkspace, "id" | "slug">): Promise<AgentWorkspace>;
     /** For a folder that came along, and has its place already. */
     adoptProject(
@@ -50,6 +52,8 @@ export interface BackupPorts {
   };
   /** What the repository of a project leaves to tools, from its root. Nothing without one. */
   ignoredFoldersIn(rootPath: string): Promise<string[]>;
+  /** Undefined where their program was not built. */
+  startPackingThreads(): PackingThreads | undefined;
   skillsOf(workspace: AgentWorkspace): Promise<{ slug: string; name: string; enabled: boolean }[]>;
   /** The real path, for what may be handed to agents. Throws for everything else. */
   attachablePath(path: string, list: "attachedDirectories" | "attachedFiles"): Promise<string>;

@@ -195,6 +195,7 @@ export function createSessions(ports: SessionsPorts) {
     ...maintenance,
     archivedHistories,
     compaction,
+    ensureDefaultWorkspace: workspaces.ensureDefault,
     createWorkspace: workspaces.create,
     adoptProject: projects.adopt,
     reconcileProject: projects.reconcile,

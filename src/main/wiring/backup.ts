@@ -1,11 +1,17 @@
 import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
 import { homedir } from "node:os";
+import { join } from "node:path";
+import { startPackingThreads } from "@riziro/session-store/archives";
 import { rootPlaces } from "@riziro/session-store/root";
 import { STARTER_FILES } from "../agent-setup/memory/global/starter-files";
 import { createBackup } from "../backup";
 import { joinSettings, replacedSettings } from "../backup/settings";
 import { findTranscript, plant, readTranscript } from "../forks/conversation/runtime-memory";
 import type { Areas } from "./areas";
+
+/** The others are for whoever works meanwhile. */
+const PACKING_THREADS = 2;
 
 export function wireBackup(areas: Areas): void {
   const { layout, desktop, secrets, settings, core, carried, catalogChanged, startup, quit, startListeners } = areas;
@@ -39,6 +45,10 @@ export function wireBackup(areas: Areas): void {
       const list = ["ls-files", "-z", "--others", "--ignored", "--exclude-standard", "--directory"];
       const { stdout = "" } = (await (await areas.environment.git())?.runIn(rootPath, list)) ?? {};
       return stdout.split("\0").flatMap((name) => (name.endsWith("/") ? [name.slice(0, -1)] : []));
+    },
+    startPackingThreads() {
+      const program = join(areas.builtDirectory, "packing-thread.js");
+      return existsSync(program) ? startPackingThreads(program, PACKING_THREADS) : undefined;
     },
     skillsOf: async ({ slug }) =>
       (await agentSetup.skills.listWorkspaceSkills(slug)).map(({ slug, name, enabled }) => ({ slug, name, enabled })),

@@ -1,18 +1,32 @@
 import { appendFileSync, mkdtempSync, readdirSync, readFileSync, truncateSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { build } from "esbuild";
 import { unzipSync } from "fflate";
-import { beforeEach, expect, test } from "vitest";
-import { createZipWriter, isSealed, openArchiveFile, portableName, unpackArchive, unsealFile, type ZipWriter } from ".";
+import { beforeEach, expect, onTestFinished, test } from "vitest";
+import {
+  createZipWriter,
+  isSealed,
+  openArchiveFile,
+  portableName,
+  startPackingThreads,
+  unpackArchive,
+  unsealFile,
+  type ZipWriter,
+} from ".";
 
 let folder: string;
 const at = (name: string) => join(folder, name);
 beforeEach(() => void (folder = mkdtempSync(join(tmpdir(), "archives-"))));
 
-async function archive(fill: (writer: ZipWriter) => Promise<unknown>, passphrase?: string, signal?: AbortSignal) {
+async function archive(
+  fill: (writer: ZipWriter) => Promise<unknown>,
+  passphrase?: string,
+  options?: Parameters<typeof createZipWriter>[1],
+) {
   const file = await openArchiveFile(at("out.zip"), passphrase);
   try {
-    const writer = createZipWriter(file, { signal });
+    const writer = createZipWriter(file, options);
     await fill(writer);
     await writer.end();
     await file.finish();
@@ -24,28 +38,48 @@ async function archive(fill: (writer: ZipWriter) => Promise<unknown>, passphrase
 const textsIn = (path: string) =>
   Object.entries(unzipSync(readFileSync(path))).map(([name, bytes]) => [name, Buffer.from(bytes).toString()]);
 
-test("files, logs and texts can be read again; a missing file costs only itself", async () => {
-  const large = "一行\n".repeat(400_000);
-  writeFileSync(at("大.txt"), large);
-  writeFileSync(at("小.png"), "png");
-  writeFileSync(at("log.jsonl"), '{"a":1}\n{"b":2}\n{"c"');
-  writeFileSync(at("whole.jsonl"), '{"a":1}\n{"b":2}');
-  const failed: string[] = [];
-  await archive(async (writer) => {
-    const names = ["大.txt", "gone", "小.png", "log.jsonl", "whole.jsonl"];
-    const files = names.map((name) => ({ path: at(name), name: `x/${name}`, isLog: name.endsWith("l") }));
-    await writer.addFiles(files, ({ name }) => failed.push(name));
-    await writer.addBytes("", "empty.json");
-  });
-  expect(failed).toEqual(["x/gone"]);
-  expect(textsIn(at("out.zip"))).toEqual([
-    ["x/大.txt", large],
-    ["x/小.png", "png"],
-    ["x/log.jsonl", '{"a":1}\n{"b":2}\n'],
-    ["x/whole.jsonl", '{"a":1}\n{"b":2}'],
-    ["empty.json", ""],
-  ]);
-});
+async function startThreads() {
+  const outfile = at("packing.mjs");
+  const entry = join(import.meta.dirname, "packing-program.ts");
+  await build({ entryPoints: [entry], outfile, bundle: true, platform: "node", format: "esm" });
+  const threads = startPackingThreads(outfile, 2);
+  onTestFinished(threads.end);
+  return threads;
+}
+
+test.each([
+  ["here", () => undefined],
+  ["in threads", startThreads],
+])(
+  "files, logs and texts that were packed %s can be read again; a missing file costs only itself",
+  async (_, start) => {
+    const threads = await start();
+    const large = "一行\n".repeat(400_000);
+    writeFileSync(at("大.txt"), large);
+    writeFileSync(at("小.png"), "png");
+    writeFileSync(at("log.jsonl"), '{"a":1}\n{"b":2}\n{"c"');
+    writeFileSync(at("whole.jsonl"), '{"a":1}\n{"b":2}');
+    const failed: string[] = [];
+    await archive(
+      async (writer) => {
+        const names = ["大.txt", "gone", "小.png", "log.jsonl", "whole.jsonl"];
+        const files = names.map((name) => ({ path: at(name), name: `x/${name}`, isLog: name.endsWith("l") }));
+        await writer.addFiles(files, ({ name }) => failed.push(name));
+        await writer.addBytes("", "empty.json");
+      },
+      undefined,
+      { threads },
+    );
+    expect(failed).toEqual(["x/gone"]);
+    expect(textsIn(at("out.zip"))).toEqual([
+      ["x/大.txt", large],
+      ["x/小.png", "png"],
+      ["x/log.jsonl", '{"a":1}\n{"b":2}\n'],
+      ["x/whole.jsonl", '{"a":1}\n{"b":2}'],
+      ["empty.json", ""],
+    ]);
+  },
+);
 
 test("a large file that changes while it is packed is left out, and the others stay readable", async () => {
   writeFileSync(at("grows"), Buffer.alloc(3_000_000));
@@ -111,7 +145,7 @@ test("a cancelled one leaves the file that was there", async () => {
       await writer.addBytes("y", "y");
     },
     undefined,
-    stop.signal,
+    { signal: stop.signal },
   );
   await expect(packing).rejects.toThrow(expect.objectContaining({ name: "AbortError" }));
   expect([readdirSync(folder), readFileSync(at("out.zip"), "utf8")]).toEqual([["out.zip"], "old"]);

@@ -2,5 +2,7 @@
 export { openArchiveFile, type ArchiveFile } from "./archive-file";
 export { ArchiveRefusal, portableName } from "./entry-names";
 export { isSealed, SealError, unsealFile } from "./seal";
-export { ArchiveSourceError, createZipWriter, type ArchivedFile, type ZipWriter } from "./zip-writer";
+export { startPackingThreads, type PackingThreads } from "./packing-threads";
+export type { ArchivedFile } from "./small-files";
+export { ArchiveSourceError, createZipWriter, type ZipWriter } from "./zip-writer";
 export { unpackArchive, type Unpacked } from "./zip-reader";

@@ -23,7 +23,8 @@ export interface EntryRecord {
 
 /** Little-endian numbers, one after the other. */
 function record(...fields: [bytes: 2 | 4 | 8, value: number][]): Buffer {
-  const all = Buffer.alloc(fields.reduce((sum, [bytes]) => sum + bytes, 0));
+  // Every byte is written, and small ones share their memory with others.
+  const all = Buffer.allocUnsafe(fields.reduce((sum, [bytes]) => sum + bytes, 0));
   let at = 0;
   for (const [bytes, value] of fields) {
     if (bytes === 8) all.writeBigUInt64LE(BigInt(value), at);
@@ -56,6 +57,9 @@ function common(entry: EntryRecord, version: number): [2 | 4, number][] {
     [2, day],
   ];
 }
+
+/** Without the name and what else follows it. */
+export const LOCAL_HEADER_BYTES = 30;
 
 export function localHeader(entry: EntryRecord): Buffer {
   const { isStreamed, isLarge, name } = entry;

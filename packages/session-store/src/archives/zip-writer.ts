@@ -2,47 +2,36 @@
  * Writes a ZIP archive from beginning to end, without going back, so that it can pass through a cipher. A file that
  * cannot be read costs only itself.
  */
-import { closeSync, constants, fstatSync, openSync, readSync } from "node:fs";
 import { open, type FileHandle } from "node:fs/promises";
-import { extname } from "node:path";
 import { Readable } from "node:stream";
 import { promisify } from "node:util";
-import { createDeflateRaw, crc32, deflateRaw, deflateRawSync } from "node:zlib";
+import { createDeflateRaw, crc32, deflateRaw } from "node:zlib";
 import { createPace } from "../work";
 import type { ArchiveFile } from "./archive-file";
+import type { PackingThreads } from "./packing-threads";
 import { readExactly } from "./seal";
+import { isStored, packSmallFiles, type ArchivedFile, type PackedBatch, type PackedFile } from "./small-files";
+import { canRun, isChanged, READ_ONLY } from "./source-file";
 import {
   dataDescriptor,
   directoryHeader,
   endRecords,
+  LOCAL_HEADER_BYTES,
   localHeader,
   MOST_IN_32_BITS,
   type EntryRecord,
 } from "./zip-records";
 
-/** Their content is compressed already. */
-const stored = new Set(
-  (
-    ".png .jpg .jpeg .gif .webp .avif .heic .mp3 .mp4 .m4a .mov .mkv .webm .ogg .opus .pdf .zip .gz .tgz .bz2 .xz .7z " +
-    ".rar .woff .woff2 .ttf .otf .eot .pptx .docx .xlsx .sqlite .db"
-  ).split(" "),
-);
 const LEVEL = { level: 6 };
 /** Smaller files are read and compressed whole, some of them ahead. */
 const SMALL_BYTES = 1024 * 1024;
 const PIECE_BYTES = 256 * 1024;
 const FILES_AHEAD = 8;
-/** Up to here a file is read and compressed sooner than another thread could be asked to. */
-const TINY_BYTES = 32 * 1024;
+/** So many are read and compressed in one go. */
+const BATCH = 64;
+const BATCHES_AHEAD = 4;
 const TRIES = 3;
 const deflated = promisify<Buffer, typeof LEVEL, Buffer>(deflateRaw);
-
-export interface ArchivedFile {
-  path: string;
-  name: string;
-  /** A log that only grows: what stands in it now, to its last whole line, is whole. */
-  isLog?: boolean;
-}
 
 /** This file could not be read. The archive can go on. */
 export class ArchiveSourceError extends Error {
@@ -66,6 +55,8 @@ interface ZipWriterOptions {
   signal?: AbortSignal;
   /** Hears how much of the sources has been taken in. */
   onBytes?(bytes: number): void;
+  /** Who reads and compresses small files, in place of this thread. */
+  threads?: Pick<PackingThreads, "pack"> | undefined;
 }
 
 interface Whole {
@@ -75,7 +66,7 @@ interface Whole {
   isProgram?: boolean;
 }
 
-export function createZipWriter(output: ArchiveFile, { signal, onBytes }: ZipWriterOptions = {}): ZipWriter {
+export function createZipWriter(output: ArchiveFile, { signal, onBytes, threads }: ZipWriterOptions = {}): ZipWriter {
   const entries: EntryRecord[] = [];
   const programs: string[] = [];
   let offset = 0;
@@ -155,10 +146,68 @@ export function createZipWriter(output: ArchiveFile, { signal, onBytes }: ZipWri
   }
 
   const pace = createPace();
-  async function prepare(file: ArchivedFile): Promise<Whole | { size: number }> {
-    await pace();
-    signal?.throwIfAborted();
-    return fromSource(async () => packTiny(file) ?? readWhole(file));
+  /** On this thread, with turns for everybody else. */
+  async function packHere(files: readonly ArchivedFile[]): Promise<PackedBatch> {
+    const batches: PackedBatch[] = [];
+    for (const file of files) {
+      await pace();
+      batches.push(packSmallFiles([file]));
+    }
+    let offset = 0;
+    const packed = batches.flatMap(({ bytes, files: [found] }) => {
+      const record = found && { ...found.record, offset };
+      offset += bytes.length;
+      return [found && { ...found, record: record! }];
+    });
+    return { bytes: Buffer.concat(batches.map(({ bytes }) => bytes)), files: packed };
+  }
+
+  async function writeBatch(files: readonly ArchivedFile[], batch: PackedBatch, failed: FileFailure): Promise<void> {
+    const careful = files.filter((_, place) => !batch.files[place]);
+    const ahead = new Map<ArchivedFile, Promise<Whole | { size: number }>>();
+    function prepareNext(): void {
+      const file = careful.shift();
+      if (!file) return;
+      const prepared = fromSource(() => readWhole(file));
+      prepared.catch(() => {}); // It is heard when its turn has come.
+      ahead.set(file, prepared);
+    }
+    for (let count = 0; count < FILES_AHEAD; count++) prepareNext();
+    try {
+      for (const [place, file] of files.entries()) {
+        const packed = batch.files[place];
+        if (packed) await addPacked(file.name, packed, batch.bytes);
+        else await addCareful(file, ahead.get(file)!, failed);
+        if (!packed) prepareNext();
+      }
+    } finally {
+      await Promise.allSettled(ahead.values());
+    }
+  }
+
+  async function addPacked(name: string, { record, isProgram }: PackedFile, bytes: Uint8Array): Promise<void> {
+    const entry = { ...record, name: Buffer.from(name), offset };
+    const end = record.offset + LOCAL_HEADER_BYTES + entry.name.length + record.packedBytes;
+    await put(Buffer.from(bytes.buffer, bytes.byteOffset + record.offset, end - record.offset));
+    count(record.bytes);
+    entries.push(entry);
+    if (isProgram) programs.push(name);
+  }
+
+  async function addCareful(
+    file: ArchivedFile,
+    prepared: Promise<Whole | { size: number }>,
+    failed: FileFailure,
+  ): Promise<void> {
+    try {
+      const found = await prepared;
+      if ("content" in found) await addWhole(file.name, found);
+      else await addStreamed(file, found.size);
+    } catch (error) {
+      signal?.throwIfAborted();
+      if (!(error instanceof ArchiveSourceError)) throw error;
+      failed(file, error);
+    }
   }
 
   return {
@@ -167,29 +216,30 @@ export function createZipWriter(output: ArchiveFile, { signal, onBytes }: ZipWri
     },
     programs,
     async addFiles(files, failed) {
-      const ahead: { file: ArchivedFile; prepared: Promise<Whole | { size: number }> }[] = [];
+      const ahead: { files: ArchivedFile[]; packed: Promise<PackedBatch> }[] = [];
+      let next: ArchivedFile[] = [];
+      function begin(): void {
+        signal?.throwIfAborted();
+        const packed = threads ? threads.pack(next) : packHere(next);
+        packed.catch(() => {});
+        ahead.push({ files: next, packed });
+        next = [];
+      }
       async function writeNext(): Promise<void> {
-        const { file, prepared } = ahead.shift()!;
-        try {
-          const found = await prepared;
-          if ("content" in found) await addWhole(file.name, found);
-          else await addStreamed(file, found.size);
-        } catch (error) {
-          signal?.throwIfAborted();
-          if (!(error instanceof ArchiveSourceError)) throw error;
-          failed(file, error);
-        }
+        const { files, packed } = ahead.shift()!;
+        await writeBatch(files, await packed, failed);
       }
       try {
         for await (const file of files) {
-          const prepared = prepare(file);
-          prepared.catch(() => {}); // It is heard when its turn has come.
-          ahead.push({ file, prepared });
-          if (ahead.length >= FILES_AHEAD) await writeNext();
+          next.push(file);
+          if (next.length < BATCH) continue;
+          begin();
+          if (ahead.length >= BATCHES_AHEAD) await writeNext();
         }
+        if (next.length > 0) begin();
         while (ahead.length > 0) await writeNext();
       } finally {
-        await Promise.allSettled(ahead.map(({ prepared }) => prepared));
+        await Promise.allSettled(ahead.map(({ packed }) => packed));
       }
     },
     async addBytes(given, name) {
@@ -209,20 +259,9 @@ export function createZipWriter(output: ArchiveFile, { signal, onBytes }: ZipWri
   };
 }
 
-/** In front of a pipe the host would stand still. */
-const READ_ONLY = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
 const openSource = (path: string) => open(path, READ_ONLY);
 const CHANGING = "文件在备份时一直在变化";
-const isStored = (name: string) => stored.has(extname(name).toLowerCase());
 const packedFor = async (name: string, content: Buffer) => (isStored(name) ? content : deflated(content, LEVEL));
-
-const canRun = ({ mode }: { mode: bigint }) => (mode & 0o100n) !== 0n;
-
-interface Version {
-  size: bigint;
-  mtimeNs: bigint;
-}
-const isChanged = (before: Version, after: Version) => before.size !== after.size || before.mtimeNs !== after.mtimeNs;
 
 async function fromSource<Value>(read: () => Promise<Value>): Promise<Value> {
   try {
@@ -230,24 +269,6 @@ async function fromSource<Value>(read: () => Promise<Value>): Promise<Value> {
   } catch (error) {
     if (error instanceof ArchiveSourceError) throw error;
     throw new ArchiveSourceError(error instanceof Error ? error.message : String(error), { cause: error });
-  }
-}
-
-/** Undefined for whatever needs more care. */
-function packTiny({ path, name, isLog }: ArchivedFile): Whole | undefined {
-  if (isLog) return undefined;
-  const file = openSync(path, READ_ONLY);
-  try {
-    const before = fstatSync(file, { bigint: true });
-    const size = Number(before.size);
-    if (!before.isFile() || size > TINY_BYTES) return undefined;
-    const content = Buffer.allocUnsafe(size);
-    if (readSync(file, content, 0, size, 0) < size || isChanged(before, fstatSync(file, { bigint: true })))
-      return undefined;
-    const packed = isStored(name) ? content : deflateRawSync(content, LEVEL);
-    return { content, packed, modifiedAt: new Date(Number(before.mtimeMs)), isProgram: canRun(before) };
-  } finally {
-    closeSync(file);
   }
 }
 

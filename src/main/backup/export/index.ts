@@ -66,7 +66,11 @@ export async function exportPackage(ports: BackupPorts, run: ExportRun): Promise
 
   const progress = createExportProgress(tell);
   progress.setPhase("preparing");
-  const file = await openPackageFile({ outputPath, passphrase, signal, progress });
+  const threads = ports.startPackingThreads();
+  const file = await openPackageFile({ outputPath, passphrase, signal, progress, threads }).catch((error: unknown) => {
+    threads?.end();
+    throw error;
+  });
   projectNews.forEach(file.warn);
   // It is counted while the first files are packed already.
   if (isPersonal) {
@@ -130,6 +134,8 @@ export async function exportPackage(ports: BackupPorts, run: ExportRun): Promise
     await file.drop();
     if (signal.aborted) return { success: false, filePath: "", cancelled: true };
     throw error;
+  } finally {
+    threads?.end();
   }
 }
 

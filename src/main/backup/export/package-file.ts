@@ -2,7 +2,13 @@
 import { lstatSync } from "node:fs";
 import { lstat, readdir, realpath } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { createZipWriter, openArchiveFile, portableName, type ArchivedFile } from "@riziro/session-store/archives";
+import {
+  createZipWriter,
+  openArchiveFile,
+  portableName,
+  type ArchivedFile,
+  type PackingThreads,
+} from "@riziro/session-store/archives";
 import { createPace } from "@riziro/session-store/work";
 import type { ExportProgress } from "./progress";
 
@@ -30,11 +36,12 @@ interface PackageFileOptions {
   passphrase: string | undefined;
   signal: AbortSignal;
   progress: ExportProgress;
+  threads?: PackingThreads | undefined;
 }
 
-export async function openPackageFile({ outputPath, passphrase, signal, progress }: PackageFileOptions) {
+export async function openPackageFile({ outputPath, passphrase, signal, progress, threads }: PackageFileOptions) {
   const file = await openArchiveFile(outputPath, passphrase);
-  const writer = createZipWriter(file, { signal, onBytes: progress.onBytes });
+  const writer = createZipWriter(file, { signal, onBytes: progress.onBytes, threads });
   const ownFolder = await realpath(dirname(outputPath));
   const warnings = new Set<string>();
   const sections = new Set<string>();

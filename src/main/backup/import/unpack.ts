@@ -56,6 +56,8 @@ export async function openPackage(
   passphrase: string | undefined,
   signal: AbortSignal,
 ): Promise<OpenPackage> {
+  // The package's own joins it, also when nobody has looked at any workspace yet.
+  ports.sessions.ensureDefaultWorkspace();
   const folder = join(ports.layout.importsDir, `${UNPACKED}${randomUUID()}`);
   const plain = `${folder}.zip`;
   await mkdir(folder, { recursive: true, mode: 0o700 });
