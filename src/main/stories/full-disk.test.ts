@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -42,6 +43,20 @@ test("on a full disk a turn says what is not saved, stores it later, and deletin
   disk.makeRoom(process.pid);
   await until(() => host.events("session_persistence").at(-1)?.status === "saved");
   expect((await host.log()).flatMap((message) => promptTextOf(message) ?? [])).toEqual(["你好", long]);
+
+  const { sessionId } = host;
+  let turnId = "";
+  for (const command of ["head -c 900000 /dev/urandom > film", "echo 短 > film"]) {
+    host.provider.play({ steps: [{ call: "Bash", with: { command } }] }, { steps: [{ say: "好" }] });
+    await (await host.send("做一部片子", (turnId = randomUUID()))).end();
+  }
+  const target = { kind: "before-turn", turnId } as const;
+  const { plan } = await host.page.call("agent:rewind-prepare", { sessionId, mode: "files", target });
+  disk.fill(process.pid, 300_000);
+  await expect(
+    host.page.call("agent:rewind-execute", { sessionId, planId: plan.planId, expectedRevision: plan.revision }),
+  ).rejects.toThrow("空间不足");
+  expect(readFileSync(join(host.cwd, "film"), "utf8")).toBe("短\n");
 
   disk.fill(process.pid, 0);
   await host.page.call("agent:delete-session", host.sessionId);

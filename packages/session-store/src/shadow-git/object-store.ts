@@ -31,10 +31,14 @@ export const isObjectId = (value: unknown): value is string => typeof value === 
 export const blobIdOf = (bytes: Uint8Array) =>
   createHash("sha1").update(`blob ${bytes.length}\0`).update(bytes).digest("hex");
 
+/** Of a disk that is full git tells only which of its own files it could not write. */
+const reasonIn = (stderr: string) =>
+  /unable to write|no space left|write error/i.test(stderr) ? "文件快照无法写入磁盘，可能是空间不足" : stderr.trim();
+
 export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, manifestPath }: ShadowPaths) {
   async function run(args: string[], options?: HermeticOptions): Promise<string> {
     const result = await git.run(args, { gitDir: repoDir, ...options });
-    if (!result.ok) throw new Error(result.stderr.trim() || `git ${args[0]} 失败（exit=${result.code}）`);
+    if (!result.ok) throw new Error(reasonIn(result.stderr) || `git ${args[0]} 失败（exit=${result.code}）`);
     return result.stdout;
   }
 
