@@ -9,11 +9,6 @@ import { test } from "./frame/test";
 
 const newsOf = (page: Page) => page.getByTestId("update-dialog");
 
-async function checkForUpdates(page: Page): Promise<void> {
-  await openSettings(page, "关于");
-  await page.getByRole("button", { name: "检查更新" }).click();
-}
-
 async function restart(page: Page): Promise<void> {
   await newsOf(page).getByText("更新已就绪").waitFor();
   await page.getByRole("button", { name: "立即重启更新" }).click();
@@ -27,22 +22,25 @@ test("a new version is fetched, read about and started; one that does not start 
   const { installation, server, environment } = release;
   await release.offer("7.1.0", { notes: "日程可以**拖动**了" });
 
+  server.behaviour.breaksAfter = 5_000_000;
   const riziro = await startRiziro({ starter: installation.starter, environment });
   const first = await riziro.mainWindow();
   await first.evaluate(() => window.desktopAPI.saveScratchPad("写在旧版本里"));
-  server.behaviour.breaksAfter = 5_000_000;
-  await checkForUpdates(first);
-  await first.getByRole("alert").filter({ hasText: "下载更新失败" }).waitFor();
+  // It looks by itself soon after the start.
+  await newsOf(first).getByText("v7.1.0 没能下载").waitFor();
   await newsOf(first).getByRole("button", { name: "知道了" }).click();
+  await newsOf(first).waitFor({ state: "detached" });
+  await openSettings(first, "关于");
+  await first.getByRole("alert").filter({ hasText: "下载更新失败" }).waitFor();
   delete server.behaviour.breaksAfter;
   await first.getByRole("button", { name: "检查更新" }).click();
   await newsOf(first).getByText("日程可以拖动了").waitFor();
   expect(server.requests.at(-1)).toMatch(/ from \d{7}$/);
+  await release.offer("7.2.0", { isBroken: true });
   await restart(first);
 
   const second = await windowAfterRestart(riziro);
-  await release.offer("7.2.0", { isBroken: true });
-  await checkForUpdates(second);
+  await newsOf(second).waitFor();
   expect(installation.choice()).toEqual({ current: "7.1.0", previous: ownVersion });
   expect(await second.evaluate(() => window.desktopAPI.loadScratchPad())).toBe("写在旧版本里");
   await second.evaluate(() => window.desktopAPI.saveScratchPad("写在新版本里"));

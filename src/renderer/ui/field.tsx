@@ -12,6 +12,8 @@ export interface FieldText {
   id?: string;
   /** Stands above the control. A control in a `SettingRow` is named by the row and needs none. */
   label?: string;
+  /** Behind the label: "*" for what must be filled in, or a word on it. */
+  labelMark?: ReactNode;
   description?: ReactNode;
   /** What is wrong with the value, in one sentence. */
   error?: string;
@@ -36,7 +38,7 @@ interface FieldProps extends FieldText {
 }
 
 /** A control with its label above, and its description and error below. */
-export function Field({ id, label, description, error, name, children }: FieldProps) {
+export function Field({ id, label, labelMark, description, error, name, children }: FieldProps) {
   const ownId = useId();
   const surroundingRow = use(RowContext);
   const row = label === undefined && name === undefined ? surroundingRow : null;
@@ -59,6 +61,7 @@ export function Field({ id, label, description, error, name, children }: FieldPr
       {label !== undefined && (
         <label id={`${ownId}-label`} htmlFor={controlId} className="text-control font-medium">
           {label}
+          {labelMark}
         </label>
       )}
       {control}

@@ -11,9 +11,25 @@ interface TextAreaProps extends FieldText, AreaProps {
 }
 
 /** Text of several lines. The user may pull it taller, never wider. */
-export function TextArea({ id, label, description, error, onChange, minHeight = 96, ...area }: TextAreaProps) {
+export function TextArea({
+  id,
+  label,
+  labelMark,
+  description,
+  error,
+  onChange,
+  minHeight = 96,
+  ...area
+}: TextAreaProps) {
   return (
-    <Field id={id} label={label} description={description} error={error} name={area["aria-label"]}>
+    <Field
+      id={id}
+      label={label}
+      labelMark={labelMark}
+      description={description}
+      error={error}
+      name={area["aria-label"]}
+    >
       {(marks) => (
         <textarea
           spellCheck={false}

@@ -14,9 +14,26 @@ export interface TextFieldProps extends FieldText, InputProps {
 }
 
 /** One line of text. */
-export function TextField({ id, label, description, error, onChange, icon, trailing, ...input }: TextFieldProps) {
+export function TextField({
+  id,
+  label,
+  labelMark,
+  description,
+  error,
+  onChange,
+  icon,
+  trailing,
+  ...input
+}: TextFieldProps) {
   return (
-    <Field id={id} label={label} description={description} error={error} name={input["aria-label"]}>
+    <Field
+      id={id}
+      label={label}
+      labelMark={labelMark}
+      description={description}
+      error={error}
+      name={input["aria-label"]}
+    >
       {(marks) => (
         // A label, so that a click beside the text leads into it.
         <label className={fieldBox({ lines: "one" })}>

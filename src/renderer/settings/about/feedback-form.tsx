@@ -77,7 +77,8 @@ export function FeedbackForm() {
           >
             {phase === "error" && message && <Notice tone="danger">{message} 输入内容已保留，可重试提交。</Notice>}
             <TextArea
-              label="意见内容 *"
+              label="意见内容 "
+              labelMark={<span className="text-danger">*</span>}
               required
               rows={5}
               maxLength={LONGEST_CONTENT}
@@ -99,7 +100,8 @@ export function FeedbackForm() {
               onChange={(category) => change({ category })}
             />
             <TextField
-              label="联系方式（选填）"
+              label="联系方式 "
+              labelMark={<span className="font-normal text-muted-foreground">（选填）</span>}
               maxLength={LONGEST_CONTACT}
               placeholder="邮箱或微信号，方便我们联系你"
               disabled={isSubmitting}

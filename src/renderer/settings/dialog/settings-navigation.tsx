@@ -1,7 +1,9 @@
+import { useAtomValue } from "jotai";
 import { useRef, type KeyboardEvent } from "react";
 import { Badge } from "../../ui/badge";
 import { SearchField } from "../../ui/search-field";
 import { SelectionList } from "../../ui/selection-list";
+import { environmentNeedsAttentionAtom } from "../../state/environment/environment";
 import type { SettingsTabId } from "../../state/settings/settings-dialog";
 import { SettingTextReader, useFoundTabs } from "./setting-search";
 
@@ -15,6 +17,7 @@ interface SettingsNavigationProps {
 export function SettingsNavigation({ query, onQueryChange, active, onChoose }: SettingsNavigationProps) {
   const list = useRef<HTMLDivElement>(null);
   const { found, read } = useFoundTabs(query);
+  const needsAttention = useAtomValue(environmentNeedsAttentionAtom);
 
   function onKeyDown(event: KeyboardEvent) {
     if (event.nativeEvent.isComposing) return;
@@ -40,7 +43,10 @@ export function SettingsNavigation({ query, onQueryChange, active, onChoose }: S
       <div ref={list} className="min-h-0 flex-1 overflow-y-auto px-2 pb-2">
         <SelectionList
           label="设置"
-          items={found.map((tab) => ({ ...tab, trailing: tab.note && <Badge tone="danger">{tab.note}</Badge> }))}
+          items={found.map((tab) => ({
+            ...tab,
+            trailing: tab.note && <Badge tone={needsAttention ? "danger" : "primary"}>{tab.note}</Badge>,
+          }))}
           value={active}
           onChange={onChoose}
           empty={

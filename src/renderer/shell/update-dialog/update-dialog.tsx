@@ -43,18 +43,7 @@ export function UpdateDialog() {
       onClose={close}
       testId="update-dialog"
       size="small"
-      title={
-        isTakenBack ? "新版本没有能够启动" : isReady ? "更新已就绪" : isDownloading ? "正在下载更新" : "发现新版本"
-      }
-      description={
-        isTakenBack
-          ? `v${version} 启动失败，已换回 v${runningVersion}。你的数据没有改动。`
-          : isReady
-            ? `v${version} 已下载完成，重启应用即可完成更新。`
-            : isDownloading
-              ? `正在下载 v${version}...`
-              : `v${version} 已发布，正在后台下载更新。`
-      }
+      {...wordsFor(status, version)}
       onOpenAutoFocus={(event) => {
         // On the dialog itself: no key that was meant for something else presses a button.
         event.preventDefault();
@@ -86,6 +75,27 @@ export function UpdateDialog() {
       )}
     </Dialog>
   );
+}
+
+function wordsFor({ status }: UpdateStatus, version = ""): { title: string; description: string } {
+  switch (status) {
+    case "downloaded":
+      return { title: "更新已就绪", description: `v${version} 已下载完成，重启应用即可完成更新。` };
+    case "downloading":
+      return { title: "正在下载更新", description: `正在下载 v${version}...` };
+    case "taken-back":
+      return {
+        title: "新版本没有能够启动",
+        description: `v${version} 启动失败，已换回 v${runningVersion}。你的数据没有改动。`,
+      };
+    case "error":
+      return {
+        title: "发现新版本",
+        description: `v${version} 没能下载。可以在“设置 → 关于”里重试，会从中断的地方继续。`,
+      };
+    default:
+      return { title: "发现新版本", description: `v${version} 已发布，正在后台下载更新。` };
+  }
 }
 
 type ProgressOf = Extract<UpdateStatus, { status: "downloading" }>["progress"];
