@@ -1,4 +1,6 @@
 import { spawnSync } from "node:child_process";
+import { readFileSync } from "node:fs";
+import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
 import { version as ownVersion } from "../package.json";
@@ -49,6 +51,10 @@ test("a new version is fetched, read about and started; one that does not start 
   const third = await windowAfterRestart(riziro);
   await newsOf(third).getByText("v7.2.0 启动失败").waitFor();
   await riziro.end();
+
+  // What the system starts stays the same whichever version runs.
+  const launcher = readFileSync(path.join(riziro.home, ".local/share/applications/riziro.desktop"), "utf8");
+  expect(launcher).toContain(`Exec=${installation.starter} %u`);
 
   // One step back, and what the newer one has written can be read.
   expect(installation.choice()).toEqual({ current: "7.1.0", previous: ownVersion, left: "7.2.0" });

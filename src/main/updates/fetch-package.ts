@@ -4,7 +4,7 @@ import { mkdir, rename, rm, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { followRedirects, type HttpClient } from "@riziro/desktop/network";
-import { isSafeAddress } from "./sources";
+import { leadsSafelyFrom } from "./sources";
 
 export interface WantedPackage {
   url: string;
@@ -31,7 +31,7 @@ export async function fetchPackage(
   let start = await sizeOf(partPath);
   if (start < wanted.bytes) {
     const headers: Record<string, string> = start > 0 ? { range: `bytes=${start}-` } : {};
-    const answer = await followRedirects(http, { url: wanted.url, headers, signal }, isSafeAddress);
+    const answer = await followRedirects(http, { url: wanted.url, headers, signal }, leadsSafelyFrom(wanted.url));
     const goesOn = answer.status === 206 && String(answer.headers["content-range"]).startsWith(`bytes ${start}-`);
     if (answer.status !== 200 && !goesOn) throw new Error(`HTTP ${answer.status}`);
     if (!goesOn) start = 0;

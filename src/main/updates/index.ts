@@ -4,20 +4,20 @@
  */
 import { spawn } from "node:child_process";
 import { join } from "node:path";
-import type { DesktopRuntime } from "@riziro/desktop";
+import type { DesktopRuntime, DesktopWindow, PageRequest } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
 import { proven, type Installation } from "@riziro/session-store/installation";
 import type { PublishedRelease, UpdateStatus } from "@riziro/shared/messages";
-import { compareVersions } from "@riziro/shared/releases";
+import { compareVersions, isPrerelease } from "@riziro/shared/releases";
 import { readBuiltinChangelog } from "./changelog";
 import { readRelease, removeOldVersions } from "./prepare-version";
 import { createRepositoryReleases, type Repository, type RepositoryReleases } from "./repository-releases";
 import { listServiceReleases } from "./service-releases";
 import { buildUpdateSources, type UpdateFeeds } from "./sources";
-import { createUpdater } from "./updater";
+import { BETA, createUpdater } from "./updater";
 
 /** How long the pages may take to save before the quit counts as refused. */
-const AGREEMENT_MS = 10_000;
+const AGREEMENT_MS = 30_000;
 /** After that, for all else that ends in order. */
 const FORCED_EXIT_MS = 20_000;
 /** Riziro stays open for days. */
@@ -40,7 +40,7 @@ export interface UpdatesPorts {
   messages: DesktopRuntime["messages"];
   environment: NodeJS.ProcessEnv;
   /** Names what would be broken off, and asks the person. */
-  mayStopWork(): Promise<boolean>;
+  mayStopWork(window: DesktopWindow): Promise<boolean>;
   quit(): void;
   /** The pages have agreed to the end. */
   isEnding(): boolean;
@@ -88,6 +88,7 @@ export function createUpdates(ports: UpdatesPorts): Updates {
 
   function firstStatus(): UpdateStatus {
     if (installation ? !publicKey : !releases) return { status: "disabled" };
+    if (installation && isPrerelease(version)) return BETA;
     const { failed } = installation?.choice() ?? {};
     // While it is on trial itself, nobody knows yet.
     return failed && failed !== version ? { status: "taken-back", version: failed } : { status: "unchecked" };
@@ -107,10 +108,10 @@ export function createUpdates(ports: UpdatesPorts): Updates {
     return (checking ??= lookIntoRepository(releases!).finally(() => (checking = undefined)));
   }
 
-  async function install(): Promise<void> {
+  async function install({ window }: PageRequest): Promise<void> {
     if (isEnding() || status.status !== "downloaded" || !installation) return;
     const next = status.version;
-    if (!(await ports.mayStopWork())) return;
+    if (!(await ports.mayStopWork(window))) return;
     recordEvent("update.install-start", { version: next });
     const startNext = () => startAgain(installation, next);
     process.once("exit", startNext);

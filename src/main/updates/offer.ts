@@ -2,7 +2,7 @@
 import { createPublicKey, verify } from "node:crypto";
 import { followRedirects, type HttpClient } from "@riziro/desktop/network";
 import { feedFileFor, feedSchema, offeredReleaseSchema, type OfferedRelease } from "@riziro/shared/releases";
-import { isSafeAddress, type UpdateSource } from "./sources";
+import { leadsSafelyFrom, type UpdateSource } from "./sources";
 
 const MOST_BYTES = 1024 * 1024;
 
@@ -17,7 +17,7 @@ export interface OfferQuestion {
 export async function fetchOffer(question: OfferQuestion): Promise<OfferedRelease> {
   const { http, source, platform, publicKey, signal } = question;
   const url = new URL(feedFileFor(platform), source.url).href;
-  const answer = await followRedirects(http, { url, signal }, isSafeAddress);
+  const answer = await followRedirects(http, { url, signal }, leadsSafelyFrom(url));
   if (answer.status !== 200) throw new Error(`HTTP ${answer.status}`);
   const { text, isComplete } = await answer.readText(MOST_BYTES);
   const feed = isComplete ? feedSchema.safeParse(parse(text)) : undefined;

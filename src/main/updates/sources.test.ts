@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { buildUpdateSources, rankByReachability, trySources, type UpdateSource } from "./sources";
+import { buildUpdateSources, leadsSafelyFrom, rankByReachability, trySources, type UpdateSource } from "./sources";
 
 const feeds = {
   domestic: "https://one.test/feed",
@@ -22,6 +22,13 @@ test.each([
   vi.spyOn(console, "warn").mockImplementation(() => {});
   expect(ids(buildUpdateSources({ ...build, ...given }))).toBe(expected);
 });
+
+test.each([
+  ["https://one.test", "https://cdn.test/x", true],
+  ["https://one.test", "http://cdn.test/x", false],
+  ["https://one.test", "http://127.0.0.1:631/x", false],
+  ["http://127.0.0.1:8000", "http://127.0.0.1:8001/x", true],
+])("from %s to %s: %s", (first, url, isSafe) => expect(leadsSafelyFrom(first)(new URL(url))).toBe(isSafe));
 
 test("the quickest is asked first, and silent ones only when all are silent", async () => {
   const sources = buildUpdateSources(build);

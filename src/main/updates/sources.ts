@@ -48,8 +48,12 @@ function feedAddress(text: string): string | undefined {
   return url.href.endsWith("/") ? url.href : `${url.href}/`;
 }
 
-export const isSafeAddress = ({ protocol, href }: URL): boolean =>
+const isSafeAddress = ({ protocol, href }: URL): boolean =>
   protocol === "https:" || (protocol === "http:" && isOnThisMachine(href));
+
+/** Whether one may be led there from an address: never from the network to a program on this machine. */
+export const leadsSafelyFrom = (first: string) => (url: URL) =>
+  url.protocol === "https:" || (first.startsWith("http:") && isSafeAddress(url));
 
 const hasDomainName = (address: string) => !/^(\[.*\]|[\d.]+)$/.test(new URL(address).hostname);
 

@@ -21,7 +21,7 @@ const CHECK_MS = 45_000;
 const STALL_MS = 60_000;
 const PROGRESS_MS = 250;
 
-const BETA = {
+export const BETA = {
   status: "error",
   error: "当前为 Beta / 预发布版本，仅支持手动安装。自动检查、下载和安装已停用，请使用本批次提供的安装包手动更新。",
 } as const;
@@ -198,7 +198,7 @@ export function createUpdater(ports: UpdaterPorts): Updater {
   return {
     async check({ isAutomatic = false } = {}) {
       if (isEnding()) return;
-      if (isPrerelease(version)) return setStatus(BETA);
+      if (isPrerelease(version)) return;
       if (["available", "downloading", "downloaded"].includes(status().status)) {
         console.info("[更新] 跳过检查：已在下载中或已下载完成");
         return;

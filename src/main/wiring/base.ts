@@ -42,7 +42,7 @@ export function wireBase({ layout, isPackaged }: Ground, runtime: DesktopRuntime
     /** A feature adds what it does at start and at quit. The tables in `app.ts` hold what needs its place in an order. */
     startup: [] as StartupStep[],
     quit,
-    /** Each names what the end of the application would break off now. */
+    /** Each names, in words for the person, what the end of the application would break off now. */
     workUnderWay: [] as (() => readonly string[])[],
     /** What backups and packages take along, besides plain files and conversations. */
     carried: { documents: [], workspaceData: [] } as Carried,

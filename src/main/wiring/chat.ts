@@ -52,7 +52,7 @@ export function wireChat(areas: With<"services">) {
     http: () => channels.http,
     previewDir: previewDir(),
   });
-  areas.workUnderWay.push(chat.titlesAtWork);
+  areas.workUnderWay.push(() => chat.titlesAtWork().map((title) => `「${title}」`));
   let endWatching: (() => void) | undefined;
   return {
     ...chat,

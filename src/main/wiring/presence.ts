@@ -67,7 +67,7 @@ export function wirePresence(areas: Areas): void {
       .filter(({ id }) => runs.isRunning(id))
       .map(({ title }) => title);
   shell.lastWindow.asksAbout(agentsAtWork);
-  areas.workUnderWay.push(agentsAtWork);
+  areas.workUnderWay.push(() => agentsAtWork().map((title) => `「${title}」`));
   runs.addCompanion({
     name: "托盘",
     join() {

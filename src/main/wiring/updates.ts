@@ -1,3 +1,4 @@
+import type { DesktopWindow } from "@riziro/desktop";
 import { installationOf } from "@riziro/session-store/installation";
 import { version } from "../../../package.json";
 import { recordEvent } from "../shell/log/events";
@@ -11,11 +12,12 @@ const MOST_NAMED = 4;
 export function wireUpdates(areas: Areas): void {
   const { desktop, builtDirectory, addresses, services, shell, startup, quit, quitPasses, workUnderWay } = areas;
 
-  async function mayStopWork(): Promise<boolean> {
+  async function mayStopWork(window: DesktopWindow): Promise<boolean> {
     const names = workUnderWay.flatMap((name) => name());
     if (names.length === 0 || desktop.whyUnavailable("file-dialogs")) return true;
-    const named = names.slice(0, MOST_NAMED).map((name) => `「${name}」`);
+    const named = names.slice(0, MOST_NAMED);
     const answer = await desktop.dialogs.showMessage({
+      window,
       kind: "warning",
       title: "还有工作正在进行",
       text: `重启会中断${named.join("、")}${names.length > MOST_NAMED ? `等 ${names.length} 项` : ""}。已经完成的部分会保留。`,
