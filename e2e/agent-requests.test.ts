@@ -128,7 +128,11 @@ test.for(runtimes)(
     await banner.getByRole("checkbox", { name: "成本" }).click();
     await page.keyboard.press("3");
     await page.keyboard.type("利润 1");
-    await page.keyboard.press("Enter");
+    // What is begun is still there after a look at something else.
+    await page.getByRole("button", { name: /^Todo，/ }).click();
+    await banner.waitFor({ state: "detached" });
+    await page.getByRole("button", { name: "返回" }).first().click();
+    await banner.getByRole("textbox").press("Enter");
 
     await banner.getByRole("heading", { name: "第一版" }).waitFor();
     expect(lastAsked(provider)).toContain("成本, 利润 1");

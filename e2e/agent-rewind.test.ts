@@ -91,9 +91,9 @@ test("a rewind says which children stop, and they go on when it is undone", asyn
   await askAgent(page, "派人去查");
   await page.getByText("仍在等待 1 个协作子会话").waitFor();
   await page.getByRole("button", { name: "回退到这里", exact: true }).click();
-  await dialog.getByText("1 个正在工作的协作子会话会停止").waitFor();
+  await dialog.getByText("1 个正在工作的子会话会停止").waitFor();
   await page.getByRole("button", { name: "回退", exact: true }).click();
-  await dialog.getByText("1 个正在工作的协作子会话已经停止").waitFor();
+  await dialog.getByText("1 个正在工作的子会话已经停止").waitFor();
   await page.getByRole("button", { name: "完成", exact: true }).click();
   await page.getByRole("button", { name: "撤销", exact: true }).click();
   await messagesOf(page, "assistant").last().getByText("汇总好了").waitFor();

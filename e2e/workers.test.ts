@@ -20,7 +20,7 @@ test.for(["pi", "claude"] as const)(
   "%s: of three who share the work one asks, one is stopped, one finishes, and the parent brings it together",
   async (runtime, { startAgent, startRiziro }) => {
     const { page, riziro, sessionId } = await startAgent({ runtime, permissionMode: "bypassPermissions" });
-    const working = page.getByRole("region", { name: "协作子会话" });
+    const working = page.getByRole("region", { name: "子会话" });
     const rows = page.getByRole("list", { name: "会话", exact: true });
     await send(page, "分头写一本手册");
     await page.getByText("仍在等待 2 个协作子会话").waitFor();
@@ -35,7 +35,7 @@ test.for(["pi", "claude"] as const)(
     await working.getByText("写开户指南").click();
     await bannerOf(page).getByText("清单", { exact: true }).click();
     await bannerOf(page).getByRole("button", { name: "提交" }).click();
-    await page.getByText("子代理已完成").waitFor();
+    await page.getByText("子会话已完成").waitFor();
     await page.getByRole("button", { name: "返回来源会话" }).click();
     await expect.poll(() => sessionInFront(page)).toBe(sessionId);
 
@@ -60,7 +60,7 @@ test.for(["pi", "claude"] as const)(
 
     await riziro.end();
     const after = await (await startRiziro({ home: riziro.home })).mainWindow();
-    await after.getByRole("button", { name: "展开 3 个协作子会话" }).click();
+    await after.getByRole("button", { name: "展开 3 个子会话" }).click();
     await after.getByRole("img", { name: "已中断" }).waitFor();
     await after.getByRole("button", { name: /^任务图/ }).click();
     await after.getByRole("dialog").getByRole("button", { name: "核对全部费率" }).click();

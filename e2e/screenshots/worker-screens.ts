@@ -3,7 +3,7 @@ import { send } from "../frame/chat";
 import type { Screen } from "./screen";
 
 const agent = { permissionMode: "bypassPermissions" } as const;
-const strip = (page: Page) => page.getByRole("region", { name: "协作子会话" });
+const strip = (page: Page) => page.getByRole("region", { name: "子会话" });
 
 /** The demo's story, up to where one child asks and another is done. */
 async function share(page: Page): Promise<void> {
@@ -30,7 +30,7 @@ export const workerScreens: Screen[] = [
       await share(page);
       await strip(page).getByRole("button", { name: "全部停止" }).click();
       await page.getByText("手册合成好了").waitFor();
-      await page.getByRole("button", { name: "展开 3 个协作子会话" }).click();
+      await page.getByRole("button", { name: "展开 3 个子会话" }).click();
     },
   },
   {

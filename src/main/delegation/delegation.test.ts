@@ -340,7 +340,7 @@ test("after a restart nothing is running, both the person and the agent are told
     ...child,
   });
   delegations.settleInterrupted();
-  expect(notices).toMatchObject([{ message: "1 个协作子会话因 Riziro 退出而中断；发送消息即可继续" }]);
+  expect(notices).toMatchObject([{ message: "1 个子会话因 Riziro 退出而中断；发送消息即可继续" }]);
   expect([
     delegations.companion.takeNews!("parent").includes("旧（委派 ID：d）"),
     delegations.companion.takeNews!("parent"),

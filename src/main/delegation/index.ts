@@ -80,7 +80,7 @@ export function createDelegations(ports: DelegationPorts) {
     } catch (error) {
       console.warn(`[协作] 恢复的对话派出的子会话未能继续: delegationId=${id}`, error);
       const title = sessions.getSession(delegation.childId)?.title ?? id;
-      sessions.appendMessages(parentId, [interruptionNotice(`协作子会话“${title}”未能继续：${messageOf(error)}`)]);
+      sessions.appendMessages(parentId, [interruptionNotice(`子会话“${title}”未能继续：${messageOf(error)}`)]);
       wakeParent(parentId);
     }
   }
@@ -165,7 +165,7 @@ export function createDelegations(ports: DelegationPorts) {
       for (const [parentId, children] of cutOff) {
         const parent = sessions.getSession(parentId);
         if (!parent) continue;
-        const message = `${children.length} 个协作子会话因 Riziro 退出而中断；发送消息即可继续`;
+        const message = `${children.length} 个子会话因 Riziro 退出而中断；发送消息即可继续`;
         sessions.appendMessages(parentId, [interruptionNotice(message)]);
         const unread = { completedButUnconfirmed: true, archived: parent.archived };
         sessions.updateSession(parentId, unread, { touchUpdatedAt: false });

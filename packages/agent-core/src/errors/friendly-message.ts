@@ -18,11 +18,11 @@ const KNOWN_FAILURES: readonly (readonly [RegExp, string])[] = [
 
 const ADVICE: Partial<Record<AgentErrorCode, string>> = {
   billing_error: "这个渠道的余额或额度不足，请充值或换一个渠道",
-  rate_limited: "请求过于频繁，请等一会儿再重试",
+  rate_limited: "请求过于频繁，请稍后再试",
   prompt_too_long: "对话超出了模型能处理的长度，请压缩上下文或开启新会话",
-  service_unavailable: "模型服务暂时不可用，请过一会儿重试，或换一个渠道",
-  service_error: "模型服务出了故障，请过一会儿重试，或换一个渠道",
-  provider_error: "模型服务当前负载过高，请过一会儿重试，或换一个模型",
+  service_unavailable: "模型服务暂时不可用，请稍后再试，或换一个渠道",
+  service_error: "模型服务暂时不可用，请稍后再试，或换一个渠道",
+  provider_error: "模型服务当前负载过高，请稍后再试，或换一个模型",
   invalid_request: "模型服务不接受这次请求，请在设置中检查这个渠道和模型",
   invalid_model: "请在设置中确认这个渠道提供所选的模型，或换一个模型",
 };

@@ -67,7 +67,7 @@ export function goalStatusText(goal: AgentGoal, pending: { askUser: number; perm
     if (pending.askUser > 0) return "等待你的回答";
     if (pending.permission > 0) return "等待审批";
     if (goal.waiting === "plan_mode") return "计划模式中，切换为可执行模式后自动继续";
-    if (goal.waiting === "children") return "等待协作子会话完成";
+    if (goal.waiting === "children") return "等待子会话完成";
     if (goal.activeRunId) return label;
     if (retry) return `运行出错，${until(retry.nextAt)}后第 ${retry.attempt} 次重试`;
     if (idleCheckin?.paused) return "空闲自检已暂停 · 发消息即可继续";

@@ -115,11 +115,11 @@ export const AGENT_PRESET_CAPABILITY_GROUPS = [
   }),
   capabilityGroup({
     id: "collaboration",
-    label: "协作子会话",
+    label: "子会话",
     hint: "把互不相关的工作交给几个子会话同时做，再汇总结果",
     suppressPromptSection: "subagents",
     tools: [
-      capabilityTool("list_available_agent_models", "查看可用模型", "列出当前渠道下子 Agent 可以使用的模型"),
+      capabilityTool("list_available_agent_models", "查看可用模型", "列出当前渠道下子会话可以使用的模型"),
       capabilityTool("delegate_agent", "委派子任务", "启动一个子会话执行任务，会消耗模型用量", "external"),
       capabilityTool("delegate_agents", "批量委派", "一次启动多个子会话，用量随数量增加", "external"),
       capabilityTool("wait_for_delegations", "等待子任务", "等待子会话完成、提问或超时"),

@@ -96,7 +96,7 @@ export const PRESET_FIELDS: Readonly<Record<PresetFieldName, PresetField>> = {
     faultOf: listFault,
   },
   allowSubagents: {
-    label: "子 Agent",
+    label: "子会话",
     description: "是否允许委派子 Agent；省略跟随默认",
     faultOf: (value) => (typeof value === "boolean" ? undefined : "必须是布尔值"),
   },

@@ -2,10 +2,10 @@
 import type { DesktopWindow, Release } from "@riziro/desktop";
 import type { AgentStreamPayload, RestoredStream, RiziroEvent } from "@riziro/shared/messages";
 import type { RunsPorts, RunWindows } from "../ports";
+import { changesActivity } from "./activity-event";
 import { createBacklogs } from "./backlog";
 import { createStreamBindingLog } from "./binding-log";
 import { createEventBus, type EventBus } from "./event-bus";
-import { isRunLifecycleEvent } from "./lifecycle-event";
 import { createWindowBindings } from "./window-bindings";
 
 export interface RunStream extends EventBus {
@@ -47,7 +47,7 @@ export function createRunStream({ windows, bindingLogPath, isActive, contextUsag
     if (window) deliver(window, sessionId, payload);
     // It has not run since the start, and yet there is news of it: a picture ordered again, a turn taken back.
     else if (payload.kind === "riziro_event") windows.sendToAll("agent:stream:event", { sessionId, payload });
-    if (isRunLifecycleEvent(payload)) windows.sendToAll("agent:session-activity-invalidated", { sessionId });
+    if (changesActivity(payload)) windows.sendToAll("agent:session-activity-invalidated", { sessionId });
     next();
   });
   bus.use((sessionId, payload) => {

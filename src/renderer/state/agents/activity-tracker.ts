@@ -1,11 +1,29 @@
+import { atom } from "jotai";
 import { desktopAPI } from "../../lib/desktop-api";
 import { markCore, type Store } from "../core-target/core-target-atoms";
+import { openWindowsAtom, windowBootstrapAtom } from "../window/window-atoms";
+import { isAtWork } from "./children";
 import { settleRun } from "./run-commands";
+import { agentSessionsAtom } from "./session-list";
 import { agentStateOf, followedSessionIdsAtom, workingSessionsAtom } from "./session-state";
 import { settleAgentStreamingState, type AgentStreamingState } from "./stream-state";
 
 /** So long a run that the host does not know may still be one whose start or end is on its way. */
 const patienceMs = 5_000;
+
+/** Sessions that other windows show, and children at work, which one of them may follow. */
+const sessionsElsewhereAtom = atom((get): readonly string[] => {
+  const ownId = get(windowBootstrapAtom)?.windowId;
+  const others = get(openWindowsAtom).filter(({ id }) => id !== ownId);
+  if (!ownId || others.length === 0) return [];
+  const shown = others.flatMap(({ sessions }) => sessions.filter(({ type }) => type === "agent"));
+  return [
+    ...shown.map(({ sessionId }) => sessionId),
+    ...get(agentSessionsAtom)
+      .filter(isAtWork)
+      .map(({ id }) => id),
+  ];
+});
 
 /**
  * Knows which sessions the host runs, also those that other windows follow, and ends a run that is shown although the
@@ -15,6 +33,7 @@ export function trackActivity(store: Store) {
   const sightings = new Map<string, { stream: AgentStreamingState; at: number }>();
   /** What was last asked or heard of each session. An answer that something newer has overtaken is dropped. */
   const newest = new Map<string, object>();
+  const asked = new Set<string>();
 
   function note(sessionId: string, isActive: boolean): void {
     newest.delete(sessionId);
@@ -42,9 +61,26 @@ export function trackActivity(store: Store) {
     const state = agentStateOf(sessionId);
     const stream = store.get(state.stream);
     const sighting = sightings.get(sessionId);
+    if (isActive && !stream.running) void checkElsewhere(sessionId);
     if (isActive || !stream.running) sightings.delete(sessionId);
     else if (sighting?.stream !== stream) sightings.set(sessionId, { stream, at: performance.now() });
     else if (performance.now() - sighting.at >= patienceMs) settleRun(store, sessionId);
+  }
+
+  /** Another window follows the run, and hears alone what it asks. */
+  async function checkElsewhere(sessionId: string): Promise<void> {
+    const pending = await desktopAPI.getPendingRequests().catch(() => undefined);
+    if (!pending) return;
+    const { permissions, askUsers, exitPlans } = pending;
+    const isWaiting = [...permissions, ...askUsers, ...exitPlans].some((request) => request.sessionId === sessionId);
+    store.set(agentStateOf(sessionId).waitsElsewhere, isWaiting);
+  }
+
+  /** What other windows follow has begun unheard when this one opens. Later changes are told to all. */
+  function checkUnasked(): void {
+    const unasked = store.get(sessionsElsewhereAtom).filter((id) => !asked.has(id));
+    for (const sessionId of unasked) void check(sessionId);
+    unasked.forEach((id) => asked.add(id));
   }
 
   function checkWorking(): void {
@@ -54,6 +90,7 @@ export function trackActivity(store: Store) {
 
   const timer = setInterval(checkWorking, patienceMs);
   document.addEventListener("visibilitychange", checkWorking);
+  const unfollow = store.sub(sessionsElsewhereAtom, checkUnasked);
   const unsubscribe = desktopAPI.onAgentSessionActivityInvalidated(({ sessionId }) => void check(sessionId));
   return {
     note,
@@ -61,6 +98,7 @@ export function trackActivity(store: Store) {
     dispose: () => {
       clearInterval(timer);
       document.removeEventListener("visibilitychange", checkWorking);
+      unfollow();
       unsubscribe();
       newest.clear();
     },

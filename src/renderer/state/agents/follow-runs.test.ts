@@ -10,8 +10,10 @@ const host = vi.hoisted(() => ({
   isActive: true,
   log: [] as SDKMessage[],
   startIndex: 0,
+  waiting: [] as { sessionId: string }[],
   replay: () => {},
   push: (() => {}) as Parameters<DesktopApi["onAgentStreamEvent"]>[0],
+  invalidate: (() => {}) as Parameters<DesktopApi["onAgentSessionActivityInvalidated"]>[0],
 }));
 vi.mock("../../lib/desktop-api", () => ({
   desktopAPI: {
@@ -19,7 +21,8 @@ vi.mock("../../lib/desktop-api", () => ({
     onAgentSessionReleased: () => () => {},
     showDesktopNotification: async () => {},
     withdrawDesktopNotifications: async () => {},
-    onAgentSessionActivityInvalidated: () => () => {},
+    onAgentSessionActivityInvalidated: (hear: typeof host.invalidate) => ((host.invalidate = hear), () => {}),
+    getPendingRequests: async () => ({ permissions: [], askUsers: host.waiting, exitPlans: [] }),
     getAgentSessionActivity: async () => host.isActive,
     restoreActiveAgentStreams: async () => (host.replay(), []),
     getAgentSessionSDKMessages: async () => {
@@ -66,6 +69,19 @@ test("a run whose end was lost ends when the host has not known it for five seco
   expect([store.get(state.status), ...shown()]).toEqual(["running", "a…"]);
   await vi.advanceTimersByTimeAsync(5_000);
   expect([store.get(state.status), ...shown()]).toEqual(["idle", "a"]);
+});
+
+test("a run that another window follows is seen to wait for the person, and to go on", async () => {
+  const { status } = agentStateOf("elsewhere");
+  for (const [waiting, shown] of [
+    [[{ sessionId: "elsewhere" }], "blocked"],
+    [[{ sessionId: "s" }], "running"],
+  ] as const) {
+    host.waiting = [...waiting];
+    host.invalidate({ sessionId: "elsewhere" });
+    await vi.advanceTimersByTimeAsync(0);
+    expect(store.get(status)).toBe(shown);
+  }
 });
 
 test("after a line that has lost pushes, the run and its requests are those that the host has now", async () => {

@@ -82,8 +82,9 @@ export function followRuns(store: Store): () => void {
       case "permission_resolved":
       case "ask_user_resolved":
       case "exit_plan_mode_resolved":
-        clearRequestNotice(sessionId);
-        return removeRequest(store, sessionId, event.requestId);
+        removeRequest(store, sessionId, event.requestId);
+        if (store.get(state.status) !== "blocked") clearRequestNotice(sessionId);
+        return;
       case "command_output":
         return noteCommandOutput(store, sessionId, event.toolUseId, event.output);
       case "enter_plan_mode":

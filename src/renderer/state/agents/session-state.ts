@@ -43,6 +43,8 @@ export interface AgentSessionState {
   readonly isActive: PrimitiveAtom<boolean>;
   readonly status: Atom<SessionStatus>;
   readonly requests: PrimitiveAtom<WaitingRequests>;
+  /** Another window follows the run, and it waits for the person there. */
+  readonly waitsElsewhere: PrimitiveAtom<boolean>;
   /** What the run has said of plan mode; null when it has said nothing, and the session's own mode holds. */
   readonly planMode: PrimitiveAtom<boolean | null>;
   /** What went wrong in the last run. It may stand among the messages as well. */
@@ -91,6 +93,7 @@ function createState(sessionId: string): AgentSessionState {
   const isActive = atom(false);
   const isBusy = atom((get) => get(stream).running || get(isActive));
   const requests = atom(noRequests);
+  const waitsElsewhere = atom(false);
   const history = atom<AgentHistory | null>(null);
   const arrived = atom(noMessages);
   const storedIds = atom((get) => new Set(get(history)?.messages.map(stableMessageId)));
@@ -113,10 +116,12 @@ function createState(sessionId: string): AgentSessionState {
     status: atom((get) => {
       const { permissions, questions, plans } = get(requests);
       if (permissions.length + questions.length + plans.length > 0) return "blocked";
-      if (get(isBusy)) return "running";
+      if (get(stream).running) return "running";
+      if (get(isActive)) return get(waitsElsewhere) ? "blocked" : "running";
       return restingStatusOf(get(record));
     }),
     requests,
+    waitsElsewhere,
     planMode: atom<boolean | null>(null),
     streamError: atom<string | null>(null),
     contextUsage: atom<ContextUsageReading | null>(null),

@@ -9,7 +9,7 @@ import { appSettingsAtom } from "../settings/app-settings";
 import { seenSessionIdAtom } from "../tabs/work-surfaces";
 import { isMainWindowAtom } from "../window/window-atoms";
 import { agentListStatusAtom, agentSessionsAtom, agentSessionsByIdAtom, showAgentSession } from "./session-list";
-import { workingSessionsAtom } from "./session-state";
+import { agentStateOf, workingSessionsAtom } from "./session-state";
 
 export async function setUnread(store: Store, sessionId: string, isUnread: boolean): Promise<void> {
   const session = store.get(agentSessionsByIdAtom).get(sessionId);
@@ -43,14 +43,19 @@ export function followReading(store: Store): () => void {
   return () => releases.forEach((release) => release());
 }
 
-/** The host adds up the windows' counts. All of them know the unread sessions, so only the main one counts those. */
+/**
+ * The host adds up the windows' counts. Each counts the requests that it shows; all of them know the unread sessions, so
+ * only the main one counts those.
+ */
 const badgeCountAtom = atom((get) => {
   if (!get(appSettingsAtom).notificationsEnabled) return 0;
   const working = get(workingSessionsAtom);
   const unread = get(agentSessionsAtom).filter(
     ({ id, archived, completedButUnconfirmed }) => completedButUnconfirmed && !archived && !working.has(id),
   );
-  const waiting = [...working.values()].filter((status) => status === "blocked");
+  const waiting = [...working.keys()].filter((id) =>
+    Object.values(get(agentStateOf(id).requests)).some((requests) => requests.length > 0),
+  );
   return waiting.length + (get(isMainWindowAtom) ? unread.length : 0);
 });
 

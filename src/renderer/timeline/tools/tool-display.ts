@@ -67,21 +67,21 @@ function taskChange(input: unknown, details: unknown): string {
 /** What agents do with the sessions that they hand work to. */
 const collaboration: Record<string, [deed: string, subject?: KnownTool["subject"]]> = {
   list_available_agent_models: ["查看可用模型"],
-  delegate_agent: ["派出协作子会话", (input) => textField(input, "title", "task")],
+  delegate_agent: ["派出子会话", (input) => textField(input, "title", "task")],
   delegate_agents: [
-    "派出协作子会话",
+    "派出子会话",
     (input) =>
       recordsField(input, "items")
         .map((item) => textField(item, "title", "task"))
         .join("、"),
   ],
-  wait_for_delegations: ["等待协作子会话"],
-  list_delegations: ["查看协作子会话"],
-  get_delegation_results: ["读取协作子会话结果"],
-  stop_delegation: ["停止协作子会话"],
-  stop_delegations: ["停止协作子会话"],
-  answer_delegation_question: ["答复协作子会话", (input) => Object.values(recordOf(input, "answers")).join("、")],
-  continue_delegation: ["续跑协作子会话", field("message")],
+  wait_for_delegations: ["等待子会话"],
+  list_delegations: ["查看子会话"],
+  get_delegation_results: ["读取子会话结果"],
+  stop_delegation: ["停止子会话"],
+  stop_delegations: ["停止子会话"],
+  answer_delegation_question: ["答复子会话", (input) => Object.values(recordOf(input, "answers")).join("、")],
+  continue_delegation: ["续跑子会话", field("message")],
 };
 
 const search: KnownTool = { Icon: Globe, deed: "搜索网页" };

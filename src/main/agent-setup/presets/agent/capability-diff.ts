@@ -80,6 +80,6 @@ export function gainsOf(diff: Omit<PresetCapabilityDiff, "elevatesCapabilities">
     ...diff.enabledTools.map((name) => `工具“${toolLabel(name)}”`),
     ofList("Skill", skills),
     ofList("MCP 服务器", mcpServers),
-    diff.subagentsEnabled && "委派子 Agent",
+    diff.subagentsEnabled && "委派子会话",
   ].filter((gain) => gain !== false);
 }

@@ -7,6 +7,7 @@ import { Markdown } from "../../../timeline";
 import { Button } from "../../../ui/button";
 import { AnswerField } from "./answer-field";
 import { bannerBody, BannerFrame, onSingleClick } from "./banner-frame";
+import { useBegunAnswer } from "./begun-answer";
 import { ChoiceRow, rowAfterKey } from "./choice-row";
 import { useAnswer, type BannerProps } from "./use-answer";
 
@@ -16,8 +17,7 @@ const icons = { approve_auto: <Zap />, approve_edit: <ShieldCheck />, deny: <X /
 export function ExitPlanModeBanner({ request, waiting, onRequestStop }: BannerProps<ExitPlanModeRequest>) {
   const { plan, allowedPrompts } = request;
   const [focused, setFocused] = useState(0);
-  const [isWriting, setIsWriting] = useState(false);
-  const [feedback, setFeedback] = useState("");
+  const [{ isWriting, feedback }, setBegun] = useBegunAnswer(request, { isWriting: false, feedback: "" });
   const answer = useAnswer(request, (ids, action: ExitPlanModeResponse["action"]) =>
     desktopAPI.respondExitPlanMode({ ...ids, action, ...(action === "feedback" && { feedback: feedback.trim() }) }),
   );
@@ -26,7 +26,7 @@ export function ExitPlanModeBanner({ request, waiting, onRequestStop }: BannerPr
   function choose(row: number): void {
     const { action } = PLAN_CHOICES[row]!;
     setFocused(row);
-    if (action === "feedback") setIsWriting(true);
+    if (action === "feedback") setBegun({ isWriting: true, feedback });
     else answer.run(action);
   }
 
@@ -84,9 +84,9 @@ export function ExitPlanModeBanner({ request, waiting, onRequestStop }: BannerPr
             placeholder="输入修改意见..."
             value={feedback}
             readOnly={answer.isBusy}
-            onChange={setFeedback}
+            onChange={(text) => setBegun({ isWriting, feedback: text })}
             onSubmit={sendFeedback}
-            onLeave={() => setIsWriting(false)}
+            onLeave={() => setBegun({ isWriting: false, feedback })}
           >
             <Button kind="primary" disabled={!feedback.trim()} isBusy={answer.isBusy} onClick={sendFeedback}>
               发送

@@ -4,6 +4,7 @@ import { useRef, useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { Button } from "../../../ui/button";
 import { bannerBody, BannerFrame, focusOwnBanner } from "./banner-frame";
+import { useBegunAnswer } from "./begun-answer";
 import { rowAfterKey } from "./choice-row";
 import { answerText, noAnswer, withRowChosen, type UserQuestionAnswer } from "./question-answers";
 import { AskUserQuestionItem } from "./question-item";
@@ -13,8 +14,7 @@ import { useAnswer, type BannerProps } from "./use-answer";
 export function AskUserBanner({ request, waiting, onRequestStop }: BannerProps<AskUserRequest>) {
   const { questions } = request;
   const body = useRef<HTMLDivElement>(null);
-  const [answers, setAnswers] = useState(() => questions.map(() => noAnswer));
-  const [place, setPlace] = useState(0);
+  const [{ answers, place }, setBegun] = useBegunAnswer(request, { answers: questions.map(() => noAnswer), place: 0 });
   const [focused, setFocused] = useState(-1);
   const question = questions[place]!;
   const answer = answers[place]!;
@@ -30,7 +30,7 @@ export function AskUserBanner({ request, waiting, onRequestStop }: BannerProps<A
   function show(other: number): void {
     if (!questions[other]) return;
     focusOwnBanner(body.current!);
-    setPlace(other);
+    setBegun((begun) => ({ ...begun, place: other }));
     setFocused(-1);
   }
 
@@ -44,7 +44,7 @@ export function AskUserBanner({ request, waiting, onRequestStop }: BannerProps<A
 
   function choose(row: number): UserQuestionAnswer[] {
     const given = answers.with(place, withRowChosen(question, answer, row));
-    setAnswers(given);
+    setBegun({ answers: given, place });
     setFocused(row);
     return given;
   }
@@ -104,7 +104,9 @@ export function AskUserBanner({ request, waiting, onRequestStop }: BannerProps<A
           answer={answer}
           focusedIndex={focused}
           onChoose={choose}
-          onCustomTextChange={(customText) => setAnswers(answers.with(place, { ...answer, customText }))}
+          onCustomTextChange={(customText) =>
+            setBegun({ answers: answers.with(place, { ...answer, customText }), place })
+          }
           onSubmit={() => goOn()}
         />
       </div>

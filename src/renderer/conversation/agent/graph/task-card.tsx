@@ -42,9 +42,7 @@ export function TaskCard({ task, place, badge, isDelegated, isSelected, onSelect
         <span className={`one-line min-w-0 flex-1 font-medium ${isOver ? "text-muted-foreground line-through" : ""}`}>
           {subject}
         </span>
-        {isDelegated && (
-          <Users role="img" aria-label="协作子会话" className="size-3.5 shrink-0 text-muted-foreground" />
-        )}
+        {isDelegated && <Users role="img" aria-label="子会话" className="size-3.5 shrink-0 text-muted-foreground" />}
       </span>
       <span className="line-clamp-2 min-h-0 w-full flex-1 text-caption text-muted-foreground">
         {abandonReason ? `放弃：${abandonReason}` : description}

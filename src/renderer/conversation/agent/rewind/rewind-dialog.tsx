@@ -109,10 +109,7 @@ export default function RewindDialog({ sessionId, rewinding }: { sessionId: stri
         )}
         {!result && <ConversationSection {...rewinding} />}
         {Boolean(plan.runningChildren) && (
-          <Notice
-            tone="warning"
-            title={`${plan.runningChildren} 个正在工作的协作子会话${result ? "已经停止" : "会停止"}`}
-          >
+          <Notice tone="warning" title={`${plan.runningChildren} 个正在工作的子会话${result ? "已经停止" : "会停止"}`}>
             它们是这些轮次派出的。{!isResend && "撤销回退后，它们会继续。"}
           </Notice>
         )}
@@ -211,7 +208,7 @@ function FilesSection({ rewinding, onInclude }: { rewinding: Rewinding; onInclud
         </Notice>
       )}
       {Boolean(plan.childrenWithFiles) && (
-        <Notice tone="warning" title={`${plan.childrenWithFiles} 个协作子会话的文件改动会留在原处`}>
+        <Notice tone="warning" title={`${plan.childrenWithFiles} 个子会话的文件改动会留在原处`}>
           它们是这些轮次派出的。需要时，打开子会话回退它自己的改动。
         </Notice>
       )}

@@ -19,7 +19,7 @@ export async function stopAgentRun(store: Store, sessionId: string): Promise<voi
   markStopping(store, sessionId);
   try {
     const outcome = await desktopAPI.stopAgent(sessionId, running ? runId : undefined);
-    if (helpers.length > 0) toast.info(`已同时停止 ${helpers.length} 个协作子会话`);
+    if (helpers.length > 0) toast.info(`已同时停止 ${helpers.length} 个子会话`);
     if (!isSameCore() || !store.get(isBusy) || store.get(stream).startedAt !== startedAt) return;
     settleRun(store, sessionId);
     if (outcome === "already_finished") toast.info("目标轮已结束或不再是当前运行");

@@ -18,7 +18,7 @@ export function WorkerHeader({ session }: { session: AgentSessionRecord }) {
   if (!sourceDelegationId || !parentId) return null;
   return (
     <header
-      aria-label="协作子会话"
+      aria-label="子会话"
       className="flex h-10 shrink-0 items-center gap-2 border-b border-line pr-2 pl-4 text-control"
     >
       <Users aria-hidden className="size-4 shrink-0 text-primary" />
@@ -43,10 +43,10 @@ function ParentLink({ parentId }: { parentId: string }) {
 }
 
 const ends: Record<Exclude<DelegationStatus, "running">, { Icon: LucideIcon; label: string; tone?: string }> = {
-  completed: { Icon: CircleCheck, label: "子代理已完成", tone: "text-success" },
-  failed: { Icon: CircleX, label: "子代理执行失败", tone: "text-danger" },
-  cancelled: { Icon: CircleMinus, label: "子代理已取消" },
-  interrupted: { Icon: CircleMinus, label: "子代理已中断", tone: "text-danger" },
+  completed: { Icon: CircleCheck, label: "子会话已完成", tone: "text-success" },
+  failed: { Icon: CircleX, label: "子会话执行失败", tone: "text-danger" },
+  cancelled: { Icon: CircleMinus, label: "子会话已取消" },
+  interrupted: { Icon: CircleMinus, label: "子会话已中断", tone: "text-danger" },
 };
 
 /** They have gone on with the child themselves, so the end of its task is no news of what stands below. */
@@ -75,7 +75,7 @@ function SubAgentStatusLine({ session: { id, delegationStatus } }: { session: Ag
       {isAsking ? (
         <>
           <CircleAlert aria-hidden className="size-4 text-warning" />
-          子代理等待你的答复
+          子会话等待你的答复
         </>
       ) : isRunning ? (
         <>

@@ -29,7 +29,7 @@ export function WorkerStrip({ sessionId }: { sessionId: string }) {
   return (
     <div className="chat-column max-h-[24vh] shrink-0 overflow-y-auto pt-1 pb-2 text-control">
       <Strip
-        label="协作子会话"
+        label="子会话"
         action={
           children.length > 1 && (
             <Button

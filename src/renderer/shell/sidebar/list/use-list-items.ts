@@ -1,10 +1,16 @@
-import { useAtomValue } from "jotai";
-import { useMemo } from "react";
-import { sessionListAtoms, type ListedSession, type SessionType } from "../../../state";
-import { workingSessionsAtom } from "../../../state/agents";
+import { atom, useAtom, useAtomValue } from "jotai";
+import { useEffect, useMemo } from "react";
+import { currentSessionIdAtom, sessionListAtoms, type ListedSession, type SessionType } from "../../../state";
+import { agentSessionsByIdAtom, workingSessionsAtom } from "../../../state/agents";
 import { extraCountsAtom, foldedWorkspaceIdsAtom, openFamiliesAtom } from "../sidebar-atoms";
 import { sortedWorkspacesAtom } from "../workspaces/workspace-order";
 import { itemsByDate, itemsByWorkspace, type ListItem } from "./list-items";
+
+/** The parent of the child that is in front. */
+const parentInFrontAtom = atom((get) => {
+  const session = get(agentSessionsByIdAtom).get(get(currentSessionIdAtom) ?? "");
+  return session?.sourceDelegationId ? session.parentSessionId : undefined;
+});
 
 /** Agent sessions stand under their workspaces; conversations and archived sessions under their days. */
 export function useListItems(type: SessionType, isArchive: boolean, now: number): ListItem[] {
@@ -13,7 +19,12 @@ export function useListItems(type: SessionType, isArchive: boolean, now: number)
   const foldedIds = useAtomValue(foldedWorkspaceIdsAtom);
   const extraCounts = useAtomValue(extraCountsAtom);
   const working = useAtomValue(workingSessionsAtom);
-  const openFamilies = useAtomValue(openFamiliesAtom);
+  const [openFamilies, chooseFamilies] = useAtom(openFamiliesAtom);
+  const parentInFront = useAtomValue(parentInFrontAtom);
+  // Its row would vanish under the person's eyes as soon as its work is done.
+  useEffect(() => {
+    if (parentInFront) chooseFamilies((chosen) => ({ [parentInFront]: true, ...chosen }));
+  }, [parentInFront, chooseFamilies]);
   return useMemo(() => {
     const archivedIds = new Set(sessions.flatMap(({ id, archived }) => (archived ? [id] : [])));
     // Children go where their parent is.

@@ -28,11 +28,11 @@ export function FamilyToggle({ parentId, family: { count, isFolded, status } }: 
   const Icon = isFolded ? ChevronRight : ChevronDown;
   const deed = isFolded ? "展开" : "收起";
   return (
-    <Tooltip text={`${deed} ${count} 个协作子会话`}>
+    <Tooltip text={`${deed} ${count} 个子会话`}>
       <button
         type="button"
         tabIndex={-1}
-        aria-label={`${deed} ${count} 个协作子会话`}
+        aria-label={`${deed} ${count} 个子会话`}
         aria-expanded={!isFolded}
         onClick={() => choose((chosen) => ({ ...chosen, [parentId]: isFolded }))}
         className="mr-1 flex h-6 shrink-0 items-center gap-0.5 rounded-md px-1 text-caption text-muted-foreground tabular-nums transition-colors hover:bg-pressed hover:text-foreground"

@@ -140,7 +140,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
             >
               {hasGutter ? <span className="-mr-1.5 grid w-6 shrink-0 place-items-center">{mark}</span> : mark}
               {session.sourceDelegationId && !isChild && !session.explorationParentSessionId && (
-                <Users aria-label="协作子会话" className="size-3.5 shrink-0 text-muted-foreground" />
+                <Users aria-label="子会话" className="size-3.5 shrink-0 text-muted-foreground" />
               )}
               {session.explorationParentSessionId && (
                 <Compass aria-label="探索分支" className="size-3.5 shrink-0 text-muted-foreground" />

@@ -2,6 +2,7 @@ import { useAtomValue, useStore } from "jotai";
 import { FolderOpen } from "lucide-react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useHostData } from "../../../lib/use-host-data";
+import { closeTabsOf, draftsAtoms } from "../../../state";
 import { agentStateOf, agentWorkspacesAtom, isPickingProjectAtom, openProjectFolder } from "../../../state/agents";
 import { Button } from "../../../ui/button";
 import { enterWorkspace } from "../../sidebar/workspaces/change-workspace";
@@ -18,7 +19,10 @@ export function WorkingPlace({ sessionId }: { sessionId: string }) {
 
   async function openFolder(): Promise<void> {
     const workspace = await openProjectFolder(store);
-    if (workspace) await enterWorkspace(store, workspace);
+    if (!workspace) return;
+    await enterWorkspace(store, workspace);
+    // The person went to their folder from here, and left nothing behind.
+    if (!store.get(draftsAtoms.agent).has(sessionId)) closeTabsOf(store, [sessionId]);
   }
 
   return (

@@ -15,6 +15,8 @@ export function RetryStatus({
 }) {
   const [isOpen, setIsOpen] = useState(false);
   const last = history.at(-1);
+  // The last attempt is told twice: when it begins, and when it has failed too.
+  const attempts = history.filter(({ attempt }, place) => history[place + 1]?.attempt !== attempt);
   const isCounting = !failed && last !== undefined;
   const now = useClock(isCounting);
   const countdown = isCounting ? Math.ceil(last.delaySeconds - Math.max(0, now - last.timestamp) / 1000) : 0;
@@ -39,7 +41,7 @@ export function RetryStatus({
       {isOpen && last && (
         <div className="flex flex-col gap-1.5 border-t border-warning/20 px-3 py-2.5 text-caption select-text">
           尝试历史：
-          {history.map((attempt, index) => (
+          {attempts.map((attempt, index) => (
             <RetryAttemptEntry key={index} attempt={attempt} isLatest={attempt === last} />
           ))}
           {!failed && (

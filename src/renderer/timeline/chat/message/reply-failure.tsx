@@ -25,7 +25,7 @@ export function ReplyFailure({ error, hasBegun, onRetry }: ReplyFailureProps) {
         </Button>
       )}
       {onRetry && (
-        <Button size="small" onClick={onRetry}>
+        <Button size="small" kind={isAboutKey ? "ordinary" : "primary"} onClick={onRetry}>
           重试
         </Button>
       )}

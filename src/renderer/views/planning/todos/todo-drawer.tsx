@@ -1,12 +1,13 @@
 import type { PlanningTodo } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
 import { Bot, Check, MessageSquare, Pencil, RotateCcw, Trash2 } from "lucide-react";
-import { useState } from "react";
+import { useState, type ReactNode } from "react";
 import { useVisitSession } from "../../../state";
 import { agentSessionsByIdAtom } from "../../../state/agents";
+import { todayAtom } from "../../../state/planning/today";
 import { Badge } from "../../../ui/badge";
 import { Button } from "../../../ui/button";
-import { fullPlanDate } from "../plan-date";
+import { fullPlanDate, shortPlanDate } from "../plan-date";
 import { PlanningDrawer } from "../planning-drawer";
 import type { useTodoDeeds } from "./todo-deeds";
 import { TodoEditor } from "./todo-editor";
@@ -23,6 +24,10 @@ export function TodoDetailDrawer({ todo, deeds, onDelete, onClose }: TodoDetailD
   const [isEditing, setIsEditing] = useState(false);
   const isDone = todo.status === "completed";
   const { notes, dueAt, group, tags, priority, reminders, sessionLinks } = todo;
+  const today = useAtomValue(todayAtom);
+  const waiting = reminders
+    .filter(({ status }) => status === "pending")
+    .map(({ triggerAt, snoozedUntil }) => snoozedUntil ?? triggerAt);
   return (
     <PlanningDrawer
       label="Todo 详情"
@@ -68,7 +73,9 @@ export function TodoDetailDrawer({ todo, deeds, onDelete, onClose }: TodoDetailD
       </section>
       <LinkedSessions ids={sessionLinks.map(({ sessionId }) => sessionId)} onOpen={onClose} />
       <dl className="mt-auto grid grid-cols-2 gap-3 text-control">
-        <Figure label="提醒" text={`${reminders.filter(({ status }) => status === "pending").length} 条待处理`} />
+        <Figure label="提醒" text={`${waiting.length} 条待处理`}>
+          {waiting.length > 0 && `${shortPlanDate(Math.min(...waiting), today)} 提醒你`}
+        </Figure>
         <Figure label="关联会话" text={`${sessionLinks.length} 个`} />
       </dl>
       {isEditing && <TodoEditor todo={todo} onClose={() => setIsEditing(false)} />}
@@ -76,10 +83,11 @@ export function TodoDetailDrawer({ todo, deeds, onDelete, onClose }: TodoDetailD
   );
 }
 
-const Figure = ({ label, text }: { label: string; text: string }) => (
-  <div className="rounded-md bg-muted px-3 py-2">
+const Figure = ({ label, text, children }: { label: string; text: string; children?: ReactNode }) => (
+  <div className="rounded-md bg-muted px-3 py-2 tabular-nums">
     <dt className="text-caption text-muted-foreground">{label}</dt>
-    <dd className="tabular-nums">{text}</dd>
+    <dd>{text}</dd>
+    {children && <dd className="text-caption text-muted-foreground">{children}</dd>}
   </div>
 );
 

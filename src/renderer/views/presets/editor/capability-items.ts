@@ -1,3 +1,4 @@
+import { shownSkillDescription } from "@riziro/shared/skills";
 import { desktopAPI } from "../../../lib/desktop-api";
 import type { PickerItem } from "./value-picker";
 
@@ -13,7 +14,13 @@ export async function loadCapabilityItems(workspaceSlug: string | undefined): Pr
   if (workspaceSlug === undefined) {
     const [skills, servers] = await Promise.all([desktopAPI.globalSkill.list(), desktopAPI.listGlobalMcpServers()]);
     return {
-      skills: distinct(skills.map(({ slug, name, description }) => ({ value: slug, label: name, hint: description }))),
+      skills: distinct(
+        skills.map(({ slug, name, description }) => ({
+          value: slug,
+          label: name,
+          hint: shownSkillDescription(description ?? ""),
+        })),
+      ),
       mcpServers: servers.map(({ name }) => ({ value: name, label: name })),
     };
   }
@@ -34,7 +41,7 @@ export async function loadCapabilityItems(workspaceSlug: string | undefined): Pr
         value: slug,
         label: name,
         disabled: !enabled,
-        hint: enabled ? description : "已停用",
+        hint: enabled ? shownSkillDescription(description ?? "") : "已停用",
       })),
     ),
     mcpServers: distinct([

@@ -117,7 +117,7 @@ export function PresetEditor(props: PresetEditorProps) {
                 <TextPart
                   values={values}
                   bases={bases}
-                  isNew={!preset}
+                  hadBase={before.baseKey !== ""}
                   onChange={change}
                   error={hasNoName && !values.name.trim() ? "请填写预设名称" : undefined}
                 />

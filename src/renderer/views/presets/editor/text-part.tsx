@@ -6,7 +6,7 @@ import { Chip } from "./chip";
 import type { PresetBaseOption, PresetFormValues } from "./form-values";
 
 const sectionLabels: Record<PromptSectionId, string> = {
-  subagents: "协作子会话",
+  subagents: "子会话",
   memory: "长期记忆",
   "task-graph": "任务图",
   automation: "定时任务",
@@ -16,12 +16,12 @@ interface TextPartProps {
   values: PresetFormValues;
   onChange(change: Partial<PresetFormValues>): void;
   bases: readonly PresetBaseOption[];
-  isNew: boolean;
+  hadBase: boolean;
   error: string | undefined;
 }
 
 /** What the preset is called, what it builds on, and what its agent reads. */
-export function TextPart({ values, onChange: change, bases, isNew, error }: TextPartProps) {
+export function TextPart({ values, onChange: change, bases, hadBase, error }: TextPartProps) {
   const { baseKey, suppressPromptSections: hidden } = values;
   const isGone = !bases.some(({ key }) => key === baseKey);
   const options = [...bases, ...(isGone ? [{ key: baseKey, label: "当前基座（已停用或不可用）" }] : [])];
@@ -38,7 +38,7 @@ export function TextPart({ values, onChange: change, bases, isNew, error }: Text
         <Select
           label="基座"
           description={
-            !isNew && !baseKey
+            hadBase && !baseKey
               ? "保存后，原来从基座得到的内容会留在这个预设里。"
               : "沿用基座的说明、停用的工具和其他选择，再加上这里的。"
           }

@@ -85,7 +85,7 @@ export function WorkingChoices({ values, inherited, onChange }: WorkingChoicesPr
         onChange={(permissionMode) => onChange({ permissionMode })}
       />
       <Select
-        label="协作子会话"
+        label="子会话"
         description="能不能把独立的工作委派出去。"
         options={[followingDefault(inherited.allowSubagents === false ? "不允许" : "允许"), ...subagents]}
         value={values.allowSubagents}

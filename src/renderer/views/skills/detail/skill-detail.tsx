@@ -1,3 +1,4 @@
+import { shownSkillDescription } from "@riziro/shared/skills";
 import type { WorkspaceSkill } from "@riziro/shared/messages";
 import { useAtom, useSetAtom } from "jotai";
 import { BookOpen, FileText, Pencil, Route } from "lucide-react";
@@ -42,7 +43,7 @@ export function SkillDetail({ skill, onClose, ...props }: SkillDetailProps) {
       onClose={() => leave(onClose)}
       icon={<BookOpen aria-hidden />}
       title={shown?.name ?? ""}
-      description={shown?.description || "暂无描述"}
+      description={shownSkillDescription(shown?.description ?? "") || "暂无描述"}
       width={width}
       onWidthChange={setWidth}
     >
