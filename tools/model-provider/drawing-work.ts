@@ -27,7 +27,7 @@ const chart = (chartType: "line" | "bar", update = {}) =>
     ...update,
   });
 
-const PAGE = ".context/日报.html";
+const PAGE = "日报.html";
 const page = () =>
   readFileSync(
     path.join(import.meta.dirname, "../../shipped/default-skills/present-visualization/templates/structure.html"),

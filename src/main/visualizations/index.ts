@@ -62,7 +62,7 @@ export function createVisualizations(ports: VisualizationsPorts) {
 
   /** A link may lead out of a folder that the agent may read. */
   async function readPage(path: string, { sessionId, cwd }: Turn): Promise<string> {
-    const real = await realpath(resolve(cwd, path));
+    const real = await realpath(resolve(cwd, path)).catch(() => refuse(`找不到文件：${path}`));
     const isSafe = await ports.safetyCheck();
     for (const root of [cwd, ...ports.foldersInReach(sessionId)]) {
       const realRoot = await realpath(root).catch(() => undefined);

@@ -20,5 +20,11 @@ export function ScrollRegion({ className = "", ref, ...region }: ComponentProps<
     },
     [ref],
   );
-  return <div {...region} ref={attach} className={`riziro-scroll-region overflow-y-auto ${className}`} />;
+  return (
+    <div
+      {...region}
+      ref={attach}
+      className={`riziro-scroll-region overflow-y-auto focus-visible:-outline-offset-2 ${className}`}
+    />
+  );
 }

@@ -62,6 +62,6 @@ export function friendlyErrorMessage(raw: string, code = classifyFailure("", raw
     code === "network_error"
       ? NETWORK_ADVICE[classifyNetworkFailure(raw)]
       : (ADVICE[code] ?? STATUS_ADVICE[extractHttpStatus(raw) ?? 0]);
-  const words = providerWordsOf(raw);
+  const words = providerWordsOf(raw).replace(/^API Error: (?:\d{3}\b:? ?)?/, "");
   return advice && words ? `${advice}（${words}）` : (advice ?? words);
 }

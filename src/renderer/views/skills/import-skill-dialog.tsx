@@ -1,3 +1,4 @@
+import { shownSkillDescription } from "@riziro/shared/skills";
 import type { WorkspaceSkill } from "@riziro/shared/messages";
 import { useCallback, useState } from "react";
 import { toast } from "sonner";
@@ -87,7 +88,9 @@ function OtherSkills({ workspaceSlug, installed, onImported, onClose }: ImportSk
               {version && <Badge>v{version}</Badge>}
             </p>
             <p className="truncate font-mono text-caption text-muted-foreground">{slug}</p>
-            <p className="line-clamp-3 wrap-anywhere text-muted-foreground">{description || "暂无描述"}</p>
+            <p className="line-clamp-3 wrap-anywhere text-muted-foreground">
+              {shownSkillDescription(description ?? "") || "暂无描述"}
+            </p>
             <div className="mt-auto grid pt-1.5">
               <Button
                 aria-label={`导入 ${name}`}
