@@ -1,3 +1,4 @@
+import { FAILURE_ADVICE } from "@riziro/shared/failures";
 import { SIGN_IN_AGAIN } from "@riziro/shared/providers";
 import { classifyFailure, DISK_FULL, PLAN_USED_UP, PROGRAM_KILLED, type AgentErrorCode } from "./error-code";
 import { providerWordsOf } from "./error-details";
@@ -17,23 +18,21 @@ const KNOWN_FAILURES: readonly (readonly [RegExp, string])[] = [
 ];
 
 const ADVICE: Partial<Record<AgentErrorCode, string>> = {
-  billing_error: "这个渠道的余额或额度不足，请充值或换一个渠道",
+  billing_error: FAILURE_ADVICE.billing_error,
   rate_limited: "请求过于频繁，请稍后再试",
   prompt_too_long: "对话超出了模型能处理的长度，请压缩上下文或开启新会话",
   service_unavailable: "模型服务暂时不可用，请稍后再试，或换一个渠道",
   service_error: "模型服务暂时不可用，请稍后再试，或换一个渠道",
   provider_error: "模型服务当前负载过高，请稍后再试，或换一个模型",
-  invalid_request: "模型服务不接受这次请求，请在设置中检查这个渠道和模型",
+  invalid_request: FAILURE_ADVICE.invalid_request,
   invalid_model: "请在设置中确认这个渠道提供所选的模型，或换一个模型",
 };
 
 /** For a refusal whose words tell nothing that we know. */
 const STATUS_ADVICE: Record<number, string> = {
   403: "模型服务拒绝了这次请求，请检查密钥的权限、服务支持的地区和代理设置",
-  404: "模型服务找不到这个地址或模型，请检查渠道的 Base URL 和模型名称",
+  404: FAILURE_ADVICE.notFound,
 };
-
-const CONNECTION_LOST = "与模型服务的连接中断了，请检查网络和代理设置后重试";
 
 const NETWORK_ADVICE: Record<NetworkFailureKind, string> = {
   parse_error: "模型服务的回复不完整，请重试",
@@ -41,8 +40,8 @@ const NETWORK_ADVICE: Record<NetworkFailureKind, string> = {
   timeout: "模型服务长时间没有响应，请检查网络和代理设置后重试",
   dns: "找不到模型服务的地址，请检查网络和渠道的 Base URL",
   connection_refused: "无法连接模型服务，请检查渠道的 Base URL 和代理设置",
-  connection_reset: CONNECTION_LOST,
-  unknown: CONNECTION_LOST,
+  connection_reset: FAILURE_ADVICE.network_error,
+  unknown: FAILURE_ADVICE.network_error,
 };
 
 function timeUntil(minutes: number): string {

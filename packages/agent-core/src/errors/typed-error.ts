@@ -9,7 +9,7 @@ const CODES: Record<AgentErrorCode, readonly [title: string, canRetry: boolean]>
   billing_error: [FAILURE_TITLES.billing_error, false],
   rate_limited: [FAILURE_TITLES.rate_limited, true],
   prompt_too_long: ["上下文过长", false],
-  invalid_request: ["请求无效", false],
+  invalid_request: [FAILURE_TITLES.invalid_request, false],
   service_unavailable: [FAILURE_TITLES.service_unavailable, true],
   service_error: ["服务错误", true],
   provider_error: ["服务繁忙", true],

@@ -4,7 +4,16 @@ export const FAILURE_TITLES = {
   billing_error: "账单错误",
   rate_limited: "请求频率限制",
   service_unavailable: "服务暂时不可用",
+  invalid_request: "请求无效",
   network_error: "网络异常",
+} as const;
+
+/** What they can do about it. */
+export const FAILURE_ADVICE = {
+  billing_error: "这个渠道的余额或额度不足，请充值或换一个渠道",
+  invalid_request: "模型服务不接受这次请求，请在设置中检查这个渠道和模型",
+  notFound: "模型服务找不到这个地址或模型，请检查渠道的 Base URL 和模型名称",
+  network_error: "与模型服务的连接中断了，请检查网络和代理设置后重试",
 } as const;
 
 export const CHECK_KEY = "如果没有选错，多半是 API Key 有误或已过期，请在渠道设置中重新填写";

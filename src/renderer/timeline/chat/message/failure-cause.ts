@@ -1,20 +1,40 @@
-import { FAILURE_TITLES } from "@riziro/shared/failures";
+import { CHECK_KEY, FAILURE_ADVICE, FAILURE_TITLES } from "@riziro/shared/failures";
 
-/** One provider answers a wrong key with 400, and says so only in words. */
-const causes: readonly [keyof typeof FAILURE_TITLES, RegExp][] = [
-  ["invalid_api_key", / API 错误 \(40[13]\)|API_KEY_INVALID|API key not valid/],
-  ["billing_error", / API 错误 \(402\)|余额不足|额度不足|欠费/],
+type Cause = keyof typeof FAILURE_TITLES;
+
+/** The first that fits decides. One provider answers a wrong key with 400, and says so only in words. */
+const causes: readonly [Cause, RegExp, advice?: string][] = [
+  [
+    "invalid_api_key",
+    / API 错误 \(40[13]\)|API_KEY_INVALID|API key not valid/,
+    `请检查是否选择了正确的渠道和模型。${CHECK_KEY}`,
+  ],
+  ["billing_error", / API 错误 \(402\)|余额不足|额度不足|欠费/, FAILURE_ADVICE.billing_error],
   ["rate_limited", /请求过于频繁/],
   ["service_unavailable", /服务暂时不可用|暂时未能响应/],
-  ["network_error", /ECONN|ENOTFOUND|ETIMEDOUT|EAI_AGAIN|fetch failed|socket hang up/],
+  [
+    "network_error",
+    /^与 .+ 的连接在回答完成前中断了$|ECONN|ETIMEDOUT|fetch failed|socket hang up|ENOTFOUND|EAI_AGAIN/,
+    FAILURE_ADVICE.network_error,
+  ],
+  ["network_error", /拒绝连接|请检查地址|网络无法到达|长时间没有回答/],
+  ["invalid_request", / API 错误 \(404\)/, FAILURE_ADVICE.notFound],
+  ["invalid_request", / API 错误 \(4\d\d\)/, FAILURE_ADVICE.invalid_request],
 ];
 
+interface Failure {
+  text: string;
+  cause?: Cause;
+  /** Where the words alone would leave the person helpless. */
+  advice?: string;
+}
+
 /** The words of a failed reply, and what they are about where that is known. */
-export function explainFailure(error: unknown): { text: string; cause?: keyof typeof FAILURE_TITLES } {
+export function explainFailure(error: unknown): Failure {
   // A log that was written by hand may hold anything here.
   const text = typeof error === "string" ? error : JSON.stringify(error);
-  const [cause] = causes.find(([, pattern]) => pattern.test(text)) ?? [];
-  return { text: withoutEnvelope(text), ...(cause && { cause }) };
+  const [cause, , advice] = causes.find(([, pattern]) => pattern.test(text)) ?? [];
+  return { text: withoutEnvelope(text), ...(cause && { cause }), ...(advice && { advice }) };
 }
 
 /** Providers wrap their sentence in JSON, which may have been cut off behind it. */

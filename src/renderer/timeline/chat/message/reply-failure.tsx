@@ -1,4 +1,4 @@
-import { CHECK_KEY, FAILURE_TITLES } from "@riziro/shared/failures";
+import { FAILURE_TITLES } from "@riziro/shared/failures";
 import { useSetAtom } from "jotai";
 import { openSettingsAtom } from "../../../state/settings/settings-dialog";
 import { Button } from "../../../ui/button";
@@ -14,7 +14,7 @@ interface ReplyFailureProps {
 
 export function ReplyFailure({ error, hasBegun, onRetry }: ReplyFailureProps) {
   const openSettings = useSetAtom(openSettingsAtom);
-  const { text, cause } = explainFailure(error);
+  const { text, cause, advice } = explainFailure(error);
   const isAboutKey = cause === "invalid_api_key";
   const title = cause ? FAILURE_TITLES[cause] : hasBegun ? "回复中断了" : "没有得到回复";
   const actions = (
@@ -34,7 +34,7 @@ export function ReplyFailure({ error, hasBegun, onRetry }: ReplyFailureProps) {
   return (
     <div className={hasBegun ? "mt-3" : ""}>
       <Notice tone="danger" title={title} actions={(isAboutKey || onRetry) && actions}>
-        {isAboutKey && <p>请检查是否选择了正确的渠道和模型。{CHECK_KEY}</p>}
+        {advice && <p>{advice}</p>}
         <span className="select-text">{text}</span>
       </Notice>
     </div>
