@@ -22,7 +22,7 @@ test.for(["pi", "claude"] as const)(
 
     provider.play(...everyTime({ refusal: { status: 529, message: "Overloaded" } }));
     await askAgent(page, "再看一次");
-    await expect.poll(() => lastReply.innerText()).toMatch(/服务繁忙[^]*过一会儿重试/);
+    await expect.poll(() => lastReply.innerText()).toMatch(/服务繁忙[^]*稍后再试/);
 
     provider.play(...everyTime(reply({ say: "这个文件夹里" }, "cut")));
     await askAgent(page, "第三次");

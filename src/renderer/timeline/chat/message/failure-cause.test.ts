@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { explainFailure } from "./failure-cause";
 
 const key = /API Key 有误/;
-test.each([
+test.each<[error: string, cause?: string, advice?: RegExp, text?: string]>([
   [
     'x API 错误 (401): {"error":{"message":"bad \\"key\\"","type":"au',
     "invalid_api_key",
@@ -22,8 +22,8 @@ test.each([
   ["x API 错误 (402): ", "billing_error", /充值/],
   ["与 a.cn 的连接在回答完成前中断了", "network_error", /检查网络/],
   ["a.cn 拒绝连接，请确认地址和端口正确", "network_error"],
-  ["说不清", undefined],
-] as const)("%s", (error, cause, advice, text = error) => {
+  ["说不清"],
+])("%s", (error, cause, advice, text = error) => {
   const failure = explainFailure(error);
   expect([failure.text, failure.cause]).toEqual([text, cause]);
   expect(failure.advice ?? "").toMatch(advice ?? /^$/);
