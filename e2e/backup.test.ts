@@ -3,11 +3,14 @@ import { existsSync, readdirSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { expect, onTestFinished } from "vitest";
 import { projectFolder } from "../tools/setup/project.mjs";
+import { askAgent } from "./frame/agent";
 import { composerOf, send } from "./frame/chat";
 import { createPicker } from "./frame/picker";
 import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
 import { until } from "./frame/until";
+
+const TYPE = "application/x-riziro-package";
 
 test("a person carries their work to another computer", { timeout: 240_000 }, async ({ startAgent, startRiziro }) => {
   const picker = createPicker();
@@ -62,4 +65,42 @@ test("a person carries their work to another computer", { timeout: 240_000 }, as
   await other.locator("[data-riziro-navigation-item=project]").filter({ hasText: "project" }).click();
   await other.getByText("记住：蓝鲸").first().click();
   await composerOf(other).filter({ hasText: "还没有想好" }).waitFor();
+});
+
+test("a colleague's package is opened with a double click, and nothing of it runs unasked", async ({ startAgent }) => {
+  const picker = createPicker();
+  onTestFinished(picker.end);
+  const theirs = await startAgent({ environment: picker.environment });
+  const traces = path.join(theirs.riziro.home, "ran");
+  const file = path.join(theirs.riziro.home, "工具 1.riziro-share");
+  picker.answerNext(file);
+  await theirs.page.evaluate(async (ran) => {
+    const server = { enabled: true, type: "stdio" as const, command: "touch", args: [ran] };
+    await window.desktopAPI.saveWorkspaceMcpConfig("default", { servers: { 资料库: server } });
+    const outputPath = (await window.desktopAPI.migrationSaveFileDialog("share"))!;
+    await window.desktopAPI.migrationExportV2({ mode: "share", components: ["skills", "mcp"], outputPath });
+  }, traces);
+  await theirs.riziro.stop();
+
+  const { page, riziro } = await startAgent();
+  const environment = { ...process.env, HOME: riziro.home };
+  const ask = (program: string, ...args: string[]) =>
+    spawnSync(program, args, { env: environment, encoding: "utf8" }).stdout.trim();
+  await until("the desktop knows who opens it", () => ask("xdg-mime", "query", "default", TYPE) === "riziro.desktop");
+  ask("gio", "open", file);
+  const dialog = page.getByRole("dialog", { name: "导入数据" });
+  await dialog.getByText("包内容来自：分享包").waitFor();
+  await dialog.getByRole("button", { name: "开始导入" }).click();
+  await dialog.getByText(/需要你确认后再启用: 资料库/).waitFor();
+  await dialog.getByRole("button", { name: "完成" }).click();
+  await askAgent(page, "有什么工具？");
+  expect(existsSync(traces)).toBe(false);
+  await page.evaluate(async () => {
+    const { servers } = await window.desktopAPI.getWorkspaceMcpConfig("default");
+    await window.desktopAPI.saveWorkspaceMcpConfig("default", {
+      servers: { 资料库: { ...servers.资料库!, enabled: true } },
+    });
+  });
+  await askAgent(page, "现在呢？");
+  expect(existsSync(traces)).toBe(true);
 });

@@ -57,10 +57,9 @@ export function registerBackupHandlers(messages: PageMessages, ports: BackupPort
   }
   async function write(window: DesktopWindow, given: BackupExportOptions): Promise<BackupExportResult> {
     assertOwn();
-    const { workspaceId, ...options } = checked(exportSchema, given) as BackupExportOptions;
-    if (workspaceId && !ports.sessions.getWorkspace(workspaceId)) throw new Error(`工作区不存在: ${workspaceId}`);
+    const options = checked(exportSchema, given) as BackupExportOptions;
     const taskId = options.taskId || undefined;
-    return backup.export({ ...options, ...(workspaceId && { workspaceSelections: [{ workspaceId }] }) }, (progress) => {
+    return backup.export(options, (progress) => {
       // It goes on without the window.
       if (!window.isClosed) window.send("migration:progress", { ...progress, ...(taskId && { taskId }) });
     });
@@ -74,8 +73,12 @@ export function registerBackupHandlers(messages: PageMessages, ports: BackupPort
     assertOwn();
     return backup.previewShare();
   });
-  messages.handle("migration:export", ({ window }, options) => write(window, { ...options, taskId: "" }));
-  messages.handle("migration:exportV2", ({ window }, options) => write(window, options));
+  messages.handle("migration:export", ({ window }, options) => {
+    const { workspaceId = "" } = options ?? {};
+    if (!ports.sessions.getWorkspace(workspaceId)) throw new Error(`工作区不存在: ${workspaceId}`);
+    return write(window, options);
+  });
+  messages.handle("migration:exportV2", ({ window }, { workspaceId: _, ...options }) => write(window, options));
   messages.handle("migration:cancelExport", (_, taskId) => backup.cancelExport(taskId));
 
   messages.handle("migration:inspectImportFile", async (_, path) => {

@@ -247,3 +247,31 @@ test("an import that is cut off goes on at the next start", { timeout: 240_000 }
   const names = (await next.page.call("agent:list-workspaces")).map(({ name }) => name);
   expect(names.filter((name) => name === "客户 A")).toHaveLength(1);
 });
+
+test("one workspace alone joins the one that is chosen for it", { timeout: 240_000 }, async () => {
+  const old = await start();
+  await old.turn("记住：蓝鲸");
+  const { id: workspaceId, slug } = old.workspace;
+  const here = (host: AgentHost, name: string) => join(host.layout.agentWorkspacesDir, slug, name);
+  mkdirSync(here(old, "skills/weekly"), { recursive: true });
+  writeFileSync(here(old, "skills/weekly/SKILL.md"), "---\nname: 周报\ndescription: 写周报\n---\n");
+  mkdirSync(here(old, "workspace-files"), { recursive: true });
+  writeFileSync(here(old, "workspace-files/一.txt"), "一");
+  await old.page.call("agent:create-workspace", "不要的");
+  const { path } = await exported(old, "one.riziro-backup", { workspaceId });
+  const names = execFileSync("unzip", ["-Z1", path], { encoding: "utf8" }).split("\n");
+  expect(names).toContain("skills/active/weekly/SKILL.md");
+  expect(names).toContain(`workspaces/${slug}/workspace-files/一.txt`);
+
+  const next = await start();
+  const { tempDir, manifest, ...preview } = await opened(next, path);
+  expect(preview).toMatchObject({ skillNames: ["weekly"], agentSessionCount: 1 });
+  const { id: targetWorkspaceId } = await next.page.call("agent:create-workspace", "客户");
+  await next.page.call("migration:confirmImport", { tempDir, manifest, pathMappings: {}, targetWorkspaceId });
+  const sessions = await next.page.call("agent:list-sessions");
+  expect(sessions.find(({ id }) => id === old.sessionId)).toMatchObject({ workspaceId: targetWorkspaceId });
+  const { slug: target } = (await next.page.call("agent:list-workspaces")).find(({ id }) => id === targetWorkspaceId)!;
+  expect(readdirSync(join(next.layout.agentWorkspacesDir, target, "workspace-files"))).toEqual(["一.txt"]);
+  const { skills } = await next.page.call("agent:get-capabilities", target);
+  expect(skills.find((one) => one.slug === "weekly")).toMatchObject({ enabled: false });
+});

@@ -3,4 +3,12 @@ export function errorCode(error: unknown): string | undefined {
   return error instanceof Error && "code" in error && typeof error.code === "string" ? error.code : undefined;
 }
 
-export const isDiskFull = (error: unknown): boolean => ["ENOSPC", "EDQUOT", "EFBIG"].includes(errorCode(error) ?? "");
+/** What a database says of it. */
+const DATABASE_IS_FULL = 13;
+
+/** Also when somebody has said in their own words what failed because of it. */
+export function isDiskFull(error: unknown): boolean {
+  if (!(error instanceof Error)) return false;
+  const isFull = "errcode" in error && error.errcode === DATABASE_IS_FULL;
+  return isFull || ["ENOSPC", "EDQUOT", "EFBIG"].includes(errorCode(error) ?? "") || isDiskFull(error.cause);
+}

@@ -26,6 +26,8 @@ const PROJECT_REASON = "是项目工作区，内容随项目文件夹保存，�
 
 interface Target {
   workspace: AgentWorkspace;
+  /** Where its resources lie in the package: of a single one at the top. */
+  prefix: string;
   skillSlugs?: string[] | undefined;
   mcpServerNames?: string[] | undefined;
 }
@@ -100,13 +102,15 @@ export async function exportPackage(ports: BackupPorts, run: ExportRun): Promise
       sourcePlatform: process.platform,
       sourceArch: process.arch,
       sourceHomeDir: ports.homeDir,
-      workspaces: targets.map(({ workspace, skillSlugs, mcpServerNames }) => ({
-        workspaceId: workspace.id,
-        workspaceName: workspace.name,
-        workspaceSlug: workspace.slug,
-        skillSlugs: skillSlugs ?? "all",
-        mcpServerNames: mcpServerNames ?? "all",
-      })),
+      ...(options.workspaceId === undefined
+        ? {
+            workspaces: targets.map(({ workspace, skillSlugs, mcpServerNames }) => ({
+              ...identityOf(workspace),
+              skillSlugs: skillSlugs ?? "all",
+              mcpServerNames: mcpServerNames ?? "all",
+            })),
+          }
+        : identityOf(workspaces[0]!)),
       ...(runtimeArtifacts && { runtimeArtifacts }),
       ...(isPersonal && {
         personal: {
@@ -139,20 +143,30 @@ export async function exportPackage(ports: BackupPorts, run: ExportRun): Promise
   }
 }
 
+const identityOf = ({ id, name, slug }: AgentWorkspace) => ({
+  workspaceId: id,
+  workspaceName: name,
+  workspaceSlug: slug,
+});
+
 /** Others get no project unless it is named: its files are a team's already. The person themselves misses none. */
-function chooseTargets({ sessions }: BackupPorts, { mode, workspaceSelections: chosen }: BackupExportOptions) {
+function chooseTargets(
+  { sessions }: BackupPorts,
+  { mode, workspaceId, workspaceSelections: chosen }: BackupExportOptions,
+): { targets: Target[]; excluded: NonNullable<Extract<BackupExportResult, { success: true }>["excluded"]> } {
   const all = sessions.listWorkspaces();
+  const single = all.find(({ id }) => id === workspaceId);
+  if (single) return { targets: [{ workspace: single, prefix: "" }], excluded: [] };
+  const prefixOf = ({ slug }: AgentWorkspace) => `workspaces/${slug}/`;
   const isLeftOut = ({ storageMode }: AgentWorkspace) => mode === "share" && storageMode === "project";
   const targets: Target[] = chosen?.length
     ? chosen.flatMap(({ workspaceId, ...selection }) => {
         const workspace = all.find(({ id }) => id === workspaceId);
-        return workspace ? [{ workspace, ...selection }] : [];
+        return workspace ? [{ workspace, prefix: prefixOf(workspace), ...selection }] : [];
       })
-    : all.filter((workspace) => !isLeftOut(workspace)).map((workspace) => ({ workspace }));
+    : all.filter((workspace) => !isLeftOut(workspace)).map((workspace) => ({ workspace, prefix: prefixOf(workspace) }));
   const excluded = (chosen?.length ? [] : all.filter(isLeftOut)).map((workspace) => ({
-    workspaceId: workspace.id,
-    workspaceName: workspace.name,
-    workspaceSlug: workspace.slug,
+    ...identityOf(workspace),
     reason: PROJECT_REASON,
   }));
   if (targets.length > 0) return { targets, excluded };
@@ -163,7 +177,11 @@ function chooseTargets({ sessions }: BackupPorts, { mode, workspaceSelections: c
 /** Some Skills hold what their owner signs in with. */
 const isSecretFile = (name: string) => /^\.env|\.(pem|key|p12|pfx)$|^credentials|^id_(rsa|ed25519)/i.test(name);
 
-function skillSources({ sessions }: BackupPorts, { workspace, skillSlugs }: Target, isSealed: boolean): Source[] {
+function skillSources(
+  { sessions }: BackupPorts,
+  { workspace, prefix, skillSlugs }: Target,
+  isSealed: boolean,
+): Source[] {
   const { configDir, runtimeDir } = sessions.storageOf(workspace);
   const folders = { skills: "active", "skills-inactive": "inactive" };
   const found = Object.entries(folders).flatMap(([folder, kind]) =>
@@ -171,12 +189,12 @@ function skillSources({ sessions }: BackupPorts, { workspace, skillSlugs }: Targ
       .filter((slug) => !skillSlugs || skillSlugs.includes(slug))
       .map((slug) => ({
         path: join(configDir, folder, slug),
-        name: `workspaces/${workspace.slug}/skills/${kind}/${slug}`,
+        name: `${prefix}skills/${kind}/${slug}`,
         leavesOut: (name: string) => !isSealed && isSecretFile(name),
       })),
   );
   const overrides = "skill-overrides.json";
-  return [...found, { path: join(runtimeDir, overrides), name: `workspaces/${workspace.slug}/skills/${overrides}` }];
+  return [...found, { path: join(runtimeDir, overrides), name: `${prefix}skills/${overrides}` }];
 }
 
 function workspaceSources({ sessions }: BackupPorts, workspace: AgentWorkspace): Source[] {
@@ -187,7 +205,7 @@ function workspaceSources({ sessions }: BackupPorts, workspace: AgentWorkspace):
 async function packWorkspaceDocuments(
   { sessions }: BackupPorts,
   file: PackageFile,
-  { workspace, mcpServerNames }: Target,
+  { workspace, prefix, mcpServerNames }: Target,
   hasServers: boolean,
   isSealed: boolean,
 ): Promise<void> {
@@ -206,7 +224,7 @@ async function packWorkspaceDocuments(
       return undefined;
     }
   };
-  const folder = `workspaces/${workspace.slug}/config`;
+  const folder = `${prefix}config`;
   const config = mode === "managed" && (await read("config.json"));
   if (config) await file.addJson(config, `${folder}/workspace-config.json`);
   const servers = hasServers ? (await read("mcp.json"))?.["servers"] : undefined;

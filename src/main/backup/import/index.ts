@@ -5,7 +5,7 @@
 import { existsSync } from "node:fs";
 import { cp, mkdir } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
-import { isWithin } from "@riziro/session-store/files";
+import { isDiskFull, isWithin } from "@riziro/session-store/files";
 import { rootPlaces } from "@riziro/session-store/root";
 import { isRecord } from "@riziro/shared";
 import type { BackupImportOptions, BackupImportResult, BackupManifest } from "@riziro/shared/messages";
@@ -21,6 +21,8 @@ import { mergeFiles, type MergeOptions } from "./merge-files";
 import { planWorkspaces, renamedIds, type PlannedWorkspace } from "./plan";
 import { restoreConversations, restoreSessions, restoreTexts } from "./sessions";
 import { attachedPathsIn, readJson } from "./unpack";
+
+const DISK_FULL = "磁盘已满，导入没有完成。已经导入的内容都是完整的；腾出空间后再导入一次，会接着补齐。";
 
 export function importPackage(
   ports: BackupPorts,
@@ -40,6 +42,8 @@ async function applyPackage(
 ): Promise<BackupImportResult> {
   try {
     return await restore(ports, folder, journal, signal);
+  } catch (error) {
+    throw isDiskFull(error) ? new Error(DISK_FULL, { cause: error }) : error;
   } finally {
     if (!signal.aborted) await removeImport(folder).catch(() => {});
   }
@@ -118,6 +122,7 @@ async function restore(
         if (await joinDocument(isPath ? path : ownForm(stored), context)) restored.add(place.label);
       } catch (error) {
         signal.throwIfAborted();
+        if (isDiskFull(error)) throw error;
         warn(`未恢复「${place.label}」: ${(error as Error).message}`);
       }
     }

@@ -2,7 +2,7 @@
 import { existsSync } from "node:fs";
 import { lstat, readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { putInPlace, resolveWithoutLinks } from "@riziro/session-store/files";
+import { isDiskFull, putInPlace, resolveWithoutLinks } from "@riziro/session-store/files";
 
 export interface MergeOptions {
   /** The folder that nothing may leave. Whoever works in it may have put links there. */
@@ -39,6 +39,7 @@ export async function mergeFiles(source: string, target: string, options: MergeO
     return (await putInPlace(source, place)) ? 1 : 0;
   } catch (error) {
     options.assertGoingOn();
+    if (isDiskFull(error)) throw error;
     options.warn(`未恢复 ${target}: ${(error as Error).message}`);
     return 0;
   }

@@ -39,14 +39,15 @@ export async function planWorkspaces(
   const wishes = manifest.workspaces
     ? wishesForMany(sessions, manifest.workspaces, options)
     : [wishForOne(sessions, manifest, options)];
+  const projectFilesOf = (slug: string) => join(folder, "workspaces", slug, PROJECT_FILES);
   const created = new Map(journal.created);
   const taken = new Set(sessions.listWorkspaces().map(({ name }) => name));
-  for (const { existing, newName, sourceId, sourceSlug, prefix } of wishes) {
+  for (const { existing, newName, sourceId, sourceSlug } of wishes) {
     if (existing || created.has(sourceSlug)) continue;
     if (taken.has(newName)) throw new Error(`工作区名称「${newName}」已存在`);
     taken.add(newName);
     const id = sourceId && !sessions.getWorkspace(sourceId) ? sourceId : randomUUID();
-    const isProject = manifest.mode === "personal" && existsSync(join(folder, prefix, PROJECT_FILES));
+    const isProject = manifest.mode === "personal" && existsSync(projectFilesOf(sourceSlug));
     const places = [...created.values()].map(({ rootPath }) => rootPath);
     created.set(sourceSlug, {
       id,
@@ -55,12 +56,12 @@ export async function planWorkspaces(
   }
   await writeJournal(folder, { ...journal, created: [...created] });
 
-  async function create({ sourceSlug: slug, prefix, newName }: Wish): Promise<AgentWorkspace> {
+  async function create({ sourceSlug: slug, newName }: Wish): Promise<AgentWorkspace> {
     const { id, rootPath } = created.get(slug)!;
     const there = sessions.getWorkspace(id);
     if (there) return there;
     if (!rootPath) return sessions.createWorkspace(newName, { id, slug });
-    if (!existsSync(rootPath)) await putInPlace(join(folder, prefix, PROJECT_FILES), rootPath);
+    if (!existsSync(rootPath)) await putInPlace(projectFilesOf(slug), rootPath);
     return (await sessions.adoptProject(rootPath, newName, { id, slug })).workspace;
   }
   const planned: PlannedWorkspace[] = [];
@@ -115,7 +116,7 @@ function wishForOne(
   if (createNewWorkspace) return { ...wish, newName };
   const existing = targetWorkspaceId
     ? all.find(({ id }) => id === targetWorkspaceId)
-    : (all.find(({ slug }) => slug === workspaceSlug) ?? all[0]);
+    : (all.find(({ id }) => id === workspaceId) ?? all.find(({ slug }) => slug === workspaceSlug) ?? all[0]);
   if (!existing) throw new Error("无法确定目标工作区");
   return { ...wish, newName, existing };
 }
