@@ -430,6 +430,8 @@ export interface Presence {
    */
   registerShortcut(keys: string, run: () => void): Promise<Release | undefined>;
   onPower(listener: (event: PowerEvent) => void): Release;
+  /** The system does not fall asleep by itself until this is released. The screen may go dark. */
+  keepAwake(): Release;
 }
 
 /** Plain text, both. */

@@ -65,6 +65,7 @@ export function createBridges(ports: BridgesPorts) {
   return {
     async start(): Promise<void> {
       selfHealing.start();
+      mirrors.start();
       await Promise.all(all.map((bots) => bots.startAll()));
     },
     stop(): void {

@@ -13,11 +13,12 @@ export interface BridgesPorts {
   secrets: SecretBox;
   http: HttpClient;
   windows: Pick<DesktopRuntime["messages"], "sendToAll">;
-  presence: Pick<DesktopRuntime["presence"], "onPower">;
+  presence: Pick<DesktopRuntime["presence"], "onPower" | "keepAwake">;
   settings(): Pick<
     AppSettings,
     "agentChannelId" | "agentModelId" | "agentWorkspaceId" | "agentRuntime" | "feishuSessionMirror"
   >;
+  onSettingsChanged(listener: () => void): () => void;
   listChannels(): readonly BotChannel[];
   sessions: Pick<
     Sessions,

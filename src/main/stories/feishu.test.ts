@@ -146,6 +146,7 @@ test("a kill loses nothing that was accepted, and repeats nothing", async () => 
 test("what is done at the computer is shown in a group of its own, and goes on from there", async () => {
   await startWithBot("pi");
   await host.page.call("settings:update", { feishuSessionMirror: { mode: "stream" } });
+  expect(host.desktop.presence.isKeptAwake).toBe(true);
   await feishu.write({ text: "/help" });
   await answered("Riziro 命令");
   host.provider.play({ steps: [{ say: "改好了" }] });
@@ -187,4 +188,23 @@ test("an automation reports to a group, whose agent can look back", async () => 
   host.provider.play({ steps: [{ say: "今天一切正常" }] });
   await host.page.call("automation:run-now", created.id);
   expect(await answered("定时任务已完成", chatId)).toMatch(/\*\*任务\*\*: 日报[\s\S]*今天一切正常/);
+});
+
+test("twenty chats are served at once, each in a session of its own, and a sleep takes none of them", async () => {
+  await startWithBot("pi");
+  const chats = Array.from({ length: 20 }, (_, place) => `oc_${place}`);
+  host.provider.play(...chats.map(() => ({ steps: [{ say: "这是回答" }] })));
+  await Promise.all(chats.map((chatId) => feishu.write({ chatId, text: `任务 ${chatId}` })));
+  await until(() => chats.every((chatId) => answersIn(chatId).at(-1)?.includes("这是回答")));
+  const bindings = await host.page.call("feishu:list-bindings");
+  expect(new Set(bindings.map(({ sessionId }) => sessionId)).size).toBe(20);
+
+  // The line looks open, and nothing comes over it.
+  feishu.setSilent(true);
+  const written = feishu.write({ chatId: "oc_0", text: "醒了吗" });
+  host.desktop.presence.happens("resumed");
+  feishu.setSilent(false);
+  host.provider.play({ steps: [{ say: "醒了" }] });
+  await written;
+  await answered("醒了", "oc_0");
 });

@@ -17,6 +17,7 @@ export function wireBridges(areas: Areas, { capabilitiesOf, automations }: Bridg
     windows: desktop.messages,
     presence: desktop.presence,
     settings: settings.get,
+    onSettingsChanged: settings.onChange,
     listChannels: services.channels.store.list,
     person: runs.person,
     saveSessionFiles: sessions.saveSessionFiles,

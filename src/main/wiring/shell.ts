@@ -12,6 +12,7 @@ import { registerScratchPadHandlers } from "../shell/scratch-pad/handlers";
 import { createScratchPad } from "../shell/scratch-pad/scratch-pad";
 import { createAutoLaunch } from "../shell/settings/auto-launch";
 import { registerSettingsHandlers } from "../shell/settings/handlers";
+import { registerShippedFiles } from "../shell/shipped-files";
 import { registerCustomSounds } from "../shell/sounds/custom-sounds";
 import { createShellWindows } from "../shell/windows";
 import { createSkins } from "../skins";
@@ -47,6 +48,7 @@ export function wireShell(base: Base) {
   skins.registerHandlers();
   registerBadgeHandler(desktop);
   registerNoticeHandler(desktop);
+  registerShippedFiles(desktop, builtDirectory);
   registerCustomSounds({ messages: desktop.messages, settings, directory: layout.soundsDir });
   desktop.messages.handle("pen:recognize", (_, image) =>
     recognizeHandwriting(image, {

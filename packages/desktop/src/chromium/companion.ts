@@ -14,7 +14,7 @@ const manifest = {
   name: "Riziro",
   version: "1",
   icons: { 128: "icon.png" },
-  permissions: ["idle"],
+  permissions: ["idle", "power"],
   background: { service_worker: "worker.js" },
 };
 

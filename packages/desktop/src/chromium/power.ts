@@ -17,13 +17,16 @@ const nextState = `new Promise((resolve) => {
 
 export interface Power {
   readonly onPower: Presence["onPower"];
-  /** Hears of locks from this browser for as long as it lives. */
+  readonly keepAwake: Presence["keepAwake"];
+  /** Hears of locks from this browser for as long as it lives, and keeps the system awake through it. */
   follow(browser: Browser): void;
   end(): void;
 }
 
 export function createPower(): Power {
   const happened = createListeners<[event: PowerEvent]>();
+  const wakers = new Set<object>();
+  let current: Browser | undefined;
   let last = Date.now();
   const timer = setInterval(() => {
     const now = Date.now();
@@ -44,9 +47,25 @@ export function createPower(): Power {
     }
   }
 
+  async function holdOrRelease(): Promise<void> {
+    const companion = await current?.findCompanion();
+    await companion?.ask(`chrome.power.${wakers.size > 0 ? 'requestKeepAwake("system")' : "releaseKeepAwake()"}`);
+  }
+  const tellBrowser = () => void holdOrRelease().catch(() => {}); // it has ended, and the next one is told
+
   return {
     onPower: happened.add,
-    follow: (browser) => void hearLocks(browser).catch(() => {}), // it has ended
+    keepAwake() {
+      const mine = {};
+      wakers.add(mine);
+      tellBrowser();
+      return () => void (wakers.delete(mine) && tellBrowser());
+    },
+    follow(browser) {
+      current = browser;
+      if (wakers.size > 0) tellBrowser();
+      hearLocks(browser).catch(() => {}); // it has ended
+    },
     end: () => clearInterval(timer),
   };
 }

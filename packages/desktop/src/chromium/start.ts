@@ -213,7 +213,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     schemes: server.schemes,
     appearance,
     notices: createNotices(targetOf),
-    presence: { ...services.presence, onPower: power.onPower },
+    presence: { ...services.presence, onPower: power.onPower, keepAwake: power.keepAwake },
     async graphicsFeatures() {
       const { pipe } = await browserLife.current();
       return (await pipe.send("SystemInfo.getInfo")).gpu.featureStatus as Record<string, string>;

@@ -10,12 +10,14 @@ export interface MemoryPresence extends Presence {
   /** Keys that another program has. */
   readonly taken: Set<string>;
   happens(event: PowerEvent): void;
+  readonly isKeptAwake: boolean;
 }
 
 export function createMemoryPresence(missing: MissingAbilities): MemoryPresence {
   const power = createListeners<[event: PowerEvent]>();
   const shortcuts = new Map<string, () => void>();
   const taken = new Set<string>();
+  const wakers = new Set<object>();
   let tray: TrayOptions | undefined;
   return {
     get tray() {
@@ -38,6 +40,14 @@ export function createMemoryPresence(missing: MissingAbilities): MemoryPresence 
       return shortcuts.has(keys);
     },
     onPower: power.add,
+    keepAwake() {
+      const mine = {};
+      wakers.add(mine);
+      return () => void wakers.delete(mine);
+    },
+    get isKeptAwake() {
+      return wakers.size > 0;
+    },
     happens: (event) => void power.call(event),
   };
 }

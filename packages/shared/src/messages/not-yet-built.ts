@@ -33,7 +33,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "chat:get-frp-guide-content",
   "chat:parse-paper",
   "chat:parse-paper-by-path",
-  "chat:save-resource-file-as",
 
   // chat-tools
 

@@ -14,7 +14,10 @@ import { isCommand, runCommand, type CommandParts } from "./commands";
 import { createGathering } from "./gathering";
 import { createModelChoice } from "./model-choice";
 import { createReceiving } from "./received-files";
+import { createSpacing } from "./spacing";
 import { createWaitingFiles, type ReceivedFile } from "./waiting-files";
+
+const BETWEEN_TURNS_MS = 150;
 
 interface ChatsParts extends Pick<CommandParts, "bot" | "setDefaultWorkspace" | "bindings"> {
   ports: BridgesPorts;
@@ -37,6 +40,7 @@ export function createChats(parts: ChatsParts) {
   const files = createReceiving({ ports, source, say, log });
   const waitingFiles = createWaitingFiles(inbox.done);
   const queue = createKeyedQueue();
+  const turnIsFree = createSpacing(BETWEEN_TURNS_MS);
   const gathering = gathersForMs === undefined ? undefined : createGathering(gathersForMs, takeTogether);
   let hasResumed = false;
 
@@ -72,6 +76,7 @@ export function createChats(parts: ChatsParts) {
       inbox.done([id]);
       return say(chatId, "❌ 上一条消息仍在处理中，图片已暂存，请稍候再试");
     }
+    await turnIsFree();
     await beginTurn(message, turns.bindingFor(message), all, [id]);
   }
 
@@ -87,6 +92,8 @@ export function createChats(parts: ChatsParts) {
       repliesTo: messages.findLast(({ repliesTo }) => repliesTo)?.repliesTo,
     };
     await carefully(together, ids, async () => {
+      const others = turnIsFree();
+      if (others) await others;
       // A command that follows at once is for what comes after it.
       const binding = turns.bindingFor(together);
       const received = await Promise.all(messages.map(files.receive));

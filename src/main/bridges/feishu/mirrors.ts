@@ -21,12 +21,14 @@ interface MirrorParts {
   >;
   sessions: Pick<Sessions, "getSession">;
   runs: Pick<Runs, "follow">;
+  onSettingsChanged(listener: () => void): () => void;
+  presence: { keepAwake(): () => void };
 }
 
 const SOURCE = "session-mirror";
 const TAG = "[飞书 Session 镜像]";
 
-export function createSessionMirrors({ bots, settings, sessions, runs }: MirrorParts) {
+export function createSessionMirrors({ bots, settings, sessions, runs, onSettingsChanged, presence }: MirrorParts) {
   /** Groups that are being made, by session. */
   const making = new Map<string, Promise<string | undefined>>();
 
@@ -133,7 +135,27 @@ export function createSessionMirrors({ bots, settings, sessions, runs }: MirrorP
       };
     },
   };
-  return { companion, close: release };
+  /** Who follows from the phone is not at the computer, which would fall asleep. */
+  let letSleep: (() => void) | undefined;
+  function holdAwake(): void {
+    const isWanted = settings().feishuSessionMirror.mode === "stream";
+    if (isWanted) letSleep ??= presence.keepAwake();
+    else {
+      letSleep?.();
+      letSleep = undefined;
+    }
+  }
+  const forgetSettings = onSettingsChanged(holdAwake);
+
+  return {
+    companion,
+    start: holdAwake,
+    close(): void {
+      release();
+      forgetSettings();
+      letSleep?.();
+    },
+  };
 }
 
 /** Titles repeat, and a group's name has its limits. */

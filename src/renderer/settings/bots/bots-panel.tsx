@@ -52,35 +52,38 @@ export function BotList({ platform, renderHead }: BotListProps) {
   return (
     <>
       {renderHead?.({ bots: bots ?? [], statuses, add, reload })}
-      <SettingGroup
-        title={`${platform.label} Bot`}
-        description={platform.introduction}
-        actions={
-          <Button icon={<Plus />} onClick={add}>
-            添加 Bot
-          </Button>
-        }
-      >
-        {!bots ? (
-          failure ? (
-            <StatusNotice isLoading={isLoading} message={failure} onRetry={reload} />
+      {/* What stands above says already that there is none. */}
+      {!(renderHead && bots?.length === 0) && (
+        <SettingGroup
+          title={`${platform.label} Bot`}
+          description={platform.introduction}
+          actions={
+            <Button icon={<Plus />} onClick={add}>
+              添加 Bot
+            </Button>
+          }
+        >
+          {!bots ? (
+            failure ? (
+              <StatusNotice isLoading={isLoading} message={failure} onRetry={reload} />
+            ) : (
+              <SkeletonRows count={1} />
+            )
+          ) : bots.length === 0 ? (
+            <EmptyState title={`还没有${platform.label} Bot`} description={platform.guide} />
           ) : (
-            <SkeletonRows count={1} />
-          )
-        ) : bots.length === 0 ? (
-          <EmptyState title={`还没有${platform.label} Bot`} description={platform.guide} />
-        ) : (
-          bots.map((bot) => (
-            <BotRow
-              key={bot.id}
-              {...{ platform, bot }}
-              status={statuses[bot.id]}
-              onEdit={() => setEdited(bot)}
-              onChanged={reload}
-            />
-          ))
-        )}
-      </SettingGroup>
+            bots.map((bot) => (
+              <BotRow
+                key={bot.id}
+                {...{ platform, bot }}
+                status={statuses[bot.id]}
+                onEdit={() => setEdited(bot)}
+                onChanged={reload}
+              />
+            ))
+          )}
+        </SettingGroup>
+      )}
       {edited && (
         <BotForm
           platform={platform}

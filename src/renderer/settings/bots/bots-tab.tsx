@@ -1,9 +1,10 @@
-import { MessageSquareText, SlidersHorizontal } from "lucide-react";
+import { ImageDown, MessageSquareText, SlidersHorizontal } from "lucide-react";
 import { useState, type ReactNode } from "react";
 import { BotDefaults } from "./bot-defaults";
 import { BotsPanel } from "./bots-panel";
 import { PlatformDot } from "./connection-status";
 import { FeishuPanel } from "./feishu/feishu-panel";
+import { LogoGallery } from "./logo-gallery";
 import { platforms } from "./platforms";
 
 /** Everything that reaches this computer from elsewhere. */
@@ -27,7 +28,10 @@ export function BotsTab() {
     },
     {
       name: "连接偏好",
-      places: [{ id: "defaults", label: "默认配置", icon: <SlidersHorizontal />, panel: <BotDefaults /> }],
+      places: [
+        { id: "defaults", label: "默认配置", icon: <SlidersHorizontal />, panel: <BotDefaults /> },
+        { id: "logos", label: "Logo", icon: <ImageDown />, panel: <LogoGallery /> },
+      ],
     },
   ];
   const shown = rows.flatMap(({ places }) => places).find(({ id }) => id === chosen);

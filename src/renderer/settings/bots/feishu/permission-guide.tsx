@@ -38,33 +38,35 @@ export function PermissionGuide() {
         </li>
         <li>点“使用已有 Bot”，填入应用“凭证与基础信息”里的 App ID 和 App Secret，然后保存。</li>
         <li>在“事件与回调”里把订阅方式设为长连接，并添加“接收消息”事件。</li>
-        <li className="flex flex-col items-start gap-2">
-          <span className="font-medium">配置权限</span>
-          <span className="text-muted-foreground">
-            进入「权限管理」页面，点击下方按钮复制权限配置 JSON， 在飞书开放平台点击右上角「
-            <strong className="font-medium text-foreground">批量开通权限</strong>」按钮，把 JSON
-            粘贴进去即可一次性添加所有权限。
-          </span>
-          <span className="flex flex-wrap gap-2">
-            <CopyButton
-              text={configuration}
-              label="一键复制权限配置 JSON"
-              copiedLabel="已复制到剪贴板"
-              notice="权限配置已复制到剪贴板"
-            />
-            <Button kind="quiet" aria-expanded={isListed} onClick={() => setIsListed(!isListed)}>
-              {isListed ? "收起权限明细" : "查看每个权限的作用"}
-            </Button>
-          </span>
-          {isListed && (
-            <ul className="flex flex-col gap-1 font-mono text-caption text-muted-foreground select-text">
-              {scopes.map(([scope, purpose]) => (
-                <li key={scope}>
-                  {scope} — {purpose}
-                </li>
-              ))}
-            </ul>
-          )}
+        <li>
+          <div className="flex flex-col items-start gap-2">
+            <span className="font-medium">配置权限</span>
+            <span className="text-muted-foreground">
+              进入「权限管理」页面，点击下方按钮复制权限配置 JSON， 在飞书开放平台点击右上角「
+              <strong className="font-medium text-foreground">批量开通权限</strong>」按钮，把 JSON
+              粘贴进去即可一次性添加所有权限。
+            </span>
+            <span className="flex flex-wrap gap-2">
+              <CopyButton
+                text={configuration}
+                label="一键复制权限配置 JSON"
+                copiedLabel="已复制到剪贴板"
+                notice="权限配置已复制到剪贴板"
+              />
+              <Button kind="quiet" aria-expanded={isListed} onClick={() => setIsListed(!isListed)}>
+                {isListed ? "收起权限明细" : "查看每个权限的作用"}
+              </Button>
+            </span>
+            {isListed && (
+              <ul className="flex flex-col gap-1 font-mono text-caption text-muted-foreground select-text">
+                {scopes.map(([scope, purpose]) => (
+                  <li key={scope}>
+                    {scope} — {purpose}
+                  </li>
+                ))}
+              </ul>
+            )}
+          </div>
         </li>
         <li>创建版本并发布，等管理员审核通过。</li>
       </ol>
