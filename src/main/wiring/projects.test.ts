@@ -140,6 +140,23 @@ test("a project takes its sessions along: moved, removed, opened again, and on a
   expect(promptTextOf(await other.page.call("storage:session-resolve-blobs", cut!))).toBe(LONG);
 });
 
+test("on a branch that does not know the project its conversations and keys stay out of the repository", async () => {
+  const { sessions, folder, open, newSession } = await start();
+  const cwd = folder("first");
+  const git = (...words: string[]) =>
+    execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a", ...words], { cwd, encoding: "utf8" });
+  git("init", "-q");
+  git("commit", "-q", "--allow-empty", "-m", "before");
+  git("branch", "old");
+  const { workspace } = await open(cwd);
+  sessions.appendMessages((await newSession("一", workspace.id)).id, [prompt("秘密")]);
+  fileAt(join(cwd, ".riziro/mcp.local.json"), "{}");
+  git("add", "-A");
+  git("commit", "-q", "-m", "with the project");
+  git("checkout", "-q", "old");
+  expect([existsSync(join(cwd, ".riziro/sessions")), git("status", "--porcelain")]).toEqual([true, ""]);
+});
+
 test("sessions that are still being deleted do not stay in a project that is removed", async () => {
   const { page, sessions, runs, folder, open, newSession } = await start();
   const { workspace } = await open(folder("first"));

@@ -7,7 +7,8 @@ import { ProjectWorkspaceError } from "./error";
 import { completeManifest, LARGEST_SHARED_FILE, whyReadOnly, type ProjectManifest } from "./manifest";
 
 /** Conversations and what was set up on this machine are private; all else is meant to be committed. */
-const IGNORED = ["/sessions/", "/blobs/", "/mcp.local.json*", "/presets/.lock", "*.tmp", "*.bak", "*.damaged-*"];
+const PRIVATE = ["/sessions/", "/blobs/", "/mcp.local.json*"];
+const IGNORED = [...PRIVATE, "/presets/.lock", "*.tmp", "*.bak", "*.damaged-*"];
 
 const json = (value: object) => `${JSON.stringify(value, null, 2)}\n`;
 const entryAt = (path: string) => lstatSync(path, { throwIfNoEntry: false });
@@ -61,11 +62,33 @@ export function removeCreated(paths: readonly string[]): void {
 /** Adds the lines that it lacks. A line that the person has turned round with "!" is their decision. */
 export function completeGitignore(root: string): void {
   const path = join(projectPath(root), ".gitignore");
+  if (entryAt(path)) addMissingLines(path, IGNORED);
+  ignoreInEveryBranch(root);
+}
+
+/**
+ * On a branch that knows nothing of Riziro that file is gone, while conversations and keys stay where they are, and the
+ * next `git add -A` would publish them. No branch takes away what a repository ignores of its own.
+ */
+function ignoreInEveryBranch(root: string): void {
+  let top = root;
+  while (!entryAt(join(top, ".git")) && dirname(top) !== top) top = dirname(top);
+  const folders = [join(top, ".git"), join(top, ".git", "info")];
+  if (!folders.every((folder) => entryAt(folder)?.isDirectory())) return;
+  const lines = PRIVATE.map((name) => `**/${PROJECT_FOLDER}${name}`);
+  try {
+    addMissingLines(join(folders[1]!, "exclude"), lines);
+  } catch (error) {
+    console.warn(`[Agent 工作区] 无法让仓库忽略会话记录 (${top}):`, error);
+  }
+}
+
+function addMissingLines(path: string, lines: readonly string[]): void {
   const entry = entryAt(path);
-  if (!entry?.isFile() || entry.size > LARGEST_SHARED_FILE) return;
-  const text = readFileSync(path, "utf8");
+  if (entry && (!entry.isFile() || entry.size > LARGEST_SHARED_FILE)) return;
+  const text = entry ? readFileSync(path, "utf8") : "";
   const bare = (line: string) => line.trim().replace(/^!?\/?|\/$/g, "");
   const known = new Set(text.split("\n").map(bare));
-  const missing = IGNORED.filter((line) => !known.has(bare(line)));
+  const missing = lines.filter((line) => !known.has(bare(line)));
   if (missing.length > 0) appendFileSync(path, `${/[^\n]$/.test(text) ? "\n" : ""}${missing.join("\n")}\n`);
 }
