@@ -21,9 +21,12 @@ import { createSessionMirrors } from "./feishu/mirrors";
 import { createAppRegistrations } from "./feishu/registration";
 import type { BridgesPorts } from "./ports";
 import { createSelfHealing } from "./self-healing";
+import { createWeChat, formOfWeChat } from "./wechat";
+import { createWeChatAccount } from "./wechat/account";
 
 export { DINGTALK_ADDRESS } from "./dingtalk";
 export { FEISHU_ADDRESS } from "./feishu";
+export { WECHAT_ADDRESS } from "./wechat";
 
 const placesOfBots: Record<MessagingPlatform, RootPlace> = {
   dingtalk: rootPlaces.dingTalkConfigPath,
@@ -55,8 +58,15 @@ export function createBridges(ports: BridgesPorts) {
     }),
     show: (status) => windows.sendToAll("feishu:status-changed", status),
   });
-  const platforms: Partial<Record<MessagingPlatform, Pick<Bots, "allow">>> = { feishu, dingtalk };
-  const all = [feishu, dingtalk];
+  const wechat = createBots({
+    ports,
+    platform: createWeChat({ http, address: addresses.wechat }),
+    store: createBotStore({ path: layout.weChatConfigPath, label: "微信", form: formOfWeChat, secrets }),
+    show: () => weChatAccount.show(),
+  });
+  const weChatAccount = createWeChatAccount({ http, address: addresses.wechat, bots: wechat, windows });
+  const platforms: Record<MessagingPlatform, Pick<Bots, "allow">> = { feishu, dingtalk, wechat };
+  const all = [feishu, dingtalk, wechat];
   const selfHealing = createSelfHealing(all, ports.presence);
   const isTriedOut = addresses.feishu !== FEISHU_ADDRESS;
   const registrations = createAppRegistrations({ http, address: addresses.feishu, isTriedOut });
@@ -72,6 +82,7 @@ export function createBridges(ports: BridgesPorts) {
       selfHealing.stop();
       mirrors.close();
       registrations.close();
+      weChatAccount.close();
       for (const bots of all) bots.close();
     },
     companion: mirrors.companion,
@@ -101,6 +112,7 @@ export function createBridges(ports: BridgesPorts) {
       const feishuApps = { account: "appId", secret: "appSecret", nameOfFirst: "飞书助手" } as const;
       registerBotHandlers(messages, "feishu", feishu, { ...feishuApps, madeSecretOf: registrations.secretOf });
       registrations.registerHandlers(messages);
+      weChatAccount.registerHandlers(messages);
       messages.handle("bots:allow-sender", (_, platform, botId, userId) => {
         if (typeof userId !== "string" || !userId) throw new Error("没有指定要允许的人");
         const bots = Object.hasOwn(platforms, platform) ? platforms[platform] : undefined;

@@ -16,7 +16,7 @@ export interface Platform<Place extends PlatformBot = PlatformBot> {
   /** What a person is told who has left out a part of the credentials. */
   readonly incomplete: string;
   /** Resolves with what has been proven. Takes no message from a line that is open. */
-  test(credentials: BotCredentials): Promise<string>;
+  test?(credentials: BotCredentials): Promise<string>;
   /** One bot's place there. It stays while lines come and go, and answers chats also while there is none. */
   join(bot: JoiningBot): Place;
 }
@@ -25,6 +25,8 @@ export interface BotCredentials {
   /** Of the app that stands for the bot. */
   account: string;
   secret: string;
+  /** Where the platform serves it, when that differs from bot to bot. */
+  address?: string | undefined;
 }
 
 export interface JoiningBot {
@@ -86,8 +88,8 @@ export interface BotLine {
 export interface Hearing {
   /** Never rejects. When it has resolved, the message is safe, and the platform may be told so. */
   hear(message: HeardMessage): Promise<void>;
-  /** The line has ended by itself. */
-  lost(): void;
+  /** The line has ended by itself. It is opened again at once, or with a `failure` for the person, when somebody asks. */
+  lost(failure?: string): void;
 }
 
 export interface HeardMessage {

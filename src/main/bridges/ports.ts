@@ -9,7 +9,7 @@ import type { PersonActions, Runs } from "../runs";
 import type { Sessions } from "../sessions";
 
 export interface BridgesPorts {
-  layout: Pick<ConfigLayout, "configDir" | "dingTalkConfigPath" | "feishuConfigPath">;
+  layout: Pick<ConfigLayout, "configDir" | "dingTalkConfigPath" | "feishuConfigPath" | "weChatConfigPath">;
   secrets: SecretBox;
   http: HttpClient;
   windows: Pick<DesktopRuntime["messages"], "sendToAll">;
@@ -38,7 +38,7 @@ export interface BridgesPorts {
   /** Under names that are free in the session's folder. */
   saveSessionFiles(sessionId: string, files: DroppedFile[]): Promise<SavedFile[]>;
   /** Where each platform is. Another one than its own only serves who tries this out. */
-  addresses: { dingtalk: string; feishu: string };
+  addresses: { dingtalk: string; feishu: string; wechat: string };
 }
 
 export type BotChannel = Pick<Channel, "id" | "name" | "enabled" | "provider" | "agentRuntimes" | "models">;

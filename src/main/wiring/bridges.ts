@@ -1,6 +1,6 @@
 import type { WorkspaceCapabilities } from "@riziro/shared/messages";
 import type { Automations } from "../automations";
-import { createBridges, DINGTALK_ADDRESS, FEISHU_ADDRESS } from "../bridges";
+import { createBridges, DINGTALK_ADDRESS, FEISHU_ADDRESS, WECHAT_ADDRESS } from "../bridges";
 import type { Areas } from "./areas";
 
 interface BridgesNeeds {
@@ -24,6 +24,7 @@ export function wireBridges(areas: Areas, { capabilitiesOf, automations }: Bridg
     addresses: {
       dingtalk: process.env.RIZIRO_DINGTALK_ADDRESS || DINGTALK_ADDRESS,
       feishu: process.env.RIZIRO_FEISHU_ADDRESS || FEISHU_ADDRESS,
+      wechat: process.env.RIZIRO_WECHAT_ADDRESS || WECHAT_ADDRESS,
     },
   });
   bridges.registerHandlers(desktop.messages);

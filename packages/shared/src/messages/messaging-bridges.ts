@@ -18,6 +18,7 @@ import type {
   MessagingPlatform,
   WeChatBridgeState,
   WeChatConfig,
+  WeChatConfigInput,
 } from "./types/messaging-bridge";
 
 /** Bots that bring agents into chats of messaging platforms. */
@@ -81,7 +82,7 @@ export const messagingBridgeMessages = {
   "dingtalk:multi-status-changed": push<[payload: unknown]>(),
 
   "wechat:get-config": request<[], WeChatConfig>().as("getWeChatConfig"),
-  "wechat:save-config": request<unknown[]>(),
+  "wechat:save-config": request<[input: WeChatConfigInput], WeChatConfig>().as("saveWeChatConfig"),
   "wechat:start-login": request<[], void>().as("startWeChatLogin"),
   "wechat:logout": request<[], void>().as("logoutWeChat"),
   "wechat:start-bridge": request<[], void>().as("startWeChatBridge"),

@@ -70,16 +70,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
 
   // messaging-bridges
   "feishu:report-presence",
-  "wechat:get-config",
-  "wechat:get-status",
-  "wechat:list-bindings",
-  "wechat:logout",
-  "wechat:remove-binding",
-  "wechat:save-config",
-  "wechat:start-bridge",
-  "wechat:start-login",
-  "wechat:stop-bridge",
-  "wechat:update-binding",
 
   // plugins
   "plugin:activate",

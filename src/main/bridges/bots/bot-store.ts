@@ -15,6 +15,10 @@ export interface Bot {
   account: string;
   /** Sealed. Blank when there is none. */
   secret: string;
+  /** Where its platform serves it, when that differs from bot to bot. */
+  address?: string | undefined;
+  /** The person whose account it acts for, where there is one. */
+  ownerId?: string | undefined;
   defaultWorkspaceId?: string | undefined;
   defaultChannelId?: string | undefined;
   defaultModelId?: string | undefined;
@@ -37,6 +41,8 @@ export interface BotFileForm {
   /** Throws when it is no such file. One of an older form is written anew. */
   read(stored: unknown): { bots: readonly Bot[]; isOldForm?: boolean };
   write(bots: readonly Bot[]): unknown;
+  /** Where there can only be one. */
+  onlyId?: string;
 }
 
 export interface BotStore {
@@ -99,7 +105,7 @@ export function createBotStore({ path, label, form, secrets }: BotStorePorts): B
         {
           ...stored,
           ...given,
-          id: stored?.id ?? randomUUID(),
+          id: stored?.id ?? form.onlyId ?? randomUUID(),
           account: given.account.trim(),
           secret: secret ? secrets.encryptToken(secret) : (stored?.secret ?? ""),
           allowedUserIds: allowedUserIds ?? stored?.allowedUserIds ?? [],

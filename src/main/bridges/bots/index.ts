@@ -126,6 +126,7 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
       try {
         const credentials = { account: account.trim(), secret: stored ? store.secretOf(stored.id) : secret };
         if (!credentials.account || !credentials.secret) throw new Error(platform.incomplete);
+        if (!platform.test) throw new Error("这个平台的连接不能单独测试");
         return { success: true, message: await platform.test(credentials) };
       } catch (error) {
         return { success: false, message: `连接失败: ${error instanceof Error ? error.message : String(error)}` };

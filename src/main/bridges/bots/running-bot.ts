@@ -26,7 +26,7 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
   const bot = () => store.known(id);
   const log = (text: string) => console.info(`[${platform.label} Bridge/${store.find(id)?.name ?? id}] ${text}`);
   const place = platform.join({
-    credentials: () => ({ account: bot().account, secret: store.secretOf(id) }),
+    credentials: () => ({ account: bot().account, address: bot().address, secret: store.secretOf(id) }),
     memory,
     ownerOf: (chatId) => bindings.get(chatId)?.userId,
   });
@@ -58,14 +58,23 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
     return (order = {});
   }
 
+  function fail(errorMessage: string): void {
+    show({ status: "error", errorMessage });
+    log(`连接失败: ${errorMessage}`);
+  }
+
   async function start(): Promise<void> {
     const mine = closeLine();
     show({ status: "connecting" });
     try {
       const opened = await place.open({
         hear: chats.hear,
-        lost() {
+        lost(failure) {
           if (order !== mine) return;
+          if (failure !== undefined) {
+            closeLine();
+            return fail(failure);
+          }
           log("连接已断开，正在重新连接");
           start().catch(() => {}); // shown, and tried again by the health check
         },
@@ -77,9 +86,7 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
       log("连接已建立");
     } catch (error) {
       if (order !== mine) return;
-      const errorMessage = error instanceof Error ? error.message : String(error);
-      show({ status: "error", errorMessage });
-      log(`连接失败: ${errorMessage}`);
+      fail(error instanceof Error ? error.message : String(error));
       throw error;
     }
   }

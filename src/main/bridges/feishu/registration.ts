@@ -5,6 +5,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { DesktopWindow, PageMessages } from "@riziro/desktop";
 import { askService, type HttpClient } from "@riziro/desktop/network";
+import { drawCode } from "../draw-code";
 import { placesOf } from "../media";
 import { readRecord } from "../read-record";
 import { textIn } from "./service";
@@ -117,15 +118,4 @@ export function createAppRegistrations({ http, address, isTriedOut }: Registrati
     },
     close: () => current?.abort(),
   };
-}
-
-/** Blank when it cannot be drawn; the address works all the same. */
-async function drawCode(address: string): Promise<string> {
-  try {
-    const { default: codes } = await import("qrcode");
-    return await codes.toDataURL(address, { width: 280, margin: 2, errorCorrectionLevel: "M" });
-  } catch (error) {
-    console.warn("[飞书扫码注册] QRCode 生成失败:", error);
-    return "";
-  }
 }

@@ -97,15 +97,18 @@ export interface FeishuAppRegistration {
   operatorOpenId: string;
 }
 
-export interface WeChatConfig {
+export interface WeChatConfigInput {
   enabled: boolean;
-  credentials: { ilinkBotId: string; baseUrl: string; ilinkUserId: string } | null;
   defaultWorkspaceId?: string;
+  /** Besides the one who has scanned the code. */
   allowedUserIds?: string[];
 }
+export interface WeChatConfig extends WeChatConfigInput {
+  credentials: { ilinkBotId: string; baseUrl: string; ilinkUserId: string } | null;
+}
 
-export interface WeChatBridgeState {
-  status: "disconnected" | "waiting_scan" | "scanned" | "connecting" | "connected" | "error";
+export interface WeChatBridgeState extends Pick<BotStatus, "activeBindings" | "refusedSenders"> {
+  status: BotStatus["status"] | "waiting_scan" | "scanned";
   /** The code to scan, as an image address. */
   qrCodeData?: string;
   connectedAt?: number;

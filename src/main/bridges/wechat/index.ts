@@ -1,0 +1,126 @@
+/**
+ * WeChat lets an account act as a bot once its owner has scanned a code. Messages are asked for, over and over: each
+ * answer names the place from which the next one goes on.
+ */
+import { setTimeout as wait } from "node:timers/promises";
+import type { HttpClient } from "@riziro/desktop/network";
+import type { JoiningBot, Platform, PlatformBot } from "../platform";
+import { splitText } from "../split-text";
+import { createClient, LOGIN_EXPIRED, type WeChatClient } from "./client";
+import { createMedia } from "./media";
+import { contextOf, readMessage } from "./message";
+import { weChatPlaces } from "./places";
+
+export { formOfWeChat } from "./config-file";
+export { WECHAT_ADDRESS } from "./places";
+
+const MOST_CHARACTERS = 4000;
+const FIRST_PAUSE_MS = 3000;
+const LONGEST_PAUSE_MS = 60_000;
+const MOST_FAILURES = 5;
+const AFTER_EXPIRY_MS = 5000;
+const EXPIRED = "微信会话已过期，请重新扫码登录";
+
+export function createWeChat({ http, address }: { http: HttpClient; address: string }): Platform {
+  const { isOurs, mediaAddress } = weChatPlaces(address);
+  const download = createMedia({ http, isOurs, mediaAddress });
+
+  function join({ credentials, memory }: JoiningBot): PlatformBot {
+    /** What an answer has to bring along, by chat. */
+    const contexts = new Map<string, string>();
+    let client: WeChatClient | undefined;
+    /** No longer taken by the platform. Only another login helps. */
+    let expiredToken: string | undefined;
+
+    function read(record: unknown) {
+      const message = readMessage(record, download);
+      if (message) contexts.set(message.chatId, contextOf(record));
+      return message;
+    }
+    function newClient(): WeChatClient {
+      const { account: botId, secret: token, address: own } = credentials();
+      if (own && !isOurs(own)) throw new Error("保存的微信服务地址不属于微信，请重新扫码登录");
+      return createClient({ http, address: own || address, botId, token });
+    }
+
+    return {
+      read,
+      async say(chatId, text) {
+        try {
+          client ??= newClient();
+          for (const piece of splitText(text, MOST_CHARACTERS)) {
+            await client.sendText(chatId, piece, contexts.get(chatId) ?? "");
+          }
+        } catch (error) {
+          console.warn(`[微信 Bridge] 发送消息失败: ${messageOf(error)}`);
+        }
+      },
+      async open({ hear, lost }) {
+        const { account, secret } = credentials();
+        if (secret === expiredToken) throw new Error(EXPIRED);
+        const mine = (client = newClient());
+        const ending = new AbortController();
+        const { signal } = ending;
+        const stored = memory.read();
+        let cursor = stored.account === account && typeof stored.cursor === "string" ? stored.cursor : "";
+        function moveTo(next: string): void {
+          cursor = next;
+          memory.write({ account, cursor });
+        }
+
+        /** Resolves with why it cannot go on. */
+        async function listen(): Promise<string> {
+          for (let failures = 0; ;) {
+            try {
+              const news = await mine.getUpdates(cursor, signal);
+              failures = 0;
+              if (news.errorCode === LOGIN_EXPIRED) {
+                if (!cursor) {
+                  expiredToken = secret;
+                  return EXPIRED;
+                }
+                console.info("[微信 Bridge] 会话已过期，从头同步");
+                moveTo("");
+                await wait(AFTER_EXPIRY_MS, undefined, { signal });
+              } else if (news.errorCode) {
+                console.warn(`[微信 Bridge] 平台没有给出消息: ${news.errorCode} ${news.errorText}`);
+                await wait(FIRST_PAUSE_MS, undefined, { signal });
+              } else {
+                for (const record of news.messages) {
+                  const message = read(record);
+                  if (message) await hear(message);
+                  signal.throwIfAborted();
+                }
+                // Only now: what a kill interrupts is delivered again.
+                if (news.cursor && news.cursor !== cursor) moveTo(news.cursor);
+              }
+            } catch (error) {
+              signal.throwIfAborted();
+              failures++;
+              console.warn(`[微信 Bridge] 轮询失败 (${failures}): ${messageOf(error)}`);
+              if (failures === MOST_FAILURES) {
+                return `连续 ${failures} 次轮询失败，已暂停。恢复网络后将自动重连，或手动重新连接。`;
+              }
+              const pause = Math.min(FIRST_PAUSE_MS * 2 ** (failures - 1), LONGEST_PAUSE_MS);
+              await wait(pause, undefined, { signal });
+            }
+          }
+        }
+        listen().then(lost, (error: unknown) => {
+          if (!signal.aborted) lost(messageOf(error));
+        });
+        return { close: () => ending.abort() };
+      },
+    };
+  }
+
+  return {
+    source: "wechat",
+    label: "微信",
+    incomplete: "没有已保存的微信凭证，请先扫码登录",
+    titleOfSessions: () => "微信会话",
+    join,
+  };
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

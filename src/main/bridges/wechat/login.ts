@@ -1,0 +1,66 @@
+/** Whoever scans the code lets their account act as a bot here. */
+import { setTimeout as wait } from "node:timers/promises";
+import { askService, type HttpClient } from "@riziro/desktop/network";
+import { readRecord } from "../read-record";
+import { weChatPlaces } from "./places";
+
+const ASKING_LIMIT_MS = 40_000;
+/** The platform holds each question for a while, as long as it is well. */
+const PAUSE_MS = 1000;
+
+export interface WeChatLogin {
+  botToken: string;
+  ilinkBotId: string;
+  baseUrl: string;
+  ilinkUserId: string;
+}
+
+interface LoginParts {
+  http: HttpClient;
+  address: string;
+  signal: AbortSignal;
+}
+
+/** Its number, and what the picture says. */
+export async function fetchLoginCode({ http, address, signal }: LoginParts): Promise<{ id: string; content: string }> {
+  const { status, isSuccess, text } = await askService(
+    http,
+    { url: `${address}/ilink/bot/get_bot_qrcode?bot_type=3`, signal },
+    [],
+  );
+  if (!isSuccess) throw new Error(`获取二维码失败: HTTP ${status}`);
+  const { qrcode, qrcode_img_content: content } = readRecord(text) ?? {};
+  if (!textIn(qrcode) || !textIn(content)) throw new Error("获取二维码失败: 微信没有给出二维码");
+  return { id: textIn(qrcode), content: textIn(content) };
+}
+
+export async function awaitScan(
+  { http, address, signal }: LoginParts,
+  { id, scanned }: { id: string; scanned(): void },
+): Promise<WeChatLogin> {
+  const url = `${address}/ilink/bot/get_qrcode_status?qrcode=${encodeURIComponent(id)}`;
+  for (;;) {
+    const limit = AbortSignal.timeout(ASKING_LIMIT_MS);
+    const request = { url, signal: AbortSignal.any([signal, limit]), answerTimeoutMs: 2 * ASKING_LIMIT_MS };
+    const asked = await askService(http, request, [], { timeLimitMs: 2 * ASKING_LIMIT_MS }).catch((error: unknown) => {
+      signal.throwIfAborted();
+      if (!limit.aborted) throw error;
+    });
+    const answer = asked?.isSuccess ? readRecord(asked.text) : undefined;
+    if (answer?.status === "scaned") scanned();
+    if (answer?.status === "expired") throw new Error("二维码已过期，请重新获取");
+    if (answer?.status === "confirmed") return loginIn(answer, address);
+    await wait(PAUSE_MS, undefined, { signal });
+  }
+}
+
+function loginIn(answer: Record<string, unknown>, address: string): WeChatLogin {
+  const [botToken, ilinkBotId, baseUrl, ilinkUserId] = ["bot_token", "ilink_bot_id", "baseurl", "ilink_user_id"].map(
+    (name) => textIn(answer[name]),
+  ) as [string, string, string, string];
+  if (!botToken || !ilinkBotId) throw new Error("扫码成功但未获取到有效凭证");
+  if (baseUrl && !weChatPlaces(address).isOurs(baseUrl)) throw new Error("扫码成功，但给出的服务地址不属于微信");
+  return { botToken, ilinkBotId, baseUrl, ilinkUserId };
+}
+
+const textIn = (value: unknown) => (typeof value === "string" ? value : "");

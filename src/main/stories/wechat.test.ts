@@ -1,0 +1,115 @@
+/** A person scans a code, and writes to their agent from WeChat. */
+import { readFileSync } from "node:fs";
+import type { WeChatBridgeState } from "@riziro/shared/messages";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { startWeChatService, type WeChatService } from "../../../tools/wechat-service";
+import { startAgentHost, until, type AgentHost } from "./test-agent-host";
+import { provideHome } from "./test-home";
+
+provideHome();
+vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });
+
+let wechat: WeChatService;
+let host: AgentHost;
+
+beforeEach(async () => {
+  wechat = await startWeChatService();
+  vi.stubEnv("RIZIRO_WECHAT_ADDRESS", wechat.url);
+  host = await startAgentHost("pi", { project: true });
+  await host.page.call("settings:update", {
+    ...{ agentChannelId: host.channelId, agentRuntime: "pi", agentWorkspaceId: host.workspace.id },
+    turnSuggestionsEnabled: false,
+  });
+});
+afterEach(async () => {
+  await host.end();
+  await wechat.close();
+});
+
+const state = () => host.page.call("wechat:get-status");
+const hasStatus = (status: WeChatBridgeState["status"]) => until(async () => (await state()).status === status);
+async function logIn(owner?: string): Promise<void> {
+  const login = host.page.call("wechat:start-login");
+  await until(async () => (await state()).qrCodeData?.startsWith("data:image/png"));
+  wechat.setCode("scaned");
+  await hasStatus("scanned");
+  wechat.setCode("confirmed", owner);
+  await login;
+  await hasStatus("connected");
+}
+const answersIn = (chatId = "wx-owner") => wechat.answersIn(chatId);
+const answered = (text: string, chatId?: string) => until(() => answersIn(chatId).find((one) => one.includes(text)));
+const PIXEL = Buffer.from(
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
+  "base64",
+);
+
+test("who scans the code gets work done, a stranger only when allowed, and a kill loses nothing", async () => {
+  await logIn();
+  host.provider.play({ steps: [{ say: "长".repeat(4001) }] });
+  wechat.write({ text: "写周报" });
+  await until(() => answersIn().length === 3);
+  expect(
+    answersIn()
+      .map((text) => text.length)
+      .slice(1),
+  ).toEqual([4000, 1]);
+
+  wechat.write({ pictures: [PIXEL], files: [{ name: "合同.txt", data: Buffer.from("甲方") }] });
+  await answered("📎 已收到 2 个文件");
+  host.provider.play({ steps: [{ say: "看过了" }] });
+  wechat.write({ text: "看一下" });
+  await answered("看过了");
+  expect(host.asked().at(-1)).toMatch(/wechat-[\d-]+\.png[\s\S]*合同\.txt/);
+
+  wechat.write({ text: "你好", from: "wx-guest" });
+  await until(async () => (await state()).refusedSenders?.length === 1);
+  expect(answersIn("wx-guest")).toEqual([]);
+  await host.page.call("bots:allow-sender", "wechat", "wechat", "wx-guest");
+  host.provider.play({ steps: ["silence"] });
+  wechat.write({ text: "写一份长报告", from: "wx-guest" });
+  await until(() => host.asked().some((body) => body.includes("长报告")));
+  wechat.write({ text: "/stop", from: "wx-guest" });
+  await answered("✅ 已停止 Agent", "wx-guest");
+
+  const config = await host.page.call("wechat:get-config");
+  expect(config).toMatchObject({
+    enabled: true,
+    allowedUserIds: ["wx-guest"],
+    credentials: { ilinkUserId: "wx-owner" },
+  });
+  expect(JSON.stringify([config, await state()])).not.toMatch(/token/i);
+  expect(readFileSync(host.layout.weChatConfigPath, "utf8")).not.toContain("wx-token");
+
+  await host.restart({ isKilled: true });
+  host.provider.play({ steps: [{ say: "还在" }] });
+  wechat.write({ text: "在吗" });
+  await answered("还在");
+  expect(answersIn().filter((text) => text === "看过了")).toHaveLength(1);
+});
+
+test("a login that has run out is told, and another one helps", async () => {
+  await logIn();
+  await until(wechat.isAsked);
+  wechat.endLogin();
+  await hasStatus("error");
+  expect((await state()).errorMessage).toBe("微信会话已过期，请重新扫码登录");
+  await expect(host.page.call("wechat:start-bridge")).rejects.toThrow("微信会话已过期");
+
+  const expired = expect(host.page.call("wechat:start-login")).rejects.toThrow("二维码已过期");
+  await until(async () => (await state()).qrCodeData);
+  wechat.setCode("expired");
+  await expired;
+  const cancelled = host.page.call("wechat:start-login");
+  await until(async () => (await state()).qrCodeData);
+  await host.page.call("wechat:stop-bridge");
+  await cancelled;
+  expect((await state()).status).toBe("disconnected");
+
+  await logIn();
+  wechat.write({ text: "/now" });
+  await answered("📊 当前状态");
+  await host.page.call("wechat:logout");
+  expect(await host.page.call("wechat:get-config")).toEqual({ enabled: false, credentials: null });
+  await expect(host.page.call("wechat:start-bridge")).rejects.toThrow("请先扫码登录");
+});
