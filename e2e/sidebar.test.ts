@@ -120,6 +120,7 @@ test("the same by keyboard alone", async ({ startRiziro }) => {
   await tabTo(page, "归档");
   await press("Enter", "Enter");
   await expect.poll(() => titles(page, "对话")).toEqual(["乙", "周报"]);
+  await expect.poll(() => focused(page)).toBe("1 个对话已归档");
   await tabTo(page, "已归档的对话");
   await press("Enter");
   await tabTo(page, "取消归档");

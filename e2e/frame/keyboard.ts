@@ -9,7 +9,7 @@ export const focused = (page: Page): Promise<string> =>
   });
 
 export async function tabTo(page: Page, name: string, key: "Tab" | "Shift+Tab" = "Tab"): Promise<void> {
-  for (let step = 0; step < 30; step++) {
+  for (let step = 0; step < 60; step++) {
     await page.keyboard.press(key);
     if ((await focused(page)) === name) return;
   }

@@ -12,8 +12,11 @@ import { focusNextRow } from "./row-focus";
 export const togglePin = (store: Store, type: SessionType, id: string) =>
   reporting("置顶状态没能保存", sessionKinds[type].togglePin(store, id));
 
-export const toggleArchive = (store: Store, type: SessionType, id: string) =>
-  reporting("归档状态没能保存", sessionKinds[type].toggleArchive(store, id)).then(focusNextRow);
+export async function toggleArchive(store: Store, type: SessionType, id: string): Promise<void> {
+  await reporting("归档状态没能保存", sessionKinds[type].toggleArchive(store, id));
+  // The list is drawn without the row only after this, and until then the row has the focus.
+  requestAnimationFrame(() => requestAnimationFrame(focusNextRow));
+}
 
 export const markUnread = (store: Store, id: string, isUnread: boolean) =>
   reporting(isUnread ? "标记未读失败" : "确认已读失败", setUnread(store, id, isUnread));
