@@ -69,7 +69,11 @@ export function createSkills(ports: SkillsPorts): SkillsFeature {
   return {
     seedDefaults,
     ensureReady,
-    listWorkspaceSkills: lists.listWorkspaceSkills,
+    // Half of the shipped ones would pass for the list, and the others for news.
+    async listWorkspaceSkills(workspaceSlug) {
+      await ensureReady();
+      return lists.listWorkspaceSkills(workspaceSlug);
+    },
     runtimeFolderOf: (workspaceSlug) => store.placesOf(workspaceSlug).runtimeFolder,
 
     async skillSetOf(workspaceSlug) {
