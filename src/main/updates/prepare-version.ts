@@ -54,29 +54,41 @@ interface Preparation {
 }
 
 export async function prepareVersion(preparation: Preparation): Promise<void> {
-  const { installation, running, offer, packageOf, signal } = preparation;
-  const { release } = offer;
-  const target = installation.folderOf(release.version);
-  const unfinished = installation.folderOf(`.${release.version}`);
+  const { installation, offer } = preparation;
+  const { version } = offer.release;
+  const target = installation.folderOf(version);
+  const unfinished = installation.folderOf(`.${version}`);
   await rm(unfinished, { recursive: true, force: true });
-  await mkdir(unfinished, { recursive: true });
-  const fetched = new Set(missingParts(readRelease(installation, running), offer).map(({ id }) => id));
-  for (const { id, entries } of release.parts) {
-    signal.throwIfAborted();
-    if (fetched.has(id)) await unpack(packageOf(id), unfinished, signal);
-    else for (const entry of entries) await linkTree(installation.folderOf(running), unfinished, entry);
+  try {
+    await fill(unfinished, preparation);
+    await rm(target, { recursive: true, force: true });
+    await rename(unfinished, target);
+  } catch (error) {
+    await rm(unfinished, { recursive: true, force: true });
+    throw error;
   }
-  await writeFile(join(unfinished, "release.json"), JSON.stringify(release));
-  // A file that a power cut leaves empty could show itself weeks later.
-  for await (const { path } of filesAt(join(unfinished, "dist"))) await flush(path);
-  await flush(join(unfinished, "release.json"));
-  await rm(target, { recursive: true, force: true });
-  await rename(unfinished, target);
 }
 
-async function unpack(archive: string, folder: string, signal: AbortSignal): Promise<void> {
-  const { exitCode, stderr } = await runProcess("tar", ["-xzf", archive, "-C", folder, "--no-same-owner"], { signal });
-  if (exitCode !== 0) throw new Error(`无法解压更新包：${stderr.trim().split("\n")[0]}`);
+async function fill(folder: string, { installation, running, offer, packageOf, signal }: Preparation): Promise<void> {
+  await mkdir(folder, { recursive: true });
+  const fetched = new Set(missingParts(readRelease(installation, running), offer).map(({ id }) => id));
+  for (const { id, entries } of offer.release.parts) {
+    signal.throwIfAborted();
+    if (!fetched.has(id)) {
+      for (const entry of entries) await linkTree(installation.folderOf(running), folder, entry);
+      continue;
+    }
+    const args = ["-xzf", packageOf(id), "-C", folder, "--no-same-owner"];
+    const { exitCode, stderr } = await runProcess("tar", args, { signal });
+    if (exitCode === 0) continue;
+    // It says so in English, if at all.
+    await assertRoom(installation, 0);
+    throw new Error(`无法解压更新包：${stderr.trim().split("\n")[0]}`);
+  }
+  await writeFile(join(folder, "release.json"), JSON.stringify(offer.release));
+  // A file that a power cut leaves empty could show itself weeks later.
+  for await (const { path } of filesAt(join(folder, "dist"))) await flush(path);
+  await flush(join(folder, "release.json"));
 }
 
 async function flush(path: string): Promise<void> {

@@ -198,7 +198,7 @@ export function createUpdater(ports: UpdaterPorts): Updater {
   return {
     async check({ isAutomatic = false } = {}) {
       if (isEnding()) return;
-      if (isPrerelease(version)) return;
+      if (isPrerelease(version) || (isAutomatic && sources.length === 0)) return;
       if (["available", "downloading", "downloaded"].includes(status().status)) {
         console.info("[更新] 跳过检查：已在下载中或已下载完成");
         return;
