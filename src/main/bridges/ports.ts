@@ -32,6 +32,8 @@ export interface BridgesPorts {
     | "isOwnState"
   >;
   runs: Pick<Runs, "ownerOf" | "follow" | "findRunByTrigger">;
+  /** The person has one of the windows before them. */
+  isLookedAt(): boolean;
   person: Pick<PersonActions, "send" | "stop">;
   approvals: Pick<Approvals, "follow">;
   capabilitiesOf(workspaceSlug: string): Promise<WorkspaceCapabilities>;

@@ -164,6 +164,15 @@ test("what is done at the computer is shown in a group of its own, and goes on f
   host.provider.play({ steps: [{ say: "登录好了" }] });
   await host.turn("还有登录");
   await until(() => group.name.startsWith("修复登录"));
+
+  // Who is not at the computer hears there that it asks something.
+  vi.spyOn(host.desktop.windows.all()[0]!, "isFocused", "get").mockReturnValue(false);
+  await host.page.call("agent:update-session-permission-mode", host.sessionId, "auto");
+  host.provider.play({ steps: [{ call: "Bash", with: { command: "touch a" } }] }, { steps: [{ say: "没有获准" }] });
+  const { end } = await host.send("建一个文件");
+  await answered("⏸️ Agent 需要确认", chatId);
+  await feishu.write({ chatId, text: "/stop" });
+  expect((await end()).stoppedByUser).toBe(true);
 });
 
 test("an automation reports to a group, whose agent can look back", async () => {

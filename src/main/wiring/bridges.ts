@@ -19,6 +19,7 @@ export function wireBridges(areas: Areas, { capabilitiesOf, automations }: Bridg
     settings: settings.get,
     onSettingsChanged: settings.onChange,
     listChannels: services.channels.store.list,
+    isLookedAt: areas.shell.isLookedAt,
     person: runs.person,
     saveSessionFiles: sessions.saveSessionFiles,
     addresses: {

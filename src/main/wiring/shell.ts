@@ -68,14 +68,17 @@ export function wireShell(base: Base) {
     return windows.appWindows.primary()?.window;
   }
 
+  const isLookedAt = () => windows.appWindows.all().some(({ window }) => window.isFocused);
+
   return {
     ...windows,
     showMainWindow,
+    isLookedAt,
     tellPerson: createPersonNotices({
       desktop,
       showMainWindow,
       isWanted: () => settings.get().notificationsEnabled !== false,
-      isLookedAt: () => windows.appWindows.all().some(({ window }) => window.isFocused),
+      isLookedAt,
     }),
     autoLaunch,
     /** Without one, every window is told the present one. */

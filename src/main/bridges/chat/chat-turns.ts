@@ -3,13 +3,13 @@
  * a kill too, is not done twice.
  */
 import type { ImChatBinding, RunCompletion } from "@riziro/shared/messages";
-import { noticeOfRequest } from "@riziro/shared/permissions";
 import type { RunRequest } from "../../runs";
 import type { HeardMessage, Platform, PlatformBot, TurnReply } from "../platform";
 import type { BridgesPorts } from "../ports";
 import { ChatRefusal, NO_CHANNEL } from "./chat-refusal";
 import type { ChatSessions } from "./chat-sessions";
 import type { ModelChoice } from "./model-choice";
+import { textOfRequest } from "./request-notice";
 import { createTextReply } from "./text-reply";
 
 const STILL_BUSY = "❌ 上一条消息仍在处理中，请稍候再试";
@@ -49,11 +49,10 @@ export function createChatTurns({ ports, platform, place, chatSessions, models, 
     // Nobody may sit at the computer.
     approvals.follow((sessionId, event) => {
       const turn = turns.get(sessionId);
-      if (!turn || !("request" in event)) return;
-      const { title, body } = noticeOfRequest(event.request, sessions.getSession(sessionId)?.title);
-      place
-        .say(turn.chatId, `⏸️ ${title}：${body}\n请在电脑上的 Riziro 中处理，或发送 /stop 停止。`)
-        .catch((error: unknown) => log(`发送消息失败: ${String(error)}`));
+      const text = textOfRequest(event, sessions.getSession(sessionId)?.title);
+      if (turn && text) {
+        place.say(turn.chatId, text).catch((error: unknown) => log(`发送消息失败: ${String(error)}`));
+      }
     }),
   ];
 

@@ -5,9 +5,11 @@
 import type { AgentStreamPayload } from "@riziro/shared/messages";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import type { AppSettings } from "@riziro/shared/settings";
+import type { Approvals } from "../../approvals";
 import type { Runs, TurnCompanion } from "../../runs";
 import type { Sessions, StoredAgentSession } from "../../sessions";
 import type { Bots } from "../bots";
+import { textOfRequest } from "../chat/request-notice";
 import type { TurnReply } from "../platform";
 import type { FeishuBotPlace } from ".";
 import { dataOf, textIn } from "./service";
@@ -23,12 +25,16 @@ interface MirrorParts {
   runs: Pick<Runs, "follow">;
   onSettingsChanged(listener: () => void): () => void;
   presence: { keepAwake(): () => void };
+  approvals: Pick<Approvals, "follow">;
+  /** The person has one of the windows before them. */
+  isLookedAt(): boolean;
 }
 
 const SOURCE = "session-mirror";
 const TAG = "[飞书 Session 镜像]";
 
-export function createSessionMirrors({ bots, settings, sessions, runs, onSettingsChanged, presence }: MirrorParts) {
+export function createSessionMirrors(parts: MirrorParts) {
+  const { bots, settings, sessions, runs, approvals, onSettingsChanged, presence, isLookedAt } = parts;
   /** Groups that are being made, by session. */
   const making = new Map<string, Promise<string | undefined>>();
 
@@ -114,6 +120,18 @@ export function createSessionMirrors({ bots, settings, sessions, runs, onSetting
     bots.bindingsOf(botId).put({ ...binding, groupName: name });
   }
 
+  /** Of turns that a group shows now: who follows them there cannot see what the computer asks. */
+  const shown = new Set<string>();
+  const releaseApprovals = approvals.follow((sessionId, event) => {
+    const text = shown.has(sessionId) && !isLookedAt() && textOfRequest(event, sessions.getSession(sessionId)?.title);
+    const { botId, binding } = chatOf(sessionId) ?? {};
+    if (!text || !botId || binding?.source !== SOURCE) return;
+    bots
+      .placeOf(botId)
+      ?.say(binding.chatId, text)
+      .catch((error: unknown) => warn(`发送消息失败: ${String(error)}`));
+  });
+
   const release = runs.follow((sessionId, payload) => {
     if (payload.kind === "riziro_event" && payload.event.type === "title_updated") {
       followTitle(sessionId, payload.event.title);
@@ -126,12 +144,16 @@ export function createSessionMirrors({ bots, settings, sessions, runs, onSetting
     join({ session, request }) {
       // What was said in a chat is answered there.
       if (request.initiator !== "user" || !mirroringBot()) return undefined;
+      shown.add(session.id);
       const card = beginCard(session).catch((error: unknown) => warn(`流式卡片创建失败: ${String(error)}`));
       const withCard = (step: (reply: TurnReply) => unknown) =>
         void card.then(async (reply) => reply && (await step(reply))).catch((error) => warn(`更新卡片失败: ${error}`));
       return {
         hear: (message) => withCard((reply) => reply.hear({ kind: "sdk_message", message } as AgentStreamPayload)),
-        end: (completion) => withCard((reply) => reply.end(completion)),
+        end(completion) {
+          shown.delete(session.id);
+          withCard((reply) => reply.end(completion));
+        },
       };
     },
   };
@@ -152,6 +174,7 @@ export function createSessionMirrors({ bots, settings, sessions, runs, onSetting
     start: holdAwake,
     close(): void {
       release();
+      releaseApprovals();
       forgetSettings();
       letSleep?.();
     },
