@@ -1,4 +1,13 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { AgentWorkspace, Automation } from "@riziro/shared/messages";
@@ -16,6 +25,7 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "riziro-copies-"));
   project = join(folder, "project");
   mkdirSync(join(project, ".riziro"), { recursive: true });
+  writeFileSync(join(project, ".riziro/riziro.json"), "{}");
   vi.useFakeTimers({ now, toFake: ["Date"] });
   vi.spyOn(console, "warn").mockImplementation(() => {});
 });
@@ -95,6 +105,18 @@ test("what is deleted does not come back from the copy", () => {
   expect(merge()).toBe(false);
   write({ version: 4, automations: [], triggers: [] });
   expect(machine().merge()).toBe(false);
+});
+
+test("a copy that git has taken away with the project is written when the project is back", () => {
+  const { merge, write, read } = machine([known]);
+  merge();
+  const manifest = join(project, ".riziro/riziro.json");
+  rmSync(manifest);
+  write(read());
+  expect(existsSync(copyPath())).toBe(false);
+  writeFileSync(manifest, "{}");
+  write(read());
+  expect(existsSync(copyPath())).toBe(true);
 });
 
 test("an automation of another workspace is not the project's to change", () => {

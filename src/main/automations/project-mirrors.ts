@@ -2,8 +2,8 @@
  * A project carries a copy of its automations along. For this machine such a copy is foreign input: it speaks only of
  * automations of its own workspace, and what would run anew or otherwise arrives turned off.
  */
-import { readFileSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync, readFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { assertPlainFile, atomicWriteFileSync, errorCode, resolveWithoutLinks } from "@riziro/session-store/files";
 import { isProjectThere } from "@riziro/session-store/workspaces";
 import { isRecord } from "@riziro/shared";
@@ -150,7 +150,10 @@ export function createProjectMirrors({ sessions, storageOf }: Pick<AutomationsPo
         const text = `${JSON.stringify({ version: 1, automations: copies }, null, 2)}\n`;
         if (written.get(key) === text || (copies.length === 0 && !written.has(key))) continue;
         try {
-          atomicWriteFileSync(pathOf(workspace), text);
+          const path = pathOf(workspace);
+          // On a branch that does not know the project, the file would keep git from going back to one that does.
+          if (!existsSync(join(dirname(path), "riziro.json"))) continue;
+          atomicWriteFileSync(path, text);
           written.set(key, text);
         } catch (error) {
           console.warn(`[定时任务] 写入项目任务镜像失败 (${workspace.rootPath}):`, error);

@@ -29,6 +29,8 @@ export interface JsonDocumentOptions<Value> {
    * until somebody has repaired it or moved it away. Only then do its companions stand in for it.
    */
   refusesDamaged?: boolean;
+  /** Git takes it away too, on a branch that does not have it. Then it is gone, and no companion brings it back. */
+  isVersioned?: boolean;
   /** For data that only programs read: without line breaks and blanks. */
   isCompact?: boolean;
   /** For a large document of which each change touches little. */
@@ -130,6 +132,9 @@ export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): 
     if (main.kind === "good") {
       if (!isSettled) [candidate, backup].forEach(assertNoRefusal);
       return { state: "stored", value: main.value, unreadable: [] };
+    }
+    if (main.kind === "missing" && options.isVersioned) {
+      return { state: "missing", value: options.initial(), unreadable: [] };
     }
     const companions = [candidate, backup].map((source) => ({ source, version: readCompanion(source, options.parse) }));
     if (main.kind === "damaged") console.warn(`[数据恢复] 主索引文件损坏: ${path}`);

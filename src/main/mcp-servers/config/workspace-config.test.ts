@@ -1,4 +1,13 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
@@ -61,7 +70,7 @@ test("two windows lose nothing of each other's, and a test that ends late brings
 test("of a project, what belongs to this machine stays out of the shared file", () => {
   const shared = { team: "x", servers: { db: program("db", { env: { HOST: "team" } }) } };
   const local = { servers: { db: { command: "/my/db", env: { HOST: "mine" } }, own: program("own") } };
-  const { configs, read } = openConfig("project", shared, local);
+  const { configs, read, at } = openConfig("project", shared, local);
   const effective = configs.show("w");
   expect(configs.read("w")).toEqual({ db: program("/my/db", { env: { HOST: "mine" } }), own: program("own") });
   configs.save("w", effective);
@@ -81,6 +90,9 @@ test("of a project, what belongs to this machine stays out of the shared file", 
   });
   configs.save("w", { servers: {} });
   expect([read("mcp.json").servers, read("mcp.local.json").servers]).toEqual([{}, {}]);
+  // Made anew on a branch without it, the file would keep git from leaving that branch.
+  rmSync(at("mcp.json"));
+  expect([configs.read("w"), existsSync(at("mcp.json"))]).toEqual([{}, false]);
 });
 
 test("files of other agent tools are understood, and damaged or foreign ones are left alone", () => {

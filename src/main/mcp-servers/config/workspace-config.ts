@@ -30,7 +30,7 @@ const withoutResults = (servers: StoredServers): StoredServers =>
 export function createWorkspaceConfigs(storageOf: (slug: string) => WorkspaceStorage) {
   const documents = new Map<string, JsonDocument<Document>>();
 
-  function documentAt(path: string): JsonDocument<Document> {
+  function documentAt(path: string, { isVersioned }: { isVersioned: boolean }): JsonDocument<Document> {
     // A project could put a link to anything in its place.
     assertPlainFile(path, LARGEST_BYTES);
     const document =
@@ -38,6 +38,7 @@ export function createWorkspaceConfigs(storageOf: (slug: string) => WorkspaceSto
       createJsonDocument<Document>({
         path,
         refusesDamaged: true,
+        isVersioned,
         initial: () => ({ servers: {} }),
         parse(stored) {
           if (!isRecord(stored)) throw new Error("no servers");
@@ -53,8 +54,8 @@ export function createWorkspaceConfigs(storageOf: (slug: string) => WorkspaceSto
     // A pull can put a link in the place of the folder, too, and lead to the keys of another workspace.
     const folder = mode === "project" && existsSync(rootPath) ? resolveWithoutLinks(rootPath, configDir) : configDir;
     const [path, localPath] = ["mcp.json", "mcp.local.json"].map((name) => join(folder, name)) as [string, string];
-    const shared = documentAt(path);
-    const local = mode === "project" ? documentAt(localPath) : undefined;
+    const shared = documentAt(path, { isVersioned: mode === "project" });
+    const local = mode === "project" ? documentAt(localPath, { isVersioned: false }) : undefined;
     const inShared = serversOf(shared.read().value);
     const [ofShared, ofLocal] = [local ? withoutResults(inShared) : inShared, serversOf(local?.read().value)];
     const write = (document: JsonDocument<Document>, servers: StoredServers) => {

@@ -7,8 +7,7 @@ import { ProjectWorkspaceError } from "./error";
 import { completeManifest, LARGEST_SHARED_FILE, whyReadOnly, type ProjectManifest } from "./manifest";
 
 /** Conversations and what was set up on this machine are private; all else is meant to be committed. */
-const PRIVATE = ["/sessions/", "/blobs/", "/mcp.local.json*"];
-const IGNORED = [...PRIVATE, "/presets/.lock", "*.tmp", "*.bak", "*.damaged-*"];
+const IGNORED = ["/sessions/", "/blobs/", "/mcp.local.json*", "/presets/.lock", "*.tmp", "*.bak", "*.damaged-*"];
 
 const json = (value: object) => `${JSON.stringify(value, null, 2)}\n`;
 const entryAt = (path: string) => lstatSync(path, { throwIfNoEntry: false });
@@ -75,7 +74,7 @@ function ignoreInEveryBranch(root: string): void {
   while (!entryAt(join(top, ".git")) && dirname(top) !== top) top = dirname(top);
   const folders = [join(top, ".git"), join(top, ".git", "info")];
   if (!folders.every((folder) => entryAt(folder)?.isDirectory())) return;
-  const lines = PRIVATE.map((name) => `**/${PROJECT_FOLDER}${name}`);
+  const lines = IGNORED.map((name) => `**/${PROJECT_FOLDER}${name.startsWith("/") ? "" : "/**/"}${name}`);
   try {
     addMissingLines(join(folders[1]!, "exclude"), lines);
   } catch (error) {
