@@ -178,7 +178,11 @@ export function createMcpSettings(ports: SettingsPorts, connections: Pick<McpCon
       globalChanged();
     },
 
-    async join(slug: string, packed: unknown, options: Parameters<typeof configs.join>[2]): Promise<string[]> {
+    async join(
+      slug: string,
+      packed: Parameters<typeof configs.join>[1],
+      options: Parameters<typeof configs.join>[2],
+    ): Promise<string[]> {
       const names = await configs.join(slug, packed, options);
       if (names.length > 0) reconcile(workspaceBySlug(slug));
       return names;

@@ -55,7 +55,9 @@ test("what was set up, noted, drawn and planned is there, and what would run by 
     mkdirSync(folder, { recursive: true });
     writeFileSync(join(folder, "SKILL.md"), "---\nname: 周报\ndescription: 写周报\n---\n");
   }
-  const { path } = await exported(old, "mine.riziro-backup", { passphrase: "correct horse" });
+  const fresh = await page.call("agent:ensure-project-draft-session", workspaceId);
+  const drafts = { chat: {}, agent: { [fresh.id]: "还没有想好" } };
+  const { path } = await exported(old, "mine.riziro-backup", { passphrase: "correct horse", drafts });
 
   const next = await start();
   const find = async (host: AgentHost) => ({
@@ -81,8 +83,12 @@ test("what was set up, noted, drawn and planned is there, and what would run by 
     goal: expect.objectContaining({ goal: "写一份说明", status: before.goal!.status }),
     skills: expect.arrayContaining([expect.objectContaining({ slug: "weekly", enabled: false })]),
   });
+  expect(await next.page.call("migration:get-drafts")).toEqual(drafts);
+  expect((await next.page.call("agent:list-sessions")).find(({ id }) => id === fresh.id)?.draft).toBe(false);
+  await next.page.call("migration:forget-drafts");
   await imported(next, path, "correct horse");
   expect(await find(next)).toEqual(after);
+  expect(await next.page.call("migration:get-drafts")).toBeNull();
 });
 
 test("a bot arrives turned off, and goes on with its chats when it is turned on", async () => {
@@ -148,6 +154,8 @@ test.each(["pi", "claude"] as const)(
     chmodSync(join(cwd, ".git/hooks/pre-commit"), 0o755);
     git(cwd, "config", "core.fsmonitor", "false");
     git(cwd, "remote", "add", "origin", "https://example.test/a.git");
+    const server = { enabled: true, type: "stdio", command: "true", env: { API_KEY: "sk-env" } } as const;
+    await old.page.call("agent:save-mcp-config", workspace.slug, { servers: { 资料库: server } });
     await old.turn(`记住：蓝鲸，文件在 ${cwd}/报告.md`);
     const { path, result } = await exported(old, "mine.riziro-backup", { passphrase: "correct horse" });
     expect(result).toMatchObject({ warnings: [expect.stringContaining("Git 忽略的文件夹没有备份: dist")] });
@@ -156,7 +164,7 @@ test.each(["pi", "claude"] as const)(
     const { projectsFolder } = await opened(next, path, "correct horse");
     onTestFinished(() => rmSync(projectsFolder!, { recursive: true }));
     const outcome = await imported(next, path, "correct horse");
-    expect(outcome.warnings).toBeUndefined();
+    expect(outcome.warnings).toEqual([expect.stringContaining("需要你确认后再启用: 资料库")]);
     const moved = (await next.page.call("agent:list-workspaces")).find(({ id }) => id === workspace.id)!;
     const root = join(projectsFolder!, workspace.name);
     expect(moved).toMatchObject({ storageMode: "project", rootPath: root, slug: workspace.slug });
@@ -164,6 +172,7 @@ test.each(["pi", "claude"] as const)(
     expect(git(root, "log", "--oneline")).toBe(git(cwd, "log", "--oneline"));
     expect(readdirSync(root).sort()).toEqual([".env", ".git", ".gitignore", ".riziro", "报告.md"]);
     expect(statSync(join(root, ".git/hooks/pre-commit")).mode & 0o100).toBe(0);
+    expect(readFileSync(join(root, ".riziro/mcp.local.json"), "utf8")).toContain("sk-env");
     expect(readFileSync(join(root, ".git/config"), "utf8")).not.toContain("fsmonitor");
 
     const before = old.provider.requests.length;

@@ -50,9 +50,9 @@ export function wireMcpServers(areas: Areas) {
   areas.carried.workspaceData.push({
     label: "MCP 服务器",
     async join({ slug }, unpacked, options) {
-      const packed = await readFile(join(unpacked, "config", "mcp.json"), "utf8").catch(() => undefined);
-      if (packed === undefined) return [];
-      return servers.join(slug, JSON.parse(packed), options);
+      const read = (name: string): Promise<unknown> =>
+        readFile(join(unpacked, "config", name), "utf8").then(JSON.parse, () => undefined);
+      return servers.join(slug, [await read("mcp.json"), await read("mcp.local.json")], options);
     },
   });
   const capabilitiesOf = async (slug: string) => ({

@@ -227,6 +227,9 @@ async function packWorkspaceDocuments(
   const folder = `${prefix}config`;
   const config = mode === "managed" && (await read("config.json"));
   if (config) await file.addJson(config, `${folder}/workspace-config.json`);
+  // What the person signs in with lies beside a project's own list.
+  const signIns = hasServers && isSealed && mode === "project" && (await read("mcp.local.json"));
+  if (signIns) await file.addJson(signIns, `${folder}/mcp.local.json`);
   const servers = hasServers ? (await read("mcp.json"))?.["servers"] : undefined;
   if (!servers) return;
   const wanted = Object.entries(servers).filter(([name]) => !mcpServerNames || mcpServerNames.includes(name));

@@ -148,11 +148,14 @@ async function restore(
     }
   }
 
-  async function restoreWorkspace({ target, prefix, sourceSlug }: PlannedWorkspace): Promise<void> {
+  async function restoreWorkspace(planned: PlannedWorkspace): Promise<void> {
+    const { target, prefix, sourceSlug, hasProjectFiles } = planned;
     const unpacked = join(folder, prefix);
+    // In a project that has just come nothing is anybody's but the package's.
+    const options = hasProjectFiles ? { overwrites: true, keep: async () => {} } : { overwrites, keep };
     for (const { label, join: joinData } of carried.workspaceData) {
       signal.throwIfAborted();
-      const names = await joinData(target, unpacked, { overwrites, keep });
+      const names = await joinData(target, unpacked, options);
       if (names.length === 0) continue;
       restored.add(label);
       warn(`「${target.name}」里导入的 ${label} 需要你确认后再启用: ${names.join("、")}`);

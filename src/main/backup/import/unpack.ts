@@ -81,12 +81,8 @@ export async function openPackage(
 async function readManifest(folder: string): Promise<BackupManifest> {
   const path = join(folder, "manifest.json");
   if (!existsSync(path)) throw new Error("无效的迁移文件：缺少 manifest.json");
-  let stored: unknown;
-  try {
-    stored = JSON.parse(await readFile(path, "utf8"));
-  } catch (cause) {
-    throw new Error("无法解析 manifest.json", { cause });
-  }
+  const stored = await readJson(path);
+  if (stored === undefined) throw new Error("无法解析 manifest.json");
   const { data, error } = manifestSchema.safeParse(stored);
   if (!data) throw new Error("无效的迁移文件：manifest.json 的内容不完整", { cause: error });
   const isOfMany = ["2.0", "3.0"].includes(data.version) && data.workspaces;
@@ -135,8 +131,12 @@ async function withOriginalName(folder: string, name: string, original: unknown)
   return original;
 }
 
+/** No list that anybody keeps is larger, and a package could hold one that fills the memory. */
+const LARGEST_DOCUMENT = 256 * 1024 * 1024;
+
 export async function readJson(path: string): Promise<unknown> {
   try {
+    if ((await stat(path)).size > LARGEST_DOCUMENT) return undefined;
     return JSON.parse(await readFile(path, "utf8"));
   } catch {
     return undefined;

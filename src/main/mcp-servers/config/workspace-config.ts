@@ -120,16 +120,17 @@ export function createWorkspaceConfigs(storageOf: (slug: string) => WorkspaceSto
      */
     async join(
       slug: string,
-      packed: unknown,
+      [packed, packedLocal]: [shared: unknown, local: unknown],
       { overwrites, keep }: { overwrites: boolean; keep(path: string): Promise<void> },
     ): Promise<string[]> {
       const { path, effective } = open(slug);
-      if (newServers(effective, packed, overwrites).some(([name]) => effective[name])) await keep(path);
+      const foreign = withLocalOverlay(serversOf(packed), serversOf(packedLocal));
+      if (newServers(effective, foreign, overwrites).some(([name]) => effective[name])) await keep(path);
       // Somebody may have changed them meanwhile.
       const current = open(slug).effective;
-      const foreign = newServers(current, packed, overwrites);
-      if (foreign.length > 0) store(slug, { ...current, ...Object.fromEntries(foreign) });
-      return foreign.map(([name]) => name);
+      const added = newServers(current, foreign, overwrites);
+      if (added.length > 0) store(slug, { ...current, ...Object.fromEntries(added) });
+      return added.map(([name]) => name);
     },
 
     /** Only the result is stored, so that nothing that was changed during the test comes back with it. */
@@ -152,8 +153,8 @@ export function createWorkspaceConfigs(storageOf: (slug: string) => WorkspaceSto
 }
 
 /** Of another computer's servers, those that are not here yet or differ, switched off. */
-function newServers(current: StoredServers, packed: unknown, overwrites: boolean): [string, StoredEntry][] {
-  return Object.entries(serversOf(packed)).flatMap(([name, stored]) => {
+function newServers(current: StoredServers, foreign: StoredServers, overwrites: boolean): [string, StoredEntry][] {
+  return Object.entries(foreign).flatMap(([name, stored]) => {
     const { isBuiltin: _, lastTestResult: __, ...entry } = entryFrom(stored) ?? {};
     const own = current[name] && entryFrom(current[name]);
     if (!("type" in entry) || !name.trim() || (own && !overwrites)) return [];

@@ -81,7 +81,7 @@ export function createWorkspaces({ layout, windows, isOwnedByCore }: SessionsPor
 
   /** One that comes from another computer stays who it was there, as far as nobody else is that here. */
   function identityOf(name: string, former?: Identity): Identity {
-    const isSlugFree = former && !findBySlug(former.slug) && !folders.slugs().includes(former.slug);
+    const isSlugFree = former && !findBySlug(former.slug) && folders.isFree(former.slug);
     return {
       id: former && !get(former.id) ? former.id : randomUUID(),
       slug: isSlugFree ? former.slug : freeSlug(name),

@@ -22,6 +22,13 @@ export function createManagedFolders(root: string) {
     sessionIdsIn: (slug: string) => foldersIn(join(root, slug, "sessions")),
     assertRemovable,
 
+    /** Nobody has a folder of that name, but for one that was made for a workspace which then was never listed. */
+    isFree(slug: string): boolean {
+      if (!existsSync(pathOf(slug))) return true;
+      const found = readdirSync(pathOf(slug), { recursive: true, withFileTypes: true });
+      return found.every((entry) => entry.isDirectory() || entry.parentPath === join(pathOf(slug), ".claude-plugin"));
+    },
+
     prepare(slug: string): void {
       ensureFolder(join(pathOf(slug), "presets"));
       const manifest = join(pathOf(slug), ".claude-plugin", "plugin.json");
