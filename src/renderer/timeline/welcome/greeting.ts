@@ -7,7 +7,7 @@ export function greetingForHour(hour: number): string {
 const tips: readonly { platform: "all" | "darwin" | "win32" | "linux"; text: string }[] = [
   { platform: "all", text: "把图片或文档拖进输入框，就可以针对它们提问" },
   { platform: "all", text: "编辑之前的问题会开出一个新分支，原来的回答仍然保留" },
-  { platform: "all", text: "让模型用 Mermaid 画图，流程图会直接显示在回复里" },
+  { platform: "all", text: "让模型画一张流程图，它会直接显示在回复里" },
   { platform: "all", text: "同一个对话里可以随时换模型，再用“重新发送”比较它们的回答" },
   { platform: "darwin", text: "换话题时按 ⌘K 清除上下文，之前的消息不再发给模型" },
   { platform: "win32", text: "换话题时按 Ctrl+K 清除上下文，之前的消息不再发给模型" },

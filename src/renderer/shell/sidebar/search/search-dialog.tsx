@@ -165,6 +165,9 @@ interface ResultRowProps {
   onChoose(): void;
 }
 
+/** Of Markdown: nobody reads them in one line. */
+const MARKS = /\*\*|~~|`/g;
+
 function ResultRow({ id, result, query, isSelected, onPoint, onChoose }: ResultRowProps) {
   const { type, title, archived, snippet } = result;
   const { icon: Icon } = sessionKinds[type];
@@ -191,7 +194,7 @@ function ResultRow({ id, result, query, isSelected, onPoint, onChoose }: ResultR
                 snippet.text.slice(0, snippet.start),
                 snippet.text.slice(snippet.start, snippet.start + snippet.length),
                 snippet.text.slice(snippet.start + snippet.length),
-              ]}
+              ].map((piece) => piece.replace(MARKS, ""))}
             />
           </span>
         )}

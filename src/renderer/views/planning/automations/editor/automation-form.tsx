@@ -181,7 +181,7 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
                   value={draft.prompt}
                   editing
                   label="任务描述"
-                  placeholder="例如：汇总 reports 文件夹里今天新增的文件，写成一页摘要，存到 summaries。"
+                  placeholder="例如：汇总“日报”文件夹里今天新增的文件，写成一页摘要，存到“摘要”文件夹。"
                   onChange={(prompt) => change({ prompt })}
                 />
               </div>
