@@ -2,6 +2,7 @@ import { messagesOf } from "./frame/chat";
 import { expect } from "vitest";
 import { startDingTalkService } from "../tools/dingtalk-service";
 import { startFeishuService } from "../tools/feishu-service";
+import { startWeChatService } from "../tools/wechat-service";
 import { reply } from "./frame/agent";
 import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
@@ -11,9 +12,21 @@ test("a person connects a bot, lets somebody in, and reads here what was done fo
   onTestFinished,
 }) => {
   const dingtalk = await startDingTalkService({ clientId: "ding-app", clientSecret: "ding-secret-0123456789" });
+  const wechat = await startWeChatService();
   onTestFinished(() => dingtalk.close());
-  const { page, provider } = await startAgent({ environment: { RIZIRO_DINGTALK_ADDRESS: dingtalk.url } });
+  onTestFinished(() => wechat.close());
+  const { page, provider } = await startAgent({
+    environment: { RIZIRO_DINGTALK_ADDRESS: dingtalk.url, RIZIRO_WECHAT_ADDRESS: wechat.url },
+  });
   await openSettings(page, "远程连接");
+  await page.getByRole("button", { name: "微信" }).click();
+  await page.getByRole("button", { name: "扫码登录" }).click();
+  await page.getByRole("img", { name: "微信登录二维码" }).waitFor();
+  wechat.setCode("confirmed");
+  await page.getByText("已连接 · 只有扫码的人可以使用").waitFor();
+  wechat.write({ text: "/help" });
+  await expect.poll(() => wechat.answersIn("wx-owner").at(-1)).toContain("Riziro 命令");
+
   await page.getByRole("button", { name: "钉钉" }).click();
   await page.getByRole("button", { name: "添加 Bot" }).click();
   const form = page.getByRole("dialog", { name: "添加钉钉 Bot" });

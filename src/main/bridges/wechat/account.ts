@@ -39,7 +39,6 @@ export function createWeChatAccount({ http, address, bots, windows }: AccountPar
 
   async function logIn(): Promise<void> {
     endLogin();
-    bots.stopAll();
     const mine = (login = new AbortController());
     const parts = { http, address, signal: mine.signal };
     try {
@@ -64,7 +63,8 @@ export function createWeChatAccount({ http, address, bots, windows }: AccountPar
       login = undefined;
       const errorMessage = error instanceof Error ? error.message : String(error);
       console.error("[微信 Bridge] 登录失败:", errorMessage);
-      showLogin({ status: "error", errorMessage });
+      // An earlier login still holds.
+      showLogin(store.find(WECHAT_BOT) ? undefined : { status: "error", errorMessage });
       throw error;
     }
   }
@@ -93,6 +93,7 @@ export function createWeChatAccount({ http, address, bots, windows }: AccountPar
       messages.handle("wechat:save-config", (_, input) => {
         const { id, name, account } = loggedIn();
         bots.save({ ...readBotSettings({ ...(isRecord(input) && input), id, name }), account, secret: "" });
+        show();
         return config();
       });
       messages.handle("wechat:start-login", logIn);

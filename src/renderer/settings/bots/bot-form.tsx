@@ -1,17 +1,14 @@
 import type { ConnectionTestResult } from "@riziro/shared/messages";
-import { useAtomValue } from "jotai";
 import { PlugZap } from "lucide-react";
 import { useState } from "react";
 import { failureText } from "../../lib/failure-text";
 import { useAction } from "../../lib/use-action";
-import { agentWorkspacesAtom } from "../../state/agents/workspaces";
 import { Button } from "../../ui/button";
 import { Dialog } from "../../ui/dialog";
 import { SecretInput } from "../../ui/secret-input";
-import { Select } from "../../ui/select";
 import { TestResult } from "../../ui/test-result";
-import { TextArea } from "../../ui/text-area";
 import { TextField } from "../../ui/text-field";
+import { BotAccess, peopleIn } from "./bot-access";
 import type { BotPlatform, BotSettings } from "./platforms";
 
 interface BotFormProps {
@@ -21,15 +18,11 @@ interface BotFormProps {
   onClose(): void;
 }
 
-/** The workspace that the person has set for all bots. */
-const USUAL = "";
-
 export function BotForm({ platform, bot, onSaved, onClose }: BotFormProps) {
   const [values, setValues] = useState(bot);
   const [people, setPeople] = useState(bot.allowedUserIds.join("\n"));
   const [result, setResult] = useState<ConnectionTestResult | null>(null);
-  const workspaces = useAtomValue(agentWorkspacesAtom).filter(({ archived }) => !archived);
-  const { name, account, secret, defaultWorkspaceId = USUAL } = values;
+  const { name, account, secret, defaultWorkspaceId } = values;
   const isNew = bot.id === undefined;
   const hasCredentials = account.trim() !== "" && (secret !== "" || (!isNew && account.trim() === bot.account));
 
@@ -38,9 +31,7 @@ export function BotForm({ platform, bot, onSaved, onClose }: BotFormProps) {
     setResult(null);
   }
   const save = useAction("Bot 没能保存", async () => {
-    const { defaultWorkspaceId: chosen, ...rest } = values;
-    const allowedUserIds = people.split(/[\s,，;；]+/).filter(Boolean);
-    await platform.save({ ...rest, allowedUserIds, ...(chosen && { defaultWorkspaceId: chosen }) });
+    await platform.save({ ...values, allowedUserIds: peopleIn(people) });
     onSaved();
   });
   const test = useAction("连接没能测试", async () => {
@@ -81,22 +72,11 @@ export function BotForm({ platform, bot, onSaved, onClose }: BotFormProps) {
             {result && <TestResult {...result} />}
           </div>
         </div>
-        <Select
-          label="默认工作区"
-          description="新聊天的会话在这里工作。在聊天里用 /workspace 也能更改。"
-          options={[
-            { value: USUAL, label: "使用全局默认" },
-            ...workspaces.map(({ id, name: label }) => ({ value: id, label })),
-          ]}
-          value={defaultWorkspaceId}
-          onChange={(chosen) => change({ defaultWorkspaceId: chosen })}
-        />
-        <TextArea
-          label="允许使用的人"
-          description="每行一个用户 ID。列出的人可以通过这个 Bot 指挥这台电脑：运行命令，读取和修改文件。不知道 ID 时，先保存，再让对方发一条消息，然后在列表里点“允许”。"
-          minHeight={64}
-          value={people}
-          onChange={setPeople}
+        <BotAccess
+          workspaceId={defaultWorkspaceId}
+          people={people}
+          onWorkspace={(chosen) => change({ defaultWorkspaceId: chosen })}
+          onPeople={setPeople}
         />
       </div>
     </Dialog>

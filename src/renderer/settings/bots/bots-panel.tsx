@@ -1,7 +1,6 @@
-import type { BotStatus, RefusedSender } from "@riziro/shared/messages";
-import { Pencil, Plus, Trash2, UserCheck } from "lucide-react";
+import type { BotStatus } from "@riziro/shared/messages";
+import { Pencil, Plus, Trash2 } from "lucide-react";
 import { useState, type ReactNode } from "react";
-import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
 import { useHostData } from "../../lib/use-host-data";
 import { Button } from "../../ui/button";
@@ -17,8 +16,7 @@ import { BotForm } from "./bot-form";
 import { ChatBindings } from "./chat-bindings";
 import { ConnectionDot, labelOfConnection, useBotStatuses } from "./connection-status";
 import type { BotPlatform, BotSettings } from "./platforms";
-
-const timeOf = (at: number) => new Date(at).toLocaleTimeString("zh-CN", { hour: "2-digit", minute: "2-digit" });
+import { RefusedSenders } from "./refused-senders";
 
 /** The bots of one platform, who may use them, and their chats. */
 export function BotsPanel({ platform }: { platform: BotPlatform }) {
@@ -118,10 +116,6 @@ function BotRow({ platform, bot, status, onEdit, onChanged }: BotRowProps) {
     await platform.remove(id);
     onChanged();
   });
-  const allow = useAction("没能允许", async ({ userId }: RefusedSender) => {
-    await desktopAPI.allowBotSender(platform.id, id, userId);
-    onChanged();
-  });
   const connection = status?.status ?? "disconnected";
   const people = allowedUserIds.length > 0 ? `${allowedUserIds.length} 人可以使用` : "还没有允许任何人使用";
   return (
@@ -155,17 +149,13 @@ function BotRow({ platform, bot, status, onEdit, onChanged }: BotRowProps) {
           onChange={toggle.run}
         />
       </SettingRow>
-      {status?.refusedSenders?.map((sender) => (
-        <SettingRow
-          key={sender.userId}
-          label={`${sender.name ?? "有人"}想使用「${name}」`}
-          description={`${sender.userId} · ${timeOf(sender.at)} · 允许后，对方可以通过它指挥这台电脑。`}
-        >
-          <Button icon={<UserCheck />} isBusy={allow.isBusy} onClick={() => allow.run(sender)}>
-            允许
-          </Button>
-        </SettingRow>
-      ))}
+      <RefusedSenders
+        platform={platform.id}
+        botId={id}
+        botName={name}
+        senders={status?.refusedSenders}
+        onAllowed={onChanged}
+      />
       <Confirmation
         isOpen={isAsking}
         title={`删除「${name}」？`}

@@ -5,25 +5,27 @@ import { BotsPanel } from "./bots-panel";
 import { PlatformDot } from "./connection-status";
 import { FeishuPanel } from "./feishu/feishu-panel";
 import { LogoGallery } from "./logo-gallery";
-import { platforms } from "./platforms";
+import { dingTalk, feishu, weChat } from "./platforms";
+import { WeChatPanel } from "./wechat/wechat-panel";
+
+const messengers = [
+  { platform: feishu, panel: <FeishuPanel platform={feishu} /> },
+  { platform: weChat, panel: <WeChatPanel /> },
+  { platform: dingTalk, panel: <BotsPanel platform={dingTalk} /> },
+];
 
 /** Everything that reaches this computer from elsewhere. */
 export function BotsTab() {
-  const [chosen, setChosen] = useState<string>(platforms[0]!.id);
+  const [chosen, setChosen] = useState<string>(feishu.id);
   const rows = [
     {
       name: "消息平台",
-      places: platforms.map((platform) => ({
+      places: messengers.map(({ platform, panel }) => ({
         id: platform.id,
         label: platform.label,
         icon: <MessageSquareText />,
         status: <PlatformDot platform={platform} />,
-        panel:
-          platform.id === "feishu" ? (
-            <FeishuPanel platform={platform} />
-          ) : (
-            <BotsPanel key={platform.id} platform={platform} />
-          ),
+        panel,
       })),
     },
     {

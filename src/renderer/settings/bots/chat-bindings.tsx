@@ -12,10 +12,10 @@ import { Confirmation } from "../../ui/confirmation";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
 import { StatusNotice } from "../../ui/status-notice";
-import type { BotPlatform } from "./platforms";
+import type { MessengerPlatform } from "./platforms";
 
 /** Which session answers in which chat. */
-export function ChatBindings({ platform }: { platform: BotPlatform }) {
+export function ChatBindings({ platform }: { platform: MessengerPlatform }) {
   const bindings = useHostData(`${platform.label}聊天绑定`, platform.loadBindings);
   const { value, failure, isLoading, reload } = bindings;
   return (
@@ -44,7 +44,7 @@ export function ChatBindings({ platform }: { platform: BotPlatform }) {
 }
 
 interface BindingRowProps {
-  platform: BotPlatform;
+  platform: MessengerPlatform;
   binding: ImChatBinding;
   onRemoved(): void;
 }

@@ -2,7 +2,7 @@ import type { BotStatus } from "@riziro/shared/messages";
 import { useEffect, useState } from "react";
 import { followHost } from "../../lib/follow-host";
 import { Tooltip } from "../../ui/tooltip";
-import type { BotPlatform } from "./platforms";
+import type { MessengerPlatform } from "./platforms";
 
 export type Connection = BotStatus["status"];
 
@@ -25,7 +25,7 @@ export function ConnectionDot({ status }: { status: Connection }) {
 }
 
 /** Of all bots of a platform together. */
-export function PlatformDot({ platform }: { platform: BotPlatform }) {
+export function PlatformDot({ platform }: { platform: MessengerPlatform }) {
   return <ConnectionDot status={connectionOfAll(Object.values(useBotStatuses(platform)))} />;
 }
 
@@ -36,7 +36,7 @@ function connectionOfAll(statuses: readonly BotStatus[]): Connection {
 }
 
 /** By bot, as it is now. */
-export function useBotStatuses(platform: BotPlatform): Record<string, BotStatus> {
+export function useBotStatuses(platform: MessengerPlatform): Record<string, BotStatus> {
   const [statuses, setStatuses] = useState<Record<string, BotStatus>>({});
   useEffect(
     () =>

@@ -13,25 +13,29 @@ export interface BotSettings {
   allowedUserIds: string[];
 }
 
-export interface BotPlatform {
+export interface MessengerPlatform {
   id: MessagingPlatform;
   label: string;
   introduction: string;
+  loadStatuses(): Promise<Record<string, BotStatus>>;
+  onStatusChanged(listener: () => void): () => void;
+  loadBindings(): Promise<ImChatBinding[]>;
+  removeBinding(chatId: string): Promise<boolean>;
+}
+
+/** One on which people have apps, and each stands for a bot. */
+export interface BotPlatform extends MessengerPlatform {
   accountLabel: string;
   secretLabel: string;
   /** Where people find what the form asks for. */
   guide: string;
   load(): Promise<(BotSettings & { id: string })[]>;
-  loadStatuses(): Promise<Record<string, BotStatus>>;
-  onStatusChanged(listener: () => void): () => void;
   save(bot: BotSettings): Promise<unknown>;
   remove(id: string): Promise<boolean>;
   test(account: string, secret: string): Promise<ConnectionTestResult>;
-  loadBindings(): Promise<ImChatBinding[]>;
-  removeBinding(chatId: string): Promise<boolean>;
 }
 
-const feishu: BotPlatform = {
+export const feishu: BotPlatform = {
   id: "feishu",
   label: "飞书",
   introduction: "在飞书里给机器人发消息，这台电脑上的 Agent 就会开始工作，进展和结果显示在聊天的卡片里。",
@@ -55,7 +59,7 @@ const feishu: BotPlatform = {
   removeBinding: (chatId) => desktopAPI.removeFeishuBinding(chatId),
 };
 
-const dingTalk: BotPlatform = {
+export const dingTalk: BotPlatform = {
   id: "dingtalk",
   label: "钉钉",
   introduction: "在钉钉里给机器人发消息，这台电脑上的 Agent 就会开始工作，并把结果发回聊天。",
@@ -80,4 +84,16 @@ const dingTalk: BotPlatform = {
   removeBinding: (chatId) => desktopAPI.removeDingTalkBinding(chatId),
 };
 
-export const platforms: readonly BotPlatform[] = [feishu, dingTalk];
+export const weChat: MessengerPlatform = {
+  id: "wechat",
+  label: "微信",
+  introduction: "用微信扫码登录后，在微信里发消息，这台电脑上的 Agent 就会开始工作，并把结果发回聊天。",
+  async loadStatuses() {
+    const { status, ...state } = await desktopAPI.getWeChatStatus();
+    const isBeingScanned = status === "waiting_scan" || status === "scanned";
+    return { wechat: { ...state, status: isBeingScanned ? "connecting" : status } };
+  },
+  onStatusChanged: (listener) => desktopAPI.onWeChatStatusChanged(listener),
+  loadBindings: () => desktopAPI.listWeChatBindings(),
+  removeBinding: (chatId) => desktopAPI.removeWeChatBinding(chatId),
+};

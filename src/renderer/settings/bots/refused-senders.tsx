@@ -1,0 +1,35 @@
+import type { MessagingPlatform, RefusedSender } from "@riziro/shared/messages";
+import { UserCheck } from "lucide-react";
+import { desktopAPI } from "../../lib/desktop-api";
+import { useAction } from "../../lib/use-action";
+import { Button } from "../../ui/button";
+import { SettingRow } from "../../ui/setting-row";
+
+interface RefusedSendersProps {
+  platform: MessagingPlatform;
+  botId: string;
+  botName: string;
+  senders: readonly RefusedSender[] | undefined;
+  onAllowed?(): void;
+}
+
+const timeOf = (at: number) => new Date(at).toLocaleTimeString("zh-CN", { hour: "2-digit", minute: "2-digit" });
+
+/** Who has written to a bot although nobody has allowed them to. */
+export function RefusedSenders({ platform, botId, botName, senders = [], onAllowed }: RefusedSendersProps) {
+  const allow = useAction("没能允许", async ({ userId }: RefusedSender) => {
+    await desktopAPI.allowBotSender(platform, botId, userId);
+    onAllowed?.();
+  });
+  return senders.map((sender) => (
+    <SettingRow
+      key={sender.userId}
+      label={`${sender.name ?? "有人"}想使用「${botName}」`}
+      description={`${sender.userId} · ${timeOf(sender.at)} · 允许后，对方可以通过它指挥这台电脑。`}
+    >
+      <Button icon={<UserCheck />} isBusy={allow.isBusy} onClick={() => allow.run(sender)}>
+        允许
+      </Button>
+    </SettingRow>
+  ));
+}
