@@ -23,7 +23,7 @@ export { createLineLog, type LineLog, type LinePage } from "./line-log";
 export { personalFolders } from "./personal-folders";
 export { assertPlainFile } from "./plain-file";
 export { putInPlace } from "./put-in-place";
-export { folded, isOfProcess, isWithin, realPathOf } from "./real-path";
+export { folded, isOfProcess, isWithin, realPathOf, realPathsOf } from "./real-path";
 export { separated, textOfRecord } from "./record-texts";
 export { renamePatiently } from "./rename";
 export { isReplacementName, removeFolder, replaceFolder, settleReplacements } from "./replace-folder";

@@ -1,6 +1,7 @@
 /** Where a path really leads, and whether it lies in a folder. */
-import { readlink, realpath } from "node:fs/promises";
-import { dirname, join, parse, sep } from "node:path";
+import { readdir, readlink, realpath } from "node:fs/promises";
+import { basename, dirname, join, parse, sep } from "node:path";
+import { errorCode } from "./error-code";
 
 const isWindows = process.platform === "win32";
 const separator = isWindows ? /[\\/]/ : "/";
@@ -17,15 +18,48 @@ export function isWithin(folder: string, path: string): boolean {
 /** Below it, links lead elsewhere for every process that asks, and the environments of others can be read. */
 export const isOfProcess = (path: string) => /^\/proc\/(\d+|self|thread-self)(\/|$)/.test(path);
 
+type LinkAt = (path: string) => Promise<string | undefined>;
+const linkAt: LinkAt = (path) => readlink(path).catch(() => undefined);
+
 /** Follows links one by one, also those that lead to nothing yet: a write would create their goal. */
-export async function realPathOf(absolute: string): Promise<string> {
+export const realPathOf = (absolute: string): Promise<string> => follow(absolute, linkAt);
+
+/** Of many that lie together. Each folder is read once, instead of a look at every step of every path. */
+export function realPathsOf(paths: readonly string[]): Promise<string[]> {
+  const folders = new Map<string, Promise<ReadonlySet<string> | undefined>>();
+  function linksIn(folder: string) {
+    const links = folders.get(folder) ?? findLinks(folder);
+    folders.set(folder, links);
+    return links;
+  }
+  return Promise.all(
+    paths.map((path) =>
+      follow(path, async (step) => {
+        const links = await linksIn(dirname(step));
+        return !links || links.has(folded(basename(step))) ? linkAt(step) : undefined;
+      }),
+    ),
+  );
+}
+
+/** Undefined for a folder that can be entered and not be read. */
+async function findLinks(folder: string): Promise<ReadonlySet<string> | undefined> {
+  try {
+    const entries = await readdir(folder, { withFileTypes: true });
+    return new Set(entries.filter((entry) => entry.isSymbolicLink()).map(({ name }) => folded(name)));
+  } catch (error) {
+    return /^(ENOENT|ENOTDIR)$/.test(errorCode(error) ?? "") ? new Set() : undefined;
+  }
+}
+
+async function follow(absolute: string, linkAt: LinkAt): Promise<string> {
   let current = parse(absolute).root;
   const steps = absolute.slice(current.length).split(separator);
   let links = 0;
   for (let step = steps.shift(); step !== undefined; step = steps.shift()) {
     const next = step === ".." ? dirname(current) : join(current, step);
     if (isOfProcess(next)) return next;
-    const goal = links < MAX_LINKS ? await readlink(next).catch(() => undefined) : undefined;
+    const goal = links < MAX_LINKS ? await linkAt(next) : undefined;
     if (goal === undefined) {
       // Windows has short second names for files.
       current = isWindows ? await realpath(next).catch(() => next) : next;

@@ -1,6 +1,6 @@
 import { readdir, readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { realPathOf } from "../files";
+import { realPathsOf } from "../files";
 import { layoutOf } from "./layout";
 
 const inHome = [
@@ -48,7 +48,7 @@ export async function findProjectServerSettings(configRoot: string): Promise<str
     ([, path]) => JSON.parse(path!) as string,
   );
   const files = roots.flatMap((root) => ["mcp.json", "mcp.local.json"].map((name) => join(root, ".riziro", name)));
-  return Promise.all(files.map(realPathOf));
+  return realPathsOf(files);
 }
 
 /** The real paths of those, and of the rest of what Riziro keeps secret. */
@@ -58,7 +58,7 @@ export async function findSecretPlaces(configRoot: string, home: string): Promis
     ...inOtherHomes.map((path) => join(home, path)),
     ...(await ownSecrets(configRoot)),
   ];
-  return Promise.all(places.map(realPathOf));
+  return realPathsOf(places);
 }
 
 /** With the copies that lie beside them: backups, and damaged ones that were set aside. */
