@@ -102,7 +102,10 @@ export function createWorkers(
   /** It does not come back from the archive for that. */
   function note(sessionId: string, patch: Partial<StoredAgentSession>): void {
     const session = sessions.getSession(sessionId);
-    if (session) sessions.updateSession(sessionId, { ...patch, archived: session.archived }, { touchUpdatedAt: false });
+    if (session) {
+      const record = { ...patch, archived: session.archived };
+      sessions.updateSession(sessionId, record, { touchUpdatedAt: false, isSoon: true });
+    }
   }
 
   /** Those that stand in line have no turn yet. */

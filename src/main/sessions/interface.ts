@@ -127,6 +127,8 @@ export interface UpdateOptions {
   touchUpdatedAt?: boolean;
   /** Refuses when the record has changed since somebody saw this revision. */
   expectedRevision?: number | undefined;
+  /** Several such changes share one write, a moment later. */
+  isSoon?: boolean | undefined;
 }
 
 export interface SessionFolders {

@@ -50,8 +50,8 @@ export function createRecords(ports: SessionsPorts, parts: RecordParts) {
     return session;
   }
 
-  function put(session: StoredAgentSession): StoredAgentSession {
-    index.put(session);
+  function put(session: StoredAgentSession, options?: Pick<UpdateOptions, "isSoon">): StoredAgentSession {
+    index.put(session, options);
     if (!isBeingDeleted(session.id)) announce.session(session);
     return session;
   }
@@ -87,7 +87,7 @@ export function createRecords(ports: SessionsPorts, parts: RecordParts) {
 
   /** A session that waits for its deletion takes changes too: its run is still ending, and it may be kept after all. */
   function update(id: string, patch: SessionPatch, options: UpdateOptions = {}): StoredAgentSession {
-    const { touchUpdatedAt = true, expectedRevision } = options;
+    const { touchUpdatedAt = true, expectedRevision, isSoon } = options;
     const session = index.get(id);
     if (!session) throw missingSession(id);
     if (expectedRevision != null && expectedRevision !== (session.revision ?? 0)) {
@@ -102,7 +102,7 @@ export function createRecords(ports: SessionsPorts, parts: RecordParts) {
       const isBound = !canSwitchAgentRuntime(session) || parts.isRunning(id) || parts.holdsUserMessage(id);
       if (isBound) throw new Error("会话已经开始，不能再切换内核；请新建会话");
     }
-    return put(patchedRecord(session, patch, touchUpdatedAt ? Date.now() : session.updatedAt));
+    return put(patchedRecord(session, patch, touchUpdatedAt ? Date.now() : session.updatedAt), { isSoon });
   }
 
   /** For what happens to a session without anybody working on it: it keeps its place, in the archive too. */

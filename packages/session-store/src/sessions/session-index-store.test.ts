@@ -243,6 +243,31 @@ test("what the disk refuses is told, and not believed in memory either", () => {
   expect(idsIn()).toEqual(["a", "b"]);
 });
 
+test("changes that are written soon share one write, lose nothing of others, and survive a refusal", async () => {
+  const store = open();
+  store.write({ sessions: ["a", "b", "c"].map((id) => session(id)) });
+  const titles = () =>
+    open()
+      .list()
+      .map(({ title }) => title);
+  const before = statSync(path).ino;
+  store.put(session("a", { title: "一" }), { isSoon: true });
+  store.put(session("b", { title: "二" }), { isSoon: true });
+  expect([store.get("a")?.title, statSync(path).ino]).toEqual(["一", before]);
+  open().put(session("c", { title: "三" }));
+  expect(store.list().map(({ title }) => title)).toEqual(["一", "二", "三"]);
+  await new Promise(setImmediate);
+  expect(titles()).toEqual(["一", "二", "三"]);
+
+  mkdirSync(`${path}.tmp`);
+  store.put(session("a", { title: "四" }), { isSoon: true });
+  await new Promise(setImmediate);
+  expect([titles()[0], store.get("a")?.title]).toEqual(["一", "四"]);
+  rmSync(`${path}.tmp`, { recursive: true });
+  store.put(session("b", { title: "五" }));
+  expect(titles()).toEqual(["四", "五", "三"]);
+});
+
 test("single records are added, replaced in their place and removed", () => {
   const store = open();
   for (const record of [session("a"), session("b"), session("a", { title: "二" })]) store.put(record);

@@ -14,8 +14,13 @@ export interface SessionIndexStore {
   /** Latest change first. */
   list(includeArchived?: boolean): StoredAgentSession[];
   get(id: string): StoredAgentSession | undefined;
-  /** In the place of the record with its id, or as a new one. A failed write leaves no trace in memory either. */
-  put(session: StoredAgentSession): void;
+  /**
+   * In the place of the record with its id, or as a new one. A failed write leaves no trace in memory either.
+   *
+   * `isSoon`: it is written as soon as the work of this moment is done, together with what others have changed by then.
+   * When that fails, the next write brings it along.
+   */
+  put(session: StoredAgentSession, options?: { isSoon?: boolean }): void;
   /** Answers the record that is gone. */
   remove(id: string): StoredAgentSession | undefined;
   /** True while somebody else owns the sessions: then nothing of them may be changed here. */
@@ -47,6 +52,9 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
   let cached: { index: AgentSessionIndex; stamp: string | undefined } | undefined;
   /** The list is asked hundreds of times in a row. As long as nobody waits for anything, only we can have changed it. */
   let comparedAt: number | undefined;
+  /** By id: what the disk does not have yet. */
+  const behind = new Map<string, StoredAgentSession>();
+  let catchingUp: NodeJS.Immediate | undefined;
   /** The engines' states as the disk has them. Objects say nothing about that: callers change them in place. */
   let storedStates = new Map<string, string>();
 
@@ -69,9 +77,13 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
     recordTexts.clear();
     const { light, states: inline } = splitPiState(readIndexFile());
     const states = { ...piStateFile.read().value.states, ...inline };
-    const index = joinPiState({ light, states });
+    const stored = joinPiState({ light, states });
+    const index =
+      behind.size === 0
+        ? stored
+        : { ...stored, sessions: stored.sessions.map((session) => behind.get(session.id) ?? session) };
     const isOldForm = Object.keys(inline).length > 0;
-    storedStates = isOldForm ? new Map() : textsOf(splitPiState(index).states);
+    storedStates = isOldForm ? new Map() : textsOf(splitPiState(stored).states);
     if (isOldForm && !readOnly()) separateStates(index);
     cached = { index, stamp: stamp() };
     return index;
@@ -112,10 +124,11 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
   }
 
   function persist(index: AgentSessionIndex, changedId?: string): void {
-    if (changedId) recordTexts.delete(changedId);
+    if (changedId) for (const id of [changedId, ...behind.keys()]) recordTexts.delete(id);
     else recordTexts.clear();
     const { light, states } = splitPiState(index);
-    const texts = textsOf(states, (id) => (changedId && id !== changedId ? storedStates.get(id) : undefined));
+    const isStored = (id: string) => changedId !== undefined && id !== changedId && !behind.has(id);
+    const texts = textsOf(states, (id) => (isStored(id) ? storedStates.get(id) : undefined));
     const ids = new Set(light.sessions.map(({ id }) => id));
     const leaving = [...storedStates].filter(([id]) => !ids.has(id));
     const isSame =
@@ -132,6 +145,7 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
     } catch (cause) {
       throw new Error("写入 Agent 会话索引失败", { cause });
     }
+    behind.clear();
     if (leaving.length > 0) dropLeftStates(states);
     storedStates = texts;
     ownChanges++;
@@ -147,6 +161,28 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
     }
   }
 
+  function catchUp(): void {
+    clearImmediate(catchingUp);
+    catchingUp = undefined;
+    process.off("exit", catchUp);
+    const [id] = behind.keys();
+    if (id === undefined) return;
+    try {
+      write(read(), id);
+    } catch (error) {
+      console.error("[session-store] 会话状态暂未写入，下次写入时一并保存:", error);
+    }
+  }
+
+  function putSoon(session: StoredAgentSession, index: AgentSessionIndex): void {
+    assertWritable();
+    behind.set(session.id, session);
+    cached = { index, stamp: cached?.stamp };
+    if (catchingUp) return;
+    catchingUp = setImmediate(catchUp);
+    process.once("exit", catchUp);
+  }
+
   return {
     read,
     write,
@@ -157,11 +193,12 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
         .sessions.filter((session) => includeArchived || !session.archived)
         .sort((one, other) => (other.updatedAt || 0) - (one.updatedAt || 0)),
     get: (id) => read().sessions.find((session) => session.id === id),
-    put(session) {
+    put(session, { isSoon = false } = {}) {
       const index = read();
       const place = index.sessions.findIndex(({ id }) => id === session.id);
       const sessions = place < 0 ? [...index.sessions, session] : index.sessions.with(place, session);
-      write({ ...index, sessions }, session.id);
+      if (isSoon && place >= 0) putSoon(session, { ...index, sessions });
+      else write({ ...index, sessions }, session.id);
     },
     remove(id) {
       const index = read();

@@ -19,7 +19,7 @@ export function createRuntimeSessionBinder(
   errorsLogPath: string,
 ): RuntimeSessionBinder {
   const { id } = session;
-  const write = (patch: SessionPatch) => sessions.updateSession(id, patch, { touchUpdatedAt: false });
+  const write = (patch: SessionPatch) => sessions.updateSession(id, patch, { touchUpdatedAt: false, isSoon: true });
 
   return {
     get resume() {

@@ -139,7 +139,7 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
 
   function changeRecord(patch: () => SessionPatch): void {
     try {
-      heading.title = sessions.updateSession(sessionId, patch()).title;
+      heading.title = sessions.updateSession(sessionId, patch(), { isSoon: true }).title;
     } catch (error) {
       console.error(`[Agent 服务] 写入会话状态失败: sessionId=${sessionId}`, error);
     }

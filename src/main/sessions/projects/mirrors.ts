@@ -65,7 +65,7 @@ export function createMirrors(central: SessionIndexStore, workspaces: Pick<Works
   const index: SessionIndexStore = {
     ...central,
     write: (list) => mirrored(() => central.write(list)),
-    put: (session) => mirrored(() => central.put(session)),
+    put: (session, options) => mirrored(() => central.put(session, options)),
     remove: (id) => mirrored(() => central.remove(id)),
   };
 
