@@ -40,8 +40,11 @@ test("a person carries their work to another computer", { timeout: 240_000 }, as
   expect(readdirSync(riziro.home).filter((name) => name.includes(".tmp-"))).toEqual([]);
 
   // It is opened with the system, which starts the program once more.
-  const next = await startRiziro();
+  const next = await startRiziro({ isNewcomer: true });
   const other = await next.mainWindow();
+  await other.getByRole("button", { name: "看看能做什么" }).click();
+  await other.keyboard.press("Escape");
+  await other.getByRole("button", { name: "从我的其他设备迁移" }).waitFor();
   const opened = spawnSync(process.execPath, [path.join(projectFolder, "dist/main/index.js"), file], {
     env: { ...process.env, HOME: next.home },
   });
@@ -56,6 +59,8 @@ test("a person carries their work to another computer", { timeout: 240_000 }, as
   await dialog.getByRole("button", { name: "开始导入" }).click();
   await dialog.getByText(/已导入：.*规划与日程/).waitFor();
   await dialog.getByRole("button", { name: "完成" }).click();
+  await other.getByRole("button", { name: "开始使用" }).click();
+  await other.getByRole("dialog").getByRole("button", { name: "跳过" }).click();
   const todos = await other.evaluate(() => window.desktopAPI.listTodos());
   expect(todos).toMatchObject([{ title: "写周报" }]);
   const sessions = await other.evaluate(() => window.desktopAPI.listAgentSessions());
