@@ -18,7 +18,7 @@ interface WritingFieldProps extends FieldState {
 }
 
 /** What one field leaves to the one that takes its place. */
-type Legacy = Pick<EditorSetting, "selected"> & { hadFocus: boolean };
+type Legacy = Pick<EditorSetting, "selected" | "isTyped"> & { hadFocus: boolean };
 
 let loadedEditor: { mountEditor: typeof mountEditor } | undefined;
 
@@ -32,6 +32,7 @@ export function WritingField({ ref, draft, isRich, rules, placeholder, isDisable
   const place = useRef<HTMLDivElement>(null);
   const standIn = useRef<HTMLTextAreaElement>(null);
   const isComposing = useRef(false);
+  const isTyped = useRef(false);
   const editor = useRef<MountedEditor>(null);
   const legacy = useRef<Legacy>(null);
   const currentRules = useEffectEvent(() => rules);
@@ -63,7 +64,8 @@ export function WritingField({ ref, draft, isRich, rules, placeholder, isDisable
   const replaceStandIn = useCallback(() => {
     if (!loadedEditor || !standIn.current || isComposing.current) return;
     const { selectionStart: from, selectionEnd: to } = standIn.current;
-    legacy.current = { hadFocus: document.activeElement === standIn.current, selected: { from, to } };
+    const hadFocus = document.activeElement === standIn.current;
+    legacy.current = { hadFocus, selected: { from, to }, isTyped: isTyped.current };
     // In one step, so that no key falls between the two.
     flushSync(() => setCode(loadedEditor));
   }, []);
@@ -85,12 +87,12 @@ export function WritingField({ ref, draft, isRich, rules, placeholder, isDisable
 
   useLayoutEffect(() => {
     if (!code) return;
-    const { hadFocus = mayTakeFocus(), selected } = legacy.current ?? {};
+    const { hadFocus = mayTakeFocus(), ...left } = legacy.current ?? {};
     const mounted = code.mountEditor(place.current!, {
       store,
       draft,
       isRich,
-      selected,
+      ...left,
       rules: () => currentRules(),
       state: () => currentState(),
     });
@@ -112,6 +114,7 @@ export function WritingField({ ref, draft, isRich, rules, placeholder, isDisable
       ) : (
         <StandIn
           ref={standIn}
+          onInput={(kind) => (isTyped.current = !kind.startsWith("insertFrom"))}
           onComposing={onComposing}
           draft={draft}
           rules={rules}
@@ -127,9 +130,11 @@ interface StandInProps extends FieldState, Pick<WritingFieldProps, "draft" | "ru
   ref: RefObject<HTMLTextAreaElement | null>;
   /** An input method begins or ends its work. */
   onComposing(isOn: boolean): void;
+  /** How the text has changed, as the browser calls it. */
+  onInput(kind: string): void;
 }
 
-function StandIn({ ref, onComposing, draft, rules, ...state }: StandInProps) {
+function StandIn({ ref, onComposing, onInput, draft, rules, ...state }: StandInProps) {
   const [text, setText] = useAtom(draft);
 
   useLayoutEffect(() => {
@@ -146,7 +151,10 @@ function StandIn({ ref, onComposing, draft, rules, ...state }: StandInProps) {
       readOnly={state.isDisabled}
       spellCheck={false}
       value={text}
-      onChange={(event) => setText(event.target.value)}
+      onChange={({ target, nativeEvent }) => {
+        onInput((nativeEvent as InputEvent).inputType ?? "");
+        setText(target.value);
+      }}
       onCompositionStart={() => onComposing(true)}
       onCompositionEnd={() => onComposing(false)}
       onKeyDown={({ nativeEvent: press, currentTarget: field }) => {

@@ -13,7 +13,7 @@ import { copy, insertText, paste, sliceOf, withLineFeeds } from "./clipboard";
 import "./editor.css";
 import { plainText, richText } from "./extensions";
 import { pressKey } from "./keys";
-import { NOT_TYPED } from "./typed-mentions";
+import { NOT_TYPED, takeAsTyped } from "./typed-mentions";
 
 const pauseMs = 180;
 
@@ -25,6 +25,8 @@ export interface EditorSetting {
   state(): FieldState;
   /** What is selected at first, as places in the draft's text. Otherwise the caret stands at the end. */
   selected?: { from: number; to: number };
+  /** The draft's last letter has just been typed into another field, whose place this one takes. */
+  isTyped?: boolean;
 }
 
 export interface MountedEditor {
@@ -127,6 +129,7 @@ export function mountEditor(element: HTMLElement, setting: EditorSetting): Mount
       tr.setSelection(TextSelection.between(doc.resolve(selected.from + 1), doc.resolve(selected.to + 1))),
     );
   }
+  if (setting.isTyped) takeAsTyped(editor.view);
   const unsubscribe = store.sub(draft, followDraft);
   window.addEventListener("riziro:closing", flush);
 

@@ -38,6 +38,10 @@ type Trigger = NonNullable<ReturnType<typeof triggerAtCaret>>;
 const isTyped = (change: Transaction) =>
   change.docChanged && !change.getMeta(NOT_TYPED) && !change.getMeta("uiEvent") && !isHistoryTransaction(change);
 
+/** What stands before the caret has been typed elsewhere, just now. */
+export const takeAsTyped = (view: EditorView) =>
+  view.dispatch(view.state.tr.setMeta(key, { from: triggerAtCaret(view.state)?.from }));
+
 /** Tells the view what is being asked for, and puts its answer in the place of the question. */
 export function typedMentions(rules: () => ChipRules): Plugin {
   let told: string | undefined;
