@@ -7,6 +7,8 @@ import { until } from "./until";
 
 /** Generous: on a machine that runs many tests at once a browser starts ten times slower. */
 const startLimitMs = 60_000;
+/** A wait ends when its condition holds, so patience costs only a test that fails. */
+const waitLimitMs = 60_000;
 
 /** The running application: its host and the real pages in its windows. */
 export interface Riziro extends HostProcess {
@@ -82,6 +84,7 @@ async function attach(host: HostProcess): Promise<Browser> {
     if (hasEnded) throw new Error("The host has ended.");
   });
   for (const context of browser.contexts()) {
+    context.setDefaultTimeout(waitLimitMs);
     // Without a listener Playwright would answer for the host when a page asks whether it may be left.
     context.on("dialog", () => {});
   }
