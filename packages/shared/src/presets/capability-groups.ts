@@ -13,7 +13,7 @@ export const AGENT_PRESET_CAPABILITY_GROUPS = [
   }),
   capabilityGroup({
     id: "browser",
-    label: "受管浏览器",
+    label: "浏览器",
     hint: "在会话自己的浏览器标签页里打开、查看和操作网页",
     tools: [
       capabilityTool("BrowserObserve", "观察页面", "列出当前页面上可操作的元素，供后续点击和填写引用"),

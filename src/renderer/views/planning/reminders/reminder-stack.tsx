@@ -99,7 +99,8 @@ function ReminderCard({ reminder }: { reminder: DuePlanningReminder }) {
             </Button>
           </>
         )}
-        <span className="ml-auto flex gap-px">
+        <span className="ml-auto flex items-center gap-px">
+          <span className="pr-1 text-caption text-muted-foreground">推迟</span>
           {snoozeMinutes.map((minutes) => (
             <Tooltip key={minutes} text={`${minutes} 分钟后再提醒`}>
               <Button
