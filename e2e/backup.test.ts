@@ -15,7 +15,7 @@ const TYPE = "application/x-riziro-package";
 test("a person carries their work to another computer", { timeout: 240_000 }, async ({ startAgent, startRiziro }) => {
   const picker = createPicker();
   onTestFinished(picker.end);
-  const { page, riziro, sessionId, cwd } = await startAgent({
+  const { page, riziro, provider, sessionId, cwd } = await startAgent({
     environment: picker.environment,
     project: true,
     files: { "报告.md": "# 结论" },
@@ -70,6 +70,9 @@ test("a person carries their work to another computer", { timeout: 240_000 }, as
   await other.locator("[data-riziro-navigation-item=project]").filter({ hasText: "project" }).click();
   await other.getByText("记住：蓝鲸").first().click();
   await composerOf(other).filter({ hasText: "还没有想好" }).waitFor();
+  await askAgent(other, "是哪个词？");
+  const asked = provider.requests.map(({ body }) => JSON.stringify(body)).filter((body) => body.includes("是哪个词"));
+  expect(asked[0]).toContain("蓝鲸");
 });
 
 test("a colleague's package is opened with a double click, and nothing of it runs unasked", async ({ startAgent }) => {
