@@ -86,6 +86,14 @@ test("who scans the code gets work done, a stranger only when allowed, and a kil
   wechat.write({ text: "在吗" });
   await answered("还在");
   expect(answersIn().filter((text) => text === "看过了")).toHaveLength(1);
+
+  wechat.setFailure(503);
+  await until(() => !wechat.isAsked());
+  wechat.write({ text: "醒了吗" });
+  host.desktop.presence.happens("resumed");
+  wechat.setFailure();
+  host.provider.play({ steps: [{ say: "醒了" }] });
+  await answered("醒了");
 });
 
 test("a login that has run out is told, and another one helps", async () => {
@@ -102,8 +110,10 @@ test("a login that has run out is told, and another one helps", async () => {
   await expired;
   const cancelled = host.page.call("wechat:start-login");
   await until(async () => (await state()).qrCodeData);
-  await host.page.call("wechat:stop-bridge");
+  await host.page.call("wechat:cancel-login");
   await cancelled;
+  expect((await state()).status).toBe("error");
+  await host.page.call("wechat:stop-bridge");
   expect((await state()).status).toBe("disconnected");
 
   await logIn();

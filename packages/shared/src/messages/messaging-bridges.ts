@@ -84,6 +84,8 @@ export const messagingBridgeMessages = {
   "wechat:get-config": request<[], WeChatConfig>().as("getWeChatConfig"),
   "wechat:save-config": request<[input: WeChatConfigInput], WeChatConfig>().as("saveWeChatConfig"),
   "wechat:start-login": request<[], void>().as("startWeChatLogin"),
+  /** Another one that holds goes on. */
+  "wechat:cancel-login": request<[], void>().as("cancelWeChatLogin"),
   "wechat:logout": request<[], void>().as("logoutWeChat"),
   "wechat:start-bridge": request<[], void>().as("startWeChatBridge"),
   "wechat:stop-bridge": request<[], void>().as("stopWeChatBridge"),

@@ -97,6 +97,10 @@ export function createWeChatAccount({ http, address, bots, windows }: AccountPar
         return config();
       });
       messages.handle("wechat:start-login", logIn);
+      messages.handle("wechat:cancel-login", () => {
+        endLogin();
+        show();
+      });
       messages.handle("wechat:logout", () => {
         endLogin();
         bots.remove(WECHAT_BOT);

@@ -4,17 +4,8 @@ import { useAction } from "../../../lib/use-action";
 import { Button } from "../../../ui/button";
 import { StatusNotice } from "../../../ui/status-notice";
 
-interface LoginCodeProps {
-  state: WeChatBridgeState;
-  /** From an earlier code, which holds until another one has been scanned. */
-  isLoggedIn: boolean;
-}
-
-export function LoginCode({ state: { status, qrCodeData }, isLoggedIn }: LoginCodeProps) {
-  const cancel = useAction("没能取消", async () => {
-    await desktopAPI.stopWeChatBridge();
-    if (isLoggedIn) await desktopAPI.startWeChatBridge();
-  });
+export function LoginCode({ state: { status, qrCodeData } }: { state: WeChatBridgeState }) {
+  const cancel = useAction("没能取消", () => desktopAPI.cancelWeChatLogin());
   if (!qrCodeData) return <StatusNotice isLoading message="正在向微信申请二维码…" />;
   return (
     <div className="flex flex-col items-center gap-3 p-4 text-center text-control">

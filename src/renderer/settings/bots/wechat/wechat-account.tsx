@@ -61,7 +61,7 @@ export function WeChatAccount() {
       {!account ? (
         <SkeletonRows count={1} />
       ) : account.state.status === "waiting_scan" || account.state.status === "scanned" ? (
-        <LoginCode state={account.state} isLoggedIn={isLoggedIn} />
+        <LoginCode state={account.state} />
       ) : isLoggedIn ? (
         <AccountRow {...account} />
       ) : (
