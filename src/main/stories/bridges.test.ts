@@ -1,5 +1,5 @@
 /** People write to their agent from DingTalk: over a real line, and on both real runtimes. */
-import { existsSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -187,4 +187,9 @@ test("who had a chat before keeps it when somebody else is allowed, and a wrong 
   const refused = await host.page.call("dingtalk:test-connection", "ding-app", "wrong-secret-0123");
   expect(refused).toMatchObject({ success: false, message: expect.stringContaining("没有接受") });
   expect(refused.message).not.toContain("wrong-secret-0123");
+
+  const leftOf = () => readdirSync(host.layout.configDir).filter((name) => name.includes(`inbox-${botId}`));
+  expect(leftOf()).not.toEqual([]);
+  expect(await host.page.call("dingtalk:remove-bot", botId)).toBe(true);
+  expect(leftOf()).toEqual([]);
 });

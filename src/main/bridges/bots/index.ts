@@ -1,4 +1,5 @@
 /** All bots of one platform, as the settings see them: what is stored, what runs, and which chats they serve. */
+import { rmSync } from "node:fs";
 import { join } from "node:path";
 import type { BotStatus, ConnectionTestResult, ImBindingUpdate, ImChatBinding } from "@riziro/shared/messages";
 import type { Platform, PlatformBot } from "../platform";
@@ -112,6 +113,9 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
     remove(id: string): boolean {
       running.get(id)?.close();
       running.delete(id);
+      // What people wrote to it is answered by nobody any more.
+      const inbox = fileOf(id, "inbox");
+      for (const path of [inbox, `${inbox}.bak`, `${inbox}.tmp`]) rmSync(path, { force: true });
       return store.remove(id);
     },
 
