@@ -45,7 +45,6 @@ const whatTravels: Record<keyof AppSettings, string | undefined | typeof STAYS |
   stickyUserMessageEnabled: talk,
   smoothScrollEnabled: talk,
   smoothScrollForceEnabled: talk,
-  scratchPadActive: talk,
   composerToolbarPreferences: talk,
 
   agentRuntime: agents,
@@ -91,6 +90,7 @@ const whatTravels: Record<keyof AppSettings, string | undefined | typeof STAYS |
   tutorialBannerDismissed: STAYS,
   coachTourVersion: STAYS,
   agentWorkspaceId: STAYS,
+  scratchPadActive: STAYS,
   mainWindowState: STAYS,
   planningWindowState: STAYS,
   coreTabStates: STAYS,
