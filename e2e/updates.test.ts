@@ -46,6 +46,12 @@ test("a new version is fetched, read about and started; one that does not start 
   expect(installation.choice()).toEqual({ current: "7.1.0", previous: ownVersion });
   expect(await second.evaluate(() => window.desktopAPI.loadScratchPad())).toBe("写在旧版本里");
   await second.evaluate(() => window.desktopAPI.saveScratchPad("写在新版本里"));
+  // A page that holds unsaved work is not taken away without a word.
+  await second.evaluate(() =>
+    window.addEventListener("riziro:closing", (event) => event.preventDefault(), { once: true }),
+  );
+  await restart(second);
+  await second.getByText("有内容还没有保存").waitFor();
   await restart(second);
 
   const third = await windowAfterRestart(riziro);

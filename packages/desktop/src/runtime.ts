@@ -78,6 +78,8 @@ export interface Application {
   quit(): void;
   /** A listener may cancel this quit and ask for it again later. */
   onQuitRequested(listener: (quit: { cancel(): void }) => void): Release;
+  /** A page holds something that it could not save, and has said so to the person. The application stays. */
+  onQuitRefused(listener: () => void): Release;
   /** The browser is gone and nothing of the runtime is left; the host ends its process now. */
   onEnded(listener: () => void): Release;
   onAllWindowsClosed(listener: () => void): Release;

@@ -16,10 +16,8 @@ import { listServiceReleases } from "./service-releases";
 import { buildUpdateSources, type UpdateFeeds } from "./sources";
 import { BETA, createUpdater } from "./updater";
 
-/** How long the pages may take to save before the quit counts as refused. */
-const AGREEMENT_MS = 30_000;
-/** After that, for all else that ends in order. */
-const FORCED_EXIT_MS = 20_000;
+/** For all that ends in order. */
+const FORCED_EXIT_MS = 30_000;
 /** Riziro stays open for days. */
 const CHECK_PERIOD_MS = 6 * 60 * 60_000;
 const SERVICE_LIST_LENGTH = 3;
@@ -41,7 +39,8 @@ export interface UpdatesPorts {
   environment: NodeJS.ProcessEnv;
   /** Names what would be broken off, and asks the person. */
   mayStopWork(window: DesktopWindow): Promise<boolean>;
-  quit(): void;
+  /** Resolves only when a page holds something that it could not save, and the application stays. */
+  quit(): Promise<void>;
   /** The pages have agreed to the end. */
   isEnding(): boolean;
   recordEvent(name: string, fields?: Record<string, unknown>): void;
@@ -115,17 +114,16 @@ export function createUpdates(ports: UpdatesPorts): Updates {
     recordEvent("update.install-start", { version: next });
     const startNext = () => startAgain(installation, next);
     process.once("exit", startNext);
-    ports.quit();
-    await new Promise((resolve) => setTimeout(resolve, AGREEMENT_MS));
-    if (!isEnding()) {
-      process.off("exit", startNext);
-      throw new Error("有窗口还有没有保存的内容，Riziro 没有重启。请处理后再试。");
-    }
-    setTimeout(() => {
+    const patience = setTimeout(() => {
+      if (!isEnding()) return;
       console.warn(`[更新] ${FORCED_EXIT_MS} ms 内未退出，强制退出以完成安装`);
       recordEvent("update.install-force-exit", { version: next, timeoutMs: FORCED_EXIT_MS });
       process.exit(0);
     }, FORCED_EXIT_MS).unref();
+    await ports.quit();
+    clearTimeout(patience);
+    process.off("exit", startNext);
+    throw new Error("有内容还没有保存。保存后再重启；马上再重启一次，会放弃这些修改。");
   }
 
   const isHosted = addresses.edition === "commercial";

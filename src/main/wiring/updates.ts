@@ -33,7 +33,11 @@ export function wireUpdates(areas: Areas): void {
     http: services.channels.http,
     messages: desktop.messages,
     environment: process.env,
-    quit: () => desktop.application.quit(),
+    quit: () =>
+      new Promise((resolve) => {
+        const release = desktop.application.onQuitRefused(() => (release(), resolve()));
+        desktop.application.quit();
+      }),
     isEnding: () => quitPasses.hasBegun,
   });
   updates.registerHandlers();

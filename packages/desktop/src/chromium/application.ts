@@ -20,6 +20,7 @@ export interface ApplicationLife {
 export function createApplication(ports: ApplicationPorts): ApplicationLife {
   const { lookAtWindows, saveWindows, closeWindows, end } = ports;
   const quitRequested = createListeners<[quit: { cancel(): void }]>();
+  const quitRefused = createListeners<[]>();
   const ended = createListeners<[]>();
   const allWindowsClosed = createListeners<[]>();
   let isQuitting = false;
@@ -31,6 +32,7 @@ export function createApplication(ports: ApplicationPorts): ApplicationLife {
     havePagesAgreed ||= await saveWindows();
     if (!havePagesAgreed) {
       isQuitting = false;
+      quitRefused.call();
       return;
     }
     await lookAtWindows();
@@ -50,6 +52,7 @@ export function createApplication(ports: ApplicationPorts): ApplicationLife {
         if (!isQuitting) void quit();
       },
       onQuitRequested: quitRequested.add,
+      onQuitRefused: quitRefused.add,
       onEnded: ended.add,
       onAllWindowsClosed: allWindowsClosed.add,
     },

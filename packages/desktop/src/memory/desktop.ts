@@ -93,6 +93,8 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}): MemoryD
     quit,
     onQuitRequested: quitRequested.add,
     onEnded: ended.add,
+    // Its pages have nothing to save.
+    onQuitRefused: () => () => {},
     onAllWindowsClosed: allWindowsClosed.add,
   };
 
