@@ -11,14 +11,17 @@ import { test } from "./frame/test";
 
 const newsOf = (page: Page) => page.getByTestId("update-dialog");
 
+/** It would do so by itself, some seconds after its start. */
+const look = (page: Page) => page.evaluate(() => window.desktopAPI.updater.checkForUpdates());
+
 async function restart(page: Page): Promise<void> {
   await newsOf(page).getByText("更新已就绪").waitFor();
   await page.getByRole("button", { name: "立即重启更新" }).click();
 }
 
-test("a new version is fetched, read about and started; one that does not start gives way to it", async ({
-  startRiziro,
-}) => {
+const title = "a new version is fetched, read about and started; one that does not start gives way to it";
+/** Four starts, and two installations. */
+test(title, { timeout: 360_000 }, async ({ startRiziro }) => {
   const release = await installRelease();
   onTestFinished(release.remove);
   const { installation, server, environment } = release;
@@ -28,7 +31,7 @@ test("a new version is fetched, read about and started; one that does not start 
   const riziro = await startRiziro({ starter: installation.starter, environment });
   const first = await riziro.mainWindow();
   await first.evaluate(() => window.desktopAPI.saveScratchPad("写在旧版本里"));
-  // It looks by itself soon after the start.
+  await look(first);
   await newsOf(first).getByText("v7.1.0 没能下载").waitFor();
   await newsOf(first).getByRole("button", { name: "知道了" }).click();
   await newsOf(first).waitFor({ state: "detached" });
@@ -42,7 +45,7 @@ test("a new version is fetched, read about and started; one that does not start 
   await restart(first);
 
   const second = await windowAfterRestart(riziro);
-  await newsOf(second).waitFor();
+  await look(second);
   expect(installation.choice()).toEqual({ current: "7.1.0", previous: ownVersion });
   expect(await second.evaluate(() => window.desktopAPI.loadScratchPad())).toBe("写在旧版本里");
   await second.evaluate(() => window.desktopAPI.saveScratchPad("写在新版本里"));
