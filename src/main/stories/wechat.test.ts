@@ -119,6 +119,9 @@ test("a login that has run out is told, and another one helps", async () => {
   await logIn();
   wechat.write({ text: "/now" });
   await answered("📊 当前状态");
+  await logIn("wx-next");
+  wechat.write({ text: "/now" });
+  await until(async () => (await state()).refusedSenders?.some(({ userId }) => userId === "wx-owner"));
   await host.page.call("wechat:logout");
   expect(await host.page.call("wechat:get-config")).toEqual({ enabled: false, credentials: null });
   await expect(host.page.call("wechat:start-bridge")).rejects.toThrow("请先扫码登录");

@@ -51,8 +51,11 @@ export function createWeChatAccount({ http, address, bots, windows }: AccountPar
       const scanned = () => showLogin({ status: "scanned", qrCodeData });
       const made = await awaitScan(parts, { id: code.id, scanned });
       mine.signal.throwIfAborted();
+      const before = store.find(WECHAT_BOT);
       store.save({
-        ...(store.find(WECHAT_BOT) && { id: WECHAT_BOT }),
+        ...(before && { id: WECHAT_BOT }),
+        // Somebody else's account, and its owner, are no longer let in.
+        allowedUserIds: before?.ownerId === made.ilinkUserId ? before.allowedUserIds : [],
         ...{ name: "微信", enabled: true, account: made.ilinkBotId, secret: made.botToken },
         ...{ address: made.baseUrl, ownerId: made.ilinkUserId, defaultWorkspaceId: undefined },
       });
