@@ -21,6 +21,9 @@ test("a person connects a bot, lets somebody in, and reads here what was done fo
   await openSettings(page, "远程连接");
   await page.getByRole("button", { name: "微信" }).click();
   await page.getByRole("button", { name: "扫码登录" }).click();
+  await page.getByRole("button", { name: "取消" }).click();
+  await page.getByText("还没有登录微信").waitFor();
+  await page.getByRole("button", { name: "扫码登录" }).click();
   await page.getByRole("img", { name: "微信登录二维码" }).waitFor();
   wechat.setCode("confirmed");
   await page.getByText("已连接 · 只有扫码的人可以使用").waitFor();

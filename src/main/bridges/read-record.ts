@@ -9,3 +9,6 @@ export function readRecord(text: unknown): Record<string, unknown> | undefined {
     return undefined;
   }
 }
+
+/** Blank when something else stands there. */
+export const asText = (value: unknown): string => (typeof value === "string" ? value : "");

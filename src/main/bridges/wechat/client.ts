@@ -1,10 +1,10 @@
 /** The interface through which an account acts as a bot. */
 import { randomBytes } from "node:crypto";
 import { askService, type HttpClient } from "@riziro/desktop/network";
-import { readRecord } from "../read-record";
+import { asText, readRecord } from "../read-record";
 
 export const LOGIN_EXPIRED = -14;
-const FROM_BOT = 2;
+export const FROM_BOT = 2;
 const FINISHED = 2;
 const TEXT = 1;
 
@@ -57,8 +57,8 @@ export function createClient({ http, address, botId, token }: ClientParts) {
       const answer = await post("getupdates", body, 45_000, signal);
       return {
         errorCode: errorIn(answer),
-        errorText: textIn(answer.errmsg),
-        cursor: textIn(answer.get_updates_buf),
+        errorText: asText(answer.errmsg),
+        cursor: asText(answer.get_updates_buf),
         messages: Array.isArray(answer.msgs) ? answer.msgs : [],
       };
     },
@@ -72,10 +72,9 @@ export function createClient({ http, address, botId, token }: ClientParts) {
       };
       const answer = await post("sendmessage", { msg, base_info: {} }, 15_000);
       const code = errorIn(answer);
-      if (code) throw new Error(`${textIn(answer.errmsg)} (${code})`);
+      if (code) throw new Error(`${asText(answer.errmsg)} (${code})`);
     },
   };
 }
 
-const textIn = (value: unknown) => (typeof value === "string" ? value : "");
 const errorIn = ({ errcode, ret }: Record<string, unknown>) => Number(errcode) || Number(ret) || 0;

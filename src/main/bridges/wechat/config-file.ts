@@ -1,6 +1,7 @@
 /** One account, whose owner may always write to it. */
 import { isRecord } from "@riziro/shared";
 import type { Bot, BotFileForm } from "../bots/bot-store";
+import { asText } from "../read-record";
 
 export const WECHAT_BOT = "wechat";
 
@@ -10,14 +11,14 @@ export const formOfWeChat: BotFileForm = {
     if (!isRecord(stored)) throw new Error("不是微信配置");
     const { enabled, credentials, defaultWorkspaceId, allowedUserIds } = stored;
     if (!isRecord(credentials)) return { bots: [] };
-    const ownerId = textIn(credentials.ilinkUserId);
+    const ownerId = asText(credentials.ilinkUserId);
     const others = Array.isArray(allowedUserIds) ? allowedUserIds.filter((id) => typeof id === "string") : [];
     const bot: Bot = {
       ...{ id: WECHAT_BOT, name: "微信", enabled: enabled === true, ownerId },
-      account: textIn(credentials.ilinkBotId),
-      secret: textIn(credentials.botToken),
-      address: textIn(credentials.baseUrl),
-      defaultWorkspaceId: textIn(defaultWorkspaceId) || undefined,
+      account: asText(credentials.ilinkBotId),
+      secret: asText(credentials.botToken),
+      address: asText(credentials.baseUrl),
+      defaultWorkspaceId: asText(defaultWorkspaceId) || undefined,
       allowedUserIds: [...new Set([ownerId, ...others])].filter(Boolean),
     };
     return { bots: [bot] };
@@ -33,5 +34,3 @@ export const formOfWeChat: BotFileForm = {
     };
   },
 };
-
-const textIn = (value: unknown) => (typeof value === "string" ? value : "");

@@ -1,7 +1,7 @@
 /** Whoever scans the code lets their account act as a bot here. */
 import { setTimeout as wait } from "node:timers/promises";
 import { askService, type HttpClient } from "@riziro/desktop/network";
-import { readRecord } from "../read-record";
+import { asText, readRecord } from "../read-record";
 import { weChatPlaces } from "./places";
 
 const ASKING_LIMIT_MS = 40_000;
@@ -30,8 +30,8 @@ export async function fetchLoginCode({ http, address, signal }: LoginParts): Pro
   );
   if (!isSuccess) throw new Error(`获取二维码失败: HTTP ${status}`);
   const { qrcode, qrcode_img_content: content } = readRecord(text) ?? {};
-  if (!textIn(qrcode) || !textIn(content)) throw new Error("获取二维码失败: 微信没有给出二维码");
-  return { id: textIn(qrcode), content: textIn(content) };
+  if (!asText(qrcode) || !asText(content)) throw new Error("获取二维码失败: 微信没有给出二维码");
+  return { id: asText(qrcode), content: asText(content) };
 }
 
 export async function awaitScan(
@@ -56,11 +56,9 @@ export async function awaitScan(
 
 function loginIn(answer: Record<string, unknown>, address: string): WeChatLogin {
   const [botToken, ilinkBotId, baseUrl, ilinkUserId] = ["bot_token", "ilink_bot_id", "baseurl", "ilink_user_id"].map(
-    (name) => textIn(answer[name]),
+    (name) => asText(answer[name]),
   ) as [string, string, string, string];
   if (!botToken || !ilinkBotId) throw new Error("扫码成功但未获取到有效凭证");
   if (baseUrl && !weChatPlaces(address).isOurs(baseUrl)) throw new Error("扫码成功，但给出的服务地址不属于微信");
   return { botToken, ilinkBotId, baseUrl, ilinkUserId };
 }
-
-const textIn = (value: unknown) => (typeof value === "string" ? value : "");

@@ -3,6 +3,7 @@ import { createDecipheriv } from "node:crypto";
 import type { HttpClient } from "@riziro/desktop/network";
 import { isRecord } from "@riziro/shared";
 import { fetchMedia } from "../media";
+import { asText } from "../read-record";
 
 export type DownloadMedia = (item: Record<string, unknown>) => Promise<Uint8Array>;
 
@@ -15,13 +16,13 @@ interface MediaParts {
 export function createMedia({ http, isOurs, mediaAddress }: MediaParts): DownloadMedia {
   return async ({ image_item: image, file_item: file }) => {
     const item = isRecord(image) ? image : isRecord(file) ? file : {};
-    if (item === image && textIn(item.url)) return fetchMedia(http, textIn(item.url), isOurs);
+    if (item === image && asText(item.url)) return fetchMedia(http, asText(item.url), isOurs);
     if (!isRecord(item.media)) throw new Error("消息里没有媒体的位置");
     const { encrypt_query_param: query, full_url: whole, aes_key: keyOfMedia } = item.media;
-    if (!textIn(query) && !textIn(whole)) throw new Error("缺少 encrypt_query_param 和 full_url");
+    if (!asText(query) && !asText(whole)) throw new Error("缺少 encrypt_query_param 和 full_url");
     const address =
-      textIn(whole) || `${mediaAddress}/download?encrypted_query_param=${encodeURIComponent(textIn(query))}`;
-    const key = (item === image && textIn(item.aeskey)) || textIn(keyOfMedia);
+      asText(whole) || `${mediaAddress}/download?encrypted_query_param=${encodeURIComponent(asText(query))}`;
+    const key = (item === image && asText(item.aeskey)) || asText(keyOfMedia);
     const data = await fetchMedia(http, address, isOurs);
     return key ? decryptMedia(data, readMediaKey(key)) : data;
   };
@@ -41,5 +42,3 @@ export function decryptMedia(data: Uint8Array, key: Uint8Array): Uint8Array {
   const cipher = createDecipheriv("aes-128-ecb", key, null);
   return Buffer.concat([cipher.update(data), cipher.final()]);
 }
-
-const textIn = (value: unknown) => (typeof value === "string" ? value : "");

@@ -1,14 +1,13 @@
 import { isRecord } from "@riziro/shared";
 import type { HeardFile, HeardMessage } from "../platform";
-import { readRecord } from "../read-record";
+import { asText, readRecord } from "../read-record";
+import { FROM_BOT } from "./client";
 import type { DownloadMedia } from "./media";
-
-const FROM_BOT = 2;
 
 /** Undefined for what is no message to the bot, and for kinds of which an agent could make nothing. */
 export function readMessage(record: unknown, download: DownloadMedia): HeardMessage | undefined {
   const sent = readRecord(record);
-  const chatId = textIn(sent?.from_user_id);
+  const chatId = asText(sent?.from_user_id);
   if (!sent || !chatId || sent.message_id === undefined) {
     console.warn("[微信 Bridge] 解析消息失败: 缺少必要的字段");
     return undefined;
@@ -22,7 +21,7 @@ export function readMessage(record: unknown, download: DownloadMedia): HeardMess
     const load = () => download(item);
     if (isRecord(item.image_item)) return [{ kind: "image", name: `${id.replace(/[^\w-]/g, "")}-${place}`, load }];
     if (!isRecord(item.file_item)) return [];
-    return [{ kind: "file", name: textIn(item.file_item.file_name) || `微信文件-${place}`, load }];
+    return [{ kind: "file", name: asText(item.file_item.file_name) || `微信文件-${place}`, load }];
   });
   if (!text && files.length === 0) {
     console.info("[微信 Bridge] 跳过不支持的消息类型:", items.map(({ type }) => String(type)).join(", "));
@@ -32,11 +31,9 @@ export function readMessage(record: unknown, download: DownloadMedia): HeardMess
 }
 
 /** It has to come along with every answer. */
-export const contextOf = (record: unknown): string => textIn(readRecord(record)?.context_token);
+export const contextOf = (record: unknown): string => asText(readRecord(record)?.context_token);
 
 /** What was spoken comes with its words. */
 function textOf({ text_item: written, voice_item: spoken }: Record<string, unknown>): string {
-  return textIn(isRecord(written) ? written.text : isRecord(spoken) ? spoken.text : undefined);
+  return asText(isRecord(written) ? written.text : isRecord(spoken) ? spoken.text : undefined);
 }
-
-const textIn = (value: unknown) => (typeof value === "string" ? value : "");
