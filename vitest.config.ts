@@ -28,7 +28,15 @@ export default defineConfig({
       { test: { ...patience, name: "rules", environment: "node", isolate: false, include: ruleTests } },
       {
         // Each file has its own document in a process that others have used: to load the library anew takes longer than the tests.
-        test: { ...patience, name: "page", pool: "vmForks", environment: "jsdom", css: true, include: pageTests },
+        test: {
+          ...patience,
+          setupFiles: [...patience.setupFiles, "tools/testing/fresh-modules.ts"],
+          name: "page",
+          pool: "vmForks",
+          environment: "jsdom",
+          css: true,
+          include: pageTests,
+        },
       },
       {
         test: {
