@@ -32,8 +32,17 @@ interface MentionListProps {
 interface Question {
   /** Nothing else has been typed since. */
   isCurrent: boolean;
-  /** Came before the answer, which it will take. */
+  /** Known a moment before it is drawn. */
+  answer?: Suggestion[];
+  /** Came before the answer was drawn, and takes it. */
   enter?: { press: KeyboardEvent; typed: TypedMention };
+}
+
+function takeAnswer({ isCurrent, answer, enter }: Question): void {
+  if (!answer || !enter) return;
+  // Whoever has pressed Enter may have written on since.
+  if (answer[0]) enter.typed.choose(answer[0].id);
+  else if (isCurrent) enter.typed.dismiss(enter.press);
 }
 
 const typingPauseMs = 60;
@@ -63,15 +72,12 @@ export function MentionList({ ref, session, typed }: MentionListProps) {
     const question: Question = { isCurrent: true };
     asked.current = question;
     async function ask(): Promise<void> {
-      const suggestions = await search(query).catch((error: unknown) => {
+      question.answer = await search(query).catch((error: unknown) => {
         console.error("[FileMention] search failed:", error);
         return [];
       });
-      const { isCurrent, enter } = question;
-      // Whoever has pressed Enter may have written on since.
-      if (enter && suggestions[0]) enter.typed.choose(suggestions[0].id);
-      else if (enter && isCurrent) enter.typed.dismiss(enter.press);
-      else if (isCurrent) show(suggestions);
+      if (question.enter) takeAnswer(question);
+      else if (question.isCurrent) show(question.answer);
     }
     const pause = setTimeout(() => void ask(), query ? typingPauseMs : 0);
     return () => {
@@ -94,8 +100,10 @@ export function MentionList({ ref, session, typed }: MentionListProps) {
     const row = rows[active];
     const step = { ArrowUp: -1, ArrowDown: 1 }[key];
     if (key === "Escape") typed.dismiss();
-    else if (key === "Enter" && found?.query !== query) asked.current!.enter = { press, typed };
-    else if (!row) return false;
+    else if (key === "Enter" && found?.query !== query) {
+      asked.current!.enter = { press, typed };
+      takeAnswer(asked.current!);
+    } else if (!row) return false;
     else if (step) setSelected((active + step + rows.length) % rows.length);
     else if (key === "Tab" && row.icon === "folder") expand(row);
     else if (key === "Enter" || key === "Tab") typed.choose(row.id);
