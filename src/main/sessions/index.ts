@@ -188,6 +188,9 @@ export function createSessions(ports: SessionsPorts) {
     onMessagesReplaced: (listener) => void replacementListeners.push(listener),
     readMessages: store.readWhole,
     readPage: store.readPage,
+    followNews: announce.follow,
+    renameSession: records.rename,
+    archiveSession: records.archive,
   };
 
   return {

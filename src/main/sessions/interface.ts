@@ -1,7 +1,13 @@
 import type { PersistenceReceipt, StoredAgentSession } from "@riziro/session-store/sessions";
 import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
-import type { AgentWorkspace, ProjectClaim, SDKMessagePage, SDKMessagePageRequest } from "@riziro/shared/messages";
+import type {
+  AgentStreamPayload,
+  AgentWorkspace,
+  ProjectClaim,
+  SDKMessagePage,
+  SDKMessagePageRequest,
+} from "@riziro/shared/messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import type { WithSessionLock } from "../runs";
@@ -26,6 +32,11 @@ export interface Sessions {
   createSession(input?: NewSession): StoredAgentSession;
   /** Raises the revision, and shows every window the new record. Throws for an unknown session. */
   updateSession(id: string, patch: SessionPatch, options?: UpdateOptions): StoredAgentSession;
+  /** As the person calls it from now on; no title of the program's replaces it. */
+  renameSession(id: string, title: unknown, options?: UpdateOptions): StoredAgentSession;
+  archiveSession(id: string, isArchived: boolean, options?: UpdateOptions): StoredAgentSession;
+  /** Hears what windows are told about sessions: a changed record, a deletion. */
+  followNews(listener: (sessionId: string, payload: AgentStreamPayload) => void): () => void;
   /** It leaves the lists at once, and the disk in the background. */
   deleteSession(id: string): Promise<unknown>;
   /** The most that a delegated session may be allowed; undefined for every other session. */

@@ -12,3 +12,4 @@ export { wireHousekeeping } from "./housekeeping";
 export { wirePresence } from "./presence";
 export { wireUpdates } from "./updates";
 export { wireFeedback } from "./feedback";
+export { wirePhone } from "./phone";

@@ -68,6 +68,7 @@ async function ownSecrets(root: string): Promise<string[]> {
     layout.channelsPath,
     layout.accountTokensPath,
     layout.remoteTokenPath,
+    layout.remoteIdentityPath,
     layout.installationSecretPath,
     layout.hostedAccountPath,
     layout.deviceIdentityPath,
@@ -91,5 +92,6 @@ async function ownSecrets(root: string): Promise<string[]> {
     ...[...files, ...copies.map((name) => join(root, name)), ...ofServers],
     // A package from another computer has its keys in clear, and what it has replaced had some too.
     ...[layout.applicationDir, layout.migrationBackupDir, layout.importsDir, layout.replacedDir],
+    ...[layout.remotePublicTlsDir, layout.remoteTunnelTlsDir],
   ];
 }

@@ -96,6 +96,11 @@ export const rootPlaces = {
   installationSecretPath: machine("本机密钥", "installation-secret.key"),
 
   remoteTokenPath: machine("远程访问令牌", "remote-token.json"),
+  /** As which desktop phones know this one, and which phones it knows. */
+  remoteIdentityPath: machine("远程访问身份", "remote-identity.json"),
+  /** The keys that phones pin, for the person's own address and for the tunnel's. */
+  remotePublicTlsDir: machine("远程访问证书", "remote-public-tls"),
+  remoteTunnelTlsDir: machine("远程访问证书", "remote-tls"),
   sessionWorkspacesDir: machine("远程会话工作台", "session-workspaces"),
   weChatConfigPath: joined("IM 接入", "wechat.json"),
   dingTalkConfigPath: joined("IM 接入", "dingtalk.json"),

@@ -118,16 +118,8 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "agent:write-clipboard-preview",
 
   // settings
-  "remote:bindings",
   "remote:frp",
-  "remote:pairing-audit",
-  "remote:pairing-qr",
-  "remote:revoke",
   "settings:get-apk-qr",
-  "settings:get-kelvo-mode-status",
-  "settings:set-kelvo-mode-enabled",
-  "settings:set-kelvo-mode-port",
-  "settings:set-kelvo-public-endpoint",
 
   // storage
   "core-domain:storage-gc-quarantine",

@@ -3,7 +3,13 @@ export interface RemoteServiceStatus {
   enabled: boolean;
   running: boolean;
   error?: string | null;
+  /** It runs, but not as the person has chosen. */
+  warning?: string | null;
   port: number;
+  /** Of this computer, where phones can reach it now. */
+  addresses: string[];
+  /** What a phone that cannot scan is told. Absent while nobody can connect. */
+  manual?: PublicEndpoint & { pin?: string };
   publicEndpoint?: PublicEndpoint | null;
   /** Connects a phone by hand. */
   token?: string;

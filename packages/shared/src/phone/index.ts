@@ -1,0 +1,3 @@
+export * from "./endpoint";
+export * from "./pairing-payload";
+export * from "./protocol";

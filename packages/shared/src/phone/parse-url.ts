@@ -1,0 +1,15 @@
+/** Pages, hosts and phones all have it, though their types differ. */
+interface ParsedUrl {
+  href: string;
+  protocol: string;
+  username: string;
+  password: string;
+  host: string;
+  hostname: string;
+  port: string;
+  pathname: string;
+  search: string;
+}
+declare const URL: { parse(text: string): ParsedUrl | null };
+
+export const parseUrl = (text: string): ParsedUrl | null => URL.parse(text);

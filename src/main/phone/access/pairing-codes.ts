@@ -1,0 +1,63 @@
+/** The one code that lets a new phone in: it counts once and briefly. Beside it, who was turned away lately. */
+import { createHash, randomBytes } from "node:crypto";
+import type { PairingAuditEntry } from "@riziro/shared/messages";
+import { hasHash, hashOf } from "./same-secret";
+
+export const CODE_LIFE_MS = 120_000;
+const MOST_ATTEMPTS = 5;
+const ATTEMPTS_WINDOW_MS = 60_000;
+const MOST_PEERS = 1024;
+const MOST_AUDIT_ENTRIES = 200;
+
+export type AuditKind =
+  "authentication_rejected" | "identity_rejected" | "rate_limited" | "pairing_rejected" | "pairing_consumed";
+
+export type PairingCodes = ReturnType<typeof createPairingCodes>;
+
+export function createPairingCodes() {
+  const auditSalt = randomBytes(32);
+  const audit: PairingAuditEntry[] = [];
+  const attempts = new Map<string, { count: number; until: number }>();
+  let active: { codeHash: string; expiresAt: number } | undefined;
+
+  function record(kind: AuditKind, peer: string): void {
+    const peerId = createHash("sha256").update(auditSalt).update(peer).digest("hex").slice(0, 16);
+    audit.push({ at: Date.now(), kind, peerId });
+    if (audit.length > MOST_AUDIT_ENTRIES) audit.shift();
+  }
+
+  function countAttempt(peer: string, now: number): void {
+    for (const [other, { until }] of attempts) if (until <= now) attempts.delete(other);
+    const attempt = attempts.get(peer) ?? { count: 0, until: now + ATTEMPTS_WINDOW_MS };
+    if (attempt.count >= MOST_ATTEMPTS) {
+      record("rate_limited", peer);
+      throw new Error("配对尝试过多，请稍后重试");
+    }
+    if (!attempts.has(peer) && attempts.size >= MOST_PEERS) attempts.delete(attempts.keys().next().value!);
+    attempts.set(peer, { ...attempt, count: attempt.count + 1 });
+  }
+
+  return {
+    record,
+    audit: (): PairingAuditEntry[] => audit.map((entry) => ({ ...entry })),
+    /** Takes the place of the one before. */
+    refresh(): { code: string; expiresAt: number } {
+      const code = randomBytes(32).toString("hex");
+      const expiresAt = Date.now() + CODE_LIFE_MS;
+      active = { codeHash: hashOf(code), expiresAt };
+      return { code, expiresAt };
+    },
+    revoke: () => void (active = undefined),
+    /** `peer` names the road too: all who come through a tunnel have one address, and it is no phone's at home. */
+    consume(code: string, peer: string): void {
+      const now = Date.now();
+      countAttempt(peer, now);
+      if (!active || active.expiresAt <= now || !hasHash(code, active.codeHash)) {
+        record("pairing_rejected", peer);
+        throw new Error("配对码无效或已过期");
+      }
+      active = undefined;
+      record("pairing_consumed", peer);
+    },
+  };
+}

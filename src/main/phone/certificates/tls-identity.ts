@@ -1,0 +1,125 @@
+/**
+ * The key that this desktop shows to phones at an address of its own. Phones pin it, so it stays the same when the
+ * address changes, and nothing but the person's own order replaces it.
+ */
+import { X509Certificate, createPrivateKey } from "node:crypto";
+import { chmodSync, existsSync, lstatSync, mkdirSync, readFileSync } from "node:fs";
+import { isIP } from "node:net";
+import { join } from "node:path";
+import { atomicWriteFileSync } from "@riziro/session-store/files";
+import { KeychainWaiting, type SecretBox } from "@riziro/session-store/secrets";
+import * as z from "zod";
+import { createCertificate, createKey, pinOf, SERVER_AUTH } from "./certificate";
+
+export interface TlsIdentity {
+  /** PEM, both. */
+  cert: string;
+  key: string;
+  pin: string;
+  publicIp: string;
+}
+
+const stored = z.object({
+  version: z.literal(1),
+  cert: z.string(),
+  encryptedKey: z.string().min(1),
+  publicIp: z.string(),
+});
+
+export type TlsIdentityStore = ReturnType<typeof createTlsIdentityStore>;
+
+export function createTlsIdentityStore(directory: string, { encryptToken, decryptToken }: SecretBox) {
+  const path = join(directory, "identity.json");
+  const mark = join(directory, "initialized");
+
+  function read(): z.infer<typeof stored> | undefined {
+    if (!existsSync(path)) {
+      if (existsSync(mark)) throw new Error("TLS 身份缺失，请显式轮换并重新扫码");
+      return undefined;
+    }
+    assertPrivateFile(path, "TLS 身份文件权限无效");
+    return explained(() => stored.parse(JSON.parse(readFileSync(path, "utf8"))));
+  }
+  /** Null when there has never been one. */
+  function load(): TlsIdentity | null {
+    const found = read();
+    return found
+      ? explained(() => checkTlsIdentity({ ...found, key: decryptToken(found.encryptedKey) }))
+      : null;
+  }
+
+  return {
+    load,
+    /** With `force` it is a new key, and every phone has to scan again. */
+    ensure(publicIp: string, force = false): TlsIdentity {
+      if (!isIP(publicIp)) throw new Error("公网 IP 无效");
+      const found = force ? null : load();
+      if (found?.publicIp === publicIp) return found;
+      return issue(publicIp, found?.key ?? createKey());
+    },
+    /**
+     * The person gives the address again, because its certificate is over or damaged. The key stays if it can be read and
+     * nobody else could.
+     */
+    renew(publicIp: string): TlsIdentity {
+      if (!isIP(publicIp)) throw new Error("公网 IP 无效");
+      let key: string | undefined;
+      try {
+        const found = read();
+        key = found && decryptToken(found.encryptedKey);
+      } catch (error) {
+        if (error instanceof KeychainWaiting) throw error;
+      }
+      return issue(publicIp, key || createKey());
+    },
+  };
+
+  function issue(publicIp: string, key: string): TlsIdentity {
+    const addresses = [...new Set([publicIp, "127.0.0.1", "::1"])];
+    const cert = createCertificate({ commonName: "Riziro Remote", days: 365, key, addresses });
+    const identity = checkTlsIdentity({ cert, key, publicIp });
+    const encryptedKey = encryptToken(key);
+    makePrivateFolder(directory);
+    atomicWriteFileSync(mark, "1", 0o600);
+    atomicWriteFileSync(path, JSON.stringify({ version: 1, cert, encryptedKey, publicIp }), 0o600);
+    return identity;
+  }
+}
+
+function explained<Value>(work: () => Value): Value {
+  try {
+    return work();
+  } catch (cause) {
+    throw new Error("TLS 身份损坏或过期，请显式轮换并重新扫码", { cause });
+  }
+}
+
+export function checkTlsIdentity(given: Omit<TlsIdentity, "pin">, now = Date.now()): TlsIdentity {
+  const { cert, key, publicIp } = given;
+  const certificate = new X509Certificate(cert);
+  const { publicKey, ca, validFromDate, validToDate, keyUsage } = certificate;
+  const isSound =
+    isIP(publicIp) !== 0 &&
+    !ca &&
+    certificate.verify(publicKey) &&
+    certificate.checkPrivateKey(createPrivateKey(key)) &&
+    validFromDate.getTime() <= now &&
+    now < validToDate.getTime() &&
+    certificate.checkIP(publicIp) !== undefined &&
+    keyUsage?.includes(SERVER_AUTH) &&
+    publicKey.asymmetricKeyDetails?.namedCurve === "prime256v1";
+  if (!isSound) throw new Error("TLS 身份损坏、过期或用途不符；请显式轮换并重新扫码");
+  return { cert, key, publicIp, pin: pinOf(cert) };
+}
+
+export function makePrivateFolder(directory: string): void {
+  mkdirSync(directory, { recursive: true, mode: 0o700 });
+  if (process.platform !== "win32") chmodSync(directory, 0o700);
+}
+
+/** A key that others could read, or that a link leads away to, is nobody's proof. */
+export function assertPrivateFile(path: string, refusal: string): void {
+  const found = lstatSync(path);
+  const isOpen = process.platform !== "win32" && (found.mode & 0o077) !== 0;
+  if (!found.isFile() || isOpen) throw new Error(refusal);
+}

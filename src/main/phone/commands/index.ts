@@ -1,0 +1,61 @@
+/** One command of a phone and its answer. It never throws: whatever is wrong with a command is its answer. */
+import { isRecord } from "@riziro/shared";
+import { cutLongText } from "../events/event-frame";
+import type { PhonePorts } from "../ports";
+import { createCommandTable } from "./table";
+
+export interface CommandContext {
+  /** The last session that the phone has named. */
+  activeSessionId?: string | undefined;
+}
+
+export interface CommandResult {
+  ok: boolean;
+  error?: string;
+  [data: string]: unknown;
+}
+
+export type Commands = ReturnType<typeof createCommands>;
+
+const FILE_COMMANDS = ["resolve_and_read_file", "read_file_as_data_url"];
+const refusal = (error: string): CommandResult => ({ ok: false, error });
+
+export function createCommands(ports: PhonePorts) {
+  const table = createCommandTable(ports);
+
+  function conflictOf({ expectedRevision, sessionId }: Record<string, unknown>): CommandResult | undefined {
+    if (expectedRevision === undefined) return undefined;
+    if (!Number.isSafeInteger(expectedRevision)) return refusal("expectedRevision 必须是整数");
+    const session = ports.sessions.getSession(String(sessionId));
+    if (!session) return refusal("会话不存在");
+    const actualRevision = session.revision ?? 0;
+    if (actualRevision === expectedRevision) return undefined;
+    const conflict = { code: "REVISION_CONFLICT", expectedRevision, actualRevision, sessionId };
+    return { ...refusal("会话状态已更新，请刷新后重试"), conflict };
+  }
+
+  /** Gives the answer as text, because long texts are cut on the way. */
+  return async function handle(sent: unknown, context: CommandContext, heading: object): Promise<string> {
+    const write = (result: CommandResult, isWhole = false) =>
+      JSON.stringify({ kind: "command_result", ...heading, ...result }, isWhole ? undefined : cutLongText);
+    if (!isRecord(sent)) return write(refusal("无效的 JSON"));
+    const type = typeof sent.type === "string" ? sent.type : "";
+    if (typeof sent.sessionId === "string" && sent.sessionId) context.activeSessionId = sent.sessionId;
+    const row = Object.hasOwn(table, type) ? table[type]! : undefined;
+    if (!row) return write(refusal("这台电脑不认识该命令，请更新 Riziro"));
+
+    const access = isRecord(sent.access) ? sent.access.sessionId : undefined;
+    const sessionOfFile = typeof access === "string" ? access : context.activeSessionId;
+    const fields = FILE_COMMANDS.includes(type) && !sent.sessionId ? { ...sent, sessionId: sessionOfFile } : sent;
+    const { success, data } = row.fields.safeParse(fields);
+    if (!success) return write(refusal("命令的参数无效"));
+    const conflict = row.changesSession ? conflictOf(sent) : undefined;
+    if (conflict) return write(conflict);
+    try {
+      const answer = await row.run(data as never);
+      return write({ ...(isRecord(answer) ? answer : {}), ok: true }, row.isWhole);
+    } catch (error) {
+      return write(refusal(error instanceof Error ? error.message : String(error)));
+    }
+  };
+}

@@ -1,0 +1,221 @@
+/**
+ * What a phone can do, once it has proven itself: each row names the fields of its command and gives the data of its
+ * answer. The rules are the host's own, the same as for its windows; a refusal is thrown in words for the person.
+ */
+import { randomUUID } from "node:crypto";
+import type { ExitPlanModeResponse } from "@riziro/shared/messages";
+import { permissionChoices, PLAN_CHOICES } from "@riziro/shared/permissions";
+import * as z from "zod";
+import type { PhonePorts } from "../ports";
+import { channelItem, chooseModel } from "./channel-items";
+import { readAsDataUrl, readAsText } from "./files";
+import { createOnce } from "./once";
+import { sessionItem } from "./session-item";
+
+export interface Command {
+  fields: z.ZodType;
+  /** Its answer may hold a whole file. Elsewhere long texts are cut. */
+  isWhole?: boolean;
+  /** Refused when the session has changed since the phone saw `expectedRevision`. */
+  changesSession?: boolean;
+  run(fields: never): unknown;
+}
+
+const id = z.string().min(1).max(200);
+const optional = <Schema extends z.ZodType>(schema: Schema) =>
+  schema.nullish().transform((value) => value ?? undefined);
+const inSession = { sessionId: id };
+const modelFields = { channelId: optional(id), modelId: optional(id) };
+/** As `list_requests` and the events have it; `requestId` in the frame itself belongs to the command. */
+const asked = { request: z.object({ ...inSession, requestId: id, runId: id }) };
+const mostMessages = z.number().int().min(1).max(200);
+
+const command = <Fields>(row: Omit<Command, "fields" | "run"> & { fields: z.ZodType<Fields>; run(fields: Fields): unknown }) =>
+  row as Command;
+
+export function createCommandTable(ports: PhonePorts): Readonly<Record<string, Command>> {
+  const { sessions, runs, person, settings, listChannels } = ports;
+  const once = createOnce();
+  /** The same answer again is no second one: the phone has not heard that the first was taken. */
+  const answerOnce = <Answer>(answer: Answer, give: (answer: Answer) => void) =>
+    once(`answer ${JSON.stringify(answer)}`, () => give(answer));
+  const item = (sessionId: string) => ({ session: sessionItem(known(sessionId), runs.isRunning(sessionId)) });
+  function known(sessionId: string) {
+    const session = sessions.getSession(sessionId);
+    if (!session) throw new Error("会话不存在");
+    return session;
+  }
+
+  const reading = {
+    list_workspaces: command({
+      fields: z.object({}),
+      run: () => ({
+        workspaces: sessions
+          .listWorkspaces()
+          .filter(({ archived }) => !archived)
+          .map(({ id, name, slug, rootPath }) => ({ id, name, slug, isProject: Boolean(rootPath) })),
+      }),
+    }),
+    list_channels: command({
+      fields: z.object({}),
+      run: () => ({ channels: listChannels().map(channelItem) }),
+    }),
+    list_sessions: command({
+      fields: z.object({ includeArchived: optional(z.boolean()), workspaceId: optional(id) }),
+      run: ({ includeArchived, workspaceId }) => ({
+        sessions: sessions
+          .listSessions(includeArchived)
+          .filter((session) => !workspaceId || session.workspaceId === workspaceId)
+          .map((session) => sessionItem(session, runs.isRunning(session.id))),
+      }),
+    }),
+    get_session: command({ fields: z.object(inSession), run: ({ sessionId }) => item(sessionId) }),
+    /** The end of its history, or what comes before the message with the number `before`. */
+    get_messages: command({
+      fields: z.object({ ...inSession, tail: optional(mostMessages), before: optional(z.number().int().min(0)) }),
+      run: ({ sessionId, tail = 50, before }) =>
+        sessions.readPage(known(sessionId).id, { tail, ...(before !== undefined && { before }) }),
+    }),
+    /** All that agents wait for, with all that can be said to it. */
+    list_requests: command({
+      fields: z.object({ sessionId: optional(id) }),
+      run({ sessionId }) {
+        const isMeant = (request: { sessionId: string }) => !sessionId || request.sessionId === sessionId;
+        const { permissions, askUsers, exitPlans } = person.pendingRequests();
+        return {
+          permissions: permissions
+            .filter(isMeant)
+            .map((request) => ({ ...request, choices: permissionChoices(request) })),
+          questions: askUsers.filter(isMeant),
+          plans: exitPlans.filter(isMeant).map((request) => ({ ...request, choices: PLAN_CHOICES })),
+        };
+      },
+    }),
+  };
+
+  const running = {
+    create_session: command({
+      fields: z.object({ title: optional(z.string()), workspaceId: optional(id), presetId: optional(id), ...modelFields }),
+      run({ title, workspaceId, presetId, ...wanted }) {
+        const { agentChannelId, agentModelId } = settings.get();
+        const channels = listChannels().filter(({ enabled }) => enabled);
+        const choice = chooseModel(channels.map(channelItem), wanted, {
+          channelId: agentChannelId,
+          modelId: agentModelId,
+        });
+        const created = sessions.createSession({
+          ...{ workspaceId, presetId },
+          channelId: choice.channelId ?? undefined,
+          modelId: choice.modelId ?? undefined,
+        });
+        if (title?.trim()) sessions.renameSession(created.id, title);
+        return item(created.id);
+      },
+    }),
+    /** A running agent reads it next. Sent again with the same `messageId`, it is still one message. */
+    send_message: command({
+      fields: z.object({ ...inSession, text: z.string(), messageId: optional(id), ...modelFields, interrupt: optional(z.boolean()) }),
+      async run({ sessionId, text, messageId = randomUUID(), interrupt = false, ...wanted }) {
+        const session = known(sessionId);
+        const choice = wanted.channelId || wanted.modelId ? chooseModel(listChannels().map(channelItem), wanted, session) : session;
+        const request = {
+          sessionId,
+          userMessage: text,
+          uuid: messageId,
+          ...(choice.channelId && { channelId: choice.channelId }),
+          ...(choice.modelId && { modelId: choice.modelId }),
+        };
+        await once(`message ${sessionId} ${messageId}`, () =>
+          runs.ownerOf(sessionId) ? person.queue({ ...request, interrupt }) : person.send(request),
+        );
+        return { messageId };
+      },
+    }),
+    stop_run: command({
+      fields: z.object({ ...inSession, runId: optional(id) }),
+      run: async ({ sessionId, runId }) => ({ outcome: await person.stop(known(sessionId).id, runId) }),
+    }),
+    answer_permission: command({
+      fields: z.object({ ...asked, behavior: z.enum(["allow", "deny"]), alwaysAllow: z.boolean().default(false) }),
+      run: ({ request, ...answer }) => answerOnce({ ...request, ...answer }, person.answerPermission),
+    }),
+    /** By question, in the words of `answerToQuestion`. */
+    answer_questions: command({
+      fields: z.object({ ...asked, answers: z.record(z.string(), z.string()) }),
+      run: ({ request, answers }) => answerOnce({ ...request, answers }, person.answerQuestions),
+    }),
+    answer_plan: command({
+      fields: z.object({
+        ...asked,
+        action: z.enum(["approve_auto", "approve_edit", "deny", "feedback"]),
+        feedback: z.string().optional(),
+      }),
+      run: ({ request, ...answer }) => answerOnce({ ...request, ...answer } as ExitPlanModeResponse, person.answerPlan),
+    }),
+  };
+
+  const changing = {
+    update_session: command({
+      changesSession: true,
+      fields: z.object({
+        ...inSession,
+        ...modelFields,
+        title: optional(z.string()),
+        pinned: optional(z.boolean()),
+        archived: optional(z.boolean()),
+        completedButUnconfirmed: optional(z.literal(false)),
+      }),
+      run({ sessionId, title, archived, channelId, modelId, ...patch }) {
+        if (title !== undefined) sessions.renameSession(sessionId, title);
+        if (archived !== undefined) sessions.archiveSession(sessionId, archived);
+        const choice =
+          channelId || modelId
+            ? chooseModel(listChannels().map(channelItem), { channelId, modelId }, known(sessionId))
+            : {};
+        const changes = Object.entries({ ...patch, ...choice }).filter(([, value]) => value !== undefined);
+        if (changes.length > 0) {
+          sessions.updateSession(sessionId, Object.fromEntries(changes), { touchUpdatedAt: false });
+        }
+        return item(sessionId);
+      },
+    }),
+    set_permission_mode: command({
+      changesSession: true,
+      fields: z.object({ ...inSession, mode: z.enum(["auto", "bypassPermissions", "plan"]) }),
+      run({ sessionId, mode }) {
+        person.setPermissionMode(sessionId, mode);
+        return item(sessionId);
+      },
+    }),
+    set_effort: command({
+      changesSession: true,
+      fields: z.object({ ...inSession, level: z.string().nullish() }),
+      run({ sessionId, level }) {
+        person.setEffort(sessionId, level);
+        return item(sessionId);
+      },
+    }),
+    delete_session: command({
+      changesSession: true,
+      fields: z.object(inSession),
+      run: async ({ sessionId }) => void (await sessions.deleteSession(sessionId)),
+    }),
+  };
+
+  /** They belong to the session that the phone has named last, unless it names another one. */
+  const access = { ...inSession, path: z.string().min(1) };
+  const ofFiles = {
+    resolve_and_read_file: command({
+      isWhole: true,
+      fields: z.object(access),
+      run: ({ sessionId, path }) => readAsText(ports.files, known(sessionId).id, path),
+    }),
+    read_file_as_data_url: command({
+      isWhole: true,
+      fields: z.object(access),
+      run: ({ sessionId, path }) => readAsDataUrl(ports.files, known(sessionId).id, path),
+    }),
+  };
+
+  return { ...reading, ...running, ...changing, ...ofFiles };
+}

@@ -1,0 +1,90 @@
+/** The latest events of all sessions, numbered, so that a phone whose line broke can ask for what it has missed. */
+import type { ReplaySummary } from "@riziro/shared/phone";
+
+export interface EventRecord {
+  eventId: number;
+  sessionId: string;
+  /** As it is sent: what it tells may change afterwards. */
+  frame: string;
+  createdAt: number;
+  role: EventRole;
+}
+
+/**
+ * What an event is to the run of its session: part of it, its end, its very last word, or something beside it.
+ */
+export type EventRole = "part" | "completion" | "terminal" | "beside";
+
+export interface Replay extends ReplaySummary {
+  records: EventRecord[];
+}
+
+interface RingLimits {
+  maxEvents?: number;
+  maxAgeMs?: number;
+  /** A growing answer is sent whole again and again. */
+  maxCharacters?: number;
+}
+
+export type EventRing = ReturnType<typeof createEventRing>;
+
+export function createEventRing({ maxEvents = 2000, maxAgeMs = 600_000, maxCharacters = 32e6 }: RingLimits = {}) {
+  if (!Number.isInteger(maxEvents) || maxEvents < 1) throw new Error("maxEvents 必须是正整数");
+  if (!Number.isFinite(maxAgeMs) || maxAgeMs < 0) throw new Error("maxAgeMs 必须是非负数");
+  let records: EventRecord[] = [];
+  let characters = 0;
+  let lastId = 0;
+
+  function prune(now: number): void {
+    let dropped = 0;
+    const isTooMuch = ({ createdAt }: EventRecord) =>
+      createdAt < now - maxAgeMs || records.length - dropped > maxEvents || characters > maxCharacters;
+    while (dropped < records.length && isTooMuch(records[dropped]!)) characters -= records[dropped++]!.frame.length;
+    if (dropped > 0) records = records.slice(dropped);
+  }
+  const span = () => ({
+    oldestEventId: records[0]?.eventId ?? null,
+    latestEventId: records.at(-1)?.eventId ?? null,
+  });
+
+  return {
+    prune,
+    span,
+    /** Of the latest event that there has ever been; 0 before the first. */
+    lastId: () => lastId,
+    append(sessionId: string, role: EventRole, frameOf: (eventId: number) => string, now = Date.now()): EventRecord {
+      const eventId = ++lastId;
+      const record = { eventId, sessionId, role, frame: frameOf(eventId), createdAt: now };
+      records.push(record);
+      characters += record.frame.length;
+      prune(now);
+      return record;
+    },
+    /** `cursor` is the last event that the phone has seen; null when it has seen none and wants none. */
+    replayAfter(cursor: number | null): Replay {
+      const nothing = { records: [], fromEventId: null, toEventId: null, requiresSnapshot: false, ...span() };
+      if (cursor === null) return nothing;
+      const isCovered =
+        Number.isSafeInteger(cursor) &&
+        cursor >= 0 &&
+        // No event of this life of the service has such a number, so the phone has seen another one.
+        cursor <= lastId &&
+        cursor >= (records[0]?.eventId ?? lastId + 1) - 1;
+      if (!isCovered) {
+        return { ...nothing, toEventId: cursor >= 0 ? cursor : null, requiresSnapshot: true };
+      }
+      const missed = records.filter(({ eventId }) => eventId > cursor);
+      return {
+        ...nothing,
+        records: missed,
+        fromEventId: missed[0]?.eventId ?? null,
+        toEventId: missed.at(-1)?.eventId ?? cursor,
+      };
+    },
+    clear(): void {
+      records = [];
+      characters = 0;
+      lastId = 0;
+    },
+  };
+}

@@ -1,0 +1,200 @@
+/**
+ * The person's phone follows and drives the agents of this desktop. Nothing listens until the person has turned it on.
+ * A phone scans a code that counts once (`access`), keeps a credential of its own, and proves itself with it on every line
+ * (`service/visit.ts`). Then it hears what agents tell (`events`) and sends commands (`commands/table.ts`).
+ */
+import type { PageMessages } from "@riziro/desktop";
+import { createKeyedQueue } from "@riziro/session-store/work";
+import type { RemoteServiceStatus } from "@riziro/shared/messages";
+import { buildPairingPayloadV2, buildPairingPayloadV3 } from "@riziro/shared/phone";
+import { openIdentity } from "./access/identity";
+import { createPairingCodes } from "./access/pairing-codes";
+import { isSameSecret } from "./access/same-secret";
+import { loadToken } from "./access/token";
+import { createTlsIdentityStore, type TlsIdentity } from "./certificates/tls-identity";
+import { createCommands } from "./commands";
+import { createEventFeed } from "./events";
+import type { PhonePorts } from "./ports";
+import { addressesOf, createProfiles } from "./profile";
+import { createPublicAddress } from "./public-address";
+import { DEFAULT_PORT, startService, type Service } from "./service";
+import { BY_HAND, type Visits } from "./service/visit";
+
+export type { PhonePorts } from "./ports";
+
+const OFF = "请先开启移动模式";
+
+export function createPhone(ports: PhonePorts) {
+  const { layout, secrets, settings, sessions, runs, environment } = ports;
+  const identity = openIdentity(layout.remoteIdentityPath);
+  const codes = createPairingCodes();
+  const publicAddress = createPublicAddress(identity, createTlsIdentityStore(layout.remotePublicTlsDir, secrets));
+  const events = createEventFeed();
+  /** A start and a stop must not meet. */
+  const shifts = createKeyedQueue();
+  let service: Service | undefined;
+  let token: string | undefined;
+  let shownKey: TlsIdentity | undefined;
+  let error: string | undefined;
+  let warning: string | undefined;
+  let unfollow: (() => void)[] = [];
+
+  const profile = createProfiles({
+    device: identity.device,
+    listening: () => service ?? { host: "127.0.0.1", port: preferredPort() },
+    publicEndpoint: () => publicAddress.endpoint(shownKey),
+  });
+  const visits: Visits = {
+    profile,
+    events,
+    record: codes.record,
+    commands: createCommands(ports),
+    pair(code, name, peer) {
+      codes.consume(code, peer);
+      return identity.addPhone(name);
+    },
+    identify: (credential) =>
+      token && isSameSecret(credential, token) ? BY_HAND : identity.phoneWith(credential),
+  };
+
+  const preferredPort = () =>
+    Number(environment.RIZIRO_REMOTE_PORT) || settings.get().kelvoModePort || DEFAULT_PORT;
+  /** Who has not turned it on is not reached from elsewhere. */
+  const hostFor = (isWanted: boolean) => environment.RIZIRO_REMOTE_HOST || (isWanted ? "0.0.0.0" : "127.0.0.1");
+
+  function showKey(): void {
+    shownKey = publicAddress.key();
+    service?.show(shownKey);
+  }
+
+  async function start(isWanted: boolean): Promise<void> {
+    const host = hostFor(isWanted);
+    if (service?.host === host) return;
+    if (service) await stop();
+    error = warning = undefined;
+    const preferred = preferredPort();
+    try {
+      token = loadToken(layout.remoteTokenPath, secrets);
+      identity.device();
+      service = await startService(host, preferred, visits);
+    } catch (cause) {
+      error = (cause as Error).message || "安全存储失败";
+      console.error("[Remote]", cause);
+      return;
+    }
+    const { port } = service;
+    if (port !== preferred) {
+      warning = `端口 ${preferred} 已被占用，已自动改用 ${port}。请在手机上重新扫码配对。`;
+      console.warn(`[Remote] ${warning}`);
+      if (!environment.RIZIRO_REMOTE_PORT) savePort(port);
+    }
+    unfollow = [runs.follow(events.take), sessions.followNews(events.take)];
+    showKey();
+    console.info(`[Remote] 服务已在 ${host}:${port} 就绪`);
+  }
+  function savePort(kelvoModePort: number): void {
+    try {
+      settings.update({ kelvoModePort });
+    } catch (cause) {
+      console.error("[Remote] 保存端口失败:", cause);
+    }
+  }
+
+  async function stop(): Promise<void> {
+    codes.revoke();
+    const stopped = service;
+    service = undefined;
+    for (const end of unfollow.splice(0)) end();
+    await stopped?.stop();
+    events.clear();
+    error = warning = undefined;
+    if (stopped) console.info("[Remote] 移动版服务已停止");
+  }
+
+  function status(): RemoteServiceStatus {
+    const endpoint = publicAddress.endpoint(shownKey);
+    const addresses = service ? addressesOf(service.host) : [];
+    const publicEndpoint = identity.publicEndpoint() ?? null;
+    const pin = endpoint && "trustMode" in endpoint && endpoint.trustMode === "pinned" ? endpoint.pin.value : undefined;
+    const byHand = endpoint && publicEndpoint ? { ...publicEndpoint, ...(pin && { pin }) } : undefined;
+    return {
+      enabled: settings.get().kelvoModeEnabled === true,
+      running: service !== undefined,
+      port: service?.port ?? preferredPort(),
+      error: error ?? null,
+      warning: warning ?? null,
+      publicEndpoint,
+      addresses,
+      ...(service && {
+        manual: byHand ?? { host: addresses[0] ?? "127.0.0.1", port: service.port },
+        ...(token && { token }),
+      }),
+    };
+  }
+
+  async function setEnabled(isOn: unknown): Promise<void> {
+    if (typeof isOn !== "boolean") throw new Error("移动模式开关参数无效");
+    if (isOn) {
+      await start(true);
+      // The switch stays where it was, so that nobody waits for a phone that cannot come.
+      if (!service) throw new Error(error);
+    } else await stop();
+    settings.update({ kelvoModeEnabled: isOn });
+  }
+
+  async function setPort(given: unknown): Promise<void> {
+    const port = typeof given === "string" && given.trim() ? Number(given) : given;
+    if (port !== 0 && !(Number.isInteger(port) && (port as number) >= 1024 && (port as number) <= 65_535)) {
+      throw new Error("端口必须是 1024-65535 之间的整数");
+    }
+    settings.update({ kelvoModePort: port as number });
+    if (!service || service.port === preferredPort()) return;
+    await stop();
+    await start(settings.get().kelvoModeEnabled === true);
+  }
+
+  async function drawPairingCode(): Promise<{ dataUrl: string; expiresAt: number }> {
+    if (!service) throw new Error(OFF);
+    showKey();
+    const current = profile();
+    const { code, expiresAt } = codes.refresh();
+    const isPublic = current.endpoints.some(({ scope }) => scope === "public");
+    const payload = (isPublic ? buildPairingPayloadV3 : buildPairingPayloadV2)(current, code, expiresAt);
+    console.info(`[Remote] 配对二维码 v${payload.v} ${payload.h} ${"p" in payload ? payload.p : "(无)"}`);
+    const { default: drawing } = await import("qrcode");
+    const options = { width: isPublic ? 480 : 320, margin: 2, errorCorrectionLevel: "M" } as const;
+    return { dataUrl: await drawing.toDataURL(JSON.stringify(payload), options), expiresAt };
+  }
+
+  const inTurn = async (work: () => unknown): Promise<RemoteServiceStatus> => {
+    await shifts.run("", async () => void (await work()));
+    return status();
+  };
+
+  return {
+    async start(): Promise<void> {
+      const isWanted = settings.get().kelvoModeEnabled === true;
+      if (isWanted || environment.RIZIRO_REMOTE) await inTurn(() => start(isWanted));
+      else console.info("[Remote] 未启用（设置页未开启移动模式，且 RIZIRO_REMOTE 未设置）");
+    },
+    stop: () => inTurn(stop),
+    registerHandlers(messages: PageMessages): void {
+      messages.handle("settings:get-kelvo-mode-status", status);
+      messages.handle("settings:set-kelvo-mode-enabled", (_, isOn) => inTurn(() => setEnabled(isOn)));
+      messages.handle("settings:set-kelvo-mode-port", (_, port) => inTurn(() => setPort(port)));
+      messages.handle("settings:set-kelvo-public-endpoint", (_, endpoint) =>
+        inTurn(() => {
+          publicAddress.set(endpoint);
+          showKey();
+        }),
+      );
+      messages.handle("remote:pairing-qr", drawPairingCode);
+      messages.handle("remote:pairing-audit", codes.audit);
+      messages.handle("remote:bindings", identity.phones);
+      messages.handle("remote:revoke", (_, id) => {
+        identity.removePhone(id);
+        service?.dismiss(id);
+      });
+    },
+  };
+}

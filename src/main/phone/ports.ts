@@ -1,0 +1,59 @@
+import type { ConfigLayout } from "@riziro/session-store/root";
+import type { SecretBox } from "@riziro/session-store/secrets";
+import type { Channel } from "@riziro/shared/messages";
+import type { AppSettings, AppSettingsUpdate } from "@riziro/shared/settings";
+import type { Files } from "../files";
+import type { PersonActions, Runs } from "../runs";
+import type { Sessions } from "../sessions";
+
+export interface PhonePorts {
+  layout: Pick<ConfigLayout, "remoteTokenPath" | "remoteIdentityPath" | "remotePublicTlsDir">;
+  secrets: SecretBox;
+  settings: {
+    get(): Pick<AppSettings, "kelvoModeEnabled" | "kelvoModePort" | "agentChannelId" | "agentModelId">;
+    update(changes: Pick<AppSettingsUpdate, "kelvoModeEnabled" | "kelvoModePort">): unknown;
+  };
+  sessions: Pick<
+    Sessions,
+    | "getSession"
+    | "listSessions"
+    | "createSession"
+    | "updateSession"
+    | "renameSession"
+    | "archiveSession"
+    | "deleteSession"
+    | "followNews"
+    | "foldersOf"
+    | "listWorkspaces"
+    | "readPage"
+  >;
+  runs: Pick<Runs, "ownerOf" | "follow" | "isRunning">;
+  person: PersonActions;
+  files: Pick<Files, "locate">;
+  listChannels(): readonly PhoneChannel[];
+  environment: PhoneEnvironment;
+}
+
+/** What whoever starts the program can say about the service. */
+export interface PhoneEnvironment {
+  /** It runs although the person has not turned it on: then only this machine reaches it. */
+  RIZIRO_REMOTE?: string | undefined;
+  RIZIRO_REMOTE_PORT?: string | undefined;
+  RIZIRO_REMOTE_HOST?: string | undefined;
+}
+
+/** All that a phone may know of one. */
+export type PhoneChannel = Pick<
+  Channel,
+  | "id"
+  | "name"
+  | "provider"
+  | "baseUrl"
+  | "enabled"
+  | "serverManaged"
+  | "managedType"
+  | "familyId"
+  | "agentRuntimes"
+  | "agentExperimentalEnabled"
+  | "models"
+>;

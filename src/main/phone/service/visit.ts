@@ -1,0 +1,162 @@
+/** The conversation with one phone: it proves itself with its first frame, and then hears events and sends commands. */
+import { randomUUID } from "node:crypto";
+import { isRecord } from "@riziro/shared";
+import { PHONE_PROTOCOL_VERSION, type ConnectionProfile, type DesktopFrame, type PairedPhone } from "@riziro/shared/phone";
+import type { RawData, WebSocket } from "ws";
+import type { AuditKind } from "../access/pairing-codes";
+import type { Commands, CommandContext } from "../commands";
+import type { EventFeed } from "../events";
+import type { Visitor } from "./listener";
+
+export interface Visits {
+  profile(): ConnectionProfile;
+  record(kind: AuditKind, peer: string): void;
+  /** Throws when the code does not count. */
+  pair(code: string, name: unknown, peer: string): PairedPhone;
+  /** Who the credential belongs to; undefined when it belongs to nobody, or to nobody any more. */
+  identify(credential: string): string | undefined;
+  events: EventFeed;
+  commands: Commands;
+}
+
+/** A phone that has proven itself. */
+export interface Guest {
+  /** The binding's id, or `BY_HAND`. */
+  identity: string;
+  lastHeardAt: number;
+  send(frame: DesktopFrame | string): void;
+  dismiss(code: number, reason: string): void;
+}
+
+export const BY_HAND = "by-hand";
+
+const AUTHENTICATION_MS = 8000;
+const MOST_FIRST_CHARACTERS = 8192;
+/** Who reads so slowly is cut off, and comes back with the number of the last event that arrived. */
+const MOST_UNREAD_BYTES = 16 * 1024 * 1024;
+
+/** `welcome` is told of it once it has proven itself. */
+export function receive(visitor: Visitor, visits: Visits, welcome: (guest: Guest) => void): void {
+  const { socket, address, road } = visitor;
+  const peer = `${road} ${address}`;
+  const { deviceId } = visits.profile();
+  console.info(`[Remote] 新连接 peer=${address} protocol=${socket.protocol || "(legacy)"} road=${road}`);
+  socket.on("error", () => socket.terminate());
+  const write = (frame: DesktopFrame) => socket.send(JSON.stringify(frame));
+  // Nothing can be told of who it is.
+  if (!visitor.isOurs) return dismiss(socket, 4001, "unauthorized");
+
+  function refuse(reason: string): void {
+    clearTimeout(patience);
+    visits.record("authentication_rejected", peer);
+    dismiss(socket, 4001, reason);
+  }
+  const patience = setTimeout(refuse, AUTHENTICATION_MS, "authentication timeout").unref();
+  socket.once("close", () => clearTimeout(patience));
+
+  socket.once("message", (data) => {
+    clearTimeout(patience);
+    const text = textOf(data);
+    const frame = text.length <= MOST_FIRST_CHARACTERS ? parsed(text) : undefined;
+    if (!isRecord(frame)) return refuse("authentication failed");
+    if (frame.deviceId !== deviceId) {
+      visits.record("identity_rejected", peer);
+      return refuse("authentication failed");
+    }
+    try {
+      if (frame.type === "pair" && typeof frame.pairingCode === "string") {
+        const paired = visits.pair(frame.pairingCode, frame.deviceName, peer);
+        write({ kind: "paired", ...paired, profile: visits.profile() });
+        return dismiss(socket, 1000, "paired");
+      }
+      const identity =
+        frame.type === "authenticate" && typeof frame.credential === "string"
+          ? visits.identify(frame.credential)
+          : undefined;
+      if (!identity) return refuse("authentication failed");
+      visitor.trust();
+      converse(socket, identity, visits, welcome);
+    } catch (error) {
+      console.warn("[Remote] 配对或鉴权失败:", error);
+      refuse("authentication failed");
+    }
+  });
+  write({ kind: "remote_hello", protocolVersion: PHONE_PROTOCOL_VERSION, deviceId });
+}
+
+function converse(socket: WebSocket, identity: string, visits: Visits, welcome: (guest: Guest) => void): void {
+  console.info("[Remote] 移动端客户端已鉴权");
+  const { events, commands } = visits;
+  const context: CommandContext = {};
+  const guest: Guest = {
+    identity,
+    lastHeardAt: Date.now(),
+    send(frame) {
+      if (socket.readyState !== socket.OPEN) return;
+      if (socket.bufferedAmount > MOST_UNREAD_BYTES) return socket.terminate();
+      socket.send(typeof frame === "string" ? frame : JSON.stringify(frame));
+    },
+    dismiss: (code, reason) => dismiss(socket, code, reason),
+  };
+  const reader = events.join({
+    send: guest.send,
+    overflow: () => dismiss(socket, 1013, "replay queue overflow"),
+  });
+
+  async function hear(text: string): Promise<void> {
+    guest.lastHeardAt = Date.now();
+    const frame = parsed(text);
+    const { type, _cmdId, requestId: given, sessionId } = isRecord(frame) ? frame : {};
+    const requestId = _cmdId ?? given ?? null;
+    if (type === "ping") return guest.send({ kind: "pong", serverTime: Date.now() });
+    if (isRecord(frame) && type === "resume_agent_events") {
+      const summary = reader.resume(frame.cursor ?? null, frame.serverInstanceId);
+      return guest.send({ kind: "agent_events_resumed", requestId, ...summary });
+    }
+    if (isRecord(frame) && type === "restore_agent_streams") {
+      const restored = reader.restore(frame.sessionIds, frame.sinceEventId);
+      return guest.send({ kind: "agent_streams_restored", requestId, ...restored });
+    }
+    if (typeof sessionId === "string" && sessionId) reader.follow(sessionId);
+    const commandId = typeof requestId === "string" && requestId ? requestId : randomUUID();
+    guest.send(await commands(frame, context, { requestId, commandId }));
+  }
+  socket.on("message", (data) => {
+    // What was still on its way when the person has sent the phone away.
+    if (socket.readyState === socket.OPEN) void hear(textOf(data));
+  });
+  socket.once("close", () => {
+    reader.leave();
+    console.info("[Remote] 移动端客户端断开");
+  });
+  welcome(guest);
+  const profile = visits.profile();
+  guest.send({
+    kind: "hello",
+    serverTime: Date.now(),
+    serverInstanceId: events.instanceId(),
+    ...events.span(),
+    protocolVersion: PHONE_PROTOCOL_VERSION,
+    deviceId: profile.deviceId,
+    profile,
+  });
+}
+
+const LAST_WORDS_MS = 1000;
+
+/** Who does not close its end is cut off. */
+function dismiss(socket: WebSocket, code: number, reason: string): void {
+  socket.close(code, reason);
+  setTimeout(() => socket.terminate(), LAST_WORDS_MS).unref();
+}
+
+const textOf = (data: RawData): string =>
+  (Array.isArray(data) ? Buffer.concat(data) : Buffer.from(data as ArrayBuffer)).toString("utf8");
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

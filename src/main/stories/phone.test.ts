@@ -1,0 +1,83 @@
+/** The person scans a code, and drives the agents of their desktop from their phone: on both runtimes, over a real line. */
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import type { PermissionRequest } from "@riziro/shared/messages";
+import type { AgentRuntime } from "@riziro/shared/sessions";
+import { afterEach, expect, test, vi } from "vitest";
+import { atHome, connect, fromElsewhere, pair, type Phone } from "../../../tools/phone";
+import { scan } from "../../../tools/phone/scan";
+import { startAgentHost, until, type AgentHost } from "./test-agent-host";
+import { provideHome } from "./test-home";
+
+provideHome({ RIZIRO_REMOTE_HOST: "127.0.0.1" });
+vi.setConfig({ testTimeout: 120_000 });
+
+let host: AgentHost;
+let phone: Phone | undefined;
+afterEach(async () => {
+  phone?.leave();
+  await host.end();
+});
+
+async function turnOn(runtime: AgentRuntime = "pi"): Promise<void> {
+  host = await startAgentHost(runtime);
+  await host.page.call("settings:set-kelvo-mode-port", 20_000 + Math.floor(Math.random() * 20_000));
+  expect(await host.page.call("settings:set-kelvo-mode-enabled", true)).toMatchObject({ enabled: true, running: true });
+}
+const showCode = async () => scan((await host.page.call("remote:pairing-qr")).dataUrl);
+
+const requestsOn = (from: Phone) =>
+  from.command<{ permissions: (PermissionRequest & { choices: { label: string }[] })[] }>("list_requests");
+
+test.each<AgentRuntime>(["pi", "claude"])("a phone follows and drives a run on %s", async (runtime) => {
+  await turnOn(runtime);
+  const code = await showCode();
+  const pairing = await pair(code, atHome(code), "小米");
+  await expect(pair(code)).rejects.toThrow("4001 authentication failed");
+  const [{ name, id } = { name: "", id: "" }] = await host.page.call("remote:bindings");
+  expect(name).toBe("小米");
+
+  phone = await connect(pairing, atHome(code));
+  const { sessionId } = host;
+  const { sessions } = await phone.command<{ sessions: { id: string }[] }>("list_sessions");
+  expect(sessions.map((session) => session.id)).toContain(sessionId);
+
+  await phone.command("set_permission_mode", { sessionId, mode: "auto" });
+  const touch = { steps: [{ call: "Bash", with: { command: "touch a" } }] };
+  host.provider.play(touch, { steps: ["silence"] });
+  const message = { sessionId, text: "建一个文件", messageId: "m1" };
+  await phone.command("send_message", message);
+  await phone.breakLine();
+  await phone.command("send_message", message);
+
+  const request = await until(async () => (await requestsOn(phone!)).permissions[0]);
+  expect(request.choices.map(({ label }) => label)).toEqual(["拒绝", "本次会话总是允许", "允许"]);
+  const answer = { request, behavior: "allow", alwaysAllow: false };
+  await phone.command("answer_permission", answer);
+  await phone.command("answer_permission", answer);
+  await expect(phone.command("answer_permission", { ...answer, behavior: "deny" })).rejects.toThrow("已经结束");
+  await until(() => existsSync(join(host.cwd, "a")));
+  expect(await phone.command("stop_run", { sessionId })).toMatchObject({ outcome: "stopped" });
+  await until(() => phone!.events.some(({ payload }) => payload.event?.type === "run_idle"));
+  const said = (await host.log()).filter((one) => one.type === "user" && one.uuid === "m1");
+  expect(said).toHaveLength(1);
+
+  await host.page.call("remote:revoke", id);
+  expect(await phone.ended()).toBe("4001 unauthorized");
+  await expect(connect(pairing, atHome(code))).rejects.toThrow("4001 authentication failed");
+});
+
+test("from elsewhere a phone knows the desktop by its key, also at another address", async () => {
+  await turnOn();
+  const { port } = await host.page.call("settings:get-kelvo-mode-status");
+  await host.page.call("settings:set-kelvo-public-endpoint", { host: "127.0.0.1", port });
+  const code = await showCode();
+  expect(code).toMatchObject({ v: 3, p: `127.0.0.1:${port}` });
+  const pairing = await pair(code, fromElsewhere(code));
+
+  await host.page.call("settings:set-kelvo-public-endpoint", { host: "203.0.113.7", port });
+  phone = await connect(pairing, fromElsewhere(code));
+  await phone.command("list_sessions");
+  const otherKey = `sha256/${"A".repeat(43)}=`;
+  await expect(connect(pairing, { ...fromElsewhere(code), pin: otherKey })).rejects.toThrow("another key");
+});

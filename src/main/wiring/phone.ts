@@ -1,0 +1,16 @@
+import { createPhone } from "../phone";
+import type { Areas } from "./areas";
+
+/** The person's phone, which does what their windows do. */
+export function wirePhone(areas: Areas): void {
+  const { layout, secrets, settings, desktop, startup, quit, services, sessions, files, runs } = areas;
+  const phone = createPhone({
+    ...{ layout, secrets, settings, sessions, runs, files },
+    person: runs.person,
+    listChannels: services.channels.store.list,
+    environment: process.env,
+  });
+  phone.registerHandlers(desktop.messages);
+  startup.push({ label: "startRemoteService", kind: "after-start", run: phone.start });
+  quit.remoteCleanup.push({ label: "phone", run: phone.stop });
+}
