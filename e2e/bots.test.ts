@@ -64,6 +64,7 @@ test("who scans a code has a bot, and sees its agent work in Feishu", async ({ s
   onTestFinished(() => feishu.close());
   const { page, provider } = await startAgent({ environment: { RIZIRO_FEISHU_ADDRESS: feishu.url } });
   await openSettings(page, "远程连接");
+  await page.getByRole("button", { name: "飞书" }).click();
   await page.getByRole("button", { name: "扫码创建飞书 Bot" }).click();
   const dialog = page.getByRole("dialog", { name: "扫码创建飞书 Bot" });
   await dialog.getByRole("img", { name: "飞书扫码注册二维码" }).waitFor();

@@ -77,7 +77,9 @@ async function open({ url, pin }: Place): Promise<{ socket: WebSocket; hear: () 
 
 function pinOf(carrier: TLSSocket): string {
   const { publicKey } = new X509Certificate(carrier.getPeerCertificate().raw);
-  return `sha256/${createHash("sha256").update(publicKey.export({ type: "spki", format: "der" })).digest("base64")}`;
+  return `sha256/${createHash("sha256")
+    .update(publicKey.export({ type: "spki", format: "der" }))
+    .digest("base64")}`;
 }
 
 export interface Pairing {

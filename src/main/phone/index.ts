@@ -53,12 +53,10 @@ export function createPhone(ports: PhonePorts) {
       codes.consume(code, peer);
       return identity.addPhone(name);
     },
-    identify: (credential) =>
-      token && isSameSecret(credential, token) ? BY_HAND : identity.phoneWith(credential),
+    identify: (credential) => (token && isSameSecret(credential, token) ? BY_HAND : identity.phoneWith(credential)),
   };
 
-  const preferredPort = () =>
-    Number(environment.RIZIRO_REMOTE_PORT) || settings.get().kelvoModePort || DEFAULT_PORT;
+  const preferredPort = () => Number(environment.RIZIRO_REMOTE_PORT) || settings.get().kelvoModePort || DEFAULT_PORT;
   /** Who has not turned it on is not reached from elsewhere. */
   const hostFor = (isWanted: boolean) => environment.RIZIRO_REMOTE_HOST || (isWanted ? "0.0.0.0" : "127.0.0.1");
 

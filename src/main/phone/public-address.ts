@@ -18,7 +18,8 @@ export function checkPublicEndpoint(given: unknown): PublicEndpoint {
     throw new Error("公网地址格式无效，请填 IP 或域名");
   }
   const port = typeof given.port === "string" && given.port.trim() ? Number(given.port) : given.port;
-  const isAllowed = typeof port === "number" && Number.isInteger(port) && (port === 443 || (port >= 1024 && port <= 65_535));
+  const isAllowed =
+    typeof port === "number" && Number.isInteger(port) && (port === 443 || (port >= 1024 && port <= 65_535));
   if (!isAllowed) throw new Error("公网端口必须是 443 或 1024-65535 之间的整数");
   return { host, port };
 }

@@ -4,10 +4,7 @@ import { createJsonDocument } from "@riziro/session-store/files";
 import type { SecretBox } from "@riziro/session-store/secrets";
 import * as z from "zod";
 
-const storedToken = z.union([
-  z.object({ encrypted: z.string().min(1) }),
-  z.object({ token: z.string().min(1) }),
-]);
+const storedToken = z.union([z.object({ encrypted: z.string().min(1) }), z.object({ token: z.string().min(1) })]);
 
 export function loadToken(path: string, { encryptToken, decryptToken }: SecretBox): string {
   const document = createJsonDocument<z.infer<typeof storedToken> | undefined>({

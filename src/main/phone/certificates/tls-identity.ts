@@ -43,9 +43,7 @@ export function createTlsIdentityStore(directory: string, { encryptToken, decryp
   /** Null when there has never been one. */
   function load(): TlsIdentity | null {
     const found = read();
-    return found
-      ? explained(() => checkTlsIdentity({ ...found, key: decryptToken(found.encryptedKey) }))
-      : null;
+    return found ? explained(() => checkTlsIdentity({ ...found, key: decryptToken(found.encryptedKey) })) : null;
   }
 
   return {

@@ -30,8 +30,9 @@ const modelFields = { channelId: optional(id), modelId: optional(id) };
 const asked = { request: z.object({ ...inSession, requestId: id, runId: id }) };
 const mostMessages = z.number().int().min(1).max(200);
 
-const command = <Fields>(row: Omit<Command, "fields" | "run"> & { fields: z.ZodType<Fields>; run(fields: Fields): unknown }) =>
-  row as Command;
+const command = <Fields>(
+  row: Omit<Command, "fields" | "run"> & { fields: z.ZodType<Fields>; run(fields: Fields): unknown },
+) => row as Command;
 
 export function createCommandTable(ports: PhonePorts): Readonly<Record<string, Command>> {
   const { sessions, runs, person, settings, listChannels } = ports;
@@ -95,7 +96,12 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
 
   const running = {
     create_session: command({
-      fields: z.object({ title: optional(z.string()), workspaceId: optional(id), presetId: optional(id), ...modelFields }),
+      fields: z.object({
+        title: optional(z.string()),
+        workspaceId: optional(id),
+        presetId: optional(id),
+        ...modelFields,
+      }),
       run({ title, workspaceId, presetId, ...wanted }) {
         const { agentChannelId, agentModelId } = settings.get();
         const channels = listChannels().filter(({ enabled }) => enabled);
@@ -114,10 +120,17 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
     }),
     /** A running agent reads it next. Sent again with the same `messageId`, it is still one message. */
     send_message: command({
-      fields: z.object({ ...inSession, text: z.string(), messageId: optional(id), ...modelFields, interrupt: optional(z.boolean()) }),
+      fields: z.object({
+        ...inSession,
+        text: z.string(),
+        messageId: optional(id),
+        ...modelFields,
+        interrupt: optional(z.boolean()),
+      }),
       async run({ sessionId, text, messageId = randomUUID(), interrupt = false, ...wanted }) {
         const session = known(sessionId);
-        const choice = wanted.channelId || wanted.modelId ? chooseModel(listChannels().map(channelItem), wanted, session) : session;
+        const choice =
+          wanted.channelId || wanted.modelId ? chooseModel(listChannels().map(channelItem), wanted, session) : session;
         const request = {
           sessionId,
           userMessage: text,

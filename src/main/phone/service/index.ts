@@ -28,7 +28,10 @@ export async function startService(host: string, preferredPort: number, visits: 
     for (const guest of guests) guest.send(text);
   };
   const timers = [
-    setInterval(() => guests.size > 0 && tellAll({ kind: "connection_profile", profile: visits.profile() }), PROFILE_MS),
+    setInterval(
+      () => guests.size > 0 && tellAll({ kind: "connection_profile", profile: visits.profile() }),
+      PROFILE_MS,
+    ),
     setInterval(() => {
       const oldest = Date.now() - LONGEST_SILENCE_MS;
       for (const guest of guests) if (guest.lastHeardAt < oldest) guest.dismiss(1001, "no sign of life");

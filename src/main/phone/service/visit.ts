@@ -1,7 +1,12 @@
 /** The conversation with one phone: it proves itself with its first frame, and then hears events and sends commands. */
 import { randomUUID } from "node:crypto";
 import { isRecord } from "@riziro/shared";
-import { PHONE_PROTOCOL_VERSION, type ConnectionProfile, type DesktopFrame, type PairedPhone } from "@riziro/shared/phone";
+import {
+  PHONE_PROTOCOL_VERSION,
+  type ConnectionProfile,
+  type DesktopFrame,
+  type PairedPhone,
+} from "@riziro/shared/phone";
 import type { RawData, WebSocket } from "ws";
 import type { AuditKind } from "../access/pairing-codes";
 import type { Commands, CommandContext } from "../commands";

@@ -1,10 +1,14 @@
-import { ImageDown, MessageSquareText, SlidersHorizontal } from "lucide-react";
+import { useAtomValue } from "jotai";
+import { ImageDown, MessageSquareText, SlidersHorizontal, Smartphone } from "lucide-react";
 import { useState, type ReactNode } from "react";
+import { pairedPhonesAtom, phoneServiceAtom } from "../../state/settings/phone";
 import { BotDefaults } from "./bot-defaults";
 import { BotsPanel } from "./bots-panel";
-import { PlatformDot } from "./connection-status";
+import { ConnectionDot, PlatformDot } from "./connection-status";
 import { FeishuPanel } from "./feishu/feishu-panel";
 import { LogoGallery } from "./logo-gallery";
+import { PhonePanel } from "./phone/phone-panel";
+import { connectionOfPhones, phoneSummary } from "./phone/service-label";
 import { dingTalk, feishu, weChat } from "./platforms";
 import { WeChatPanel } from "./wechat/wechat-panel";
 
@@ -16,8 +20,23 @@ const messengers = [
 
 /** Everything that reaches this computer from elsewhere. */
 export function BotsTab() {
-  const [chosen, setChosen] = useState<string>(feishu.id);
-  const rows = [
+  const [chosen, setChosen] = useState<string>("kelvo");
+  const phones = useAtomValue(phoneServiceAtom);
+  const paired = useAtomValue(pairedPhonesAtom);
+  const rows: { name: string; places: Place[] }[] = [
+    {
+      name: "设备与内核",
+      places: [
+        {
+          id: "kelvo",
+          label: "手机 Kelvo",
+          summary: phoneSummary(phones, paired?.length),
+          icon: <Smartphone />,
+          status: <ConnectionDot status={connectionOfPhones(phones)} />,
+          panel: <PhonePanel />,
+        },
+      ],
+    },
     {
       name: "消息平台",
       places: messengers.map(({ platform, panel }) => ({
@@ -63,21 +82,27 @@ export function BotsTab() {
   );
 }
 
-interface PlaceButtonProps {
+interface Place {
   id: string;
   label: string;
+  /** How it stands, in one line. */
+  summary?: string;
   icon: ReactNode;
   status?: ReactNode;
+  panel: ReactNode;
+}
+
+interface PlaceButtonProps extends Omit<Place, "panel"> {
   isActive: boolean;
   onClick(): void;
 }
 
-function PlaceButton({ id, label, icon, status, isActive, onClick }: PlaceButtonProps) {
+function PlaceButton({ id, label, summary, icon, status, isActive, onClick }: PlaceButtonProps) {
   return (
     <button
       type="button"
       id={`bot-settings-tab-${id}`}
-      aria-label={label}
+      aria-label={summary ? `${label}：${summary}` : label}
       aria-current={isActive ? "page" : undefined}
       aria-controls={`bot-settings-panel-${id}`}
       onClick={onClick}
@@ -85,6 +110,7 @@ function PlaceButton({ id, label, icon, status, isActive, onClick }: PlaceButton
     >
       {icon}
       {label}
+      {summary && <span className="text-caption text-muted-foreground">{summary}</span>}
       {status}
     </button>
   );

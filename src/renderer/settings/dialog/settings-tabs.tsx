@@ -155,6 +155,12 @@ const settingsTabs: readonly SettingsTab[] = [
     group: "连接",
     icon: <RadioTower />,
     keywords: [
+      "手机",
+      "Kelvo",
+      "配对",
+      "扫码",
+      "公网",
+      "phone",
       "机器人",
       "飞书",
       "微信",
