@@ -50,7 +50,7 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
   const store = useStore();
   const state = agentStateOf(sessionId);
   const isBusy = useAtomValue(state.isBusy);
-  const { stopping, isCompacting } = useAtomValue(state.stream);
+  const { stopping, isCompacting, backgroundWaiting } = useAtomValue(state.stream);
   const { status } = useBinding(sessionId);
   const hasContextUsage = useHasContextUsage(sessionId);
   const plan = useTaskGraphSummary(sessionId);
@@ -144,6 +144,7 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
         tools={tools}
         isReplying={isBusy}
         isStopping={stopping}
+        stopEffect={backgroundWaiting ? "停止后台任务" : undefined}
         canQueue
         onSend={(text) => void sendDraft(store, sessionId, text)}
         onStop={stop}

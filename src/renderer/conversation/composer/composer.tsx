@@ -36,6 +36,8 @@ interface ComposerProps {
   /** A message may be sent while a reply is written; it then waits for its turn. */
   canQueue?: boolean;
   isStopping?: boolean;
+  /** What the stop button says that it does. */
+  stopEffect?: string;
   /** The draft is empty by then. */
   onSend(text: string): void;
   onStop(): void;
@@ -127,6 +129,7 @@ export function Composer({ ref, draft, tools, children, hasAttachments = false, 
           {isReplying && (
             <StopButton
               isStopping={props.isStopping}
+              effect={props.stopEffect}
               onStop={() => {
                 props.onStop();
                 focus();

@@ -57,11 +57,18 @@ export function SendButton({ canSend, sendWithCmdEnter, ...props }: SendButtonPr
   );
 }
 
+interface StopButtonProps {
+  onStop(): void;
+  isStopping?: boolean;
+  /** What a press does, where that is not plain. */
+  effect?: string;
+}
+
 /** Takes the place of the send button while a reply is written. The second half of a double click is not for it. */
-export function StopButton({ onStop, isStopping }: { onStop(): void; isStopping?: boolean }) {
+export function StopButton({ onStop, isStopping, effect = "停止" }: StopButtonProps) {
   const keys = shortcutOf("stop-generation").text;
   return (
-    <Tooltip text={keys ? `停止 (${keys})` : "停止"}>
+    <Tooltip text={keys ? `${effect} (${keys})` : effect}>
       <button
         type="button"
         aria-label="停止"

@@ -159,6 +159,8 @@ function TourStage({ target, placement = "auto", label, onKeyDown, children }: T
   return (
     <div
       className="fixed inset-0 z-60"
+      // The keys that lead through the tour are heard where the focus is.
+      onMouseDown={(event) => !card.current!.contains(event.target as Node) && event.preventDefault()}
       onKeyDown={(event) => {
         if (event.key === "Tab") trapFocus(event, card.current!);
         else onKeyDown(event);

@@ -23,8 +23,8 @@ export const tourSteps: readonly TourStep[] = [
   },
   {
     target: "new-session",
-    title: "新建会话",
-    body: "一件事一个会话。会话都留在这份列表里，可以搜索、置顶和归档。",
+    title: "一件事一个会话",
+    body: "从这里新建。它们都留在下面的列表里，可以搜索、置顶和归档。",
     placement: "right",
   },
   {

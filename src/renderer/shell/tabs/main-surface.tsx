@@ -12,7 +12,8 @@ export function MainSurface({ activeTabId }: { activeTabId: string }) {
       id="tab-content"
       role="tabpanel"
       {...(split ? { "aria-label": "左右双栏" } : { "aria-labelledby": `tab-${activeTabId}` })}
-      className="group/split relative h-full"
+      // It has the focus only until what it shows takes it.
+      className="group/split relative h-full outline-none"
     >
       {split ? (
         <SplitView group={split} />

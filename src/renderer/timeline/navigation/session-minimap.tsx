@@ -44,7 +44,7 @@ export const SessionMinimap = memo(function SessionMinimap({ items, onJump }: Se
               aria-label={`跳转到第 ${from + 1} 轮：${messagePreview(round.anchor).slice(0, LABEL_LENGTH)}`}
               onPointerEnter={() => setHovered(bar)}
               onClick={() => onJump(round.anchor.id)}
-              className="pointer-events-auto flex w-5 items-center justify-end pr-1"
+              className="pointer-events-auto flex w-5 items-center justify-end"
             >
               <span className={`h-0.75 rounded-full transition-all ${look}`} />
             </button>

@@ -1,6 +1,6 @@
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { useStore } from "jotai";
-import { Blocks, ChevronRight, FileText, Folder, MessagesSquare, Plug, Target } from "lucide-react";
+import { Blocks, ChevronRight, FileText, Folder, FoldVertical, MessagesSquare, Plug, Target } from "lucide-react";
 import {
   Fragment,
   useEffect,
@@ -38,15 +38,25 @@ interface Question {
   enter?: { press: KeyboardEvent; typed: TypedMention };
 }
 
+const isWritten = ({ id, isWhole }: Suggestion, query: string) => isWhole && id === `/${query}`;
+
 function takeAnswer({ isCurrent, answer, enter }: Question): void {
   if (!answer || !enter) return;
   // Whoever has pressed Enter may have written on since.
-  if (answer[0]) enter.typed.choose(answer[0].id);
+  if (answer[0] && !isWritten(answer[0], enter.typed.query)) enter.typed.choose(answer[0].id);
   else if (isCurrent) enter.typed.dismiss(enter.press);
 }
 
 const typingPauseMs = 60;
-const icons = { file: FileText, folder: Folder, session: MessagesSquare, skill: Blocks, mcp: Plug, goal: Target };
+const icons = {
+  file: FileText,
+  folder: Folder,
+  session: MessagesSquare,
+  skill: Blocks,
+  mcp: Plug,
+  goal: Target,
+  compact: FoldVertical,
+};
 
 /** What a mention may become. The focus stays in the editor, which hands the keys on. */
 export function MentionList({ ref, session, typed }: MentionListProps) {
@@ -104,7 +114,10 @@ export function MentionList({ ref, session, typed }: MentionListProps) {
       asked.current!.enter = { press, typed };
       takeAnswer(asked.current!);
     } else if (!row) return false;
-    else if (step) setSelected((active + step + rows.length) % rows.length);
+    else if (key === "Enter" && isWritten(row, query)) {
+      typed.dismiss();
+      return false;
+    } else if (step) setSelected((active + step + rows.length) % rows.length);
     else if (key === "Tab" && row.icon === "folder") expand(row);
     else if (key === "Enter" || key === "Tab") typed.choose(row.id);
     else return (key === "ArrowRight" || key === "ArrowLeft") && expand(row, key === "ArrowRight");

@@ -13,6 +13,7 @@ import type { Store } from "../../../state";
 import { agentWorkspacesAtom, loadSkills } from "../../../state/agents";
 import { goalAtomOf } from "../../../state/goals/goals";
 import type { AskedKind } from "../../composer/chip-rules";
+import { COMPACT_COMMAND } from "../sending/send-turn";
 import { buildFileMentionTree, listFileHits, splitMentionEntryBudget, type Suggestion } from "./suggestions";
 
 interface MentionSource {
@@ -35,13 +36,23 @@ const goalDeeds: Readonly<Record<GoalSubcommand, GoalDeed>> = {
   stop: ["停止", ({ canStop }) => canStop],
   clear: ["清除并归档", ({ canClear }) => canClear],
 };
-const goalCommand: Suggestion = {
-  id: "/goal",
-  label: "/goal",
-  icon: "goal",
-  group: "命令",
-  description: "让 Agent 持续推进一个目标，直到完成",
-};
+const commands: readonly Suggestion[] = [
+  {
+    id: "/goal",
+    label: "/goal",
+    icon: "goal",
+    group: "命令",
+    description: "让 Agent 持续推进一个目标，直到完成",
+  },
+  {
+    id: COMPACT_COMMAND,
+    label: COMPACT_COMMAND,
+    icon: "compact",
+    group: "命令",
+    description: "把之前的内容压缩成摘要，腾出上下文",
+    isWhole: true,
+  },
+];
 
 export const mentionSources: Record<AskedKind, MentionSource> = {
   goal: {
@@ -98,7 +109,7 @@ export const mentionSources: Record<AskedKind, MentionSource> = {
             icon: "skill" as const,
             group: "调用 skill",
           }));
-        return "goal".startsWith(query) ? [goalCommand, ...found] : found;
+        return [...commands.filter(({ id }) => id.startsWith(`/${query}`)), ...found];
       };
     },
   },

@@ -5,11 +5,13 @@ import { byName } from "../../../lib/by-name";
 export interface Suggestion {
   id: string;
   label: string;
-  icon: "file" | "folder" | "session" | "skill" | "mcp" | "goal";
+  icon: "file" | "folder" | "session" | "skill" | "mcp" | "goal" | "compact";
   description?: string;
   /** The heading that it stands under. */
   group: string;
   children?: Suggestion[];
+  /** A command with nothing behind it: Enter sends it once it is written out. */
+  isWhole?: boolean;
 }
 
 export interface SuggestionRow extends Suggestion {

@@ -55,7 +55,8 @@ function BackgroundTaskChip({ process, ...actions }: ChipProps) {
         <SquareTerminal aria-hidden className="size-3.5 shrink-0 text-muted-foreground" />
         <ProcessName process={process} />
         <span className={`${figure} max-sm:hidden`}>Shell {shortTaskId(id)}</span>
-        <span className={figure}>{formatTaskDuration(seconds)}</span>
+        {/* The buttons behind it stay where they are. */}
+        <span className={`${figure} min-w-11`}>{formatTaskDuration(seconds)}</span>
       </button>
       <ChipButtons process={process} {...actions} />
     </li>

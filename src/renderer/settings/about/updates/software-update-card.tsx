@@ -36,13 +36,12 @@ export function SoftwareUpdateCard() {
 
 function ReleasePage() {
   const releasePage = useHostData("发布页", desktopAPI.getMakersPages).value?.releasePage;
+  if (!releasePage) return <SettingRow label={LABEL} description="当前构建未提供应用内更新。" />;
   return (
     <SettingRow label={LABEL} description="当前构建未提供应用内更新，可打开官方发布页查看安装包。">
-      {releasePage && (
-        <Button icon={<ExternalLink />} onClick={() => openPage(releasePage, "无法打开发布页")}>
-          官方发布页
-        </Button>
-      )}
+      <Button icon={<ExternalLink />} onClick={() => openPage(releasePage, "无法打开发布页")}>
+        官方发布页
+      </Button>
     </SettingRow>
   );
 }

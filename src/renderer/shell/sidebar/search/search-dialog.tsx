@@ -165,8 +165,8 @@ interface ResultRowProps {
   onChoose(): void;
 }
 
-/** Of Markdown: nobody reads them in one line. */
-const MARKS = /\*\*|~~|`/g;
+/** Of Markdown, with the line below the head of a table: nobody reads them in one line. */
+const MARKS = /\*\*|~~|`|(?:\| )?(?::?-{3,}:? *\| *)+|\| (?=\|)/g;
 
 function ResultRow({ id, result, query, isSelected, onPoint, onChoose }: ResultRowProps) {
   const { type, title, archived, snippet } = result;

@@ -75,7 +75,7 @@ export function RepositoryChanges({ changes, dirPath, baseRef, onReverted }: Rep
           className={`flex shrink-0 items-center gap-1.5 pr-1 text-caption tabular-nums ${canRevert ? rowNote : ""}`}
         >
           {additions > 0 && <span className="text-success">+{additions}</span>}
-          {deletions > 0 && <span className="text-danger">-{deletions}</span>}
+          {deletions > 0 && <span className="text-danger">−{deletions}</span>}
           {(status === "untracked" || file.isNew) && <Badge tone="warning">新文件</Badge>}
         </span>
         {canRevert && <RevertButton file={file} dirPath={dirPath} onReverted={onReverted} />}
