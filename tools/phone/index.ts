@@ -102,6 +102,7 @@ export type Phone = Awaited<ReturnType<typeof connect>>;
 
 export async function connect({ deviceId, credential }: Pick<Pairing, "deviceId" | "credential">, place: Place) {
   const events: HeardEvent[] = [];
+  const chats: Frame[] = [];
   const answers = new Map<string, (frame: Frame) => void>();
   let socket: WebSocket;
   let closed: Promise<string>;
@@ -127,6 +128,7 @@ export async function connect({ deviceId, credential }: Pick<Pairing, "deviceId"
   }
   function take(frame: Frame): void {
     if (frame.kind === "agent_event") events.push(frame as unknown as HeardEvent);
+    if (frame.kind === "chat_event") chats.push(frame);
     const answer = answers.get(String(frame.requestId));
     if (!answer) return;
     answers.delete(String(frame.requestId));
@@ -143,6 +145,8 @@ export async function connect({ deviceId, credential }: Pick<Pairing, "deviceId"
 
   return {
     events,
+    /** What windows are told about replies in Chat. */
+    chats,
     /** How often the events it had missed were gone. */
     snapshots: () => snapshots,
     /** Gives the answer's data, and throws what the desktop says against it. */

@@ -3,7 +3,7 @@ import { checkedTitle } from "@riziro/shared/conversations";
 import type { ConversationStore } from "@riziro/session-store/conversations";
 import type { ConversationMeta } from "@riziro/shared/conversations";
 import type { Attachments } from "../attachments";
-import { createReplyAudience } from "./reply-audience";
+import { createReplyAudience, type ReplyFollower } from "./reply-audience";
 import { checkedEdit, checkedSendRequest } from "./send-request";
 import type { ChatService } from "./service";
 import type { ConversationTitles } from "./service/titles";
@@ -15,6 +15,7 @@ export interface ChatHandlerPorts {
   titles: ConversationTitles;
   listChanged(): void;
   listUnreadable(): void;
+  replyTold: ReplyFollower;
 }
 
 /** So many messages leave the host at once. A page that wants older ones asks for those before its first. */
@@ -22,7 +23,7 @@ const MAX_PAGE_LENGTH = 2000;
 
 export function registerChatHandlers(messages: PageMessages, ports: ChatHandlerPorts): void {
   const { conversations, service, titles, listChanged, listUnreadable } = ports;
-  const audience = createReplyAudience(messages);
+  const audience = createReplyAudience(messages, ports.replyTold);
 
   function existing(id: string): ConversationMeta {
     const conversation = conversations.getConversationMeta(id);

@@ -4,6 +4,7 @@ import { createConversationStore, type ConversationStore } from "@riziro/session
 import type { ConfigLayout } from "@riziro/session-store/root";
 import type { SecretBox } from "@riziro/session-store/secrets";
 import type { Attachments } from "../attachments";
+import type { ReplyFollower } from "./reply-audience";
 import { registerChatHandlers } from "./handlers";
 import { createChatService, type ChatServicePorts } from "./service";
 import { createConversationTitles } from "./service/titles";
@@ -38,6 +39,8 @@ export interface Chat {
   joinPrompts(packed: unknown): boolean;
   /** Returns the way to end that. */
   watchTools(messages: PageMessages): () => void;
+  /** Hears what windows are told about replies that are being written. Gives the way to end that. */
+  followReplies(follower: ReplyFollower): () => void;
   /** Ends every reply that is being written, and resolves when what had arrived is stored. */
   stopReplies(): Promise<void>;
   /** Titles of the conversations whose replies are being written. */
@@ -63,8 +66,14 @@ export function createChat(ports: ChatPorts): Chat {
   const prompts = createSystemPrompts({ path: layout.systemPromptsPath, changed: promptsChanged });
   const service = createChatService({ ...modelPorts, conversations, attachments, tools });
   const titles = createConversationTitles({ ...modelPorts, conversations });
+  const followers = new Set<ReplyFollower>();
+  const replyTold: ReplyFollower = (...news) => followers.forEach((follower) => follower(...news));
   return {
     conversations,
+    followReplies(follower) {
+      followers.add(follower);
+      return () => void followers.delete(follower);
+    },
     searchAccount: tools.searchAccount,
     pictureAccount: tools.pictureAccount,
     canMakePictures: tools.canMakePictures,
@@ -78,7 +87,8 @@ export function createChat(ports: ChatPorts): Chat {
       return conversations.listConversations().flatMap(({ id, title }) => (atWork.has(id) ? [title] : []));
     },
     registerHandlers(messages) {
-      registerChatHandlers(messages, { conversations, attachments, service, titles, listChanged, listUnreadable });
+      const told = { listChanged, listUnreadable, replyTold };
+      registerChatHandlers(messages, { conversations, attachments, service, titles, ...told });
       registerWelcomeHandlers(messages, { attachments, conversations, listChanged });
       registerToolHandlers(messages, tools);
       registerSystemPromptHandlers(messages, prompts);

@@ -10,7 +10,10 @@ export interface ReplyAudience {
   join(conversationId: string, window: DesktopWindow): void;
 }
 
-export function createReplyAudience(messages: PageMessages): ReplyAudience {
+/** Hears every reply too, without being a window. */
+export type ReplyFollower = (conversationId: string, channel: PushName, payload: unknown) => void;
+
+export function createReplyAudience(messages: PageMessages, told: ReplyFollower): ReplyAudience {
   const audiences = new Map<string, Set<DesktopWindow>>();
 
   return {
@@ -20,6 +23,7 @@ export function createReplyAudience(messages: PageMessages): ReplyAudience {
         const open = [...windows].filter(({ isClosed }) => !isClosed);
         if (open.length === 0) messages.sendToAll(name, ...payload);
         for (const window of open) window.send(name, ...payload);
+        told(conversationId, name, payload[0]);
       }
       return {
         asked(event) {

@@ -86,7 +86,13 @@ export function createPhone(ports: PhonePorts) {
       console.warn(`[Remote] ${warning}`);
       if (!environment.RIZIRO_REMOTE_PORT) savePort(port);
     }
-    unfollow = [runs.follow(events.take), sessions.followNews(events.take)];
+    unfollow = [
+      runs.follow(events.take),
+      sessions.followNews(events.take),
+      ports.chat.followReplies((conversationId, channel, payload) =>
+        service?.tellAll({ kind: "chat_event", conversationId, channel, payload }),
+      ),
+    ];
     showKey();
     console.info(`[Remote] 服务已在 ${host}:${port} 就绪`);
   }

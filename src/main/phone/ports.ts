@@ -2,6 +2,7 @@ import type { ConfigLayout } from "@riziro/session-store/root";
 import type { SecretBox } from "@riziro/session-store/secrets";
 import type { Channel } from "@riziro/shared/messages";
 import type { AppSettings, AppSettingsUpdate } from "@riziro/shared/settings";
+import type { Chat } from "../chat";
 import type { Files } from "../files";
 import type { PersonActions, Runs } from "../runs";
 import type { Sessions } from "../sessions";
@@ -30,6 +31,7 @@ export interface PhonePorts {
   runs: Pick<Runs, "ownerOf" | "follow" | "isRunning">;
   person: PersonActions;
   files: Pick<Files, "locate">;
+  chat: Pick<Chat, "followReplies">;
   listChannels(): readonly PhoneChannel[];
   environment: PhoneEnvironment;
 }

@@ -6,7 +6,7 @@ import type { AgentRuntime } from "@riziro/shared/sessions";
 import { afterEach, expect, test, vi } from "vitest";
 import { atHome, connect, fromElsewhere, pair, type Phone } from "../../../tools/phone";
 import { scan } from "../../../tools/phone/scan";
-import { startAgentHost, until, type AgentHost } from "./test-agent-host";
+import { MODEL, startAgentHost, until, type AgentHost } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
 provideHome({ RIZIRO_REMOTE_HOST: "127.0.0.1" });
@@ -27,7 +27,11 @@ async function turnOn(runtime: AgentRuntime = "pi"): Promise<void> {
 const showCode = async () => scan((await host.page.call("remote:pairing-qr")).dataUrl);
 
 const requestsOn = (from: Phone) =>
-  from.command<{ permissions: (PermissionRequest & { choices: { label: string }[] })[] }>("list_requests");
+  from.command<{
+    permissions: (PermissionRequest & { choices: { label: string }[] })[];
+    questions: object[];
+    plans: object[];
+  }>("list_requests");
 
 test.each<AgentRuntime>(["pi", "claude"])("a phone follows and drives a run on %s", async (runtime) => {
   await turnOn(runtime);
@@ -65,6 +69,36 @@ test.each<AgentRuntime>(["pi", "claude"])("a phone follows and drives a run on %
   await host.page.call("remote:revoke", id);
   expect(await phone.ended()).toBe("4001 unauthorized");
   await expect(connect(pairing, atHome(code))).rejects.toThrow("4001 authentication failed");
+});
+
+test("a phone answers a question and a plan, and reads a chat along", async () => {
+  await turnOn();
+  const code = await showCode();
+  phone = await connect(await pair(code), atHome(code));
+  const { sessionId } = host;
+  await phone.command("set_permission_mode", { sessionId, mode: "plan" });
+  const question = { question: "哪一份？", header: "文件", options: [{ label: "甲" }, { label: "乙" }] };
+  host.provider.play(
+    { steps: [{ call: "AskUserQuestion", with: { questions: [question] } }] },
+    { steps: [{ call: "ExitPlanMode", with: { plan: "# 改甲" } }] },
+    { steps: [{ say: "改好了" }] },
+  );
+  await phone.command("send_message", { sessionId, text: "改一下文件" });
+  const asked = await until(async () => (await requestsOn(phone!)).questions[0]);
+  await phone.command("answer_questions", { request: asked, answers: { "哪一份？": "甲" } });
+  const plan = await until(async () => (await requestsOn(phone!)).plans[0]);
+  expect(plan).toMatchObject({ plan: "# 改甲", choices: [{}, {}, {}, {}] });
+  await phone.command("answer_plan", { request: plan, action: "approve_edit" });
+  await until(() => phone!.events.some(({ payload }) => payload.event?.type === "run_idle"));
+  const { messages } = await phone.command<{ messages: object[] }>("get_messages", { sessionId });
+  expect(JSON.stringify(messages)).toContain("改好了");
+  expect(await phone.command("get_session", { sessionId })).toMatchObject({ session: { permissionMode: "auto" } });
+
+  const conversation = await host.page.call("chat:create-conversation", "聊天", MODEL, host.channelId);
+  const chosen = { conversationId: conversation.id, channelId: host.channelId, modelId: MODEL };
+  host.provider.play({ steps: [{ say: "在" }] });
+  await host.page.call("chat:send-message", { ...chosen, userMessage: "在吗", runId: "one", messageHistory: [] });
+  await until(() => phone!.chats.some(({ channel }) => channel === "chat:stream:complete"));
 });
 
 test("from elsewhere a phone knows the desktop by its key, also at another address", async () => {

@@ -3,9 +3,9 @@ import type { Areas } from "./areas";
 
 /** The person's phone, which does what their windows do. */
 export function wirePhone(areas: Areas): void {
-  const { layout, secrets, settings, desktop, startup, quit, services, sessions, files, runs } = areas;
+  const { layout, secrets, settings, desktop, startup, quit, services, sessions, files, chat, runs } = areas;
   const phone = createPhone({
-    ...{ layout, secrets, settings, sessions, runs, files },
+    ...{ layout, secrets, settings, sessions, runs, files, chat },
     person: runs.person,
     listChannels: services.channels.store.list,
     environment: process.env,

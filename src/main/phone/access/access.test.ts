@@ -24,7 +24,12 @@ test("a code counts once and briefly, and wrong ones only lock out who has sent 
   expect(() => codes.consume(code, "tunnel 1")).toThrow("配对尝试过多");
   codes.consume(code, "lan 1");
   expect(() => codes.consume(code, "lan 1")).toThrow("配对码无效");
-  expect(codes.audit().map(({ kind }) => kind).slice(-3)).toEqual(["rate_limited", "pairing_consumed", "pairing_rejected"]);
+  expect(
+    codes
+      .audit()
+      .map(({ kind }) => kind)
+      .slice(-3),
+  ).toEqual(["rate_limited", "pairing_consumed", "pairing_rejected"]);
 
   const late = codes.refresh().code;
   vi.advanceTimersByTime(120_000);

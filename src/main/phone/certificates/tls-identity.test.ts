@@ -28,12 +28,15 @@ test("the key outlives a change of the address, and only an order replaces it", 
   expect(open().renew("203.0.113.8").pin).toBe(open().load()!.pin);
 });
 
-test.skipIf(process.platform === "win32")("a lost key, and one that others can read, are refused until it is renewed", () => {
-  const { pin } = open().ensure("203.0.113.7");
-  const path = join(folder, "tls", "identity.json");
-  chmodSync(path, 0o644);
-  expect(() => open().load()).toThrow("TLS 身份文件权限无效");
-  rmSync(path);
-  expect(() => open().ensure("203.0.113.7")).toThrow("TLS 身份缺失");
-  expect(open().renew("203.0.113.7").pin).not.toBe(pin);
-});
+test.skipIf(process.platform === "win32")(
+  "a lost key, and one that others can read, are refused until it is renewed",
+  () => {
+    const { pin } = open().ensure("203.0.113.7");
+    const path = join(folder, "tls", "identity.json");
+    chmodSync(path, 0o644);
+    expect(() => open().load()).toThrow("TLS 身份文件权限无效");
+    rmSync(path);
+    expect(() => open().ensure("203.0.113.7")).toThrow("TLS 身份缺失");
+    expect(open().renew("203.0.113.7").pin).not.toBe(pin);
+  },
+);

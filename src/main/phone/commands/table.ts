@@ -138,9 +138,12 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
           ...(choice.channelId && { channelId: choice.channelId }),
           ...(choice.modelId && { modelId: choice.modelId }),
         };
-        await once(`message ${sessionId} ${messageId}`, () =>
-          runs.ownerOf(sessionId) ? person.queue({ ...request, interrupt }) : person.send(request),
-        );
+        await once(`message ${sessionId} ${messageId}`, async () => {
+          // It may have been sent to this desktop before its last restart.
+          const { messages } = await sessions.readPage(sessionId, { tail: 50 });
+          if (messages.some(({ uuid }) => uuid === messageId)) return;
+          await (runs.ownerOf(sessionId) ? person.queue({ ...request, interrupt }) : person.send(request));
+        });
         return { messageId };
       },
     }),

@@ -24,14 +24,12 @@ export async function startService(host: string, preferredPort: number, visits: 
     }),
   );
   const tellAll = (frame: DesktopFrame) => {
+    if (guests.size === 0) return;
     const text = JSON.stringify(frame);
     for (const guest of guests) guest.send(text);
   };
   const timers = [
-    setInterval(
-      () => guests.size > 0 && tellAll({ kind: "connection_profile", profile: visits.profile() }),
-      PROFILE_MS,
-    ),
+    setInterval(() => tellAll({ kind: "connection_profile", profile: visits.profile() }), PROFILE_MS),
     setInterval(() => {
       const oldest = Date.now() - LONGEST_SILENCE_MS;
       for (const guest of guests) if (guest.lastHeardAt < oldest) guest.dismiss(1001, "no sign of life");

@@ -73,7 +73,10 @@ test("a thousand strangers get nothing and keep nobody out", async () => {
 
 test.each([
   { sent: JSON.stringify({ type: "authenticate", deviceId, credential: "guess" }), end: "authentication failed" },
-  { sent: JSON.stringify({ type: "authenticate", deviceId: "another", credential: "secret" }), end: "authentication failed" },
+  {
+    sent: JSON.stringify({ type: "authenticate", deviceId: "another", credential: "secret" }),
+    end: "authentication failed",
+  },
   { sent: JSON.stringify({ type: "list_sessions", deviceId }), end: "authentication failed" },
   { sent: "x".repeat(8193), end: "authentication failed" },
   { protocol: "another", sent: "", end: "unauthorized" },
