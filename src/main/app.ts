@@ -15,6 +15,7 @@ import { wireCaptures } from "./wiring/captures";
 import { wireChat } from "./wiring/chat";
 import { wireDelegation } from "./wiring/delegation";
 import { wireDiagnosis } from "./wiring/diagnosis";
+import { wireDictation } from "./wiring/dictation";
 import { wireEnvironment } from "./wiring/environment";
 import * as features from "./wiring/features";
 import { wireFiles } from "./wiring/files";
@@ -23,6 +24,7 @@ import { wireGoals } from "./wiring/goals";
 import { wireGovernor } from "./wiring/governor";
 import { wireMcpServers } from "./wiring/mcp-servers";
 import { wirePlanning } from "./wiring/planning";
+import { wirePresence } from "./wiring/presence";
 import { wireRewind } from "./wiring/rewind";
 import { wireServices } from "./wiring/services";
 import { wireSessions } from "./wiring/sessions";
@@ -67,6 +69,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const diagnosis = wireDiagnosis(areas, { captures, rewind });
   wireBridges(areas, { ...wireMcpServers(areas), automations });
   for (const wire of Object.values(features)) wire(areas);
+  wirePresence(areas, { dictation: wireDictation(areas) });
 
   const { startup, quit, quitPasses } = base;
   startup.unshift(

@@ -11,6 +11,9 @@ const root = document.getElementById("root")!;
 const specialWindows = {
   planning: lazy(async () => ({ default: (await import("./views/planning/planning-window-app")).PlanningWindowApp })),
   "quick-task": lazy(async () => ({ default: (await import("./shell/quick-task/quick-task-app")).QuickTaskApp })),
+  "voice-dictation": lazy(async () => ({
+    default: (await import("./shell/dictation/voice-dictation-app")).VoiceDictationApp,
+  })),
   "detached-preview": lazy(async () => ({
     default: (await import("./shell/detached-preview/detached-preview-app")).DetachedPreviewApp,
   })),

@@ -53,6 +53,7 @@ export type Ability =
   | "badge"
   | "application-menu"
   | "global-shortcuts"
+  | "paste-text"
   | "power-events";
 
 export class UnavailableError extends Error {
@@ -99,17 +100,23 @@ export interface WindowOptions {
   bounds?: Rectangle | { width: number; height: number } | ((workAreas: readonly Rectangle[]) => Rectangle);
   /** The application ends although this window is still there. */
   isPopup?: boolean;
+  /** It comes up behind the person's work, and smaller than a sight where the system can do that. */
+  isQuiet?: boolean;
 }
 
 export interface PopupOptions {
   address: string;
   /** Where it goes, on the display that the pointer is on. */
   place(workArea: Rectangle): Rectangle;
+  /** The person goes on working where they are. Where no system can do that, it takes the focus like any window. */
+  leavesFocus?: boolean;
 }
 
 /** A small window without a frame, above all others, that is called up again and again. It keeps no application alive. */
 export interface Popup {
   readonly isShown: boolean;
+  /** Opens it ahead, hidden. Undefined where a system cannot hide windows: then it waits for `show`. */
+  prepare(): Promise<DesktopWindow | undefined>;
   /** Resolves with its window when it is there, in front. */
   show(): Promise<DesktopWindow>;
   /** Where a system cannot hide windows it closes, and the next call opens it anew. */
@@ -175,7 +182,8 @@ export interface DesktopWindow {
   on<Event extends keyof WindowEvents>(event: Event, listener: WindowEvents[Event]): Release;
 
   // These reject with a `WindowClosedError` once the window is closed, or closes before they are done.
-  setBounds(bounds: Rectangle): Promise<void>;
+  /** What is left out stays as it is. */
+  setBounds(bounds: Partial<Rectangle>): Promise<void>;
   minimize(): Promise<void>;
   maximize(): Promise<void>;
   setFullScreen(fullScreen: boolean): Promise<void>;
@@ -394,6 +402,13 @@ export interface SystemServices {
   setOpensAtLogin(enabled: boolean): Promise<void>;
   /** Puts Riziro among the system's programs, which then also brings it the links that begin with `riziro://`. */
   installLauncher(): Promise<void>;
+  /**
+   * Puts text where the person is writing, in whatever program that is. The clipboard is theirs, and afterwards as it was.
+   * Rejects when nobody has taken the text.
+   */
+  pasteText(text: string): Promise<void>;
+  /** Whether the system lets programs like ours hear the microphone. Where only the browser is told, it says so itself. */
+  microphoneAccess(): Promise<"granted" | "denied">;
   /** Shows a number at the application's icon in the dock or taskbar; 0 shows none. */
   showBadge(count: number): Promise<void>;
 }

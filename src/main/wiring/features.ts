@@ -9,7 +9,6 @@ export { wireBrowser } from "./browser";
 export { wireTerminals } from "./terminals";
 export { wireTaskService } from "./task-service";
 export { wireHousekeeping } from "./housekeeping";
-export { wirePresence } from "./presence";
 export { wireUpdates } from "./updates";
 export { wireFeedback } from "./feedback";
 export { wirePhone } from "./phone";

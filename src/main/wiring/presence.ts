@@ -1,16 +1,17 @@
 import { UnavailableError, WindowClosedError, type DesktopWindow, type Tray } from "@riziro/desktop";
-import { globalShortcutIds, isGlobalShortcutWanted } from "@riziro/shared/global-shortcuts";
+import { globalShortcutIds, isGlobalShortcutWanted, sharesKeysWithTerminal } from "@riziro/shared/global-shortcuts";
 import { noticeOfRequest } from "@riziro/shared/permissions";
 import { createGlobalShortcuts } from "../shell/presence/global-shortcuts";
 import { maintainLauncher } from "../shell/presence/launcher";
 import { createQuickTask } from "../shell/presence/quick-task";
 import { buildTrayMenu, groupTraySessions, type TrayActions } from "../shell/presence/tray-menu";
+import type { Dictation } from "../dictation";
 import type { Areas } from "./areas";
 
 const TRAY_DELAY_MS = 500;
 
 /** How Riziro is there while people work in other programs: launcher, tray, keys and the quick task. */
-export function wirePresence(areas: Areas): void {
+export function wirePresence(areas: Areas, { dictation }: { dictation: Dictation }): void {
   const { desktop, settings, isPackaged, startup, quit, shell, sessions, runs, approvals } = areas;
   const { presence, application, messages } = desktop;
 
@@ -34,6 +35,12 @@ export function wirePresence(areas: Areas): void {
     run: {
       "quick-task": () => inBackground(quickTask.toggle()),
       "show-main-window": actions.showMainWindow,
+      "voice-dictation": () => {
+        const window = shell.focusedWindow();
+        if (window && !dictation.isUnderWay && sharesKeysWithTerminal(settings.get())) {
+          window.send("terminal:key-pressed");
+        } else inBackground(dictation.toggle());
+      },
     },
   });
   messages.handle("quick-task:reregister-global-shortcuts", shortcuts.registerAll);

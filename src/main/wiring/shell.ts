@@ -68,12 +68,15 @@ export function wireShell(base: Base) {
     return windows.appWindows.primary()?.window;
   }
 
-  const isLookedAt = () => windows.appWindows.all().some(({ window }) => window.isFocused);
+  const focusedWindow = () => windows.appWindows.all().find(({ window }) => window.isFocused)?.window;
+  const isLookedAt = () => focusedWindow() !== undefined;
 
   return {
     ...windows,
     showMainWindow,
     isLookedAt,
+    /** The window with the whole application in which the person works now. */
+    focusedWindow,
     tellPerson: createPersonNotices({
       desktop,
       showMainWindow,

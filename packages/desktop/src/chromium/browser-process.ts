@@ -20,7 +20,7 @@ export interface Browser {
   /** Resolves when the process is gone, whoever ended it, with whether it ended in order. */
   readonly ended: Promise<boolean>;
   /** Asks the browser for an application window. Its empty page announces itself on the pipe, by an address with this mark. */
-  openApplicationWindow(mark: string): Promise<void>;
+  openApplicationWindow(mark: string, isQuiet?: boolean): Promise<void>;
   findCompanion(): Promise<Companion | undefined>;
   end(): Promise<void>;
 }
@@ -127,11 +127,12 @@ export async function startBrowser(
     pipe,
     ended,
     findCompanion,
-    async openApplicationWindow(mark) {
+    async openApplicationWindow(mark, isQuiet = false) {
       const address = startAddress + mark;
       const opener = await findCompanion();
       if (opener) {
-        const window = { type: "popup", focused: true, url: address };
+        const manner = isQuiet ? { state: "minimized" } : { focused: true };
+        const window = { type: "popup", ...manner, url: address };
         await opener.ask(`chrome.windows.create(${JSON.stringify(window)}).then(() => {})`);
         return;
       }

@@ -12,7 +12,7 @@ export interface PageTarget {
 /** Matches the pages that appear in the browser with the windows that we asked for. */
 export interface PageArrivals {
   /** Opens an application window with an empty page, because a page may run before we reach it and ours must not. */
-  open(): Promise<PageTarget>;
+  open(isQuiet: boolean): Promise<PageTarget>;
   /**
    * The first window of a browser that is just starting; the next who opens a window gets this one. A window that the
    * browser opens by itself has to be awaited before the browser is asked for its pages.
@@ -29,13 +29,13 @@ export function createPageArrivals(currentBrowser: () => Promise<Browser>): Page
   let lastNumber = 0;
   let spare: PageTarget | undefined;
 
-  async function openIn(browser: Browser, mark = `#${++lastNumber}`): Promise<PageTarget> {
+  async function openIn(browser: Browser, mark = `#${++lastNumber}`, isQuiet = false): Promise<PageTarget> {
     let timer: NodeJS.Timeout | undefined;
     try {
       return await new Promise((resolve, reject) => {
         timer = setTimeout(() => reject(new Error("浏览器没有打开窗口")), arrivalLimitMs);
         awaited.set(mark, resolve);
-        if (mark !== firstWindowMark) browser.openApplicationWindow(mark).catch(reject);
+        if (mark !== firstWindowMark) browser.openApplicationWindow(mark, isQuiet).catch(reject);
       });
     } finally {
       clearTimeout(timer);
@@ -48,11 +48,11 @@ export function createPageArrivals(currentBrowser: () => Promise<Browser>): Page
       const page = await openIn(browser, browser.isHeadless ? undefined : firstWindowMark);
       return (spare = { ...page, isRunning: true });
     },
-    async open() {
+    async open(isQuiet) {
       const browser = await currentBrowser();
       const page = spare?.browser === browser ? spare : undefined;
       spare = undefined;
-      return page ?? openIn(browser);
+      return page ?? openIn(browser, undefined, isQuiet);
     },
     arrive(page, address) {
       const resolve = awaited.get(address.slice(address.lastIndexOf("#")));

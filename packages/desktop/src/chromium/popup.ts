@@ -8,22 +8,34 @@ interface Shown {
   readonly floating: FloatingWindow | undefined;
 }
 
-export function createPopup(windows: Pick<Windows, "open" | "workAreas">, { address, place }: PopupOptions): Popup {
+export function createPopup(
+  windows: Pick<Windows, "open" | "workAreas">,
+  { address, place, leavesFocus = false }: PopupOptions,
+): Popup {
   let popup: Promise<Shown> | undefined;
   let isShown = false;
 
   async function open(): Promise<Shown> {
     const before = new Set(await knownWindows());
     const workArea = await workAreaAtPointer();
-    const window = await windows.open({ address, isPopup: true, ...(workArea && { bounds: place(workArea) }) });
+    const bounds = workArea && place(workArea);
+    // Without a way to hide it, a quiet window would stay small.
+    const isQuiet = leavesFocus && hasScreenServer();
+    const window = await windows.open({ address, isPopup: true, isQuiet, ...(bounds && { bounds }) });
     window.on("closed", () => {
       popup = undefined;
       isShown = false;
     });
     const added = (await knownWindows()).find((id) => !before.has(id));
-    const floating = added === undefined ? undefined : await floatWindow(added).catch(() => undefined);
+    const floating = added === undefined ? undefined : await floatWindow(added, leavesFocus).catch(() => undefined);
     return { window, floating };
   }
+
+  const opened = () =>
+    (popup ??= open().catch((error: unknown) => {
+      popup = undefined;
+      throw error;
+    }));
 
   async function workAreaAtPointer(): Promise<Rectangle | undefined> {
     const areas = await windows.workAreas();
@@ -35,21 +47,34 @@ export function createPopup(windows: Pick<Windows, "open" | "workAreas">, { addr
     get isShown() {
       return isShown;
     },
+    async prepare() {
+      if (!hasScreenServer()) return undefined;
+      const { window, floating } = await opened();
+      if (isShown) return window;
+      if (floating) await floating.hide();
+      else await window.destroy();
+      return floating && window;
+    },
     async show() {
       const isThere = popup !== undefined;
-      popup ??= open().catch((error: unknown) => {
-        popup = undefined;
-        throw error;
-      });
-      const { window, floating } = await popup;
+      const wasShown = isShown;
       isShown = true;
-      if (isThere) {
-        await floating?.show();
-        const workArea = await workAreaAtPointer();
-        if (workArea) await window.setBounds(place(workArea));
+      try {
+        const { window, floating } = await opened();
+        if (isThere && !(leavesFocus && wasShown)) {
+          await floating?.show();
+          const workArea = await workAreaAtPointer();
+          const moved = workArea && window.setBounds(place(workArea));
+          // Who leaves the focus is wanted at once, and takes its place meanwhile.
+          if (leavesFocus) moved?.catch(() => {});
+          else await moved;
+        }
+        if (!leavesFocus) await window.focus();
+        return window;
+      } catch (error) {
+        isShown = false;
+        throw error;
       }
-      await window.focus();
-      return window;
     },
     async hide() {
       if (!popup) return;

@@ -13,7 +13,7 @@ export interface WindowPlace {
   settle(): void;
   /** Resolves when `state` is what the user sees, also after a move that nobody told of. */
   refresh(): Promise<void>;
-  setBounds(bounds: Rectangle): Promise<void>;
+  setBounds(bounds: Partial<Rectangle>): Promise<void>;
   show(windowState: "minimized" | "maximized" | "fullscreen"): Promise<void>;
   /** To the normal state, whatever it takes. */
   restore(): Promise<void>;
@@ -99,7 +99,7 @@ export async function findWindowPlace(
     },
     async setBounds({ x, y, width, height }) {
       await restore();
-      await change({ left: x, top: y, width, height });
+      await change(definedOnly({ left: x, top: y, width, height }));
     },
     async show(windowState) {
       if ((await look()).windowState === windowState) return;
@@ -114,6 +114,6 @@ export async function findWindowPlace(
   };
 }
 
-function definedOnly(bounds: Bounds): Bounds {
+function definedOnly(bounds: { [Side in keyof Bounds]: Bounds[Side] | undefined }): Bounds {
   return Object.fromEntries(Object.entries(bounds).filter(([, value]) => value !== undefined));
 }

@@ -100,19 +100,21 @@ export function createWindows({
 
     createPopup: (options) => createPopup(set, options),
 
-    async open({ address, bounds, isPopup = false }) {
+    async open({ address, bounds, isPopup = false, isQuiet = false }) {
       if (isEnding) throw new WindowClosedError();
       const id = `window-${++lastNumber}`;
       const opened = createApplicationWindow(id, {
         address,
         admit: (window) => admit({ window }),
-        openPage: arrivals.open,
+        openPage: () => arrivals.open(isQuiet),
         mayReload,
         onDark,
         onTone,
         chooseFiles,
         onZoom: zoom,
         onFocused() {
+          // Its page believes to have the focus, which is still where it was.
+          if (isQuiet) return;
           for (const other of all()) if (other !== opened) other.loseFocus();
         },
         onClosed() {

@@ -106,6 +106,7 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}): MemoryD
         get isShown() {
           return popup !== undefined && !popup.isClosed;
         },
+        prepare: async () => undefined,
         show: async () => (popup = await windows.open({ address, isPopup: true, bounds: place(workAreas[0]!) })),
         hide: close,
         close,

@@ -108,6 +108,8 @@ export interface MemorySystem extends SystemServices {
     target: string;
   }[];
   badge: number;
+  /** What was put into other programs, oldest first. */
+  readonly pasted: string[];
 }
 
 export function createMemorySystem(missing: MissingAbilities): MemorySystem {
@@ -116,6 +118,12 @@ export function createMemorySystem(missing: MissingAbilities): MemorySystem {
   const system: MemorySystem = {
     opened,
     badge: 0,
+    pasted: [],
+    async pasteText(text) {
+      need(missing, "paste-text");
+      system.pasted.push(text);
+    },
+    microphoneAccess: async () => "granted",
     async openExternal(address) {
       opened.push({ by: "openExternal", target: externalAddress(address) });
     },

@@ -102,7 +102,7 @@ export function createMemoryWindow(
       if (event === "title-changed") title = args[0] as string;
       listenersOf(event).call(...args);
     },
-    setBounds: (normalBounds) => change({ ...plain, normalBounds }),
+    setBounds: (bounds) => change({ ...plain, normalBounds: { ...state.normalBounds, ...bounds } }),
     minimize: () => change({ isMinimized: true }),
     maximize: () => change({ ...plain, isMaximized: true }),
     async setFullScreen(isFullScreen) {

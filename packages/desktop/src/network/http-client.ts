@@ -95,6 +95,7 @@ export function createHttpClient({ proxyUrl, proxiesThisMachine, userAgent }: Ht
         const undici = await import("undici");
         return await openLiveSocket(undici, roadThrough(proxy, undici), request);
       } catch (error) {
+        request.signal?.throwIfAborted();
         throw explainFailure(error, request.url, proxy);
       }
     },

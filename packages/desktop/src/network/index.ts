@@ -6,7 +6,7 @@ export {
   type HttpClientOptions,
   type HttpRequest,
 } from "./http-client";
-export type { LiveSocket, SocketRequest } from "./live-socket";
+export { SocketRefused, type LiveSocket, type SocketRequest } from "./live-socket";
 export { explainFailure, HttpFailure } from "./http-failure";
 export { askService, type ServiceAnswer } from "./ask-service";
 export { isNameOfThisMachine, isOnThisMachine } from "./this-machine";

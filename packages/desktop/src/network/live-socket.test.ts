@@ -7,7 +7,7 @@ import { createHttpClient } from ".";
 async function openLine({ autoPong }: { autoPong: boolean }) {
   const server = new WebSocketServer({ port: 0, host: "127.0.0.1", autoPong });
   await once(server, "listening");
-  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval", "Date"] });
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval", "performance"] });
   const client = createHttpClient({
     proxyUrl: () => Promise.reject(new Error("asked for a proxy")),
     userAgent: "Riziro",
@@ -60,6 +60,21 @@ test("a line on which nobody answers any more is given up, and the other side is
   await passMinutes(1, peer);
   await closed;
   expect(heard).toEqual(["lost"]);
+});
+
+test("who is refused learns by which status", async () => {
+  const server = new WebSocketServer({
+    ...{ port: 0, host: "127.0.0.1" },
+    verifyClient: ({ req }, answer) => answer(req.headers["x-key"] === "right", 401),
+  });
+  await once(server, "listening");
+  const client = createHttpClient({ proxyUrl: async () => undefined, userAgent: "Riziro" });
+  const url = `ws://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const open = (key: string) => client.openSocket({ url, headers: { "x-key": key }, hear() {}, lost() {} });
+  await expect(open("wrong")).rejects.toMatchObject({ status: 401 });
+  (await open("right")).close();
+  await client.close();
+  server.close();
 });
 
 test("an address where nobody listens any more is named", async () => {

@@ -1,10 +1,14 @@
 /** A WebSocket that stays open until somebody ends it. A line can die without a word, so it is asked for signs of life. */
 import { subscribe, unsubscribe } from "node:diagnostics_channel";
 import type { Dispatcher } from "undici";
+import { HttpFailure } from "./http-failure";
 
 export interface SocketRequest {
   /** Begins with `wss:` or `ws:`. */
   url: string;
+  headers?: Readonly<Record<string, string>>;
+  /** Gives up before it is open. */
+  signal?: AbortSignal;
   /** How long the other side may take to open it. */
   answerTimeoutMs?: number;
   hear(data: string | Uint8Array): void;
@@ -18,6 +22,16 @@ export interface LiveSocket {
   close(): void;
 }
 
+/** There is somebody, who answers with a status instead of opening the line. */
+export class SocketRefused extends HttpFailure {
+  constructor(
+    host: string,
+    readonly status: number,
+  ) {
+    super("other", `${host} 拒绝了连接 (HTTP ${status})`);
+  }
+}
+
 const BEAT_MS = 20_000;
 const LONGEST_SILENCE_MS = 2.5 * BEAT_MS;
 const PONGS = "undici:websocket:pong";
@@ -25,9 +39,11 @@ const PONGS = "undici:websocket:pong";
 export async function openLiveSocket(
   { WebSocket, ping }: typeof import("undici"),
   dispatcher: Dispatcher,
-  { url, answerTimeoutMs = 30_000, hear, lost }: SocketRequest,
+  { url, headers = {}, signal, answerTimeoutMs = 30_000, hear, lost }: SocketRequest,
 ): Promise<LiveSocket> {
-  const socket = new WebSocket(url, { dispatcher });
+  signal?.throwIfAborted();
+  const watched = watchRefusal(dispatcher);
+  const socket = new WebSocket(url, { dispatcher: watched.dispatcher, headers });
   socket.binaryType = "arraybuffer";
   let lastSign = performance.now();
   let isOver = false;
@@ -52,7 +68,11 @@ export async function openLiveSocket(
 
   try {
     await new Promise<void>((resolve, reject) => {
-      const fail = (code: string) => () => reject(Object.assign(new Error("not opened"), { code }));
+      const fail = (code: string) => () => {
+        if (watched.status === undefined) reject(Object.assign(new Error("not opened"), { code }));
+        else reject(new SocketRefused(new URL(url).host, watched.status));
+      };
+      signal?.addEventListener("abort", () => reject(signal.reason as Error), { once: true });
       const timer = setTimeout(fail("UND_ERR_HEADERS_TIMEOUT"), answerTimeoutMs);
       socket.addEventListener("open", () => resolve());
       // The library keeps the reason to itself.
@@ -75,4 +95,24 @@ export async function openLiveSocket(
     },
     close: () => void end(),
   };
+}
+
+/** The library closes a line that was refused, and keeps the reason to itself. */
+function watchRefusal(dispatcher: Dispatcher): { dispatcher: Dispatcher; status: number | undefined } {
+  const watched = { dispatcher, status: undefined as number | undefined };
+  watched.dispatcher = dispatcher.compose(
+    (dispatch) => (options, handler) =>
+      dispatch(options, {
+        onRequestStart: (...news) => handler.onRequestStart?.(...news),
+        onRequestUpgrade: (...news) => handler.onRequestUpgrade?.(...news),
+        onResponseStart(...news) {
+          watched.status = news[1];
+          handler.onResponseStart?.(...news);
+        },
+        onResponseData: (...news) => handler.onResponseData?.(...news),
+        onResponseEnd: (...news) => handler.onResponseEnd?.(...news),
+        onResponseError: (...news) => handler.onResponseError?.(...news),
+      }),
+  );
+  return watched;
 }

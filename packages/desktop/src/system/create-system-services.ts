@@ -70,6 +70,12 @@ export function createSystemServices(options: {
         if (!platform.installLauncher) throw new UnavailableError("link-scheme", whyNo["link-scheme"]);
         await platform.installLauncher(options.startCommand);
       },
+      async pasteText(text) {
+        const why = whyUnavailable("paste-text");
+        if (why) throw new UnavailableError("paste-text", why);
+        await platform.pasteText(text);
+      },
+      microphoneAccess: platform.microphoneAccess ?? (async () => "granted"),
       async showBadge(count) {
         const why = whyUnavailable("badge");
         if (why || !platform.showBadge) throw new UnavailableError("badge", why ?? whyNo.badge);

@@ -12,6 +12,9 @@ export interface Platform extends Pick<SystemServices, "moveToTrash" | "defaultA
   showInFolder(path: string): Promise<void>;
   loginItem: LoginItem;
   showBadge?(count: number): Promise<void>;
+  pasteText: SystemServices["pasteText"];
+  /** Absent where only the browser is told. */
+  microphoneAccess?: SystemServices["microphoneAccess"];
   showTray?(options: TrayOptions): Promise<Tray>;
   registerShortcut?: Presence["registerShortcut"];
   /** Undefined where a program of ours cannot be one of the system's. */

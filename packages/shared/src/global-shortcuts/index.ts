@@ -4,6 +4,7 @@ import type { AppSettings } from "../settings";
 export const globalShortcutKeys = {
   "quick-task": { mac: "Cmd+Shift+Space", other: "Alt+Space" },
   "show-main-window": { mac: "Cmd+Shift+P", other: "Ctrl+Shift+P" },
+  "voice-dictation": { mac: "Ctrl+`", other: "Ctrl+`" },
 } as const;
 
 export type GlobalShortcutId = keyof typeof globalShortcutKeys;
@@ -12,6 +13,22 @@ export const globalShortcutIds = Object.keys(globalShortcutKeys) as GlobalShortc
 /** A key for the whole system is missing in every other program: it is taken only after the person has said yes. */
 export function isGlobalShortcutWanted(id: GlobalShortcutId, settings: Readonly<AppSettings>): boolean {
   if (id === "quick-task") return settings.quickTaskEnabled === true;
+  if (id === "voice-dictation") return isDictationReady(settings);
   // Who has chosen the keys has said so too.
   return settings.showMainWindowKeyEnabled ?? typeof settings.shortcutAccelerators?.[id] === "string";
+}
+
+/** Opens the terminal in our own windows. */
+export const terminalKeys = "Ctrl+`";
+
+/** Then these keys open the terminal where one of our windows has the focus, and begin a dictation everywhere else. */
+export function sharesKeysWithTerminal({ shortcutAccelerators: own = {} }: Readonly<AppSettings>): boolean {
+  const { "voice-dictation": dictation = globalShortcutKeys["voice-dictation"].other } = own;
+  const { "toggle-terminal": terminal = terminalKeys } = own;
+  return dictation === terminal;
+}
+
+/** Speech becomes words only with a service that the person has an account with. */
+export function isDictationReady({ voiceDictation: own }: Readonly<AppSettings>): boolean {
+  return Boolean(own?.enabled && own.appId && own.resourceId && own.hasAccessToken);
 }

@@ -91,19 +91,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "plugin:set-view-layout",
 
   // quick-input
-  "voice-dictation:cancel",
-  "voice-dictation:check-mic-permission",
-  "voice-dictation:commit",
-  "voice-dictation:get-settings",
-  "voice-dictation:hide",
-  "voice-dictation:request-mic-permission",
-  "voice-dictation:resize",
-  "voice-dictation:send-audio",
-  "voice-dictation:start",
-  "voice-dictation:stop",
-  "voice-dictation:test-connection",
-  "voice-dictation:toggle",
-  "voice-dictation:update-settings",
 
   // session-files
   "agent:core-fs-create-dir",

@@ -159,6 +159,8 @@ export interface VoiceDictationSettings {
   hasAccessToken: boolean;
   resourceId?: string;
   language?: string;
+  /** Names and terms that the service would not expect, separated by commas or lines. */
+  hotWords?: string;
   /** "auto" types where the user works; "clipboard" only copies. */
   outputMode?: "auto" | "riziro-input" | "clipboard";
   windowPosition?: { x: number; y: number; relativeX: number; relativeY: number };

@@ -42,22 +42,25 @@ test("the system's keys follow the settings, and the answer says which of them w
   vi.spyOn(console, "info").mockImplementation(() => {});
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const { presence } = createMemoryDesktop();
-  const run = { "quick-task": vi.fn(), "show-main-window": vi.fn() };
+  const run = { "quick-task": vi.fn(), "show-main-window": vi.fn(), "voice-dictation": vi.fn() };
   let settings = {} as AppSettings;
   const shortcuts = createGlobalShortcuts({ presence, settings: () => settings, platform: "linux", run });
 
   // Nobody has said yes: the keys stay with the programs that had them.
-  expect(await shortcuts.registerAll()).toEqual({ "quick-task": false, "show-main-window": false });
+  expect(await shortcuts.registerAll()).toEqual({
+    ...{ "quick-task": false, "show-main-window": false },
+    "voice-dictation": false,
+  });
   expect([presence.press("Alt+Space"), presence.press("Ctrl+Shift+P")]).toEqual([false, false]);
 
   settings = { showMainWindowKeyEnabled: true } as AppSettings;
-  expect(await shortcuts.registerAll()).toEqual({ "quick-task": false, "show-main-window": true });
+  expect(await shortcuts.registerAll()).toMatchObject({ "quick-task": false, "show-main-window": true });
 
   settings = {
     ...{ quickTaskEnabled: true, showMainWindowKeyEnabled: true },
     shortcutAccelerators: { "show-main-window": null },
   } as unknown as AppSettings;
-  expect(await shortcuts.registerAll()).toEqual({ "quick-task": true, "show-main-window": false });
+  expect(await shortcuts.registerAll()).toMatchObject({ "quick-task": true, "show-main-window": false });
   expect([presence.press("Alt+Space"), presence.press("Ctrl+Shift+P")]).toEqual([true, false]);
   expect(run["quick-task"]).toHaveBeenCalledOnce();
 

@@ -2,6 +2,7 @@ import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { useAtomValue, useStore } from "jotai";
 import { useRef, type KeyboardEvent } from "react";
 import { AttachButton, attachFolder, AttachmentTiles, useTrayEntries } from "../../attachments";
+import { useVoiceInputEnabled, VoiceInputButton } from "../../controls/voice-input-button";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
 import { agentDraftsAtom, agentStateOf, useHasContextUsage } from "../../state/agents";
@@ -90,6 +91,7 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
       event.preventDefault();
   }
 
+  const isVoiceEnabled = useVoiceInputEnabled();
   const control = { session, onChosen: focus };
   const tools = useShownTools("agent", {
     model: (
@@ -103,6 +105,7 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
     runtime: <AgentRuntimeChooser {...control} />,
     "permission-mode": <PermissionModeSelector {...control} mode={mode} presetMode={presetMode} />,
     preset: <PresetSelector {...control} presets={presets} />,
+    speech: isVoiceEnabled && <VoiceInputButton />,
     attach: <AttachButton onFiles={attach} onAskForFolder={askForFolder.run} />,
     graph: plan && <TaskGraphButton sessionId={sessionId} summary={plan} />,
     "context-usage": hasContextUsage && (

@@ -2,6 +2,7 @@ import { useAtom, useAtomValue, useStore } from "jotai";
 import { Brain, Eraser } from "lucide-react";
 import { useRef } from "react";
 import { AttachButton, AttachmentTiles, draftTrayOf, useTrayEntries } from "../../attachments";
+import { useVoiceInputEnabled, VoiceInputButton } from "../../controls/voice-input-button";
 import { chatDraftsAtom } from "../../state";
 import { shortcutOf, useShortcut } from "../../state/keys";
 import { IconButton } from "../../ui/icon-button";
@@ -44,6 +45,7 @@ export function ChatComposer({ conversationId }: { conversationId: string }) {
     focus();
   }
 
+  const isVoiceEnabled = useVoiceInputEnabled();
   const tools = useShownTools("chat", {
     model: <ChatModelSelector conversationId={conversationId} onChosen={focus} />,
     attach: <AttachButton onFiles={attach} />,
@@ -58,6 +60,7 @@ export function ChatComposer({ conversationId }: { conversationId: string }) {
         }}
       />
     ),
+    speech: isVoiceEnabled && <VoiceInputButton />,
     tools: <ToolSelectorPopover />,
     context: <ContextControl conversationId={conversationId} />,
     clear: (

@@ -10,10 +10,14 @@ import { Switch } from "../../ui/switch";
 const features = {
   "quick-task": { name: "快速任务", setting: "quickTaskEnabled" },
   "show-main-window": { name: "主窗口快捷键", setting: "showMainWindowKeyEnabled" },
-} as const satisfies Record<GlobalShortcutId, object>;
+} as const satisfies Partial<Record<GlobalShortcutId, object>>;
+
+/** Those that are only keys. Dictation is set up with its service, and has its key then. */
+export type SwitchedShortcut = keyof typeof features;
+export const isSwitched = (id: string): id is SwitchedShortcut => Object.hasOwn(features, id);
 
 /** Says yes or no to keys that work in every program. */
-export function GlobalShortcutSwitch({ id, ...props }: { id: GlobalShortcutId; "aria-label"?: string }) {
+export function GlobalShortcutSwitch({ id, ...props }: { id: SwitchedShortcut; "aria-label"?: string }) {
   const { name, setting } = features[id];
   const isOn = isGlobalShortcutWanted(id, useAtomValue(appSettingsAtom));
   const update = useSetAtom(updateAppSettingsAtom);

@@ -11,7 +11,7 @@ import { keyText } from "../../lib/key-text";
 import { KeyHint } from "../../ui/key-hint";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
-import { GlobalShortcutSwitch } from "./global-shortcut-switch";
+import { GlobalShortcutSwitch, isSwitched } from "./global-shortcut-switch";
 import { KeyRecorder } from "./key-recorder";
 import { SendKeySetting } from "./send-key-setting";
 
@@ -20,7 +20,7 @@ const usualKeysOf = (shortcut: Shortcut) => (isMac ? shortcut.mac : shortcut.oth
 
 /** Those that do something on this system. */
 const listed = (Object.entries(shortcuts) as [ShortcutId, Shortcut][]).filter(
-  ([, shortcut]) => !shortcut.isComing && (!shortcut.readonly || usualKeysOf(shortcut)),
+  ([, shortcut]) => !shortcut.readonly || usualKeysOf(shortcut),
 );
 const categories = Object.entries(categoryNames).flatMap(([category, title]) => {
   const rows = listed.filter(([, shortcut]) => shortcut.category === category);
@@ -90,7 +90,7 @@ export function ShortcutsTab() {
                       save={save}
                       onActivity={(isActive) => setActiveId(isActive ? id : null)}
                     />
-                    {isOfSystem(id) && (
+                    {isSwitched(id) && (
                       <GlobalShortcutSwitch id={id} aria-label={`在所有程序里使用${shortcut.name}的快捷键`} />
                     )}
                   </>

@@ -12,12 +12,16 @@ import type { SavedOnLeaving } from "../../lib/use-saved-on-leaving";
 /** Whether the service behind a tool can be reached with what is stored. */
 export function useServiceTest(toolId: string) {
   const store = useStore();
+  return useConnectionTest(() => desktopAPI.testChatTool(toolId, toolScopeOf(store)));
+}
+
+export function useConnectionTest(ask: () => Promise<{ success: boolean; message: string }>) {
   const [result, setResult] = useState<{ success: boolean; message: string } | null>(null);
   const { run, isBusy } = useAction("连接没能测试", async (...fields: SavedOnLeaving[]) => {
     setResult(null);
     if ((await Promise.all(fields.map((field) => field.commit()))).includes(false)) return;
     const failed = (error: unknown) => ({ success: false, message: failureText(error) });
-    setResult(await desktopAPI.testChatTool(toolId, toolScopeOf(store)).catch(failed));
+    setResult(await ask().catch(failed));
   });
   return {
     result,

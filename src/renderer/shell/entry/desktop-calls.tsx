@@ -8,6 +8,8 @@ import { pendingAgentMessageAtom } from "../../state/agents";
 import { showAutomationAtom } from "../../state/automations/automations";
 import { showTodoAtom } from "../../state/planning/selected-todo";
 import { startTodoSession } from "../../state/planning/start-todo-session";
+import { pressShortcut } from "../../state/keys";
+import { insertSpokenText } from "../dictation/insert-spoken-text";
 
 /** Shows nothing; does in this window what the tray and the quick task ask for. */
 export function DesktopCalls() {
@@ -22,6 +24,8 @@ export function DesktopCalls() {
         else if (id && section === "automations") store.set(showAutomationAtom, id);
         else store.set(activeMainViewAtom, `planning-${section}`);
       }),
+      desktopAPI.onTerminalKeyPressed(() => pressShortcut("toggle-terminal")),
+      desktopAPI.onVoiceDictationInsertText(({ text }) => void insertSpokenText(text)),
       desktopAPI.onTrayOpenAgentSession(({ sessionId, title }) => {
         void openSession(store, { type: "agent", sessionId, title });
       }),

@@ -1,4 +1,4 @@
-import type { GlobalShortcutId } from "@riziro/shared/global-shortcuts";
+import type { SwitchedShortcut } from "../../settings/shortcuts/global-shortcut-switch";
 import type { TourSide } from "./place-tour-card";
 
 /** Raise it to show a changed tour once more to everybody. */
@@ -11,7 +11,7 @@ interface TourStep {
   target: string;
   placement?: TourSide;
   /** The person decides here whether these keys work in every program. */
-  systemKeys?: GlobalShortcutId;
+  systemKeys?: SwitchedShortcut;
 }
 
 export const tourSteps: readonly TourStep[] = [

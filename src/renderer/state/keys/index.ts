@@ -3,6 +3,7 @@ export { onNavigation, type NavigationCommand, type NavigationHandler } from "./
 export {
   KeyboardShortcuts,
   onShortcut,
+  pressShortcut,
   shortcutOf,
   shortcutWith,
   suspendShortcuts,

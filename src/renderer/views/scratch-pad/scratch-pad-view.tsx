@@ -2,6 +2,7 @@ import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { BookOpen, FileDown, Pencil } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
+import { useVoiceInputEnabled, VoiceInputButton } from "../../controls/voice-input-button";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
 import { MarkdownRichEditor } from "../../markdown-editor";
@@ -22,6 +23,7 @@ export function ScratchPadView() {
   const failure = useAtomValue(scratchPadFailureAtom);
   const hasSaveFailed = useAtomValue(scratchPadSaveFailedAtom);
   const refresh = useSetAtom(scratchPadRefreshTriggerAtom);
+  const isVoiceEnabled = useVoiceInputEnabled();
   const [isReading, setIsReading] = useState(false);
   const exportNotes = useAction("草稿没能导出", async () => {
     const path = await desktopAPI.chooseExportPath("草稿.md");
@@ -47,6 +49,7 @@ export function ScratchPadView() {
           onRequestEdit={() => setIsReading(false)}
           actions={
             <>
+              {isVoiceEnabled && !isReading && <VoiceInputButton tooltipSide="bottom" />}
               <IconButton
                 label={isReading ? "编辑" : "阅读"}
                 tooltipSide="bottom"

@@ -5,6 +5,7 @@ import { macosDialogs } from "./dialogs";
 import { defaultApplicationFor, moveToTrash } from "./files";
 import { macosKeychain } from "./keychain";
 import { launchAgent } from "./launch-agent";
+import { pasteText } from "./paste";
 
 export function createMacos(): Platform {
   return {
@@ -17,6 +18,7 @@ export function createMacos(): Platform {
     moveToTrash,
     defaultApplicationFor,
     programsHolding: async () => [],
+    pasteText,
     loginItem: launchAgent,
     whyUnavailable: () => undefined,
   };

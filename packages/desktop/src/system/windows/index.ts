@@ -4,6 +4,8 @@ import { dataProtection } from "./data-protection";
 import { windowsDialogs } from "./dialogs";
 import { defaultApplicationFor, moveToTrash, programsHolding } from "./files";
 import { installLauncher } from "./launcher";
+import { microphoneAccess } from "./microphone";
+import { pasteText } from "./paste";
 import { runPowershell } from "./powershell";
 import { runKey } from "./run-key";
 
@@ -32,6 +34,8 @@ export function createWindows(): Platform {
     moveToTrash,
     defaultApplicationFor,
     programsHolding,
+    pasteText,
+    microphoneAccess,
     loginItem: runKey,
     installLauncher,
     whyUnavailable: () => undefined,

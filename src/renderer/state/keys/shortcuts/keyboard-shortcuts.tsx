@@ -36,6 +36,9 @@ export function useShortcut(
 /** The same outside of a view, until the returned function is called. */
 export const onShortcut = (id: ShortcutId, run: () => void): (() => void) => dispatcher.on(id, run);
 
+/** For a key press that the system has given to the host, although this window has the focus. */
+export const pressShortcut = (id: ShortcutId): void => dispatcher.press(id, document.activeElement);
+
 /** No shortcut does anything until the returned function is called: somebody records a new one. */
 export const suspendShortcuts = (): (() => void) => dispatcher.suspend();
 

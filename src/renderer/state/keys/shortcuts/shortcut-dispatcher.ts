@@ -17,6 +17,8 @@ export interface ShortcutDispatcher {
    */
   on(id: ShortcutId, run: () => void, options?: { exclusive?: boolean }): () => void;
   dispatch(event: KeyboardEvent): void;
+  /** The system has taken the key press away from the page, which has the focus. */
+  press(id: ShortcutId, target: Element | null): void;
   /** No shortcut does anything until the returned function is called. */
   suspend(): () => void;
   useOwnAccelerators(own: OwnAccelerators): void;
@@ -47,6 +49,14 @@ export function createShortcutDispatcher(isMac: boolean): ShortcutDispatcher {
     });
   }
 
+  /** What happens now, if anything does. */
+  function handlersOf(id: ShortcutId | undefined, target: EventTarget | null): readonly Handler[] {
+    const registered = (id && handlers.get(id)) ?? [];
+    const exclusive = registered.findLast(({ isExclusive }) => isExclusive);
+    if (exclusive) return [exclusive];
+    return isInOverlay(target) ? [] : registered;
+  }
+
   return {
     keysOf,
 
@@ -67,14 +77,17 @@ export function createShortcutDispatcher(isMac: boolean): ShortcutDispatcher {
         ({ definition, accelerator }) =>
           !(definition.skipInEditable && isInText) && matchesShortcut(event, accelerator),
       );
-      const registered = (binding && handlers.get(binding.id)) ?? [];
-      const exclusive = registered.findLast(({ isExclusive }) => isExclusive);
-      if (registered.length === 0 || (!exclusive && isInOverlay(event.target))) return;
+      const meant = handlersOf(binding?.id, event.target);
+      if (meant.length === 0) return;
       event.preventDefault();
       event.stopPropagation();
       // A key that is held down does a thing once.
       if (event.repeat) return;
-      for (const { run } of exclusive ? [exclusive] : registered) run();
+      for (const { run } of meant) run();
+    },
+
+    press(id, target) {
+      if (suspensions === 0) for (const { run } of handlersOf(id, target)) run();
     },
 
     suspend() {
@@ -88,7 +101,11 @@ export function createShortcutDispatcher(isMac: boolean): ShortcutDispatcher {
 
     shortcutWith(keys, except) {
       const wanted = JSON.stringify(parseAccelerator(keys, isMac));
-      return bindings.find(({ id, accelerator }) => id !== except && JSON.stringify(accelerator) === wanted)?.id;
+      const mayShare = (one: ShortcutId, other: ShortcutId) => (shortcuts[one] as Shortcut).yieldsTo === other;
+      return bindings.find(
+        ({ id, accelerator }) =>
+          id !== except && !mayShare(id, except) && !mayShare(except, id) && JSON.stringify(accelerator) === wanted,
+      )?.id;
     },
 
     useOwnAccelerators(next) {

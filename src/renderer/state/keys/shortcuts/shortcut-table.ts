@@ -1,4 +1,4 @@
-import { globalShortcutKeys } from "@riziro/shared/global-shortcuts";
+import { globalShortcutKeys, terminalKeys } from "@riziro/shared/global-shortcuts";
 
 /** One thing that a key does. Menus, tooltips, keys and the settings read this table; views say what happens. */
 export interface Shortcut {
@@ -12,8 +12,8 @@ export interface Shortcut {
   readonly readonly?: true;
   /** Belongs to the text while the user writes. */
   readonly skipInEditable?: true;
-  /** Nothing does it yet, so nobody is shown it. Whoever builds it takes this away. */
-  readonly isComing?: true;
+  /** Both may have the same keys: inside our windows they belong to the other one. */
+  readonly yieldsTo?: string;
   /** Works in the whole system: the host registers it, not the page. */
   readonly global?: true;
 }
@@ -75,8 +75,8 @@ export const shortcuts = {
   "toggle-terminal": {
     name: "终端",
     description: "打开当前会话的终端，再按一次回到对话",
-    mac: "Ctrl+`",
-    other: "Ctrl+`",
+    mac: terminalKeys,
+    other: terminalKeys,
     category: "navigation",
   },
   "browser-reload": {
@@ -205,11 +205,10 @@ export const shortcuts = {
   "voice-dictation": {
     name: "语音输入",
     description: "唤起豆包流式语音输入浮窗",
-    mac: "Ctrl+`",
-    other: "Ctrl+`",
+    ...globalShortcutKeys["voice-dictation"],
     category: "global",
     global: true,
-    isComing: true,
+    yieldsTo: "toggle-terminal",
   },
 } as const satisfies Record<string, Shortcut>;
 

@@ -15,11 +15,43 @@ declare module "x11" {
     wid: number;
     /** The property that has changed. */
     atom: number;
+    /** 0 for a new value, 1 when it was taken away. */
+    state: number;
+  }
+  /** Somebody wants what we have copied. */
+  export interface SelectionRequest {
+    name: "SelectionRequest";
+    time: number;
+    requestor: number;
+    selection: number;
+    target: number;
+    property: number;
+  }
+  /** What we wanted is there; 0 as its property says that it is not to be had. */
+  export interface SelectionNotify extends Omit<SelectionRequest, "name"> {
+    name: "SelectionNotify";
+  }
+  export interface SelectionClear {
+    name: "SelectionClear";
+    selection: number;
+  }
+  export type ScreenEvent =
+    KeyPressEvent | WindowEvent | PropertyEvent | SelectionRequest | SelectionNotify | SelectionClear;
+  export interface PropertyValue {
+    type: number;
+    /** Bits of each of its parts. */
+    format: 8 | 16 | 32;
+    data: Buffer;
+  }
+  export interface TestExtension {
+    KeyPress: number;
+    KeyRelease: number;
+    FakeInput(type: number, key: number, time: number, window: number, x: number, y: number): void;
   }
   type Answer<Result> = (error: unknown, result: Result) => boolean | void;
   export interface Client {
     stream: { unref?(): void };
-    on(event: "event", listener: (event: KeyPressEvent | WindowEvent | PropertyEvent) => void): this;
+    on(event: "event", listener: (event: ScreenEvent) => void): this;
     on(event: "error" | "end", listener: (error?: unknown) => void): this;
     sync(): Promise<void>;
     terminate(): void;
@@ -34,9 +66,37 @@ declare module "x11" {
       type: number,
       offset: number,
       length: number,
-      answer: Answer<{ data: Buffer }>,
+      answer: Answer<PropertyValue>,
     ): void;
-    ChangeProperty(mode: 0, window: number, name: number, type: number, width: 8 | 32, data: Buffer | number[]): void;
+    ChangeProperty(
+      mode: 0,
+      window: number,
+      name: number,
+      type: number,
+      width: 8 | 16 | 32,
+      data: Buffer | number[],
+    ): void;
+    require(name: "xtest", answer: Answer<TestExtension>): void;
+    AllocID(): number;
+    CreateWindow(
+      id: number,
+      parent: number,
+      x: number,
+      y: number,
+      width: number,
+      height: number,
+      border: number,
+      depth: number,
+      kind: number,
+      visual: number,
+      attributes: { eventMask: number },
+    ): void;
+    GetSelectionOwner(selection: number, answer: Answer<number>): void;
+    SetSelectionOwner(owner: number, selection: number): void;
+    ConvertSelection(requestor: number, selection: number, target: number, property: number): void;
+    SendEvent(destination: number, propagate: 0 | 1, eventMask: number, event: SelectionNotify): void;
+    QueryKeymap(answer: Answer<Buffer>): void;
+    GetAtomName(atom: number, answer: Answer<string>): void;
     ChangeWindowAttributes(window: number, attributes: { eventMask: number }): void;
     QueryTree(window: number, answer: Answer<{ children: number[] }>): void;
     QueryPointer(window: number, answer: Answer<{ rootX: number; rootY: number }>): void;

@@ -63,7 +63,10 @@ export function symbolOf(key: string): number | undefined {
   return key.length === 1 ? key.toLowerCase().charCodeAt(0) : undefined;
 }
 
-async function codeOf({ client, ask, firstKey, lastKey }: ScreenServer, symbol: number): Promise<number | undefined> {
+export async function codeOf(
+  { client, ask, firstKey, lastKey }: ScreenServer,
+  symbol: number,
+): Promise<number | undefined> {
   const rows = await ask<number[][]>((answer) => client.GetKeyboardMapping(firstKey, lastKey - firstKey + 1, answer));
   const index = rows.findIndex((row) => row.slice(0, 2).includes(symbol));
   return index < 0 ? undefined : firstKey + index;

@@ -82,8 +82,11 @@ export async function introduceWindow(title: string, isNew: (shown: string) => b
   client.ChangeWindowAttributes(root, { eventMask: substructureNotify });
 }
 
-/** Takes the frame of a window away and keeps it above all others and out of their lists. */
-export async function floatWindow(window: number): Promise<FloatingWindow> {
+/**
+ * Takes the frame of a window away and keeps it above all others and out of their lists. One that leaves the focus gets no
+ * keys at all, and is there on every desktop.
+ */
+export async function floatWindow(window: number, leavesFocus = false): Promise<FloatingWindow> {
   const { client, root, atom } = await screenServer();
   const [atoms, hints, state, active] = await Promise.all(
     ["ATOM", "_MOTIF_WM_HINTS", "_NET_WM_STATE", "_NET_ACTIVE_WINDOW"].map(atom),
@@ -93,6 +96,7 @@ export async function floatWindow(window: number): Promise<FloatingWindow> {
   );
   const withoutFrame = [2, 0, 0, 0, 0];
   client.ChangeProperty(0, window, hints!, hints!, 32, withoutFrame);
+  if (leavesFocus) await refuseFocus(window);
   for (const each of floating) client.SendClientMessage(root, window, state!, 32, [1, each, 0, 2, 0]);
   await client.sync();
 
@@ -104,11 +108,23 @@ export async function floatWindow(window: number): Promise<FloatingWindow> {
     async show() {
       // A window manager forgets these when a window is taken away.
       client.ChangeProperty(0, window, state!, atoms!, 32, floating);
+      if (leavesFocus) await refuseFocus(window);
       client.MapWindow(window);
-      client.SendClientMessage(root, window, active!, 32, [2, 0, 0, 0, 0]);
+      if (!leavesFocus) client.SendClientMessage(root, window, active!, 32, [2, 0, 0, 0, 0]);
       await client.sync();
     },
   };
+}
+
+async function refuseFocus(window: number): Promise<void> {
+  const { client, atom } = await screenServer();
+  const [managerHints, cardinal, desktop, userTime] = await Promise.all(
+    ["WM_HINTS", "CARDINAL", "_NET_WM_DESKTOP", "_NET_WM_USER_TIME"].map(atom),
+  );
+  const [takesNoKeys, shownNormally] = [0, 1];
+  client.ChangeProperty(0, window, managerHints!, managerHints!, 32, [3, takesNoKeys, shownNormally, 0, 0, 0, 0, 0, 0]);
+  client.ChangeProperty(0, window, userTime!, cardinal!, 32, [0]);
+  client.ChangeProperty(0, window, desktop!, cardinal!, 32, [0xffffffff]);
 }
 
 export async function pointerPlace(): Promise<{ x: number; y: number }> {

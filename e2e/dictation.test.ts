@@ -1,0 +1,52 @@
+import { mkdtempSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { expect, onTestFinished } from "vitest";
+import { startSpeechService } from "../tools/speech-service";
+import { removeFolder } from "../tools/testing/remove-folder";
+import { composerOf } from "./frame/chat";
+import { startDisplay } from "./frame/display";
+import { browserWithMicrophone } from "./frame/microphone";
+import { pressKeys } from "./frame/pressed-keys";
+import { test } from "./frame/test";
+import { until } from "./frame/until";
+
+test("words appear while they are spoken, and end up where the caret was", async ({ startAgent, skip }) => {
+  const display = await startDisplay();
+  if (!display) return skip("There is no program for a screen of our own.");
+  const folder = mkdtempSync(path.join(tmpdir(), "riziro-microphone-"));
+  const service = await startSpeechService({
+    token: "4-token",
+    sentences: ["今天天气很好，我们去公园。"],
+  });
+  onTestFinished(async () => {
+    await service.close();
+    await removeFolder(folder);
+  });
+  const { page, riziro } = await startAgent({
+    environment: {
+      DISPLAY: display,
+      RIZIRO_BROWSER: browserWithMicrophone(folder),
+      RIZIRO_SPEECH_ADDRESS: service.url,
+    },
+    settings: {
+      voiceDictation: { enabled: true, appId: "app", resourceId: "resource", accessToken: "4-token" },
+      shortcutAccelerators: { "voice-dictation": "Ctrl+Alt+Space" },
+    },
+  });
+  await riziro.logged("注册成功: voice-dictation");
+  await riziro.logged("浮窗预创建完成");
+  await composerOf(page).fill("他说：。");
+  await composerOf(page).press("ArrowLeft");
+
+  await pressKeys(display, ["Ctrl", "Alt", "Space"]);
+  const window = await until("the window listens", () =>
+    riziro.windows().find((each) => each.url().includes("voice-dictation")),
+  );
+  await window.getByText("今天天气").waitFor();
+  await pressKeys(display, ["Ctrl", "Alt", "Space"]);
+  await until("the words are there", async () =>
+    (await composerOf(page).innerText()).includes("他说：今天天气很好，我们去公园。。"),
+  );
+  expect(service.sessions[0]!.request).toMatchObject({ audio: { rate: 16_000 } });
+});

@@ -1,0 +1,29 @@
+import { Mic } from "lucide-react";
+import type { ComponentProps } from "react";
+import { toast } from "sonner";
+import { desktopAPI } from "../lib/desktop-api";
+import { failureText } from "../lib/failure-text";
+import { useAppSetting } from "../state/settings/app-settings";
+import { IconButton } from "../ui/icon-button";
+
+export const useVoiceInputEnabled = () => useAppSetting("voiceDictation")?.enabled === true;
+
+/** Begins a dictation for the place where the caret is, and ends it. */
+export function VoiceInputButton(props: Pick<ComponentProps<typeof IconButton>, "tooltipSide">) {
+  function toggle(): void {
+    desktopAPI.composer.voice.toggle().catch((error: unknown) => {
+      console.error("[语音输入] 唤起浮窗失败:", error);
+      toast.error("唤起语音输入失败", { description: failureText(error) });
+    });
+  }
+  return (
+    <IconButton
+      {...props}
+      label="语音输入"
+      icon={<Mic />}
+      // The caret stays in the text.
+      onMouseDown={(event) => event.preventDefault()}
+      onClick={toggle}
+    />
+  );
+}

@@ -1,0 +1,141 @@
+import type { VoiceDictationSettings, VoiceDictationUpdate } from "@riziro/shared/settings";
+import { toast } from "sonner";
+import { desktopAPI } from "../../lib/desktop-api";
+import { useAction } from "../../lib/use-action";
+import { useHostData } from "../../lib/use-host-data";
+import { useSavedOnLeaving } from "../../lib/use-saved-on-leaving";
+import { shortcutOf } from "../../state/keys";
+import { announceSettingsChange } from "../../state/settings/app-settings";
+import { Button } from "../../ui/button";
+import { Disclosure } from "../../ui/disclosure";
+import { SecretInput } from "../../ui/secret-input";
+import { SegmentedChoice } from "../../ui/segmented-choice";
+import { SettingGroup } from "../../ui/setting-group";
+import { StatusNotice } from "../../ui/status-notice";
+import { Switch } from "../../ui/switch";
+import { TextField } from "../../ui/text-field";
+import { ServiceTest, useConnectionTest } from "./service-access";
+
+type OutputMode = NonNullable<VoiceDictationSettings["outputMode"]>;
+
+const outputs: readonly { value: OutputMode; label: string }[] = [
+  { value: "auto", label: "光标处" },
+  { value: "riziro-input", label: "Riziro 输入框" },
+  { value: "clipboard", label: "剪贴板" },
+];
+
+export function VoiceDictationCard() {
+  const { value: stored, failure, reload, show } = useHostData("语音输入设置", desktopAPI.getVoiceDictationSettings);
+
+  async function save(changes: VoiceDictationUpdate): Promise<void> {
+    show(await desktopAPI.updateVoiceDictationSettings(changes));
+    announceSettingsChange();
+  }
+  const turn = useAction("语音输入开关保存失败，请重试", (enabled: boolean) => save({ enabled }));
+  const { text: keys } = shortcutOf("voice-dictation");
+
+  return (
+    <SettingGroup
+      title="语音输入"
+      description={`说话代替打字${keys ? `：按 ${keys}` : ""}，说完再按一次，文字就出现在光标处，在其他程序里也可以。语音由豆包语音识别服务转成文字`}
+      actions={
+        stored && (
+          <Switch
+            aria-label="启用语音输入"
+            checked={stored.enabled === true}
+            isBusy={turn.isBusy}
+            onChange={turn.run}
+          />
+        )
+      }
+    >
+      {failure !== null && <StatusNotice message={failure} onRetry={reload} />}
+      {failure === null && !stored && <StatusNotice isLoading message="加载中..." />}
+      {failure === null && stored && <SpeechService stored={stored} onSave={save} />}
+    </SettingGroup>
+  );
+}
+
+interface SpeechServiceProps {
+  stored: VoiceDictationSettings;
+  onSave(changes: VoiceDictationUpdate): Promise<void>;
+}
+
+function SpeechService({ stored, onSave }: SpeechServiceProps) {
+  const test = useConnectionTest(() => desktopAPI.testVoiceDictationConnection());
+  async function save(changes: VoiceDictationUpdate): Promise<void> {
+    test.forget();
+    await onSave(changes);
+    toast.success("语音输入设置已保存", { id: "voice-dictation" });
+  }
+  const appId = useSavedOnLeaving((typed) => save({ appId: typed }));
+  // An empty field says nothing about the token; only the button removes it.
+  const token = useSavedOnLeaving(async (accessToken) => void (accessToken && (await save({ accessToken }))));
+  const resourceId = useSavedOnLeaving((typed) => save({ resourceId: typed }));
+  const language = useSavedOnLeaving((typed) => save({ language: typed }));
+  const hotWords = useSavedOnLeaving((typed) => save({ hotWords: typed }));
+  const clear = useAction("Access Token 没能清除", () => save({ accessToken: null }));
+  const choose = useAction("输出位置没能更改", (outputMode: OutputMode) => save({ outputMode }));
+
+  return (
+    <>
+      <div className="flex flex-col gap-3 p-4">
+        <TextField
+          {...test.marksOf(appId)}
+          label="APP ID"
+          description="在火山引擎控制台开通“流式语音识别大模型”后，可以在应用页面找到这三项"
+          value={appId.typed ?? stored.appId ?? ""}
+        />
+        <SecretInput
+          {...test.marksOf(token)}
+          label="Access Token"
+          value={token.typed ?? ""}
+          placeholder={stored.hasAccessToken ? "已配置；输入新的可替换" : ""}
+          beside={
+            stored.hasAccessToken && (
+              <Button isBusy={clear.isBusy} disabled={test.isBusy} onClick={() => clear.run()}>
+                清除
+              </Button>
+            )
+          }
+        />
+        <TextField
+          {...test.marksOf(resourceId)}
+          label="Resource ID"
+          value={resourceId.typed ?? stored.resourceId ?? ""}
+          placeholder="volc.bigasr.sauc.duration"
+        />
+        <SegmentedChoice<OutputMode>
+          label="文字写到哪里"
+          options={outputs}
+          value={stored.outputMode ?? "auto"}
+          onChange={choose.run}
+          isBusy={choose.isBusy}
+        />
+        <Disclosure title="语言和常用词" isOpenAtFirst={Boolean(stored.language || stored.hotWords)}>
+          <div className="flex flex-col gap-3">
+            <TextField
+              {...test.marksOf(language)}
+              label="语言代码"
+              description="留空时自动识别中文和英文"
+              value={language.typed ?? stored.language ?? ""}
+              placeholder="zh-CN"
+            />
+            <TextField
+              {...test.marksOf(hotWords)}
+              label="常用词"
+              description="人名、产品名等容易听错的词，用逗号分开"
+              value={hotWords.typed ?? stored.hotWords ?? ""}
+            />
+          </div>
+        </Disclosure>
+      </div>
+      <ServiceTest
+        label="测试连接"
+        test={test}
+        disabled={false}
+        onTest={() => test.run(appId, token, resourceId, language, hotWords)}
+      />
+    </>
+  );
+}

@@ -1,0 +1,15 @@
+import { toast } from "sonner";
+import { failureText } from "../../lib/failure-text";
+import { focusHome, isEditable } from "../../state/keys";
+
+/** Writes where the caret is, as if it had been typed: in the composer, the notes, a terminal, a page of the browser. */
+export async function insertSpokenText(text: string): Promise<void> {
+  if (!isEditable(document.activeElement)) focusHome();
+  if (isEditable(document.activeElement) && document.execCommand("insertText", false, text)) return;
+  try {
+    await navigator.clipboard.writeText(text);
+    toast.info("这里没有可以写字的地方", { description: "说的话已复制到剪贴板，可以粘贴到需要的地方。" });
+  } catch (error) {
+    toast.error("说的话没能写入", { description: `${text}\n${failureText(error)}`, duration: Infinity });
+  }
+}

@@ -1,0 +1,45 @@
+import { useEffect, useLayoutEffect, useRef, type RefObject } from "react";
+import { desktopAPI } from "../../lib/desktop-api";
+import { fitHeight } from "./window-height";
+
+/** Keeps the window as high as what it shows, with the newest words in sight. */
+export function useWindowHeight(shown: unknown): { panel: RefObject<HTMLElement | null>; refit(): void } {
+  const panel = useRef<HTMLElement>(null);
+  const fitting = useRef<ReturnType<typeof createFitting>>(null);
+  useEffect(() => {
+    const fit = (fitting.current = createFitting(panel.current!));
+    const observer = new ResizeObserver(() => fit());
+    for (const part of [panel.current!, ...panel.current!.children]) observer.observe(part);
+    return () => observer.disconnect();
+  }, []);
+  useLayoutEffect(() => fitting.current?.(), [shown]);
+  /** For a window that has another place, or was given another size. */
+  return { panel, refit: () => fitting.current?.(true) };
+}
+
+/** For a panel of a header, a text and a bar below it. */
+function createFitting(panel: HTMLElement): (isAskedAgain?: boolean) => void {
+  const [header, text, hintBar] = panel.children as unknown as [HTMLElement, HTMLElement, HTMLElement];
+  let asked = 0;
+  let limit: number | undefined;
+  return (isAskedAgain = false) => {
+    const { paddingTop, paddingBottom } = getComputedStyle(panel);
+    const { window, textLimit } = fitHeight({
+      padding: parseFloat(paddingTop) + parseFloat(paddingBottom),
+      header: header.offsetHeight,
+      hintBar: hintBar.offsetHeight,
+      text: text.scrollHeight,
+      screen: screen.availHeight,
+    });
+    if ((limit === undefined) !== (textLimit === undefined) || Math.abs((limit ?? 0) - (textLimit ?? 0)) >= 2) {
+      limit = textLimit;
+      text.style.maxHeight = limit === undefined ? "" : `${limit}px`;
+    }
+    text.scrollTop = text.scrollHeight;
+    if (!isAskedAgain && Math.abs(window - asked) < 1) return;
+    asked = window;
+    desktopAPI.resizeVoiceDictation({ height: window }).catch((error: unknown) => {
+      console.error("[语音输入] 窗口高度没能调整:", error);
+    });
+  };
+}
