@@ -7,6 +7,7 @@ import type { Release } from "@riziro/desktop";
 import { claimInstance, type StartMessage } from "@riziro/desktop/instance";
 import {
   acquireCoreExecutionLock,
+  assertReadableData,
   chooseConfigRoot,
   layoutOf,
   moveFormerRoot,
@@ -49,8 +50,9 @@ export async function takeGround(environment: NodeJS.ProcessEnv): Promise<Ground
 
   try {
     moveFormerRoot(homeDirectory, root.directoryName);
-    const releaseLock = acquireCoreExecutionLock(root.path);
     const layout = layoutOf(root.path);
+    assertReadableData(layout);
+    const releaseLock = acquireCoreExecutionLock(root.path);
     const stopLogFile = startLogFile(layout.logsDir, {
       showsInTerminal: !isPackaged || environment.RIZIRO_LOG_IN_TERMINAL === "1",
     });

@@ -3,7 +3,7 @@ import { enableCompileCache } from "node:module";
 import { join } from "node:path";
 import { findBrowser, showFailedStart, startChromiumDesktop } from "@riziro/desktop/chromium";
 import { diskReason } from "@riziro/session-store/files";
-import { installationOf } from "@riziro/session-store/installation";
+import { installationOf, isOnTrial, tellStarter } from "@riziro/session-store/installation";
 import type { Host } from "./app";
 import { takeGround, type Ground } from "./ground";
 import { noteOwnPort } from "./own-ports";
@@ -21,14 +21,17 @@ export async function run(adjust: (host: Host) => void = () => {}): Promise<void
   let ground: Ground | undefined;
   try {
     ground = await takeGround(process.env);
-    if (!ground) process.exit(0);
+    if (!ground) {
+      await tellStarter("handed-over");
+      process.exit(0);
+    }
     await runOn(ground, adjust);
   } catch (error) {
     const text = describeFailedStart(error);
     if (ground) console.error("[启动]", error);
     tellTerminal(`Riziro 无法启动：${text}`);
     await ground?.release();
-    await showFailedStart("Riziro 无法启动", text).catch(() => {});
+    if (!isOnTrial()) await showFailedStart("Riziro 无法启动", text).catch(() => {});
     process.exit(1);
   }
 }

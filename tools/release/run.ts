@@ -6,6 +6,7 @@ import { readFileSync } from "node:fs";
 import { rm, stat } from "node:fs/promises";
 import path from "node:path";
 import { openInstallation } from "@riziro/session-store/installation";
+import { isForEverybody } from "@riziro/shared/releases";
 import changelog from "../../shipped/CHANGELOG.json";
 import { version } from "../../package.json";
 import { projectFolder } from "../setup/project.mjs";
@@ -13,9 +14,11 @@ import { packFolder, publicKeyOf, writeFeed } from "./feed";
 import { stageInstallation, thisPlatform } from "./stage";
 
 const keyFile = process.env.RIZIRO_RELEASE_KEY;
-const privateKey = keyFile && readFileSync(keyFile, "utf8");
+const privateKey = keyFile ? readFileSync(keyFile, "utf8") : undefined;
 const notes = changelog.releases.find((release) => release.version === version);
 if (!notes) throw new Error(`shipped/CHANGELOG.json 里还没有 ${version} 的更新说明`);
+
+const offersUpdate = privateKey !== undefined && isForEverybody(version);
 
 const output = path.join(projectFolder, "dist/release");
 const folder = path.join(output, "Riziro");
@@ -27,12 +30,14 @@ const release = await stageInstallation(folder, {
 const archive = path.join(output, `riziro-${version}-${thisPlatform}.tar.gz`);
 await Promise.all([
   packFolder(archive, output, ["Riziro"]),
-  privateKey && writeFeed(path.join(output, "feed"), openInstallation(folder).folderOf(version), release, privateKey),
+  offersUpdate && writeFeed(path.join(output, "feed"), openInstallation(folder).folderOf(version), release, privateKey),
 ]);
 const megabytes = Math.round((await stat(archive)).size / 1024 / 1024);
 console.log(`安装包：${path.relative(projectFolder, archive)}（${megabytes} MB），解压后运行其中的 riziro。`);
 console.log(
-  privateKey
+  offersUpdate
     ? "更新服务器的文件：dist/release/feed，整个文件夹上传即可。"
-    : "没有签名密钥，这个版本不能更新自己。用 openssl genpkey -algorithm ed25519 -out 密钥.pem 创建一个，再以 RIZIRO_RELEASE_KEY=密钥.pem 运行。",
+    : privateKey
+      ? "预发布和内测版本只能手动安装，没有生成更新服务器的文件。"
+      : "没有签名密钥，这个版本不能更新自己。用 openssl genpkey -algorithm ed25519 -out 密钥.pem 创建一个，再以 RIZIRO_RELEASE_KEY=密钥.pem 运行。",
 );

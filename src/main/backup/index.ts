@@ -40,6 +40,7 @@ export function createBackup(ports: BackupPorts) {
   const end = new AbortController();
   /** One after the other. */
   const imports = createKeyedQueue();
+  let importsUnderWay = 0;
   /** No page names a path of its own. */
   const chosen = new Set<string>();
   let openedBySystem: string | undefined;
@@ -69,12 +70,12 @@ export function createBackup(ports: BackupPorts) {
     async export(options: BackupExportOptions, tell: (progress: BackupProgress) => void): Promise<BackupExportResult> {
       chosenPath(options.outputPath);
       const task = new AbortController();
-      const { taskId } = options;
-      if (taskId) exports.set(taskId, task);
+      const { taskId = crypto.randomUUID() } = options;
+      exports.set(taskId, task);
       try {
         return await exportPackage(ports, { options, tell, signal: AbortSignal.any([task.signal, end.signal]) });
       } finally {
-        if (taskId && exports.get(taskId) === task) exports.delete(taskId);
+        if (exports.get(taskId) === task) exports.delete(taskId);
       }
     },
     cancelExport(taskId: unknown): boolean {
@@ -93,8 +94,16 @@ export function createBackup(ports: BackupPorts) {
       if (!known) throw new Error("这个包已经关闭，请重新选择文件");
       const { folder, manifest } = known;
       opened.delete(folder);
-      return imports.run("", () => importPackage(ports, folder, manifest, { ...options, manifest }, end.signal));
+      importsUnderWay++;
+      return imports
+        .run("", () => importPackage(ports, folder, manifest, { ...options, manifest }, end.signal))
+        .finally(() => importsUnderWay--);
     },
+    /** In words for the person. */
+    workUnderWay: () => [
+      ...(exports.size > 0 ? ["正在进行的导出"] : []),
+      ...(importsUnderWay > 0 ? ["正在进行的导入"] : []),
+    ],
 
     /** The first package among the arguments of a start. */
     hearStart({ args, cwd }: StartMessage): void {

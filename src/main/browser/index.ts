@@ -46,7 +46,7 @@ export interface BrowserPorts
   previews: SchemeRoute;
 }
 
-export interface Browser extends Pick<ManagedBrowser, "toolsFor" | "companion" | "windowsChanged"> {
+export interface Browser extends Pick<ManagedBrowser, "toolsFor" | "companion" | "windowsChanged" | "isDownloading"> {
   /** Who else acts here, and with whose name. */
   riskNotice: ToolNotice;
   registerHandlers(messages: PageMessages): void;
@@ -133,6 +133,7 @@ export function createBrowser(ports: BrowserPorts): Browser {
     companion: browser.companion,
     joinStartPage: startPage.join,
     windowsChanged: browser.windowsChanged,
+    isDownloading: browser.isDownloading,
     registerHandlers(messages) {
       startPage.registerHandlers(messages);
       browser.registerHandlers(messages);

@@ -34,6 +34,7 @@ export interface ManagedBrowser {
   companion: TurnCompanion;
   /** Other windows may show a session now. */
   windowsChanged(): void;
+  isDownloading(): boolean;
   close(sessionId: string): void;
   end(): void;
 }
@@ -122,6 +123,8 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
       },
     },
     windowsChanged: news.windowsChanged,
+    isDownloading: () =>
+      [...sessions.values()].some(({ tabs }) => [...tabs.values()].some((tab) => tab.downloads.size)),
     close,
     end() {
       stopResting();

@@ -26,7 +26,7 @@ export async function fetchPackage(
   { http, signal, onBytes }: Fetch,
 ): Promise<void> {
   if (await isComplete(path, wanted)) return onBytes(wanted.bytes);
-  const partPath = `${path}.part`;
+  const partPath = partOf(path);
   await mkdir(dirname(path), { recursive: true });
   let start = await sizeOf(partPath);
   if (start < wanted.bytes) {
@@ -53,6 +53,11 @@ export async function fetchPackage(
   await rename(partPath, path);
 }
 
+/** What lies there from an earlier try. */
+export const fetchedBytes = async (path: string): Promise<number> =>
+  (await sizeOf(path)) || (await sizeOf(partOf(path)));
+
+const partOf = (path: string) => `${path}.part`;
 const sizeOf = (path: string) =>
   stat(path).then(
     ({ size }) => size,

@@ -6,7 +6,8 @@ import { spawn } from "node:child_process";
 import { join } from "node:path";
 import type { DesktopRuntime, DesktopWindow, PageRequest } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
-import { proven, type Installation } from "@riziro/session-store/installation";
+import { proven, tellStarter, toTry, type Installation } from "@riziro/session-store/installation";
+import { createSingleFlight } from "@riziro/session-store/work";
 import type { PublishedRelease, UpdateStatus } from "@riziro/shared/messages";
 import { compareVersions, isPrerelease } from "@riziro/shared/releases";
 import { readBuiltinChangelog } from "./changelog";
@@ -52,6 +53,8 @@ export interface Updates {
   start(): void;
   /** This version has shown its window, so it stays. */
   confirm(): Promise<void>;
+  /** The end has begun: who starts Riziro from now on gets the version that the person has chosen. */
+  switchOver(): void;
   close(): void;
 }
 
@@ -68,6 +71,9 @@ export function createUpdates(ports: UpdatesPorts): Updates {
   });
 
   let tidying = Promise.resolve();
+  let hasShownWindow = false;
+  let restartsInto: string | undefined;
+  const installs = createSingleFlight<void>();
   let period: NodeJS.Timeout | undefined;
   let status: UpdateStatus = firstStatus();
   function setStatus(next: UpdateStatus): void {
@@ -79,7 +85,7 @@ export function createUpdates(ports: UpdatesPorts): Updates {
     installation &&
     publicKey &&
     createUpdater({
-      ...{ version, installation, publicKey, sources, http, setStatus, isEnding, recordEvent },
+      ...{ version, installation, publicKey, sources, releasePage, http, setStatus, isEnding, recordEvent },
       platform: `${process.platform}-${process.arch}`,
       status: () => status,
       isTidy: () => tidying,
@@ -107,13 +113,21 @@ export function createUpdates(ports: UpdatesPorts): Updates {
     return (checking ??= lookIntoRepository(releases!).finally(() => (checking = undefined)));
   }
 
-  async function install({ window }: PageRequest): Promise<void> {
-    if (isEnding() || status.status !== "downloaded" || !installation) return;
+  /** A disk that took nothing is asked again at the end. */
+  function prove(): void {
+    if (!installation || !hasShownWindow) return;
+    const choice = installation.choice();
+    if (choice.failed === version) installation.choose(proven(choice, version));
+  }
+
+  async function install(installed: Installation, window: DesktopWindow): Promise<void> {
+    if (isEnding() || status.status !== "downloaded") return;
     const next = status.version;
-    if (!(await ports.mayStopWork(window))) return;
+    if (!(await ports.mayStopWork(window)) || isEnding()) return;
     recordEvent("update.install-start", { version: next });
-    const startNext = () => startAgain(installation, next);
-    process.once("exit", startNext);
+    restartsInto = next;
+    const start = () => startAgain(installed, next);
+    process.once("exit", start);
     const patience = setTimeout(() => {
       if (!isEnding()) return;
       console.warn(`[更新] ${FORCED_EXIT_MS} ms 内未退出，强制退出以完成安装`);
@@ -122,7 +136,8 @@ export function createUpdates(ports: UpdatesPorts): Updates {
     }, FORCED_EXIT_MS).unref();
     await ports.quit();
     clearTimeout(patience);
-    process.off("exit", startNext);
+    process.off("exit", start);
+    restartsInto = undefined;
     throw new Error("有内容还没有保存。保存后再重启；马上再重启一次，会放弃这些修改。");
   }
 
@@ -131,16 +146,22 @@ export function createUpdates(ports: UpdatesPorts): Updates {
 
   return {
     start() {
-      const look = () => void check({ isAutomatic: true });
       // First the person reads that the last one failed.
-      if (status.status !== "taken-back") look();
+      const look = () => void (status.status !== "taken-back" && check({ isAutomatic: true }));
+      look();
       period = setInterval(look, CHECK_PERIOD_MS).unref();
     },
     registerHandlers() {
       console.info("[更新 IPC] 正在注册更新 IPC 处理器...");
       messages.handle("updater:check", () => check());
       messages.handle("updater:get-status", () => status);
-      messages.handle("updater:quit-and-install", install);
+      messages.handle(
+        "updater:quit-and-install",
+        async ({ window }) => installation && installs.run("", () => install(installation, window)),
+      );
+      messages.handle("updater:acknowledge", () => {
+        if (status.status === "taken-back") setStatus({ status: "unchecked" });
+      });
       messages.handle("changelog:get", () => readBuiltinChangelog(join(ports.builtDirectory, "CHANGELOG.json")));
       messages.handle("github-release:get-latest", async () =>
         isHosted ? ((await serviceReleases())[0] ?? null) : (releases?.latest() ?? null),
@@ -158,22 +179,26 @@ export function createUpdates(ports: UpdatesPorts): Updates {
       console.info("[更新 IPC] 更新 IPC 处理器注册完成");
     },
     async confirm() {
+      hasShownWindow = true;
       if (!installation) return;
-      const choice = installation.choice();
-      if (choice.current !== version) installation.choose(proven(choice, version));
-      else if (choice.failed) {
-        // The person sees it now, and need not hear of it again.
-        const { failed, ...rest } = choice;
-        installation.choose({ ...rest, left: failed });
-      }
+      await tellStarter("window-seen");
+      prove();
+      const { failed, ...choice } = installation.choice();
+      // The person sees it now, and need not hear of it again.
+      if (failed) installation.choose({ ...choice, left: failed });
       tidying = removeOldVersions(installation).catch((error: unknown) =>
         console.warn("[更新] 无法清理旧版本:", error),
       );
-      await tidying;
+    },
+    switchOver() {
+      if (!installation || !restartsInto) return;
+      prove();
+      installation.choose(toTry(installation.choice(), restartsInto));
     },
     close() {
       clearInterval(period);
       if (updater) updater.close();
+      prove();
     },
   };
 }
@@ -190,13 +215,10 @@ function statusOf(release: PublishedRelease | null, version: string, releasePage
   };
 }
 
-/** At the very end, so that a quit that nobody finished changes nothing. */
-function startAgain(installation: Installation, next: string): void {
-  try {
-    installation.choose({ ...installation.choice(), next });
-  } catch (error) {
-    console.error("[更新] 无法切换到新版本，继续使用当前版本:", error);
-  }
+function startAgain({ choice, starter }: Installation, next: string): void {
+  // Somebody has started Riziro while it ended, and the new version is on its way.
+  if (choice().failed === next) return;
   const isWindows = process.platform === "win32";
-  spawn(installation.starter, { detached: true, stdio: "inherit", shell: isWindows }).unref();
+  const command = isWindows ? `"${starter}"` : starter;
+  spawn(command, { detached: true, stdio: "inherit", shell: isWindows, windowsHide: true }).unref();
 }

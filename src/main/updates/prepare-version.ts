@@ -1,9 +1,9 @@
 /** Puts a new version beside the one that runs, which is not touched. */
 import { readFileSync } from "node:fs";
-import { mkdir, open, readdir, rename, rm, statfs, writeFile } from "node:fs/promises";
+import { mkdir, open, readdir, rm, statfs, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { runProcess } from "@riziro/desktop/processes";
-import { filesAt } from "@riziro/session-store/files";
+import { filesAt, renamePatiently } from "@riziro/session-store/files";
 import { linkTree, type Installation } from "@riziro/session-store/installation";
 import { compareVersions, releaseSchema, type OfferedRelease, type Release } from "@riziro/shared/releases";
 
@@ -57,12 +57,13 @@ export async function prepareVersion(preparation: Preparation): Promise<void> {
   const { installation, offer } = preparation;
   const { version } = offer.release;
   const target = installation.folderOf(version);
-  const unfinished = installation.folderOf(`.${version}`);
+  // Not beside the others: the starter takes what it runs with from any of them.
+  const unfinished = join(installation.folder, "downloads", version);
   await rm(unfinished, { recursive: true, force: true });
   try {
     await fill(unfinished, preparation);
     await rm(target, { recursive: true, force: true });
-    await rename(unfinished, target);
+    renamePatiently(unfinished, target);
   } catch (error) {
     await rm(unfinished, { recursive: true, force: true });
     throw error;
@@ -80,20 +81,26 @@ async function fill(folder: string, { installation, running, offer, packageOf, s
     }
     const args = ["-xzf", packageOf(id), "-C", folder, "--no-same-owner"];
     const { exitCode, stderr } = await runProcess("tar", args, { signal });
-    if (exitCode === 0) continue;
+    if (exitCode === 0) {
+      for (const entry of entries) await flushAll(join(folder, entry));
+      continue;
+    }
     // It says so in English, if at all.
     await assertRoom(installation, 0);
     throw new Error(`无法解压更新包：${stderr.trim().split("\n")[0]}`);
   }
   await writeFile(join(folder, "release.json"), JSON.stringify(offer.release));
-  // A file that a power cut leaves empty could show itself weeks later.
-  for await (const { path } of filesAt(join(folder, "dist"))) await flush(path);
-  await flush(join(folder, "release.json"));
+  await flushAll(join(folder, "release.json"));
 }
 
-async function flush(path: string): Promise<void> {
-  const file = await open(path, "r+");
-  await file.sync().finally(() => file.close());
+/** A file that a power cut leaves empty could show itself weeks later. */
+async function flushAll(place: string): Promise<void> {
+  for await (const { path, stats } of filesAt(place)) {
+    if (!stats.isFile()) continue;
+    // Windows flushes only for who may write; elsewhere a library may have files that nobody changes.
+    const file = await open(path, process.platform === "win32" ? "r+" : "r");
+    await file.sync().finally(() => file.close());
+  }
 }
 
 /**
@@ -104,6 +111,9 @@ export async function removeOldVersions(installation: Installation): Promise<voi
   const isWaiting = (name: string) => /^\d/.test(name) && name !== left && compareVersions(name, current) > 0;
   for (const name of await readdir(installation.folderOf("."))) {
     if (name === current || name === previous || isWaiting(name)) continue;
-    await rm(installation.folderOf(name), { recursive: true, force: true });
+    // On Windows the first session of a new version still runs with the Node.js of an old one.
+    await rm(installation.folderOf(name), { recursive: true, force: true }).catch((error: unknown) =>
+      console.warn(`[更新] 无法清理旧版本 ${name}:`, error),
+    );
   }
 }

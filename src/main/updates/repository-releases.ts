@@ -1,7 +1,8 @@
 /** The releases of the public repository. They are remembered, since the service answers an address only so often. */
-import type { HttpClient } from "@riziro/desktop/network";
+import { followRedirects, type HttpClient } from "@riziro/desktop/network";
 import type { PublishedRelease, ReleaseListOptions } from "@riziro/shared/messages";
 import * as z from "zod";
+import { leadsSafelyFrom } from "./sources";
 
 const REQUEST_MS = 15_000;
 const FRESH_MS = 10 * 60_000;
@@ -53,7 +54,9 @@ export function createRepositoryReleases(
     const url = `${api}/repos/${owner}/${name}${path}`;
     console.info("[GitHub Release] 正在请求:", url);
     const headers = { accept: "application/vnd.github+json", "user-agent": "Riziro-Desktop-App" };
-    const { status, readText } = await http.send({ url, headers, signal: AbortSignal.timeout(REQUEST_MS) });
+    const question = { url, headers, signal: AbortSignal.timeout(REQUEST_MS) };
+    // A repository that was renamed leads there.
+    const { status, readText } = await followRedirects(http, question, leadsSafelyFrom(url));
     if (status === 403 || status === 429) {
       backOffUntil = now() + BACK_OFF_MS;
       throw new Error("GitHub API 请求过于频繁，请 15 分钟后重试");

@@ -61,6 +61,7 @@ async function start(
   const updater = createUpdater({
     ...options,
     ...{ installation, http, version: "1.0.0", platform: PLATFORM, publicKey: publicKeyOf(key) },
+    releasePage: "https://riziro.test/new",
     sources: [{ id: "domestic", label: "国内更新服务器", url: server.url }],
     setStatus: (status) => void seen.push(status),
     status: () => seen.at(-1)!,
@@ -148,11 +149,23 @@ test.each<[string, string, () => ReturnType<typeof start>]>([
   expect(installation.choice()).toEqual({ current: "1.0.0" });
 });
 
-test("neither the same version nor an older one is an update", async () => {
-  for (const version of ["1.0.0", "0.9.9"]) {
-    const { check } = await start(release(version, [library, part("dist", 3)]));
-    expect(await check()).toEqual({ status: "not-available" });
-  }
+test.each([
+  ["the same version", "1.0.0"],
+  ["an older one", "0.9.9"],
+  ["a beta, which has no updates", "1.1.0-beta.1"],
+  ["one of the house", "1.1.0+internal.1"],
+  ["a newer number of an older branch, which cannot read the data,", "1.0.1", 0],
+])("%s is no update", async (_, version, dataFormat = 1) => {
+  const { check } = await start({ ...release(version, [library, part("dist", 3)]), dataFormat });
+  expect(await check()).toEqual({ status: "not-available" });
+});
+
+test("a version that the person has left is found again when they ask, also while it looks by itself", async () => {
+  const { installation, updater, check } = await start();
+  installation.choose({ current: "1.0.0", left: "1.1.0" });
+  const own = updater.check({ isAutomatic: true });
+  expect(await check()).toMatchObject({ status: "downloaded" });
+  await own;
 });
 
 test("a server that falls silent is given up", async () => {

@@ -2,15 +2,23 @@
  * Looks for a newer release, fetches it and puts it beside the one that runs. Nothing is installed before the person says
  * so. `status` is all that anybody sees of it.
  */
+import { accessSync, constants } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { HttpClient } from "@riziro/desktop/network";
 import { diskReason } from "@riziro/session-store/files";
 import type { Installation } from "@riziro/session-store/installation";
 import type { UpdateStatus } from "@riziro/shared/messages";
-import { compareVersions, DATA_FORMAT, isInternal, isPrerelease, type OfferedRelease } from "@riziro/shared/releases";
+import {
+  compareVersions,
+  DATA_FORMAT,
+  isForEverybody,
+  isInternal,
+  isPrerelease,
+  type OfferedRelease,
+} from "@riziro/shared/releases";
 import { DeadlineError, withDeadline } from "./deadline";
-import { fetchPackage } from "./fetch-package";
+import { fetchedBytes, fetchPackage } from "./fetch-package";
 import { fetchOffer } from "./offer";
 import { assertRoom, isPrepared, missingParts, prepareVersion, readRelease } from "./prepare-version";
 import { NO_SOURCE, rankByReachability, trySources, type UpdateSource } from "./sources";
@@ -32,6 +40,8 @@ export interface UpdaterPorts {
   installation: Installation;
   publicKey: string;
   sources: readonly UpdateSource[];
+  /** For who may not change the installation. */
+  releasePage: string;
   http: Pick<HttpClient, "send">;
   setStatus(status: UpdateStatus): void;
   status(): UpdateStatus;
@@ -58,11 +68,13 @@ export function createUpdater(ports: UpdaterPorts): Updater {
   const { version, platform, installation, publicKey, sources, http, setStatus, status, isEnding, recordEvent } = ports;
   const { stallMs = STALL_MS } = ports;
   const end = new AbortController();
-  let checking: Promise<void> | undefined;
+  let checking: { isAutomatic: boolean; done: Promise<void> } | undefined;
 
   const ask = (source: UpdateSource, signal: AbortSignal) => fetchOffer({ http, source, platform, publicKey, signal });
 
   function isForUs({ release }: OfferedRelease, isAutomatic: boolean): boolean {
+    // A beta is installed by hand, and who has one hears of nothing more. Older data formats come from older branches.
+    if (!isForEverybody(release.version) || release.dataFormat < DATA_FORMAT) return false;
     const { failed, left } = installation.choice();
     // The person can still ask for it.
     if (isAutomatic && (release.version === failed || release.version === left)) return false;
@@ -112,7 +124,9 @@ export function createUpdater(ports: UpdaterPorts): Updater {
       }
       const { release } = found.offer;
       console.info(`[更新] 发现新版本: ${release.version}`);
-      setStatus({ status: "available", version: release.version, releaseNotes: notesOf(found.offer) });
+      const news = { status: "available", version: release.version, releaseNotes: notesOf(found.offer) } as const;
+      if (!mayWriteIn(installation.folder)) return setStatus({ ...news, manualUrl: ports.releasePage });
+      setStatus(news);
       void download(found, ranked);
     } catch (error) {
       if (end.signal.aborted) return;
@@ -134,6 +148,7 @@ export function createUpdater(ports: UpdaterPorts): Updater {
           recordEvent("update.download-switch-source", { source: each.id, previousFailures: failures });
           const deadline = { label: `检查${each.label}元数据`, ms: OFFER_MS, signal: end.signal };
           offered = await withDeadline(deadline, (signal) => ask(each, signal));
+          if (!isForUs(offered, false)) throw new Error("该源没有可用更新");
           const other = offered.release.version;
           if (other !== offer.release.version) throw new Error(`版本不一致（${other}）`);
         }
@@ -167,10 +182,11 @@ export function createUpdater(ports: UpdaterPorts): Updater {
     const packageOf = (id: string) => join(downloads, `${offer.packages[id]!.sha512}.tar.gz`);
     const wanted = missingParts(readRelease(installation, version), offer);
     const total = wanted.reduce((sum, { bytes }) => sum + bytes, 0);
-    await assertRoom(
-      installation,
-      wanted.reduce((sum, { unpackedBytes }) => sum + unpackedBytes, total),
-    );
+    const unpacked = wanted.reduce((sum, { unpackedBytes }) => sum + unpackedBytes, 0);
+    const earlier = await Promise.all(wanted.map(({ id }) => fetchedBytes(packageOf(id))));
+    const fetched = earlier.reduce((sum, bytes) => sum + bytes, 0);
+    await assertRoom(installation, total - fetched + unpacked);
+    tell(fetched, total);
     let done = 0;
     await withDeadline({ label: "下载停滞", ms: stallMs, signal: end.signal }, async (signal, again) => {
       for (const { id, file, bytes, sha512 } of wanted) {
@@ -199,12 +215,20 @@ export function createUpdater(ports: UpdaterPorts): Updater {
     async check({ isAutomatic = false } = {}) {
       if (isEnding()) return;
       if (isPrerelease(version) || (isAutomatic && sources.length === 0)) return;
-      if (["available", "downloading", "downloaded"].includes(status().status)) {
+      const known = status();
+      const isFetched = ["available", "downloading", "downloaded"].includes(known.status) && !("manualUrl" in known);
+      if (isFetched) {
         console.info("[更新] 跳过检查：已在下载中或已下载完成");
         return;
       }
+      if (checking && !isAutomatic && checking.isAutomatic) {
+        // It leaves out what the person has gone back from, and now they ask for it.
+        await checking.done;
+        return this.check();
+      }
       if (checking) console.info("[更新] 合并重复检查请求");
-      return (checking ??= runCheck(isAutomatic).finally(() => (checking = undefined)));
+      checking ??= { isAutomatic, done: runCheck(isAutomatic).finally(() => (checking = undefined)) };
+      return checking.done;
     },
     close: () => end.abort(new Error("Riziro 正在退出")),
   };
@@ -216,15 +240,27 @@ function notesOf({ release }: OfferedRelease): string {
   return `**安装并使用后不能返回当前版本：这个版本改变了数据的保存方式。**\n\n${release.notes}`;
 }
 
+function mayWriteIn(folder: string): boolean {
+  try {
+    accessSync(folder, constants.W_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 /** Tells now and then, so that the windows are not flooded. */
 function progressOf({ release }: OfferedRelease, setStatus: (status: UpdateStatus) => void) {
   let told = { at: 0, transferred: 0 };
-  return (transferred: number, total: number) => {
+  return (bytes: number, total: number) => {
     const now = performance.now();
-    if (told.at > 0 && now - told.at < PROGRESS_MS && transferred < total) return;
-    const seconds = told.at > 0 ? (now - told.at) / 1000 : Infinity;
+    // What an earlier try has fetched is counted at once, and looked at again on the way.
+    const transferred = Math.max(bytes, told.transferred);
+    const isFirst = told.transferred === 0;
+    if (!isFirst && now - told.at < PROGRESS_MS && transferred < total) return;
     const percent = total > 0 ? (transferred / total) * 100 : 0;
-    const bytesPerSecond = Math.max(0, Math.round((transferred - told.transferred) / seconds));
+    const seconds = (now - told.at) / 1000;
+    const bytesPerSecond = isFirst ? 0 : Math.round((transferred - told.transferred) / seconds);
     setStatus({
       status: "downloading",
       version: release.version,

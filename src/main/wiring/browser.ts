@@ -36,6 +36,7 @@ export function wireBrowser(areas: Areas): void {
   browser.registerHandlers(desktop.messages);
   areas.carried.documents.push({ place: rootPlaces.browserStartPagePath, join: browser.joinStartPage });
   appWindows.onChanged(browser.windowsChanged);
+  areas.workUnderWay.push(() => (browser.isDownloading() ? ["浏览器里的下载"] : []));
   approvals.addNotice(browser.riskNotice);
   runs.addCompanion(browser.companion);
   runs.addTools({ name: "browser", group: "browser", toolsFor: browser.toolsFor });

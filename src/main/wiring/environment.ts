@@ -6,7 +6,8 @@ import { createInstallers } from "../installers";
 import type { With } from "./areas";
 
 /** Where the commands of agents run: the machine's programs and shells, and the guard over their processes. */
-export function wireEnvironment({ layout, isPackaged, desktop, settings, builtDirectory, services }: With<"services">) {
+export function wireEnvironment(areas: With<"services">) {
+  const { layout, isPackaged, desktop, settings, builtDirectory, services, workUnderWay } = areas;
   const { channels } = services;
   const environment = createEnvironment({
     paths: layout,
@@ -24,5 +25,6 @@ export function wireEnvironment({ layout, isPackaged, desktop, settings, builtDi
     openPath: (path) => desktop.system.openPath(path),
   });
   installers.registerHandlers(desktop.messages);
+  workUnderWay.push(() => (installers.isDownloading() ? ["安装包的下载"] : []));
   return { ...environment, processes, installers };
 }

@@ -68,13 +68,15 @@ export function wirePresence(areas: Areas, { dictation }: { dictation: Dictation
     const open = (window: DesktopWindow) => window.send("tray:open-agent-session", { sessionId, title });
     void shell.tellPerson({ ...noticeOfRequest(event.request, title || undefined), open });
   });
-  const agentsAtWork = () =>
-    sessions
-      .listSessions()
-      .filter(({ id }) => runs.isRunning(id))
-      .map(({ title }) => title);
+  /** Whoever archives a session does not stop it. */
+  const titlesOf = (isMeant: (id: string) => boolean) =>
+    sessions.listSessions(true).flatMap(({ id, title }) => (isMeant(id) ? [title] : []));
+  const agentsAtWork = () => titlesOf(runs.isRunning);
   shell.lastWindow.asksAbout(agentsAtWork);
-  areas.workUnderWay.push(() => agentsAtWork().map((title) => `「${title}」`));
+  areas.workUnderWay.push(
+    () => agentsAtWork().map((title) => `「${title}」`),
+    () => titlesOf((id) => !runs.isRunning(id) && runs.keepsProcesses(id)).map((title) => `「${title}」的后台任务`),
+  );
   runs.addCompanion({
     name: "托盘",
     join() {
@@ -88,7 +90,10 @@ export function wirePresence(areas: Areas, { dictation }: { dictation: Dictation
       tray = await presence.showTray({
         title: "Riziro",
         menu: () =>
-          buildTrayMenu(groupTraySessions(sessions.listSessions(), sessions.listWorkspaces(), runs.isRunning), actions),
+          buildTrayMenu(
+            groupTraySessions(sessions.listSessions(true), sessions.listWorkspaces(), runs.isRunning),
+            actions,
+          ),
         onActivate: actions.showMainWindow,
       });
       console.info("System tray created");

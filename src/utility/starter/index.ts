@@ -5,7 +5,13 @@
 import { spawn } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { onTrial, openInstallation } from "@riziro/session-store/installation";
+import {
+  onTrial,
+  openInstallation,
+  wayBack,
+  type TrialNews,
+  type VersionChoice,
+} from "@riziro/session-store/installation";
 
 /** By then the slowest machine has shown a window. */
 const TRIAL_MS = 90_000;
@@ -18,24 +24,36 @@ if (args[0] === BACK_ARGUMENT) {
   args.shift();
   goBack();
 }
-const { next } = installation.choice();
-if (next) await tryOut(next);
+const before = installation.choice();
+if (before.next && note(onTrial(before, before.next))) await tryOut(before.next);
 become(installation.choice().current);
+
+/** A disk that takes nothing is no reason not to start. */
+function note(choice: VersionChoice): boolean {
+  try {
+    installation.choose(choice);
+    return true;
+  } catch (error) {
+    console.error(error);
+    return false;
+  }
+}
 
 /** The person wants the version before. */
 function goBack(): void {
-  const { current, previous } = installation.choice();
-  const reason = !previous
+  const { current } = installation.choice();
+  const back = wayBack(installation.choice());
+  const reason = !back
     ? "没有可以返回的版本。"
-    : formatOf(previous) < formatOf(current)
-      ? `v${previous} 读不了 v${current} 保存的数据，不能返回。`
+    : formatOf(back.current) < formatOf(current)
+      ? `v${back.current} 读不了 v${current} 保存的数据，不能返回。`
       : undefined;
-  if (!previous || reason) {
+  if (!back || reason) {
     console.error(reason);
     process.exit(1);
   }
-  installation.choose({ current: previous, previous: current, left: current });
-  console.info(`已返回 v${previous}。`);
+  installation.choose(back);
+  console.info(`已返回 v${back.current}。如果 Riziro 还开着，请退出后重新启动。`);
 }
 
 function formatOf(version: string): number {
@@ -45,23 +63,29 @@ function formatOf(version: string): number {
 
 /** Returns when the new version has failed, and the one before takes its place. */
 async function tryOut(version: string): Promise<void> {
-  const before = installation.choice();
-  installation.choose(onTrial(before, version));
   const [program, ...rest] = commandOf(version);
-  const child = spawn(program!, rest, { stdio: "inherit" });
+  const child = spawn(program!, rest, { stdio: ["inherit", "inherit", "inherit", "ipc"] });
   for (const signal of ["SIGTERM", "SIGHUP"] as const) process.on(signal, () => child.kill(signal));
   // A terminal tells it too.
   process.on("SIGINT", () => {});
-  const isProven = () => installation.choice().current === version;
-  const patience = setTimeout(() => isProven() || child.kill("SIGKILL"), TRIAL_MS);
+  const patience = setTimeout(() => child.kill("SIGKILL"), TRIAL_MS);
+  let news: TrialNews | undefined;
+  child.on("message", (told: TrialNews) => {
+    news = told;
+    clearTimeout(patience);
+  });
   const code = await new Promise<number>((resolve) => {
     child.once("error", () => resolve(1));
-    child.once("exit", (exitCode) => resolve(exitCode ?? 1));
+    // All that it has told has come by then.
+    child.once("close", (exitCode) => resolve(exitCode ?? 1));
   });
   clearTimeout(patience);
-  // It ended in order before anybody could see it: another one runs, or the person has quit at once.
-  if (code === 0 && !isProven()) installation.choose(before);
-  if (code === 0 || isProven()) process.exit(code);
+  // Otherwise the person has gone back meanwhile.
+  const isUndecided = installation.choice().failed === version;
+  if (news === "handed-over" && isUndecided) note(before);
+  // Closed before it was seen: the person was quick, or there was nothing to see.
+  if (!news && code === 0 && isUndecided && !before.isLastTry) note({ ...before, isLastTry: true });
+  if (news || code === 0) process.exit(code);
   console.error(`v${version} 没有能够启动，改为启动 v${before.current}。`);
 }
 

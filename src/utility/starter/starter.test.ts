@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { openInstallation, type VersionChoice } from "@riziro/session-store/installation";
+import { openInstallation, type TrialNews } from "@riziro/session-store/installation";
 import { build } from "esbuild";
 import { afterAll, beforeEach, expect, test } from "vitest";
 import { starterBundle } from "../../../tools/build/bundles.mjs";
@@ -23,11 +23,11 @@ function install(version: string, program = "", dataFormat = 1): void {
   writeFileSync(join(place, "dist/main/index.js"), `console.log("${version}", ...process.argv.slice(2));\n${program}`);
 }
 
-const showsItsWindow = (choice: VersionChoice) =>
-  `require("node:fs").writeFileSync(${JSON.stringify(join(folder, "version.json"))}, ${JSON.stringify(JSON.stringify(choice))});`;
+/** As `tellStarter` does, without the disk: it may be full. */
+const tells = (news: TrialNews) => `process.send?.("${news}", () => process.disconnect());`;
 
 function start(...args: string[]): { child: ChildProcess; output: Promise<string> } {
-  const child = spawn(process.execPath, [starter, ...args], { stdio: ["ignore", "pipe", "ignore"] });
+  const child = spawn(process.execPath, [starter, ...args], { stdio: ["pipe", "pipe", "ignore"] });
   let text = "";
   child.stdout.setEncoding("utf8").on("data", (piece: string) => (text += piece));
   return { child, output: once(child, "close").then(() => text.trim().replaceAll("\n", ", ")) };
@@ -39,17 +39,18 @@ beforeEach(async () => {
   installation.choose({ current: "1.0.0", next: "1.1.0" });
 });
 
-test("a version that shows its window stays; one that does not gives way at once", async () => {
-  install("1.1.0", showsItsWindow({ current: "1.1.0", previous: "1.0.0" }));
-  expect(await start("file.riziro-share").output).toBe("1.1.0 file.riziro-share");
-  expect(await start().output).toBe("1.1.0");
+test("a version that shows its window stays, also when it ends badly later; one that does not gives way at once", async () => {
+  install("1.1.0", `${tells("window-seen")} process.exitCode = 3;`);
+  const { child, output } = start("file.riziro-share");
+  expect(await output).toBe("1.1.0 file.riziro-share");
+  expect(child.exitCode).toBe(3);
 
   install("1.2.0", "process.exit(1)");
   installation.choose({ current: "1.1.0", next: "1.2.0" });
   expect(await start().output).toBe("1.2.0, 1.1.0");
 });
 
-test("after a kill in the middle the old version starts, and one that was quit at once is tried again", async () => {
+test("after a kill in the middle the old version starts", async () => {
   install("1.1.0", "setTimeout(() => {}, 3000)");
   const { child } = start();
   await once(child.stdout!, "data");
@@ -58,18 +59,42 @@ test("after a kill in the middle the old version starts, and one that was quit a
   await ended;
   expect(installation.choice()).toEqual({ current: "1.0.0", failed: "1.1.0" });
   expect(await start().output).toBe("1.0.0");
+});
 
+test("one that was closed before anybody saw it is tried once more; one that found another running does not count", async () => {
+  install("1.1.0", tells("handed-over"));
+  for (const _ of "123") expect(await start().output).toBe("1.1.0");
   install("1.1.0");
-  installation.choose({ current: "1.0.0", next: "1.1.0" });
-  expect([await start().output, await start().output]).toEqual(["1.1.0", "1.1.0"]);
+  expect([await start().output, await start().output, await start().output]).toEqual(["1.1.0", "1.1.0", "1.0.0"]);
+});
+
+test("where the disk takes nothing, the old version starts", async () => {
+  install("1.1.0");
+  const fullDisk = spawn("sh", ["-c", 'trap "" 25; ulimit -f 0; exec "$0" "$1"', process.execPath, starter]);
+  const [text] = (await once(fullDisk.stdout, "data")) as [Buffer];
+  expect(String(text)).toBe("1.0.0\n");
+  expect(installation.choice().next).toBe("1.1.0");
 });
 
 test("the person can go back to the version before, if that can read the data", async () => {
   install("1.1.0");
   installation.choose({ current: "1.1.0", previous: "1.0.0" });
-  expect(await start("--previous").output).toBe("已返回 v1.0.0。, 1.0.0");
+  expect(await start("--previous").output).toMatch(/^已返回 v1\.0\.0.*, 1\.0\.0$/);
   install("1.1.0", "", 2);
   installation.choose({ current: "1.1.0", previous: "1.0.0" });
   expect(await start("--previous").output).toBe("");
   expect(installation.choice().current).toBe("1.1.0");
+});
+
+test.each([
+  ["has shown its window", tells("window-seen")],
+  ["is still on trial", ""],
+])("going back holds when the new version, which %s, ends after it", async (_, program) => {
+  install("1.1.0", `${program} process.stdin.once("data", () => process.exit(0));`);
+  const { child, output } = start();
+  await once(child.stdout!, "data");
+  expect(await start("--previous").output).toMatch(/1\.0\.0$/);
+  child.stdin!.write("end");
+  await output;
+  expect(await start().output).toBe("1.0.0");
 });

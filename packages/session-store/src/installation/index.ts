@@ -1,14 +1,15 @@
 /**
  * An installed release is a folder with versions side by side, a starter that stays where it is, and a small file that
  * says which version runs. A new one first runs on trial: until it has shown its window, the one before is what the next
- * start begins with.
+ * start begins with. The starter is never replaced, so what it reads and hears stays as it is.
  */
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { newerFirst } from "@riziro/shared/releases";
+import { compareVersions, newerFirst } from "@riziro/shared/releases";
 import { atomicWriteFileSync } from "../files";
 
 export { linkOrCopy, linkTree } from "./link-tree";
+export { isOnTrial, tellStarter, type TrialNews } from "./trial";
 
 export interface VersionChoice {
   current: string;
@@ -16,6 +17,8 @@ export interface VersionChoice {
   previous?: string;
   /** The next start tries it. */
   next?: string;
+  /** The next one was closed before anybody could see it; that happens once. */
+  isLastTry?: boolean;
   /** It was tried and has not shown its window. */
   failed?: string;
   /** Nobody offers it again by themselves: the person went back from it, or knows that it failed. */
@@ -41,18 +44,26 @@ export function openInstallation(folder: string): Installation {
     starter: join(folder, STARTER_NAME),
     folderOf: (version) => join(versions, version),
     choice() {
-      try {
-        const choice = JSON.parse(readFileSync(file, "utf8")) as VersionChoice;
-        if (typeof choice.current === "string") return choice;
-      } catch {
-        // Whatever happened to it: there is a version that can run.
-      }
-      const [current] = installedVersions(versions).sort(newerFirst);
+      const read = readChoice(file);
+      const installed = installedVersions(versions).sort(newerFirst);
+      // Whatever happened to the file: there is a version that can run.
+      const current = read?.current ?? installed[0];
       if (!current) throw new Error(`没有可以启动的版本：${versions}`);
-      return { current };
+      // Who unpacks a newer archive over the folder has a way back too.
+      const previous = read?.previous ?? installed.find((version) => compareVersions(version, current) < 0);
+      return { ...read, current, ...(previous && { previous }) };
     },
     choose: (choice) => atomicWriteFileSync(file, `${JSON.stringify(choice)}\n`, 0o644),
   };
+}
+
+function readChoice(file: string): VersionChoice | undefined {
+  try {
+    const choice = JSON.parse(readFileSync(file, "utf8")) as VersionChoice;
+    return typeof choice.current === "string" ? choice : undefined;
+  } catch {
+    return undefined;
+  }
 }
 
 /** The installation that a program belongs to, by the folder of its build. Undefined when it runs from its sources. */
@@ -61,13 +72,20 @@ export function installationOf(builtDirectory: string): Installation | undefined
   return existsSync(join(version, "release.json")) ? openInstallation(join(version, "../..")) : undefined;
 }
 
-/** Those that are still being unpacked have a dot in front. */
+/** Systems put files of their own beside them. */
 const installedVersions = (folder: string) => readdirSync(folder).filter((name) => /^\d/.test(name));
 
-/** Before it runs, so that the one before begins again whatever comes between. */
-export const onTrial = ({ current, previous }: VersionChoice, version: string): VersionChoice => ({
+const withPrevious = ({ current, previous }: VersionChoice): VersionChoice => ({
   current,
   ...(previous && { previous }),
+});
+
+/** The person wants it. */
+export const toTry = (choice: VersionChoice, next: string): VersionChoice => ({ ...withPrevious(choice), next });
+
+/** Before it runs, so that the one before begins again whatever comes between. */
+export const onTrial = (choice: VersionChoice, version: string): VersionChoice => ({
+  ...withPrevious(choice),
   failed: version,
 });
 
@@ -76,3 +94,10 @@ export const proven = ({ current }: VersionChoice, version: string): VersionChoi
   current: version,
   previous: current,
 });
+
+/** The person wants the one before, maybe while the new one is still on trial. */
+export function wayBack(choice: VersionChoice): VersionChoice | undefined {
+  const { current, previous, failed } = choice;
+  if (failed) return { ...withPrevious(choice), left: failed };
+  return previous ? { current: previous, previous: current, left: current } : undefined;
+}

@@ -1,4 +1,5 @@
 export { chooseConfigRoot, type ConfigRoot } from "./config-root";
+export { assertReadableData, markDataFormat } from "./data-format";
 export { acquireCoreExecutionLock } from "./execution-lock";
 export { moveFormerRoot } from "./former-root";
 export { layoutOf, resolveSessionStorePaths, type ConfigLayout, type SessionStorePaths } from "./layout";

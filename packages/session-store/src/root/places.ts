@@ -118,6 +118,8 @@ export const rootPlaces = {
   importedDraftsPath: machine("未完成的导入", "imported-drafts.json"),
   /** What an import has replaced, by its time. */
   replacedDir: machine("导入前的版本", "replaced-by-import"),
+  /** The form of all that lies here. */
+  dataFormatPath: machine("数据格式", "data-format"),
   executionLockDir: machine("运行锁", ".core-execution-lock"),
 
   /** What belongs to the program and not to the user's work. It can be deleted without loss. */

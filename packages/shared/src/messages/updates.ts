@@ -12,5 +12,7 @@ export const updateMessages = {
   "updater:check": request<[], void>().as("updater.checkForUpdates"),
   "updater:get-status": request<[], UpdateStatus>().as("updater.getStatus"),
   "updater:quit-and-install": request<[], void>().as("updater.quitAndInstall"),
+  /** The person has read that a version was taken back. */
+  "updater:acknowledge": request<[], void>().as("updater.acknowledge"),
   "updater:status-changed": push<[status: UpdateStatus]>().as("updater.onStatusChanged"),
 };

@@ -16,6 +16,8 @@ export const newerFirst = (one: string, other: string): number => compareVersion
 
 export const isPrerelease = (version: string): boolean => parse(version).before !== "";
 export const isInternal = (version: string): boolean => version.includes("+");
+/** What an update server may offer. */
+export const isForEverybody = (version: string): boolean => !isPrerelease(version) && !isInternal(version);
 
 function parse(version: string) {
   const [, numbers = "", before = ""] = /^v?([\d.]+)(?:-([^+]*))?/.exec(version) ?? [];

@@ -33,7 +33,10 @@ export function UpdateDialog() {
   }
 
   const { version } = dialog;
-  const close = () => setDialog(afterClosing(dialog, status));
+  function close(): void {
+    setDialog(afterClosing(dialog, status));
+    if (isTakenBack) void desktopAPI.updater.acknowledge();
+  }
   const isReady = status.status === "downloaded";
   const isDownloading = status.status === "downloading";
   const isTakenBack = status.status === "taken-back";
@@ -77,8 +80,8 @@ export function UpdateDialog() {
   );
 }
 
-function wordsFor({ status }: UpdateStatus, version = ""): { title: string; description: string } {
-  switch (status) {
+function wordsFor(status: UpdateStatus, version = ""): { title: string; description: string } {
+  switch (status.status) {
     case "downloaded":
       return { title: "更新已就绪", description: `v${version} 已下载完成，重启应用即可完成更新。` };
     case "downloading":
@@ -90,8 +93,8 @@ function wordsFor({ status }: UpdateStatus, version = ""): { title: string; desc
       };
     case "error":
       return {
-        title: "发现新版本",
-        description: `v${version} 没能下载。可以在“设置 → 关于”里重试，会从中断的地方继续。`,
+        title: `v${version} 没能下载`,
+        description: `${status.error}。可以在“设置 → 关于”里重试，会从中断的地方继续。`,
       };
     default:
       return { title: "发现新版本", description: `v${version} 已发布，正在后台下载更新。` };

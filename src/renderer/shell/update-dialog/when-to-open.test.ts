@@ -28,6 +28,11 @@ test.each<[string, (UpdateStatus | "close")[], boolean[]]>([
   ["a newer one opens it again", [downloaded, "close", { ...downloaded, version: "0.3.0" }], [true, false, true]],
   ["what must be fetched by hand never does", [{ ...available, manualUrl: "https://riziro.test" }], [false]],
   [
+    "what was read in another window closes in this one",
+    [{ status: "taken-back", version: "0.2.0" }, { status: "unchecked" }],
+    [true, false],
+  ],
+  [
     "a version that was taken back is told once",
     [{ status: "taken-back", version: "0.2.0" }, "close", { status: "checking" }],
     [true, false, false],

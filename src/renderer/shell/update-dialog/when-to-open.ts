@@ -16,7 +16,7 @@ export function afterStatus(state: DialogState, status: UpdateStatus): DialogSta
     case "available":
     case "downloading": {
       const { version } = status;
-      if (("manualUrl" in status && status.manualUrl) || version === state.foundVersion) return state;
+      if (("manualUrl" in status && status.manualUrl !== undefined) || version === state.foundVersion) return state;
       return { isOpen: true, version, foundVersion: version };
     }
     case "downloaded":
@@ -25,8 +25,12 @@ export function afterStatus(state: DialogState, status: UpdateStatus): DialogSta
       if (state.isOpen || version === state.closedVersion) return state;
       return { ...state, isOpen: true, version };
     }
-    default:
+    case "error":
+    case "disabled":
       return state;
+    default:
+      // What it told of has been read in another window.
+      return state.isOpen ? { ...state, isOpen: false } : state;
   }
 }
 

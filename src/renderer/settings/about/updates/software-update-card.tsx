@@ -50,6 +50,7 @@ function Updates() {
   const status = useAtomValue(updateStatusAtom);
   const { isChecking, failure, check } = useCheck();
   const [isAsking, setIsAsking] = useState(false);
+  const [installFailure, setInstallFailure] = useState<string>();
   const notes = useNotes(status);
   const manualUrl = status.status === "available" ? status.manualUrl : undefined;
   const isLooking = isChecking || status.status === "checking";
@@ -77,6 +78,7 @@ function Updates() {
         )}
       </SettingRow>
       {failure && <StatusNotice message={`检查更新失败：${failure}`} onRetry={() => void check()} />}
+      {installFailure && <StatusNotice message={installFailure} />}
       {notes && (
         <div className="px-4 py-2.5">
           <Disclosure key={notes.text} title="更新日志" isOpenAtFirst={notes.wasFetched}>
@@ -84,7 +86,12 @@ function Updates() {
           </Disclosure>
         </div>
       )}
-      <RestartDialog isOpen={isAsking} onClose={() => setIsAsking(false)} />
+      <RestartDialog
+        isOpen={isAsking}
+        failure={installFailure}
+        onFailure={setInstallFailure}
+        onClose={() => setIsAsking(false)}
+      />
     </>
   );
 }
@@ -142,17 +149,23 @@ async function findNotes(version: string): Promise<string | undefined> {
   return release?.body;
 }
 
-function RestartDialog({ isOpen, onClose }: { isOpen: boolean; onClose(): void }) {
+interface RestartDialogProps {
+  isOpen: boolean;
+  failure: string | undefined;
+  onFailure(failure: string | undefined): void;
+  onClose(): void;
+}
+
+function RestartDialog({ isOpen, failure, onFailure, onClose }: RestartDialogProps) {
   const [isInstalling, setIsInstalling] = useState(false);
-  const [failure, setFailure] = useState<string>();
   async function install() {
     setIsInstalling(true);
-    setFailure(undefined);
+    onFailure(undefined);
     try {
       await desktopAPI.updater.quitAndInstall();
       onClose();
     } catch (error) {
-      setFailure(failureText(error));
+      onFailure(failureText(error));
     } finally {
       setIsInstalling(false);
     }

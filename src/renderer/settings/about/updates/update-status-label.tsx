@@ -16,7 +16,7 @@ export function UpdateStatusLabel({ status }: { status: UpdateStatus }) {
     case "available":
       return (
         <Words look="text-primary" icon={<Sparkles aria-hidden />}>
-          {`新版本 v${status.version} 可用${status.manualUrl ? "，请手动下载" : ""}`}
+          {`新版本 v${status.version} 可用${status.manualUrl !== undefined ? "，请手动下载" : ""}`}
         </Words>
       );
     case "downloading":
