@@ -57,6 +57,8 @@ test(title, { timeout: 360_000 }, async ({ startRiziro }) => {
   await second.getByText("有内容还没有保存").waitFor();
   await restart(second);
 
+  // It has opened a browser before it fails.
+  await riziro.logged("v7.2.0 没有能够启动");
   const third = await windowAfterRestart(riziro);
   await newsOf(third).getByText("v7.2.0 启动失败").waitFor();
   await riziro.end();

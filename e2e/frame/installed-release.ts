@@ -14,7 +14,7 @@ export interface InstalledRelease {
   installation: Installation;
   server: UpdateServer;
   environment: Record<string, string>;
-  /** The same program under another number, which is enough to tell them apart. A broken one ends at once. */
+  /** The same program under another number, which is enough to tell them apart. A broken one fails while it starts. */
   offer(version: string, options?: { notes?: string; isBroken?: boolean }): Promise<void>;
   remove(): Promise<void>;
 }
@@ -40,7 +40,7 @@ export async function installRelease(): Promise<InstalledRelease> {
     async offer(version, { notes = "", isBroken = false } = {}) {
       const place = path.join(folder, version);
       const program = await stageProgram(place, version);
-      if (isBroken) replaceFile(path.join(place, "dist/main/index.js"), () => "throw new Error('broken');");
+      if (isBroken) breakFeatures(place);
       else renumber(place, version);
       const others = installed.parts.filter(({ entries }) => !entries.includes("dist"));
       const release: Release = { ...installed, version, notes, parts: [...others, program] };
@@ -51,6 +51,12 @@ export async function installRelease(): Promise<InstalledRelease> {
       rmSync(folder, { recursive: true, force: true });
     },
   };
+}
+
+function breakFeatures(folder: string): void {
+  const main = path.join(folder, "dist/main");
+  const features = readdirSync(main).find((name) => /^app-.*\.js$/.test(name))!;
+  replaceFile(path.join(main, features), () => "throw new Error('broken');");
 }
 
 /** The host's number. Pages are found by names that tell of their content, so a browser would not read changed ones again. */

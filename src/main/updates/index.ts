@@ -6,10 +6,17 @@ import { spawn } from "node:child_process";
 import { join } from "node:path";
 import type { DesktopRuntime, DesktopWindow, PageRequest } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
-import { proven, tellStarter, toTry, type Installation } from "@riziro/session-store/installation";
+import {
+  proven,
+  tellStarter,
+  toTry,
+  wayBack,
+  type Installation,
+  type VersionChoice,
+} from "@riziro/session-store/installation";
 import { createSingleFlight } from "@riziro/session-store/work";
 import type { PublishedRelease, UpdateStatus } from "@riziro/shared/messages";
-import { compareVersions, isPrerelease } from "@riziro/shared/releases";
+import { compareVersions, DATA_FORMAT, isPrerelease } from "@riziro/shared/releases";
 import { readBuiltinChangelog } from "./changelog";
 import { readRelease, removeOldVersions } from "./prepare-version";
 import { createRepositoryReleases, type Repository, type RepositoryReleases } from "./repository-releases";
@@ -47,6 +54,13 @@ export interface UpdatesPorts {
   recordEvent(name: string, fields?: Record<string, unknown>): void;
 }
 
+interface Restart {
+  installed: Installation;
+  next: string;
+  choose(choice: VersionChoice): VersionChoice;
+  window: DesktopWindow;
+}
+
 export interface Updates {
   registerHandlers(): void;
   /** From now on it looks for new versions by itself. */
@@ -72,8 +86,9 @@ export function createUpdates(ports: UpdatesPorts): Updates {
 
   let tidying = Promise.resolve();
   let hasShownWindow = false;
-  let restartsInto: string | undefined;
-  const installs = createSingleFlight<void>();
+  /** What the person has restarted for. */
+  let choosing: ((choice: VersionChoice) => VersionChoice) | undefined;
+  const restarts = createSingleFlight<void>();
   let period: NodeJS.Timeout | undefined;
   let status: UpdateStatus = firstStatus();
   function setStatus(next: UpdateStatus): void {
@@ -120,12 +135,31 @@ export function createUpdates(ports: UpdatesPorts): Updates {
     if (choice.failed === version) installation.choose(proven(choice, version));
   }
 
-  async function install(installed: Installation, window: DesktopWindow): Promise<void> {
-    if (isEnding() || status.status !== "downloaded") return;
-    const next = status.version;
-    if (!(await ports.mayStopWork(window)) || isEnding()) return;
+  async function install({ window }: PageRequest): Promise<void> {
+    if (!installation || status.status !== "downloaded") return;
+    const { version: next } = status;
+    const choose = (choice: VersionChoice) => toTry(choice, next);
+    await restarts.run("", () => restart({ installed: installation, next, choose, window }));
+  }
+
+  /** What ran before, and can read the data. */
+  function formerVersion(): string | null {
+    const former = installation && wayBack(installation.choice())?.current;
+    const format = former && readRelease(installation, former)?.dataFormat;
+    return former && Number(format) >= DATA_FORMAT ? former : null;
+  }
+
+  async function goBack({ window }: PageRequest): Promise<void> {
+    const next = formerVersion();
+    if (!installation || !next) throw new Error("没有可以返回的版本。");
+    const choose = (choice: VersionChoice) => wayBack(choice) ?? choice;
+    await restarts.run("", () => restart({ installed: installation, next, choose, window }));
+  }
+
+  async function restart({ installed, next, choose, window }: Restart): Promise<void> {
+    if (isEnding() || !(await ports.mayStopWork(window)) || isEnding()) return;
     recordEvent("update.install-start", { version: next });
-    restartsInto = next;
+    choosing = choose;
     const start = () => startAgain(installed, next);
     process.once("exit", start);
     const patience = setTimeout(() => {
@@ -137,7 +171,7 @@ export function createUpdates(ports: UpdatesPorts): Updates {
     await ports.quit();
     clearTimeout(patience);
     process.off("exit", start);
-    restartsInto = undefined;
+    choosing = undefined;
     throw new Error("有内容还没有保存。保存后再重启；马上再重启一次，会放弃这些修改。");
   }
 
@@ -155,10 +189,9 @@ export function createUpdates(ports: UpdatesPorts): Updates {
       console.info("[更新 IPC] 正在注册更新 IPC 处理器...");
       messages.handle("updater:check", () => check());
       messages.handle("updater:get-status", () => status);
-      messages.handle(
-        "updater:quit-and-install",
-        async ({ window }) => installation && installs.run("", () => install(installation, window)),
-      );
+      messages.handle("updater:quit-and-install", install);
+      messages.handle("updater:get-former-version", formerVersion);
+      messages.handle("updater:go-back", goBack);
       messages.handle("updater:acknowledge", () => {
         if (status.status === "taken-back") setStatus({ status: "unchecked" });
       });
@@ -191,9 +224,9 @@ export function createUpdates(ports: UpdatesPorts): Updates {
       );
     },
     switchOver() {
-      if (!installation || !restartsInto) return;
+      if (!installation || !choosing) return;
       prove();
-      installation.choose(toTry(installation.choice(), restartsInto));
+      installation.choose(choosing(installation.choice()));
     },
     close() {
       clearInterval(period);

@@ -49,7 +49,8 @@ function ReleasePage() {
 function Updates() {
   const status = useAtomValue(updateStatusAtom);
   const { isChecking, failure, check } = useCheck();
-  const [isAsking, setIsAsking] = useState(false);
+  const former = useHostData("上一个版本", desktopAPI.updater.getFormerVersion).value;
+  const [asked, setAsked] = useState<"install" | "go-back">();
   const [installFailure, setInstallFailure] = useState<string>();
   const notes = useNotes(status);
   const manualUrl = status.status === "available" ? status.manualUrl : undefined;
@@ -63,7 +64,7 @@ function Updates() {
             打开下载页
           </Button>
         ) : status.status === "downloaded" ? (
-          <Button kind="primary" onClick={() => setIsAsking(true)}>
+          <Button kind="primary" onClick={() => setAsked("install")}>
             立即重启
           </Button>
         ) : (
@@ -86,11 +87,30 @@ function Updates() {
           </Disclosure>
         </div>
       )}
+      {former && (
+        <SettingRow label="换回其他版本" description={`v${former} 还在这台电脑上。`}>
+          <Button onClick={() => setAsked("go-back")}>{`换回 v${former}`}</Button>
+        </SettingRow>
+      )}
       <RestartDialog
-        isOpen={isAsking}
+        isOpen={asked === "install"}
+        title="重启并安装更新？"
+        description="应用将关闭并安装已下载的版本。请先完成或保存正在进行的工作。"
+        confirmLabel="重启并安装"
+        restart={desktopAPI.updater.quitAndInstall}
         failure={installFailure}
         onFailure={setInstallFailure}
-        onClose={() => setIsAsking(false)}
+        onClose={() => setAsked(undefined)}
+      />
+      <RestartDialog
+        isOpen={asked === "go-back"}
+        title={`换回 v${former}？`}
+        description="应用将关闭并启动这个版本，数据保持不变。请先完成或保存正在进行的工作。"
+        confirmLabel="重启并换回"
+        restart={desktopAPI.updater.goBack}
+        failure={installFailure}
+        onFailure={setInstallFailure}
+        onClose={() => setAsked(undefined)}
       />
     </>
   );
@@ -151,32 +171,35 @@ async function findNotes(version: string): Promise<string | undefined> {
 
 interface RestartDialogProps {
   isOpen: boolean;
+  title: string;
+  description: string;
+  confirmLabel: string;
+  restart(): Promise<void>;
   failure: string | undefined;
   onFailure(failure: string | undefined): void;
   onClose(): void;
 }
 
-function RestartDialog({ isOpen, failure, onFailure, onClose }: RestartDialogProps) {
-  const [isInstalling, setIsInstalling] = useState(false);
-  async function install() {
-    setIsInstalling(true);
+function RestartDialog({ restart, failure, onFailure, onClose, ...words }: RestartDialogProps) {
+  const [isRestarting, setIsRestarting] = useState(false);
+  async function run() {
+    setIsRestarting(true);
     onFailure(undefined);
     try {
-      await desktopAPI.updater.quitAndInstall();
+      await restart();
       onClose();
     } catch (error) {
       onFailure(failureText(error));
     } finally {
-      setIsInstalling(false);
+      setIsRestarting(false);
     }
   }
   return (
     <Confirmation
-      isOpen={isOpen}
-      title="重启并安装更新？"
+      {...words}
       description={
         <>
-          应用将关闭并安装已下载的版本。请先完成或保存正在进行的工作。
+          {words.description}
           {failure && (
             <span role="alert" className="mt-2 block text-danger">
               {failure}
@@ -184,9 +207,9 @@ function RestartDialog({ isOpen, failure, onFailure, onClose }: RestartDialogPro
           )}
         </>
       }
-      confirmLabel={isInstalling ? "正在重启…" : "重启并安装"}
-      isBusy={isInstalling}
-      onConfirm={() => void install()}
+      confirmLabel={isRestarting ? "正在重启…" : words.confirmLabel}
+      isBusy={isRestarting}
+      onConfirm={() => void run()}
       onCancel={onClose}
     />
   );
