@@ -38,6 +38,9 @@ export async function startDingTalkService({ clientId, clientSecret }: { clientI
   const waiting = new Map<string, Delivery>();
   const lines = new Set<{ socket: WebSocket; topics: string[] }>();
   let isSilent = false;
+  let answerFailures = 0;
+  let drops = false;
+  let openings = 0;
 
   const server = createServer((request, response) => {
     answer(request, response).catch(() =>
@@ -77,6 +80,10 @@ export async function startDingTalkService({ clientId, clientSecret }: { clientI
         return sendJson(response, 200, { downloadUrl: `${url}/files/${String(body.downloadCode)}` });
       }
       case "/robot/sendBySession": {
+        if (answerFailures > 0) {
+          answerFailures--;
+          return void response.destroy();
+        }
         const { content } = body.text as { content: string };
         answers.push({ chatId: searchParams.get("session")!, text: content });
         return sendJson(response, 200, { errcode: 0, errmsg: "ok" });
@@ -94,6 +101,8 @@ export async function startDingTalkService({ clientId, clientSecret }: { clientI
     sockets.handleUpgrade(request, socket, head, (opened) => {
       const line = { socket: opened, topics };
       lines.add(line);
+      openings++;
+      if (drops) setTimeout(() => opened.close(), 20);
       opened.on("close", () => lines.delete(line));
       opened.on("ping", () => !isSilent && opened.pong());
       opened.on("message", (data) => {
@@ -123,6 +132,11 @@ export async function startDingTalkService({ clientId, clientSecret }: { clientI
     /** How many lines hear messages. */
     lineCount: () => [...lines].filter(({ topics }) => topics.includes(ROBOT_MESSAGES)).length,
     isWaiting: () => waiting.size > 0,
+    /** The next answers break off. */
+    failAnswers: (count: number) => void (answerFailures = count),
+    /** Each line is dropped as soon as it is open. */
+    setDropping: (next: boolean) => void (drops = next),
+    openings: () => openings,
 
     /** Resolves with the message's id when the bot has acknowledged it. */
     async write({

@@ -10,6 +10,7 @@ import type { PageMessages } from "@riziro/desktop";
 import { rootPlaces, type RootPlace } from "@riziro/session-store/root";
 import type { MessagingPlatform } from "@riziro/shared/messages";
 import type { CarriedDocument } from "../backup";
+import type { TurnCompanion } from "../runs";
 import { createBots, type Bots } from "./bots";
 import { createBotStore, formOfApps } from "./bots/bot-store";
 import { registerBotHandlers } from "./bots/handlers";
@@ -85,7 +86,10 @@ export function createBridges(ports: BridgesPorts) {
       weChatAccount.close();
       for (const bots of all) bots.close();
     },
-    companion: mirrors.companion,
+    companions: [
+      mirrors.companion,
+      ...all.map(({ source, joinTurn: join }): TurnCompanion => ({ name: `${source} 聊天`, join })),
+    ],
     /** An agent that works for a group can read what was said there before. */
     toolsFor({ sessionId }: { sessionId: string }): AgentTool[] {
       const found = feishu.listBindings().find((binding) => binding.sessionId === sessionId);
@@ -110,7 +114,7 @@ export function createBridges(ports: BridgesPorts) {
       const apps = { account: "clientId", secret: "clientSecret", nameOfFirst: "钉钉助手" } as const;
       registerBotHandlers(messages, "dingtalk", dingtalk, apps);
       const feishuApps = { account: "appId", secret: "appSecret", nameOfFirst: "飞书助手" } as const;
-      registerBotHandlers(messages, "feishu", feishu, { ...feishuApps, madeSecretOf: registrations.secretOf });
+      registerBotHandlers(messages, "feishu", feishu, { ...feishuApps, made: registrations });
       registrations.registerHandlers(messages);
       weChatAccount.registerHandlers(messages);
       messages.handle("bots:allow-sender", (_, platform, botId, userId) => {

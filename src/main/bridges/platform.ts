@@ -9,10 +9,10 @@ export interface Platform<Place extends PlatformBot = PlatformBot> {
   /** Of a session that begins with a chat's message. Without one it is named after what it is about. */
   titleOfSessions?(botName: string): string;
   /**
-   * Messages that follow each other this fast are one, and those that come during a turn wait for the next. Without it
-   * whoever writes during a turn is asked to wait.
+   * What comes during a turn waits for the next one, and a picture needs no words. Without it whoever writes during a turn
+   * is asked to wait, and a picture waits for what its sender wants done with it.
    */
-  readonly gathersForMs?: number;
+  readonly isPatient?: boolean;
   /** What a person is told who has left out a part of the credentials. */
   readonly incomplete: string;
   /** Resolves with what has been proven. Takes no message from a line that is open. */

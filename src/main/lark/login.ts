@@ -69,7 +69,8 @@ export function createLogin({ timeLimitMs, tell, addressIn, texts }: LoginParts)
           ),
         );
       } catch (error) {
-        end({ type: "failed", message: cleaned(String((error as Error).message)) || texts.notStarted });
+        if (current === mine) cancel();
+        return { started: false, message: cleaned(String((error as Error).message)) || texts.notStarted };
       }
       return { started: true, ...(told && { authorizationUrl: told }), message: texts.started };
     },

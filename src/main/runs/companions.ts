@@ -52,7 +52,7 @@ export interface TurnHooks {
    * The agent has answered, and only waits for its background work: other turns may begin. It comes again when such work
    * has woken the agent.
    */
-  answered?(): unknown;
+  answered?(completion: RunCompletion): unknown;
   /**
    * Once for each who has joined, however the turn ended, when the runtime has let go. The session is free when this has
    * resolved, so what may follow in the background is only started here.
@@ -157,8 +157,8 @@ export function joinCompanions(companions: readonly TurnCompanion[], turn: Accom
     hearRetry(status: RetryStatus): void {
       for (const [companion, hooks] of present) void attempt(companion, () => hooks.hearRetry?.(status));
     },
-    answered(): void {
-      for (const [companion, hooks] of present) void attempt(companion, () => hooks.answered?.());
+    answered(soFar: RunCompletion): void {
+      for (const [companion, hooks] of present) void attempt(companion, () => hooks.answered?.(soFar));
     },
     async end(ended: RunCompletion): Promise<void> {
       completion = ended;

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { startDingTalkService, type DingTalkService } from "../../../tools/dingtalk-service";
+import type { Question, Script } from "../../../tools/model-provider";
 import { startAgentHost, until, type AgentHost } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
@@ -23,8 +24,8 @@ afterEach(async () => {
   await dingtalk.close();
 });
 
-async function startWithBot(runtime: AgentRuntime, allowedUserIds?: string[]) {
-  host = await startAgentHost(runtime, { project: true });
+async function startWithBot(runtime: AgentRuntime, allowedUserIds?: string[], answer?: (question: Question) => Script) {
+  host = await startAgentHost(runtime, { project: true, ...(answer && { answer }) });
   await host.page.call("settings:update", {
     agentChannelId: host.channelId,
     agentRuntime: runtime,
@@ -64,7 +65,9 @@ test.each<AgentRuntime>(["pi", "claude"])("on %s a stranger is let in, and gets 
 
   host.provider.play({ steps: ["silence"] });
   await dingtalk.write({ text: "再写一份" });
+  await until(() => host.asked().length === 3);
   await dingtalk.write({ text: "还有一份" });
+  await answered("上一条消息仍在处理中");
   await dingtalk.write({ text: "/stop" });
   await answered("✅ 已停止 Agent");
   await until(() => host.page.call("agent:list-sessions").then((all) => all.some((one) => one.stoppedByUser)));
@@ -130,9 +133,9 @@ test("who is reined in at the computer is told in the chat that somebody has to 
     { steps: [{ say: "没有获准" }] },
   );
   await dingtalk.write({ text: "建两个文件" });
-  const [binding] = await host.page.call("dingtalk:list-bindings");
   const marker = join(host.cwd, "a");
   await until(() => existsSync(marker));
+  const [binding] = await host.page.call("dingtalk:list-bindings");
   await host.page.call("agent:update-session-permission-mode", binding!.sessionId, "auto");
   rmSync(marker);
   expect(await answered("⏸️ Agent 需要确认")).toContain("/stop");
@@ -174,14 +177,19 @@ test("a line that ends is opened again, and a kill loses and repeats nothing", a
   expect(host.asked().at(-1)).toContain("attached_files");
 });
 
-test("who had a chat before keeps it when somebody else is allowed, and a wrong secret is told", async () => {
+test("who is taken off the list is out, and does not come back with somebody else", async () => {
   const { id: botId } = await startWithBot("pi", ["staff-1"]);
   await dingtalk.write({ text: "/new" });
   const settings = { id: botId, name: "小助手", enabled: true, clientId: "ding-app", clientSecret: "" };
   await host.page.call("dingtalk:save-bot-config", { ...settings, allowedUserIds: [] });
+  await dingtalk.write({ text: "/now" });
+  const status = (await host.page.call("dingtalk:get-multi-status")).bots[botId]!;
+  expect(status.refusedSenders).toMatchObject([{ userId: "staff-1" }]);
   await host.page.call("bots:allow-sender", "dingtalk", botId, "staff-2");
+  // The switch says nothing about anything else.
+  await host.page.call("dingtalk:save-bot-config", { id: botId, enabled: true });
   const { bots } = await host.page.call("dingtalk:get-multi-config");
-  expect(bots).toMatchObject([{ allowedUserIds: ["staff-2", "staff-1"] }]);
+  expect(bots).toMatchObject([{ name: "小助手", allowedUserIds: ["staff-2"], hasCredentials: true }]);
 
   expect(await host.page.call("dingtalk:test-connection", "ding-app", "")).toMatchObject({ success: true });
   const refused = await host.page.call("dingtalk:test-connection", "ding-app", "wrong-secret-0123");
@@ -192,4 +200,82 @@ test("who had a chat before keeps it when somebody else is allowed, and a wrong 
   expect(leftOf()).not.toEqual([]);
   expect(await host.page.call("dingtalk:remove-bot", botId)).toBe(true);
   expect(leftOf()).toEqual([]);
+});
+
+test("three quick messages are one turn, and one that is stopped at once never begins", async () => {
+  await startWithBot("pi", ["staff-1"]);
+  host.provider.play({ steps: [{ say: "三件都好了" }] });
+  for (const text of ["一", "二", "三"]) await dingtalk.write({ text });
+  await answered("三件都好了");
+  expect(host.asked()).toHaveLength(1);
+  expect(host.asked()[0]).toContain("一\\n\\n二\\n\\n三");
+
+  await dingtalk.write({ text: "删掉旧的" });
+  await dingtalk.write({ text: "/stop" });
+  await answered("已停止 Agent");
+  host.provider.play({ steps: [{ say: "没有动" }] });
+  await dingtalk.write({ text: "还在吗" });
+  await answered("没有动");
+  expect(host.asked()).toHaveLength(2);
+  expect(host.asked()[1]).not.toContain("删掉旧的");
+});
+
+test("a chat goes where its session goes, and where the person sends it", async () => {
+  await startWithBot("pi", ["staff-1"]);
+  host.provider.play({ steps: [{ say: "第一" }] }, { steps: [{ say: "第二" }] }, { steps: [{ say: "第三" }] });
+  await dingtalk.write({ text: "开始" });
+  await answered("第一");
+  const [binding] = await host.page.call("dingtalk:list-bindings");
+  const other = await host.page.call("agent:create-workspace", "别处");
+  // The turn lets go of its session a moment after its answer.
+  const move = { sessionId: binding!.sessionId, targetWorkspaceId: other.id };
+  await until(() => host.page.call("agent:move-session-to-workspace", move).catch(() => undefined));
+  await dingtalk.write({ text: "继续" });
+  await answered("第二");
+  expect(answersIn().at(-2)).toContain("别处 → ");
+
+  await host.page.call("dingtalk:update-binding", { chatId: "cid-1", workspaceId: host.workspace.id });
+  await dingtalk.write({ text: "回来" });
+  await answered("第三");
+  const [moved] = await host.page.call("dingtalk:list-bindings");
+  expect(moved).toMatchObject({ workspaceId: host.workspace.id });
+  expect(moved!.sessionId).not.toBe(binding!.sessionId);
+
+  // Chats do not need the bot's own workspace to be there for ever.
+  await dingtalk.write({ text: "/ws 别处" });
+  await answered("已切换到工作区");
+  await host.page.call("agent:delete-workspace", other.id);
+  host.provider.play({ steps: [{ say: "第四" }] });
+  await dingtalk.write({ text: "再来" });
+  await answered("第四");
+});
+
+test("an answer waits for the network, and lines that are dropped are opened more and more slowly", async () => {
+  await startWithBot("pi", ["staff-1"]);
+  dingtalk.failAnswers(3);
+  host.provider.play({ steps: [{ say: "写好了" }] });
+  await dingtalk.write({ text: "写周报" });
+  await answered("写好了");
+
+  dingtalk.setDropping(true);
+  dingtalk.disconnect();
+  const before = dingtalk.openings();
+  await new Promise((resolve) => setTimeout(resolve, 4000));
+  expect(dingtalk.openings() - before).toBeLessThan(4);
+  dingtalk.setDropping(false);
+  await until(() => dingtalk.lineCount() === 1);
+});
+
+test("what child sessions bring back is told in the chat that has asked for it", async () => {
+  const presetReference = { presetId: "standard", presetScope: "builtin-meta" };
+  const items = [{ task: "查资料", title: "查资料", presetReference }];
+  await startWithBot("pi", ["staff-1"], ({ text, results }) => {
+    if (text.includes("你是 Riziro 协作 Agent")) return { steps: [{ waitMs: 500 }, { say: "查到了" }] };
+    if (text.includes("所有协作子会话均已结束")) return { steps: [{ say: "汇总如下" }] };
+    if (results.length > 0) return { steps: [{ say: "已分派" }] };
+    return { steps: [{ call: "mcp__collaboration__delegate_agents", with: { items } }] };
+  });
+  await dingtalk.write({ text: "分头调研" });
+  await answered("已分派");
+  await answered("汇总如下");
 });

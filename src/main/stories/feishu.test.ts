@@ -175,6 +175,52 @@ test("what is done at the computer is shown in a group of its own, and goes on f
   expect((await end()).stoppedByUser).toBe(true);
 });
 
+test("what waits begins neither for a bot that is off nor for who is taken off the list", async () => {
+  const { id } = await startWithBot("pi");
+  async function stopAtComputer(): Promise<void> {
+    const [binding] = await host.page.call("feishu:list-bindings");
+    await host.page.call("agent:stop", binding!.sessionId);
+    await new Promise((resolve) => setTimeout(resolve, 2000));
+  }
+  host.provider.play({ steps: ["silence"] });
+  await feishu.write({ text: "第一件" });
+  await until(() => host.asked().length === 1);
+  await feishu.write({ text: "第二件" });
+  await host.page.call("feishu:save-bot-config", { id, enabled: false });
+  await stopAtComputer();
+  expect(host.asked()).toHaveLength(1);
+  host.provider.play({ steps: ["silence"] });
+  await host.page.call("feishu:save-bot-config", { id, enabled: true });
+  await until(() => host.asked().some((body) => body.includes("第二件")));
+
+  await feishu.write({ text: "第三件" });
+  const settings = { id, name: "小助手", enabled: true, appId: "cli_app", appSecret: "" };
+  await host.page.call("feishu:save-bot-config", { ...settings, allowedUserIds: ["ou_2"] });
+  await stopAtComputer();
+  expect(host.asked()).toHaveLength(2);
+});
+
+test("work at the computer is shown to nobody who may no longer use the bot", async () => {
+  const { id } = await startWithBot("pi", ["ou_1", "ou_2"]);
+  await host.page.call("settings:update", { feishuSessionMirror: { mode: "stream" } });
+  await feishu.write({ text: "/new", from: "ou_2", chatId: "oc_colleague" });
+  await answered("已创建 Agent 会话: 新 Agent 会话", "oc_colleague");
+  const peopleOf = () => [...feishu.groups.values()].map(({ people }) => Object.keys(people));
+  host.provider.play({ steps: [{ say: "一" }] });
+  await host.turn("改一下");
+  await until(() => peopleOf().length === 1);
+  const settings = { id, name: "小助手", enabled: true, appId: "cli_app", appSecret: "" };
+  await host.page.call("feishu:save-bot-config", { ...settings, allowedUserIds: ["ou_1"] });
+  await until(async () => (await host.page.call("feishu:get-multi-status")).bots[id]?.status === "connected");
+  host.provider.play({ steps: [{ say: "二" }] });
+  await host.turn("再改一下");
+  await until(() => peopleOf().length === 2);
+  expect(peopleOf()).toEqual([["ou_2"], ["ou_1"]]);
+  const [first, second] = [...feishu.groups.keys()];
+  await answered("二", second);
+  expect(answersIn(first)).toHaveLength(1);
+});
+
 test("an automation reports to a group, whose agent can look back", async () => {
   await startWithBot("pi");
   const chatId = "oc_group";

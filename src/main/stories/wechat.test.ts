@@ -47,7 +47,8 @@ const PIXEL = Buffer.from(
 test("who scans the code gets work done, a stranger only when allowed, and a kill loses nothing", async () => {
   await logIn();
   host.provider.play({ steps: [{ say: "长".repeat(4001) }] });
-  wechat.write({ text: "写周报" });
+  wechat.write({ text: "写" });
+  wechat.write({ text: "周报" });
   await until(() => answersIn().length === 3);
   expect(
     answersIn()

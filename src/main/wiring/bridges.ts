@@ -29,7 +29,7 @@ export function wireBridges(areas: Areas, { capabilitiesOf, automations }: Bridg
     },
   });
   bridges.registerHandlers(desktop.messages);
-  runs.addCompanion(bridges.companion);
+  for (const companion of bridges.companions) runs.addCompanion(companion);
   runs.addTools({ name: "feishu_chat", toolsFor: bridges.toolsFor });
   automations.connectMessenger({ report: bridges.reportAutomation, listChats: bridges.listChats });
   carried.documents.push(...bridges.carried);

@@ -1,6 +1,7 @@
 import { push, request } from "./row";
 import type {
   BotStatus,
+  BotSwitch,
   ConnectionTestResult,
   DingTalkBot,
   DingTalkBotInput,
@@ -40,12 +41,12 @@ export const messagingBridgeMessages = {
   "feishu:get-status": request<[], BotStatus>().as("getFeishuStatus"),
   "feishu:list-bindings": request<[], ImChatBinding[]>().as("listFeishuBindings"),
   "feishu:update-binding": request<[input: ImBindingUpdate], ImChatBinding | null>().as("updateFeishuBinding"),
-  "feishu:remove-binding": request<[chatId: string], boolean>().as("removeFeishuBinding"),
+  "feishu:remove-binding": request<[chatId: string, botId?: string], boolean>().as("removeFeishuBinding"),
   "feishu:report-presence": request<[report: { activeSessionId: string | null; lastInteractionAt: number }], void>().as(
     "reportFeishuPresence",
   ),
   "feishu:get-multi-config": request<[], { bots: FeishuBot[] }>().as("getFeishuMultiConfig"),
-  "feishu:save-bot-config": request<[input: FeishuBotInput], FeishuBot>().as("saveFeishuBotConfig"),
+  "feishu:save-bot-config": request<[input: FeishuBotInput | BotSwitch], FeishuBot>().as("saveFeishuBotConfig"),
   "feishu:remove-bot": request<[botId: string], boolean>().as("removeFeishuBot"),
   "feishu:get-bot-decrypted-secret": request<[botId: string], boolean>().as("getDecryptedFeishuBotSecret"),
   "feishu:start-bot": request<[botId: string], void>().as("startFeishuBot"),
@@ -69,7 +70,7 @@ export const messagingBridgeMessages = {
   "dingtalk:stop-bridge": request<[], void>().as("stopDingTalkBridge"),
   "dingtalk:get-status": request<[], BotStatus>().as("getDingTalkStatus"),
   "dingtalk:get-multi-config": request<[], { bots: DingTalkBot[] }>().as("getDingTalkMultiConfig"),
-  "dingtalk:save-bot-config": request<[input: DingTalkBotInput], DingTalkBot>().as("saveDingTalkBotConfig"),
+  "dingtalk:save-bot-config": request<[input: DingTalkBotInput | BotSwitch], DingTalkBot>().as("saveDingTalkBotConfig"),
   "dingtalk:remove-bot": request<[botId: string], boolean>().as("removeDingTalkBot"),
   "dingtalk:get-bot-decrypted-secret": request<[botId: string], boolean>().as("getDecryptedDingTalkBotSecret"),
   "dingtalk:start-bot": request<[botId: string], void>().as("startDingTalkBot"),
@@ -77,7 +78,7 @@ export const messagingBridgeMessages = {
   "dingtalk:get-multi-status": request<[], { bots: Record<string, BotStatus> }>().as("getDingTalkMultiStatus"),
   "dingtalk:list-bindings": request<[], ImChatBinding[]>().as("listDingTalkBindings"),
   "dingtalk:update-binding": request<[input: ImBindingUpdate], ImChatBinding | null>().as("updateDingTalkBinding"),
-  "dingtalk:remove-binding": request<[chatId: string], boolean>().as("removeDingTalkBinding"),
+  "dingtalk:remove-binding": request<[chatId: string, botId?: string], boolean>().as("removeDingTalkBinding"),
   "dingtalk:status-changed": push<[status: BotStatus]>().as("onDingTalkStatusChanged"),
   "dingtalk:multi-status-changed": push<[payload: unknown]>(),
 

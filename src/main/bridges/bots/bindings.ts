@@ -11,6 +11,8 @@ export interface Bindings {
   /** In the place of the chat's earlier one. */
   put(binding: ImChatBinding): void;
   remove(chatId: string): boolean;
+  /** They no longer own the chats that they have begun. */
+  disown(userIds: readonly string[]): void;
   /** Those of another computer whose sessions have come along. */
   adopt(packed: unknown): void;
   /** As the person wants it. Undefined when that cannot be: an unknown place, or the session of another chat. */
@@ -37,7 +39,7 @@ export function openBindings(path: string, { sessions, settings }: BindingsPorts
   const bindings = new Map(
     document
       .read()
-      .value.filter(({ coreId, sessionId }) => coreId !== undefined || sessions.getSession(sessionId))
+      .value.filter(({ coreId, sessionId }) => coreId !== undefined || !sessionId || sessions.getSession(sessionId))
       .map((binding) => [binding.chatId, restored(binding)]),
   );
   const store = () => document.write([...bindings.values()]);
@@ -54,6 +56,11 @@ export function openBindings(path: string, { sessions, settings }: BindingsPorts
       if (wasThere) store();
       return wasThere;
     },
+    disown(userIds) {
+      const owned = [...bindings.values()].filter(({ userId }) => userIds.includes(userId));
+      for (const binding of owned) bindings.set(binding.chatId, { ...binding, userId: "" });
+      if (owned.length > 0) store();
+    },
     adopt(packed) {
       const foreign = (Array.isArray(packed) ? packed : []).filter(isBinding);
       const known = foreign.filter(({ sessionId }) => sessions.getSession(sessionId));
@@ -66,9 +73,13 @@ export function openBindings(path: string, { sessions, settings }: BindingsPorts
       const isTaken = [...bindings.values()].some((one) => one.sessionId === sessionId && one.chatId !== chatId);
       if (!binding || (sessionId !== undefined && (!session || isTaken))) return undefined;
       if (workspaceId !== undefined && !sessions.getWorkspace(workspaceId)) return undefined;
+      const isElsewhere =
+        workspaceId !== undefined && workspaceId !== sessions.getSession(binding.sessionId)?.workspaceId;
       const changed: ImChatBinding = {
         ...binding,
         ...(workspaceId !== undefined && { workspaceId }),
+        // The next message begins one there.
+        ...(isElsewhere && { sessionId: "" }),
         ...(session && { sessionId: session.id, agentRuntime: normalizeAgentRuntime(session.agentRuntime) }),
       };
       bindings.set(chatId, changed);

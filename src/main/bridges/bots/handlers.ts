@@ -4,6 +4,7 @@ import { isRecord } from "@riziro/shared";
 import type { DingTalkBot, FeishuBot } from "@riziro/shared/messages";
 import type { Bots } from ".";
 import type { PlatformBot } from "../platform";
+import type { AppRegistrations } from "../feishu/registration";
 import type { Bot } from "./bot-store";
 import { readBotSettings, textIn } from "./page-input";
 
@@ -11,8 +12,8 @@ interface AppFields {
   account: "appId" | "clientId";
   secret: "appSecret" | "clientSecret";
   nameOfFirst: string;
-  /** The secret of an app that the host itself has just had made. */
-  madeSecretOf?(account: string): string | undefined;
+  /** Apps that the host itself has just had made. */
+  made?: Pick<AppRegistrations, "secretOf" | "forget">;
 }
 
 export function registerBotHandlers<Place extends PlatformBot>(
@@ -24,13 +25,19 @@ export function registerBotHandlers<Place extends PlatformBot>(
   const { store } = bots;
   /** A page never gets a secret, in no form. */
   function forPage(bot: Bot) {
-    const { account, secret: _, ...rest } = bot;
-    return { ...rest, [fields.account]: account } as unknown as DingTalkBot & FeishuBot;
+    const { account, secret, ...rest } = bot;
+    return { ...rest, [fields.account]: account, hasCredentials: secret !== "" } as unknown as DingTalkBot & FeishuBot;
   }
+  /** What is absent stays as it is now, which may be newer than what the page shows. */
   function save(input: unknown): Bot {
-    const account = textIn(input, fields.account);
-    const secret = textIn(input, fields.secret) || (fields.madeSecretOf?.(account) ?? "");
-    return bots.save({ ...readBotSettings(input), account, secret });
+    const stored = store.find(textIn(input, "id"));
+    const given = { ...(stored && forPage(stored)), ...(isRecord(input) && input) };
+    const account = textIn(given, fields.account).trim();
+    const isNewApp = stored?.account !== account;
+    const secret = textIn(given, fields.secret) || (isNewApp && fields.made?.secretOf(account)) || "";
+    const saved = bots.save({ ...readBotSettings(given), account, secret });
+    fields.made?.forget(account);
+    return saved;
   }
 
   /** The first bot, as the settings knew it when there was only one. */
@@ -59,5 +66,5 @@ export function registerBotHandlers<Place extends PlatformBot>(
   messages.handle(`${platform}:get-multi-status`, () => bots.statuses());
   messages.handle(`${platform}:list-bindings`, () => bots.listBindings());
   messages.handle(`${platform}:update-binding`, (_, change) => bots.updateBinding(change));
-  messages.handle(`${platform}:remove-binding`, (_, chatId) => bots.removeBinding(chatId));
+  messages.handle(`${platform}:remove-binding`, (_, chatId, botId?: string) => bots.removeBinding(chatId, botId));
 }

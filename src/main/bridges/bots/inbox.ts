@@ -12,6 +12,7 @@ const MOST_REMEMBERED = 500;
 
 interface Entry {
   id: string;
+  at?: number;
   /** Sealed: with it come addresses at which anybody could speak for the bot. */
   record: string;
 }
@@ -43,7 +44,7 @@ export function openInbox(path: string, secrets: SecretBox) {
     /** Throws when the disk does not take it; then it is only remembered until the quit. */
     add({ id, record }: Pick<HeardMessage, "id" | "record">): void {
       known = [...known, id].slice(-MOST_REMEMBERED);
-      waiting = [...waiting, { id, record: secrets.encryptToken(JSON.stringify(record)) }];
+      waiting = [...waiting, { id, at: Date.now(), record: secrets.encryptToken(JSON.stringify(record)) }];
       store();
     },
     done(ids: readonly string[]): void {
@@ -53,8 +54,8 @@ export function openInbox(path: string, secrets: SecretBox) {
       store();
     },
     /** The records of those that wait, in the order in which they came. */
-    records: (): { id: string; record: unknown }[] =>
-      waiting.map(({ id, record }) => ({ id, record: recordIn(record, secrets) })),
+    records: (): { id: string; at: number; record: unknown }[] =>
+      waiting.map(({ id, at = Date.now(), record }) => ({ id, at, record: recordIn(record, secrets) })),
   };
 }
 

@@ -2,8 +2,10 @@
 import { rmSync } from "node:fs";
 import { join } from "node:path";
 import type { BotStatus, ConnectionTestResult, ImBindingUpdate, ImChatBinding } from "@riziro/shared/messages";
+import type { TurnCompanion } from "../../runs";
 import type { Platform, PlatformBot } from "../platform";
 import type { BridgesPorts } from "../ports";
+import { mayCommand } from "./access";
 import { openBindings, type Bindings } from "./bindings";
 import type { Bot, BotInput, BotStore } from "./bot-store";
 import { openInbox } from "./inbox";
@@ -72,19 +74,32 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
     await Promise.all(starts);
   }
   const complete = () => store.list().filter(isComplete);
-  const holderOf = (chatId: string) => store.list().find(({ id }) => bindingsOf(id).get(chatId));
+  /** Two bots can be in one chat. */
+  const holderOf = ({ chatId, botId }: Pick<ImBindingUpdate, "chatId" | "botId">) =>
+    store.list().find(({ id }) => (!botId || id === botId) && bindingsOf(id).get(chatId));
+  /** Where a bot is, as long as it is connected. */
+  function placeOf(id: string): Place | undefined {
+    const one = running.get(id);
+    return one?.status().status === "connected" ? one.place : undefined;
+  }
   const named = (binding: ImChatBinding, { id: botId, name: botName }: Bot) => ({ ...binding, botId, botName });
 
   return {
     source,
     store,
     start,
-    /** Where a bot is, as long as it is connected. */
-    placeOf(id: string): Place | undefined {
-      const one = running.get(id);
-      return one?.status().status === "connected" ? one.place : undefined;
+    placeOf,
+    /** Of any bot that is connected and has the chat. */
+    placeWith(chatId: string): Place | undefined {
+      const held = store.list().filter(({ id }) => bindingsOf(id).get(chatId));
+      return held.map(({ id }) => placeOf(id)).find((place) => place !== undefined);
     },
-    holderOf,
+    mayCommand: (id: string, userId: string) => mayCommand(store.known(id), bindingsOf(id).list(), userId),
+    /** Its chat hears of a turn that has come of what was asked there. */
+    joinTurn: ((turn) =>
+      [...running.values()]
+        .map((one) => one.joinTurn(turn))
+        .find((hooks) => hooks !== undefined)) satisfies TurnCompanion["join"],
     bindingsOf,
     stop: (id: string) => running.get(id)?.stop(),
     startAll: () => startEach(complete()),
@@ -98,7 +113,10 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
     /** The line is opened anew, and a turn that runs goes on. Nobody waits for the platform. */
     save(input: BotInput): Bot {
       const before = input.id === undefined ? undefined : store.known(input.id);
-      const bot = store.save({ ...input, allowedUserIds: withThoseBefore(input.allowedUserIds, before) });
+      const { id } = store.save({ ...input, allowedUserIds: withThoseBefore(input.allowedUserIds, before) });
+      const bot = store.known(id);
+      // An emptied list lets in who had a chat before there was one. They had their place in it.
+      bindingsOf(id).disown(before?.allowedUserIds.filter((userId) => !bot.allowedUserIds.includes(userId)) ?? []);
       if (isComplete(bot)) void startEach([bot]);
       else running.get(bot.id)?.stop();
       running.get(bot.id)?.admitted(bot.allowedUserIds);
@@ -156,12 +174,12 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
           .map((binding) => named(binding, bot)),
       ),
     updateBinding(change: ImBindingUpdate): ImChatBinding | null {
-      const bot = holderOf(change.chatId);
+      const bot = holderOf(change);
       const updated = bot && bindingsOf(bot.id).update(change);
       return updated ? named(updated, bot) : null;
     },
-    removeBinding(chatId: string): boolean {
-      const bot = holderOf(chatId);
+    removeBinding(chatId: string, botId?: string): boolean {
+      const bot = holderOf({ chatId, botId });
       return bot !== undefined && bindingsOf(bot.id).remove(chatId);
     },
   };

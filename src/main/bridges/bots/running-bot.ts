@@ -1,4 +1,5 @@
 /** One bot: its line to the platform, who has tried to use it, and its chats. */
+import { startWatch } from "@riziro/shared";
 import type { BotStatus, RefusedSender } from "@riziro/shared/messages";
 import { createChats } from "../chat";
 import type { BotLine, BotMemory, HeardMessage, Platform, PlatformBot } from "../platform";
@@ -8,6 +9,10 @@ import type { BotStore } from "./bot-store";
 import type { Inbox } from "./inbox";
 
 const MOST_REFUSED = 20;
+/** A line that has held this long is opened again at once. */
+const HELD_MS = 60_000;
+const FIRST_PAUSE_MS = 1000;
+const LONGEST_PAUSE_MS = 60_000;
 
 export type RunningBot<Place extends PlatformBot> = ReturnType<typeof createRunningBot<Place>>;
 
@@ -33,7 +38,10 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
   const refused = new Map<string, RefusedSender>();
   const chats = createChats({
     ...{ ports, platform, place, bot, bindings, inbox, log },
-    setDefaultWorkspace: (defaultWorkspaceId) => void store.change(id, { defaultWorkspaceId }),
+    setDefaultWorkspace(defaultWorkspaceId) {
+      store.change(id, { defaultWorkspaceId });
+      changed();
+    },
     refused({ senderId: userId, senderName: name }: HeardMessage) {
       log(`已忽略未获允许的发送者: ${name ?? ""} (${userId || "平台没有给出 ID"})`);
       if (userId === "") return;
@@ -48,11 +56,15 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
   let line: BotLine | undefined;
   /** Of the latest start or stop: what an earlier one still brings is too late. */
   let order = {};
+  /** Before the next line, when one after the other is dropped. */
+  let pauseMs = 0;
+  let reopening: NodeJS.Timeout | undefined;
   function show(next: typeof state): void {
     state = next;
     changed();
   }
   function closeLine(): object {
+    clearTimeout(reopening);
     line?.close();
     line = undefined;
     return (order = {});
@@ -66,6 +78,7 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
   async function start(): Promise<void> {
     const mine = closeLine();
     show({ status: "connecting" });
+    const age = startWatch();
     try {
       const opened = await place.open({
         hear: chats.hear,
@@ -75,8 +88,12 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
             closeLine();
             return fail(failure);
           }
-          log("连接已断开，正在重新连接");
-          start().catch(() => {}); // shown, and tried again by the health check
+          closeLine();
+          pauseMs = age() > HELD_MS ? 0 : Math.min(Math.max(pauseMs * 2, FIRST_PAUSE_MS), LONGEST_PAUSE_MS);
+          show({ status: "connecting" });
+          log(`连接已断开，${pauseMs / 1000} 秒后重新连接`);
+          // What fails is shown, and tried again by the health check.
+          reopening = setTimeout(() => void start().catch(() => {}), pauseMs);
         },
       });
       if (order !== mine) return opened.close();
@@ -94,9 +111,11 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
   return {
     place,
     start,
+    joinTurn: chats.joinTurn,
     /** A turn that a chat has begun goes on, and its reply still arrives. */
     stop(): void {
       closeLine();
+      chats.pause();
       show({ status: "disconnected" });
       log("已停止");
     },

@@ -30,7 +30,14 @@ export function createChatSessions(parts: ChatSessionsParts) {
   function defaultWorkspaceId(): string {
     const workspaces = sessions.listWorkspaces().filter(({ archived }) => !archived);
     const fallback = workspaces.find(({ slug }) => slug === "default") ?? workspaces[0];
-    return bot().defaultWorkspaceId ?? settings().agentWorkspaceId ?? fallback?.id ?? "";
+    const wanted = [bot().defaultWorkspaceId, settings().agentWorkspaceId];
+    return wanted.find((id) => id && sessions.getWorkspace(id)) ?? fallback?.id ?? "";
+  }
+
+  /** The person has moved the chat there, and nothing was said in it since. */
+  function chosenFor(chatId: string): string | undefined {
+    const { sessionId, workspaceId = "" } = bindings.get(chatId) ?? {};
+    return sessionId === "" && sessions.getWorkspace(workspaceId) ? workspaceId : undefined;
   }
 
   function bind(asking: Asking, fields: Omit<ImChatBinding, "chatId" | "userId">): ImChatBinding {
@@ -51,7 +58,7 @@ export function createChatSessions(parts: ChatSessionsParts) {
       throw new ChatRefusal(`暂无同时启用 ${label} 内核的可用渠道，请先在 Riziro 渠道设置中启用。`);
     }
     const place = { channelId: choice.channel.id, modelId: models.modelOn(choice, preferredModel()), agentRuntime };
-    const workspaceId = defaultWorkspaceId();
+    const workspaceId = chosenFor(asking.chatId) ?? defaultWorkspaceId();
     const session = createIn({ ...place, title, workspaceId: workspaceId || undefined });
     const binding = bind(asking, { sessionId: session.id, workspaceId, ...place });
     log(`为 ${asking.chatId.slice(0, 8)}... 创建会话: ${session.id.slice(0, 8)}`);

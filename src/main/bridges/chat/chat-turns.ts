@@ -3,22 +3,26 @@
  * a kill too, is not done twice.
  */
 import type { ImChatBinding, RunCompletion } from "@riziro/shared/messages";
-import type { RunRequest } from "../../runs";
+import type { RunRequest, TurnCompanion } from "../../runs";
 import type { HeardMessage, Platform, PlatformBot, TurnReply } from "../platform";
 import type { BridgesPorts } from "../ports";
 import { ChatRefusal, NO_CHANNEL } from "./chat-refusal";
 import type { ChatSessions } from "./chat-sessions";
 import type { ModelChoice } from "./model-choice";
 import { textOfRequest } from "./request-notice";
+import { replyOnceOpen } from "./reply-once-open";
 import { createTextReply } from "./text-reply";
 
+/** When somebody at the computer keeps the session busy. */
+const TELL_OF_WAITING_MS = 3000;
+const WAITING = "⏳ 会话正在处理另一个任务，完成后就处理这条消息。";
 const STILL_BUSY = "❌ 上一条消息仍在处理中，请稍候再试";
 
 export type ChatTurns = ReturnType<typeof createChatTurns>;
 
 interface ChatTurnsParts {
   ports: Pick<BridgesPorts, "settings" | "sessions" | "runs" | "person" | "approvals">;
-  platform: Pick<Platform, "source" | "gathersForMs">;
+  platform: Pick<Platform, "source" | "isPatient">;
   place: Pick<PlatformBot, "say" | "beginReply" | "promptFor">;
   chatSessions: ChatSessions;
   models: ModelChoice;
@@ -30,6 +34,8 @@ interface TurnOrder {
   binding: ImChatBinding;
   /** The lines by which the agent finds the files. */
   attachments?: string;
+  /** Throws when it is no longer to begin. */
+  ensureWanted(): void;
 }
 
 interface ChatTurn {
@@ -41,7 +47,10 @@ export function createChatTurns({ ports, platform, place, chatSessions, models, 
   const { settings, sessions, runs, person, approvals } = ports;
   /** By session. What the person asks for at the computer is no chat's affair. */
   const turns = new Map<string, ChatTurn>();
+  /** By session, what its chat has asked for last. Those whom its agent has sent out may come back later. */
+  const asked = new Map<string, TurnOrder>();
   const triggerOf = ({ id }: Pick<HeardMessage, "id">) => `${platform.source}:${id}`;
+  const logUnsaid = (error: unknown) => log(`发送消息失败: ${String(error)}`);
   let isClosed = false;
 
   const releases = [
@@ -50,9 +59,7 @@ export function createChatTurns({ ports, platform, place, chatSessions, models, 
     approvals.follow((sessionId, event) => {
       const turn = turns.get(sessionId);
       const text = textOfRequest(event, sessions.getSession(sessionId)?.title);
-      if (turn && text) {
-        place.say(turn.chatId, text).catch((error: unknown) => log(`发送消息失败: ${String(error)}`));
-      }
+      if (turn && text) place.say(turn.chatId, text).catch(logUnsaid);
     }),
   ];
 
@@ -63,20 +70,24 @@ export function createChatTurns({ ports, platform, place, chatSessions, models, 
   }
   const isWorking = (sessionId: string) => workIn(sessionId)?.isStopping === false;
 
-  async function waitForSession(sessionId: string): Promise<void> {
-    if (isWorking(sessionId) && !platform.gathersForMs) throw new ChatRefusal(STILL_BUSY);
+  async function waitForSession({ sessionId, chatId }: ImChatBinding): Promise<void> {
+    if (isWorking(sessionId) && !platform.isPatient) throw new ChatRefusal(STILL_BUSY);
+    const notice = setTimeout(() => void place.say(chatId, WAITING).catch(logUnsaid), TELL_OF_WAITING_MS);
     for (let owner = workIn(sessionId); owner; owner = workIn(sessionId)) await owner.released;
+    clearTimeout(notice);
   }
 
-  function headingOf({ workspaceId, sessionId }: ImChatBinding): string {
+  function headingOf({ sessionId }: ImChatBinding): string {
+    const { workspaceId, title = "新会话" } = sessions.getSession(sessionId) ?? {};
     const workspace = workspaceId ? sessions.getWorkspace(workspaceId)?.name : undefined;
-    return `${workspace ?? "默认"} → ${sessions.getSession(sessionId)?.title ?? "新会话"}`;
+    return `${workspace ?? "默认"} → ${title}`;
   }
 
   async function beginReply({ id: messageId, chatId }: HeardMessage, binding: ImChatBinding): Promise<TurnReply> {
     const heading = () => headingOf(binding);
     if (place.beginReply) return place.beginReply({ chatId, messageId, heading });
-    await place.say(chatId, `${heading()}: ⏳ Agent 处理中...`);
+    // The turn does not wait for a network that is away.
+    place.say(chatId, `${heading()}: ⏳ Agent 处理中...`).catch(logUnsaid);
     return createTextReply((text) => {
       log(`Agent 回复: ${text.length > 100 ? `${text.slice(0, 100)}...` : text}`);
       return place.say(chatId, text);
@@ -84,7 +95,7 @@ export function createChatTurns({ ports, platform, place, chatSessions, models, 
   }
 
   function requestFor({ message, binding, attachments = "" }: TurnOrder, prompt: string | undefined): RunRequest {
-    const { sessionId, workspaceId } = binding;
+    const { sessionId } = binding;
     const { agentChannelId, agentModelId } = settings();
     const runtime = chatSessions.runtimeOf(binding);
     const wanted = binding.channelId || agentChannelId!;
@@ -97,7 +108,8 @@ export function createChatTurns({ ports, platform, place, chatSessions, models, 
       ...(prompt && { rawUserMessage: written }),
       channelId: choice?.channel.id ?? wanted,
       modelId: choice && models.modelOn(choice, binding.modelId ?? agentModelId),
-      workspaceId: workspaceId || undefined,
+      // It may have been moved since the chat began.
+      workspaceId: sessions.getSession(sessionId)?.workspaceId ?? undefined,
       permissionModeOverride: "bypassPermissions",
       triggerId: triggerOf(message),
       asksInReply: true,
@@ -120,7 +132,8 @@ export function createChatTurns({ ports, platform, place, chatSessions, models, 
     async begin(order: TurnOrder): Promise<{ answered: Promise<void> }> {
       const { message, binding, attachments = "" } = order;
       const { sessionId } = binding;
-      await waitForSession(sessionId);
+      await waitForSession(binding);
+      order.ensureWanted();
       const prompt = await place.promptFor?.(message, { text: message.text, attachments });
       const reply = await beginReply(message, binding);
       const turn: ChatTurn = { chatId: message.chatId, reply };
@@ -142,9 +155,16 @@ export function createChatTurns({ ports, platform, place, chatSessions, models, 
       }
 
       for (;;) {
+        try {
+          order.ensureWanted();
+        } catch (error) {
+          reply.stopped();
+          throw error;
+        }
         turns.set(sessionId, turn);
         try {
           await person.send(requestFor(order, prompt), asker);
+          asked.set(sessionId, order);
           break;
         } catch (error) {
           if (hasHeardOfEnd) break;
@@ -152,8 +172,8 @@ export function createChatTurns({ ports, platform, place, chatSessions, models, 
           const { code, reason, message: text } = error as { code?: string; reason?: string; message: string };
           const isBusy = code === "AGENT_SESSION_BUSY";
           // Somebody else has been faster.
-          if (isBusy && platform.gathersForMs && workIn(sessionId)) {
-            await waitForSession(sessionId);
+          if (isBusy && platform.isPatient && workIn(sessionId)) {
+            await waitForSession(binding);
             continue;
           }
           await settle(reply.refused(isBusy ? STILL_BUSY : `❌ Agent 错误: ${reason ?? text}`));
@@ -162,6 +182,23 @@ export function createChatTurns({ ports, platform, place, chatSessions, models, 
       }
       return { answered: answered.promise };
     },
+
+    /** A turn that begins by itself, because child sessions are done, answers whoever has asked for their work. */
+    join: (({ session: { id }, request: { initiator } }) => {
+      if (initiator === "user") asked.delete(id);
+      const order = asked.get(id);
+      if (!order || initiator !== "delegation" || isClosed) return undefined;
+      const reply = replyOnceOpen(beginReply(order.message, order.binding), logUnsaid);
+      const turn: ChatTurn = { chatId: order.message.chatId, reply };
+      turns.set(id, turn);
+      return {
+        answered: (completion) => void reply.end(completion),
+        end(completion) {
+          if (turns.get(id) === turn) turns.delete(id);
+          void reply.end(completion);
+        },
+      };
+    }) satisfies TurnCompanion["join"],
 
     stop(sessionId: string): void {
       turns.get(sessionId)?.reply.stopped();

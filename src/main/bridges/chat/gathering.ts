@@ -15,13 +15,19 @@ export function createGathering<Item>(quietMs: number, take: (items: Item[]) => 
   }
   async function hand(chatId: string): Promise<void> {
     const chat = chats.get(chatId);
-    if (!chat || chat.isTaken) return;
+    if (!chat || chat.isTaken || chat.items.length === 0) return;
     clearTimeout(chat.timer);
     chat.isTaken = true;
     await take(chat.items.splice(0)).catch((error: unknown) => console.error("[Bridge] 处理消息失败:", error));
     chat.isTaken = false;
     if (chat.items.length > 0) wait(chatId);
     else chats.delete(chatId);
+  }
+
+  function drop(chatId: string): Item[] {
+    const chat = chats.get(chatId);
+    clearTimeout(chat?.timer);
+    return chat?.items.splice(0) ?? [];
   }
 
   return {
@@ -32,9 +38,8 @@ export function createGathering<Item>(quietMs: number, take: (items: Item[]) => 
     },
     /** What was said belongs to how things were then. */
     handNow: (chatId: string) => void hand(chatId),
-    close(): void {
-      for (const { timer } of chats.values()) clearTimeout(timer);
-      chats.clear();
-    },
+    /** Forgets what has not been handed on, and gives it back. */
+    drop,
+    dropAll: () => [...chats.keys()].flatMap(drop),
   };
 }

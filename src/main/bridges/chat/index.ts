@@ -1,8 +1,6 @@
 /** All chats of one bot. Each has its own order, and a message that nobody is allowed to send starts nothing. */
 import { createKeyedQueue } from "@riziro/session-store/work";
-import type { ImChatBinding } from "@riziro/shared/messages";
-import type { Bindings } from "../bots/bindings";
-import type { Bot } from "../bots/bot-store";
+import { mayCommand } from "../bots/access";
 import type { Inbox } from "../bots/inbox";
 import type { HeardMessage, Platform, PlatformBot } from "../platform";
 import type { BridgesPorts } from "../ports";
@@ -15,9 +13,11 @@ import { createGathering } from "./gathering";
 import { createModelChoice } from "./model-choice";
 import { createReceiving } from "./received-files";
 import { createSpacing } from "./spacing";
-import { createWaitingFiles, type ReceivedFile } from "./waiting-files";
+import { createWaitingFiles, FILES_WAIT_MS, type ReceivedFile } from "./waiting-files";
 
 const BETWEEN_TURNS_MS = 150;
+/** People write in pieces: what follows this fast is one message. */
+const QUIET_MS = 800;
 
 interface ChatsParts extends Pick<CommandParts, "bot" | "setDefaultWorkspace" | "bindings"> {
   ports: BridgesPorts;
@@ -30,26 +30,44 @@ interface ChatsParts extends Pick<CommandParts, "bot" | "setDefaultWorkspace" | 
 
 export function createChats(parts: ChatsParts) {
   const { ports, platform, place, bot, bindings, inbox, refused, log } = parts;
-  const { source, gathersForMs } = platform;
+  const { source, isPatient = false } = platform;
   const { say } = place;
   const models = createModelChoice(ports.listChannels);
   const usualTitle = () => platform.titleOfSessions?.(bot().name);
   const chatSessions = createChatSessions({ ...ports, source, bot, bindings, models, usualTitle, log });
   const turns = createChatTurns({ ports, platform, place, chatSessions, models, log });
-  const commandParts: CommandParts = { ...parts, chatSessions, turns, models };
+  const namesSessions = platform.titleOfSessions !== undefined;
+  const commandParts: CommandParts = { ...parts, chatSessions, turns, models, withdraw, namesSessions };
   const files = createReceiving({ ports, source, say, log });
-  const waitingFiles = createWaitingFiles(inbox.done);
+  const waitingFiles = createWaitingFiles(done);
   const queue = createKeyedQueue();
   const turnIsFree = createSpacing(BETWEEN_TURNS_MS);
-  const gathering = gathersForMs === undefined ? undefined : createGathering(gathersForMs, takeTogether);
-  let hasResumed = false;
+  const gathering = createGathering(QUIET_MS, takeTogether);
+  /** Of the inbox. The others wait until the bot is there (again). */
+  const inHand = new Set<string>();
+  /** What each chat has asked for, until it begins. */
+  const orders = new Map<string, AbortController>();
+  let isOpen = false;
+  let isClosed = false;
 
-  /** Resolves when the turn has begun. Until it is answered, the messages stay in the inbox. */
-  async function beginTurn(message: HeardMessage, binding: ImChatBinding, received: ReceivedFile[], ids: string[]) {
-    const attachments = await files.save(binding.sessionId, received);
-    const { answered } = await turns.begin({ message, binding, attachments });
-    const isOver = answered.then(() => inbox.done([...ids, ...received.map(({ messageId }) => messageId)]));
-    return { isOver };
+  function isAllowed({ chatId, senderId }: HeardMessage): boolean {
+    const binding = bindings.get(chatId);
+    return mayCommand(bot(), binding ? [binding] : [], senderId);
+  }
+
+  function done(ids: readonly string[]): void {
+    // What nobody has answered then is for the next life, and a bot that was removed has no inbox.
+    if (isClosed) return;
+    inbox.done(ids);
+    for (const id of ids) inHand.delete(id);
+  }
+
+  /** Before it begins, a turn can be stopped, its bot switched off, and its sender shut out. */
+  function withdraw(chatId: string): void {
+    const order = orders.get(chatId);
+    if (!order) return;
+    order.abort(new Withdrawn());
+    done(gathering.drop(chatId).map(({ id }) => id));
   }
 
   async function command(message: HeardMessage): Promise<void> {
@@ -58,48 +76,52 @@ export function createChats(parts: ChatsParts) {
     if (received.length > 0) waitingFiles.add(chatId, received);
     const answer = await runCommand(commandParts, message, text);
     await (place.show ? place.show(chatId, answer) : say(chatId, textOfAnswer(answer)));
-    inbox.done([id]);
-  }
-
-  async function take(message: HeardMessage): Promise<void> {
-    const { id, chatId, text } = message;
-    const received = await files.receive(message);
-    if (!text.trim()) {
-      if (received.length === 0) return inbox.done([id]);
-      const count = waitingFiles.add(chatId, received);
-      const what = received.every(({ kind }) => kind === "image") ? "张图片" : "个文件";
-      return say(chatId, `📎 已收到 ${count} ${what}，请继续发送文字消息以触发处理。`);
-    }
-    const all = [...waitingFiles.take(chatId), ...received];
-    if (all.length > 0 && turns.isBusy(chatId)) {
-      waitingFiles.add(chatId, all);
-      inbox.done([id]);
-      return say(chatId, "❌ 上一条消息仍在处理中，图片已暂存，请稍候再试");
-    }
-    await turnIsFree();
-    await beginTurn(message, turns.bindingFor(message), all, [id]);
+    done([id]);
   }
 
   async function takeTogether(messages: HeardMessage[]): Promise<void> {
-    const last = messages.at(-1)!;
     const ids = messages.map(({ id }) => id);
-    const texts = messages.map(({ text }) => text.trim()).filter(Boolean);
-    if (ids.length > 1)
-      log(`合并 batch: scope=${last.chatId}, 消息数=${ids.length}, textChars=${texts.join("\n\n").length}`);
-    const together: HeardMessage = {
-      ...last,
-      text: texts.join("\n\n"),
-      repliesTo: messages.findLast(({ repliesTo }) => repliesTo)?.repliesTo,
-    };
+    const together = asOne(messages);
+    const { chatId, text } = together;
+    if (ids.length > 1) log(`合并 batch: scope=${chatId}, 消息数=${ids.length}, textChars=${text.length}`);
+    const order = new AbortController();
+    orders.set(chatId, order);
+    const hasBegun = () => void (orders.get(chatId) === order && orders.delete(chatId));
+    function ensureWanted(): void {
+      order.signal.throwIfAborted();
+      if (!messages.every(isAllowed)) throw new Withdrawn();
+    }
     await carefully(together, ids, async () => {
       const others = turnIsFree();
       if (others) await others;
+      ensureWanted();
       // A command that follows at once is for what comes after it.
-      const binding = turns.bindingFor(together);
-      const received = await Promise.all(messages.map(files.receive));
-      const { isOver } = await beginTurn(together, binding, received.flat(), ids);
-      await isOver;
-    });
+      const binding = text || isPatient ? turns.bindingFor(together) : undefined;
+      const received = (await Promise.all(messages.map(files.receive))).flat();
+      ensureWanted();
+      if (!binding) return keepFiles(chatId, ids, received);
+
+      const all = [...waitingFiles.take(chatId), ...received];
+      if (all.length > 0 && !isPatient && turns.isBusy(chatId)) {
+        waitingFiles.add(chatId, all);
+        done(ids);
+        return say(chatId, "❌ 上一条消息仍在处理中，图片已暂存，请稍候再试");
+      }
+      const attachments = await files.save(binding.sessionId, all);
+      const { answered } = await turns.begin({ message: together, binding, attachments, ensureWanted });
+      hasBegun();
+      const isOver = answered.then(() => done([...ids, ...all.map(({ messageId }) => messageId)]));
+      if (isPatient) await isOver;
+    }).finally(hasBegun);
+  }
+
+  /** Nobody has said yet what to do with them. */
+  async function keepFiles(chatId: string, ids: readonly string[], received: readonly ReceivedFile[]): Promise<void> {
+    done(ids.filter((id) => !received.some(({ messageId }) => messageId === id)));
+    if (received.length === 0) return;
+    const count = waitingFiles.add(chatId, received);
+    const what = received.every(({ kind }) => kind === "image") ? "张图片" : "个文件";
+    await say(chatId, `📎 已收到 ${count} ${what}，请继续发送文字消息以触发处理。`);
   }
 
   /** Whatever goes wrong is told in the chat, and then nothing waits any more. */
@@ -107,38 +129,45 @@ export function createChats(parts: ChatsParts) {
     try {
       await work();
     } catch (error) {
+      if (isClosed) return;
+      if (error instanceof Withdrawn) {
+        if (!error.isPutOff) return done(ids);
+        for (const id of ids) inHand.delete(id);
+        // It may have been switched on again since.
+        return isOpen ? resume() : undefined;
+      }
       const why = messageOf(error);
       if (!(error instanceof ChatRefusal)) log(`处理消息失败: ${why}`);
-      inbox.done(ids);
+      done(ids);
       await say(chatId, error instanceof ChatRefusal ? why : `❌ 消息没能处理：${why}`).catch(() => {});
     }
   }
 
-  function answer(message: HeardMessage): Promise<void> {
+  function answer(message: HeardMessage): void {
     const { id, chatId, text } = message;
-    if (isCommand(text)) {
-      gathering?.handNow(chatId);
-      return queue.run(chatId, () => carefully(message, [id], () => command(message)));
-    }
-    if (!gathering) return queue.run(chatId, () => carefully(message, [id], () => take(message)));
-    gathering.add(chatId, message);
-    return Promise.resolve();
+    inHand.add(id);
+    if (!isCommand(text)) return gathering.add(chatId, message);
+    gathering.handNow(chatId);
+    void queue.run(chatId, () => carefully(message, [id], () => command(message)));
   }
 
-  /** What an earlier life of the host has accepted, and not answered. */
+  /** The bot is there: what was accepted and is not answered yet, also in an earlier life of the host, is taken up. */
   function resume(): void {
-    if (hasResumed) return;
-    hasResumed = true;
-    const left = inbox.records().map(({ id, record }) => ({ id, message: place.read(record) }));
+    isOpen = true;
+    const left = inbox
+      .records()
+      .filter(({ id }) => !inHand.has(id))
+      .map(({ id, at, record }) => ({ id, at, message: place.read(record) }));
     /** Those before a message that has begun a turn went into the same one. */
     const begun = new Map(
       left.flatMap(({ id, message }) => (message && turns.runOf({ id }) ? [[message.chatId, id]] : [])),
     );
-    for (const { id, message } of left) {
-      if (!message || !isAdmitted(bot(), bindings, message)) inbox.done([id]);
-      else if (!begun.has(message.chatId)) void answer(message);
+    for (const { id, at, message } of left) {
+      const isForgotten = !isPatient && !message?.text.trim() && Date.now() - at > FILES_WAIT_MS;
+      if (!message || isForgotten || !isAllowed(message)) done([id]);
+      else if (!begun.has(message.chatId)) answer(message);
       else {
-        inbox.done([id]);
+        done([id]);
         if (begun.get(message.chatId) !== id) continue;
         begun.delete(message.chatId);
         const isDone = turns.runOf({ id })?.status === "completed";
@@ -151,34 +180,59 @@ export function createChats(parts: ChatsParts) {
 
   return {
     resume,
+    joinTurn: turns.join,
+    /** The bot is switched off. Turns go on; what has not begun stays in the inbox. */
+    pause(): void {
+      isOpen = false;
+      for (const { id } of gathering.dropAll()) inHand.delete(id);
+      for (const order of orders.values()) order.abort(new Withdrawn({ isPutOff: true }));
+    },
     /** Never rejects. Resolves when the message is safe, or nobody may send it. */
     async hear(message: HeardMessage): Promise<void> {
-      resume();
       if (inbox.knows(message.id)) return;
-      if (!isAdmitted(bot(), bindings, message)) return refused(message);
+      if (!isAllowed(message)) return refused(message);
       place.admitted?.(message);
       try {
         inbox.add(message);
-        void answer(message);
       } catch (error) {
         log(`消息没能保存: ${messageOf(error)}`);
-        await answer(message);
       }
+      if (isOpen) answer(message);
     },
     close(): void {
-      gathering?.close();
+      isClosed = true;
+      gathering.dropAll();
+      for (const order of orders.values()) order.abort(new Withdrawn());
+      waitingFiles.close();
       turns.close();
     },
   };
 }
 
+/** A message that was taken, and is no longer to become a turn. */
+class Withdrawn extends Error {
+  readonly isPutOff: boolean;
+  constructor({ isPutOff = false } = {}) {
+    super("消息已撤回");
+    this.isPutOff = isPutOff;
+  }
+}
+
+/** Pieces of several people say whose they are. */
+function asOne(messages: readonly HeardMessage[]): HeardMessage {
+  const isOfSeveral = new Set(messages.map(({ senderId }) => senderId)).size > 1;
+  const pieces = messages
+    .map(({ text, senderName, senderId }) => ({ text: text.trim(), name: senderName ?? senderId }))
+    .filter(({ text }) => text)
+    .map(({ text, name }) => (isOfSeveral ? `${name}: ${text}` : text));
+  return {
+    ...messages.at(-1)!,
+    text: pieces.join("\n\n"),
+    repliesTo: messages.findLast(({ repliesTo }) => repliesTo)?.repliesTo,
+  };
+}
+
 const CUT_OFF = "⚠️ Riziro 中途退出，上一条消息没有处理完。已完成的部分在会话里，发送“继续”可以接着做。";
 const REPLY_LOST = "⚠️ 上一条消息已经处理完，但 Riziro 在发出回复前退出了。回复在会话里，也可以让我再说一遍。";
-
-/** While nobody is listed, a chat still belongs to who began it. */
-function isAdmitted({ allowedUserIds }: Bot, bindings: Bindings, { chatId, senderId }: HeardMessage): boolean {
-  if (senderId === "") return false;
-  return allowedUserIds.length > 0 ? allowedUserIds.includes(senderId) : bindings.get(chatId)?.userId === senderId;
-}
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -6,6 +6,7 @@ export function createTextReply(say: (text: string) => Promise<void>): TurnReply
   /** What the agent has said since the chat heard of it last. */
   let text = "";
   let isStopped = false;
+  let hasAnswered = false;
   return {
     hear(payload) {
       text += textSaidIn(payload);
@@ -16,7 +17,10 @@ export function createTextReply(say: (text: string) => Promise<void>): TurnReply
     async end(completion) {
       const said = text.trim();
       text = "";
-      if (!isStopped) await say(replyOf(completion, said));
+      // Work that went on in the background may end without a word.
+      const isSilent = isStopped || (hasAnswered && !said && completion.outcomeStatus !== "failed");
+      hasAnswered = true;
+      if (!isSilent) await say(replyOf(completion, said));
     },
     refused: say,
   };

@@ -7,36 +7,31 @@ export interface ReceivedFile extends Pick<HeardFile, "kind" | "name"> {
   messageId: string;
 }
 
-const LIFETIME_MS = 10 * 60_000;
+export const FILES_WAIT_MS = 10 * 60_000;
 const MOST_FILES = 20;
 
 export function createWaitingFiles(forgotten: (messageIds: string[]) => void) {
-  const waiting = new Map<string, { files: ReceivedFile[]; since: number }>();
+  const waiting = new Map<string, { files: ReceivedFile[]; timer: NodeJS.Timeout }>();
   const idsOf = (files: readonly ReceivedFile[]) => files.map(({ messageId }) => messageId);
 
-  function forgetOld(): void {
-    for (const [chatId, { files, since }] of waiting) {
-      if (performance.now() - since <= LIFETIME_MS) continue;
-      waiting.delete(chatId);
-      forgotten(idsOf(files));
-    }
+  function take(chatId: string): ReceivedFile[] {
+    const { files = [], timer } = waiting.get(chatId) ?? {};
+    clearTimeout(timer);
+    waiting.delete(chatId);
+    return files;
   }
   return {
-    take(chatId: string): ReceivedFile[] {
-      forgetOld();
-      const files = waiting.get(chatId)?.files ?? [];
-      waiting.delete(chatId);
-      return files;
-    },
+    take,
     /** The newest are kept. Gives how many there are now. */
     add(chatId: string, more: readonly ReceivedFile[]): number {
-      forgetOld();
-      const { files = [], since = performance.now() } = waiting.get(chatId) ?? {};
+      const { files = [], timer } = waiting.get(chatId) ?? {};
       const all = [...files, ...more];
       const kept = all.slice(-MOST_FILES);
       forgotten(idsOf(all.slice(0, -MOST_FILES)));
-      waiting.set(chatId, { files: kept, since });
+      const forget = () => forgotten(idsOf(take(chatId)));
+      waiting.set(chatId, { files: kept, timer: timer ?? setTimeout(forget, FILES_WAIT_MS).unref() });
       return kept.length;
     },
+    close: () => waiting.forEach(({ timer }) => clearTimeout(timer)),
   };
 }

@@ -7,7 +7,7 @@ import type { SecretBox } from "@riziro/session-store/secrets";
 import { placesOf } from "../media";
 import type { JoiningBot, Platform, PlatformBot } from "../platform";
 import { readRecord } from "../read-record";
-import { splitText } from "../split-text";
+import { createSpeaking, PlatformRefusal } from "../speaking";
 import { createAccess } from "./access";
 import { openReplyAddresses } from "./reply-addresses";
 import { readRobotMessage } from "./robot-message";
@@ -32,7 +32,10 @@ export function createDingTalk({ http, address, secrets }: DingTalkParts): Platf
     const access = createAccess(service, credentials);
     const webhooks = openReplyAddresses(memory, secrets);
 
-    async function post(webhook: string, content: string): Promise<void> {
+    async function post(chatId: string, content: string): Promise<void> {
+      // One that has run out is followed by another with the chat's next message.
+      const webhook = webhooks.get(chatId);
+      if (!webhook) throw new PlatformRefusal("没有可用的 sessionWebhook");
       const answer = await askService(
         http,
         {
@@ -46,19 +49,11 @@ export function createDingTalk({ http, address, secrets }: DingTalkParts): Platf
       if (!answer.isSuccess) throw new Error(`HTTP ${answer.status}`);
       // Its refusals come as successes.
       const { errcode, errmsg } = readRecord(answer.text) ?? {};
-      if (errcode) throw new Error(`${String(errmsg)} (${String(errcode)})`);
+      if (errcode) throw new PlatformRefusal(`${String(errmsg)} (${String(errcode)})`);
     }
 
     return {
-      async say(chatId, text) {
-        const webhook = webhooks.get(chatId);
-        if (!webhook) return console.warn("[钉钉 Bridge] 无法回复：没有可用的 sessionWebhook");
-        try {
-          for (const piece of splitText(text, MOST_CHARACTERS)) await post(webhooks.get(chatId) ?? webhook, piece);
-        } catch (error) {
-          console.warn(`[钉钉 Bridge] 发送消息失败: ${error instanceof Error ? error.message : String(error)}`);
-        }
-      },
+      say: createSpeaking(MOST_CHARACTERS, post),
       read: (record) => readRobotMessage(record, access.download)?.message,
       open: ({ hear, lost }) =>
         openStream(service, credentials(), {

@@ -38,11 +38,8 @@ export async function sendAutomationNotices(
 }
 
 function placeFor(bots: Bots<FeishuBotPlace>, botId: string, chatId: string): FeishuBotPlace {
-  const id = bots.store.find(botId)?.id ?? bots.holderOf(chatId)?.id;
-  const about = `bot=${botId}, chat=${chatId}`;
-  if (!id) throw new Error(`飞书 Bot 未连接或未找到聊天绑定: ${about}`);
-  const place = bots.placeOf(id);
-  if (!place) throw new Error(`飞书 Bot 未连接: ${about}`);
+  const place = bots.placeOf(botId) ?? bots.placeWith(chatId);
+  if (!place) throw new Error(`飞书 Bot 未连接或未找到聊天绑定: bot=${botId}, chat=${chatId}`);
   return place;
 }
 

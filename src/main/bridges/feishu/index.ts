@@ -19,7 +19,6 @@ import { openTurnReply } from "./turn-reply";
 
 export const FEISHU_ADDRESS = "https://open.feishu.cn";
 const DOMAINS = ["feishu.cn", "larksuite.com", "feishucdn.com", "larksuitecdn.com"];
-const GATHERING_MS = 800;
 
 export type FeishuBotPlace = PlatformBot & ReturnType<typeof joinFeishu>;
 
@@ -34,7 +33,7 @@ export function createFeishu({ http, address }: FeishuParts): Platform<FeishuBot
     source: "feishu",
     label: "飞书",
     incomplete: "请先配置 App ID 和 App Secret",
-    gathersForMs: GATHERING_MS,
+    isPatient: true,
     join: (bot) => joinFeishu(place, bot),
     async test(credentials) {
       try {

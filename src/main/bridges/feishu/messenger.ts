@@ -1,6 +1,6 @@
 /** What a bot says: texts and cards, in a chat or as the answer to a message. */
 import { randomUUID } from "node:crypto";
-import { splitText } from "../split-text";
+import { createSpeaking, insist } from "../speaking";
 import { dataOf, textIn, type FeishuService } from "./service";
 
 const MOST_CHARACTERS = 20_000;
@@ -13,13 +13,14 @@ interface MessagePlace {
 }
 
 export function createMessenger({ ask }: Pick<FeishuService, "ask">) {
-  /** Resolves with the new message's id. Asked again, the platform takes it once. */
+  /** Resolves with the new message's id. Asked again with the same `uuid`, the platform takes it once. */
   async function send(
     { chatId, messageId }: MessagePlace,
     type: "text" | "interactive",
     content: object,
+    uuid: string = randomUUID(),
   ): Promise<string> {
-    const message = { msg_type: type, content: JSON.stringify(content), uuid: randomUUID() };
+    const message = { msg_type: type, content: JSON.stringify(content), uuid };
     const create = () =>
       ask("/open-apis/im/v1/messages", {
         ...{ method: "POST", query: { receive_id_type: "chat_id" } },
@@ -35,9 +36,10 @@ export function createMessenger({ ask }: Pick<FeishuService, "ask">) {
   }
   return {
     send,
-    async sendText(chatId: string, text: string): Promise<void> {
-      for (const piece of splitText(text, MOST_CHARACTERS)) await send({ chatId }, "text", { text: piece });
+    sendText: createSpeaking(MOST_CHARACTERS, (chatId, text) => send({ chatId }, "text", { text })),
+    sendCard(chatId: string, card: object): Promise<string> {
+      const uuid = randomUUID();
+      return insist(() => send({ chatId }, "interactive", card, uuid));
     },
-    sendCard: (chatId: string, card: object) => send({ chatId }, "interactive", card),
   };
 }

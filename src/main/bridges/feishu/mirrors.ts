@@ -9,6 +9,7 @@ import type { Approvals } from "../../approvals";
 import type { Runs, TurnCompanion } from "../../runs";
 import type { Sessions, StoredAgentSession } from "../../sessions";
 import type { Bots } from "../bots";
+import { replyOnceOpen } from "../chat/reply-once-open";
 import { textOfRequest } from "../chat/request-notice";
 import type { TurnReply } from "../platform";
 import type { FeishuBotPlace } from ".";
@@ -41,8 +42,10 @@ export function createSessionMirrors(parts: MirrorParts) {
   function mirroringBot() {
     const { mode, botId } = settings().feishuSessionMirror;
     if (mode !== "stream") return undefined;
-    const enabled = bots.store.list().filter((bot) => bot.enabled);
-    return botId ? enabled.find(({ id }) => id === botId) : enabled[0];
+    const all = bots.store.list();
+    // One that was removed leaves its place to the first.
+    const chosen = all.find(({ id }) => id === botId) ?? all.find(({ enabled }) => enabled);
+    return chosen?.enabled ? chosen : undefined;
   }
 
   /** Its chat, in whichever bot's hands it is. */
@@ -57,11 +60,23 @@ export function createSessionMirrors(parts: MirrorParts) {
     return undefined;
   }
 
+  /** A group whose person may no longer use the bot is left behind. */
+  function isSeen(sessionId: string): boolean {
+    const found = chatOf(sessionId);
+    if (!found) return false;
+    const { botId, binding } = found;
+    if (binding.source !== SOURCE || bots.mayCommand(botId, binding.userId)) return true;
+    bots.bindingsOf(botId).remove(binding.chatId);
+    return false;
+  }
+
   async function createGroup(session: StoredAgentSession, bot: NonNullable<ReturnType<typeof mirroringBot>>) {
     const { id: sessionId } = session;
     const place = bots.placeOf(bot.id);
     if (!place) return warn(`Bot "${bot.name}" 未连接，跳过 session=${sessionId.slice(0, 8)}`);
-    const userId = place.lastPerson();
+    // The work at this computer is only shown to those who may command it.
+    const people = [place.lastPerson(), ...bot.allowedUserIds];
+    const userId = people.find((id) => id !== undefined && bots.mayCommand(bot.id, id));
     if (!userId) return warn("缺少用户 open_id，无法创建镜像群。请先让用户在飞书里和该 Bot 互动一次。");
     const { agentChannelId, agentModelId, agentWorkspaceId } = settings();
     const workspaceId = session.workspaceId ?? bot.defaultWorkspaceId ?? agentWorkspaceId;
@@ -86,7 +101,7 @@ export function createSessionMirrors(parts: MirrorParts) {
 
   async function ensureGroup(session: StoredAgentSession): Promise<void> {
     const bot = mirroringBot();
-    if (!bot || chatOf(session.id)) return;
+    if (!bot || isSeen(session.id)) return;
     const made = making.get(session.id) ?? createGroup(session, bot).catch((error) => warn(`创建群失败: ${error}`));
     making.set(session.id, made);
     await made.finally(() => making.delete(session.id));
@@ -120,6 +135,8 @@ export function createSessionMirrors(parts: MirrorParts) {
     bots.bindingsOf(botId).put({ ...binding, groupName: name });
   }
 
+  /** Sessions that work for the person at the computer. */
+  const ownTasks = new Set<string>();
   /** Of turns that a group shows now: who follows them there cannot see what the computer asks. */
   const shown = new Set<string>();
   const releaseApprovals = approvals.follow((sessionId, event) => {
@@ -142,17 +159,18 @@ export function createSessionMirrors(parts: MirrorParts) {
   const companion: TurnCompanion = {
     name: "飞书会话镜像",
     join({ session, request }) {
-      // What was said in a chat is answered there.
-      if (request.initiator !== "user" || !mirroringBot()) return undefined;
+      // What was said in a chat is answered there, and so is what child sessions bring back.
+      if (request.initiator === "user") ownTasks.add(session.id);
+      else if (request.initiator !== "delegation") ownTasks.delete(session.id);
+      if (!ownTasks.has(session.id) || !mirroringBot()) return undefined;
       shown.add(session.id);
-      const card = beginCard(session).catch((error: unknown) => warn(`流式卡片创建失败: ${String(error)}`));
-      const withCard = (step: (reply: TurnReply) => unknown) =>
-        void card.then(async (reply) => reply && (await step(reply))).catch((error) => warn(`更新卡片失败: ${error}`));
+      const reply = replyOnceOpen(beginCard(session), (error) => warn(`流式卡片失败: ${String(error)}`));
       return {
-        hear: (message) => withCard((reply) => reply.hear({ kind: "sdk_message", message } as AgentStreamPayload)),
+        hear: (message) => reply.hear({ kind: "sdk_message", message } as AgentStreamPayload),
+        answered: (completion) => void reply.end(completion),
         end(completion) {
           shown.delete(session.id);
-          withCard((reply) => reply.end(completion));
+          void reply.end(completion);
         },
       };
     },

@@ -30,6 +30,8 @@ interface RegistrationParts {
 export interface AppRegistrations {
   /** Of an app that was just made, while no bot has it. */
   secretOf(appId: string): string | undefined;
+  /** A bot has it now. */
+  forget(appId: string): void;
   registerHandlers(messages: PageMessages): void;
   close(): void;
 }
@@ -103,7 +105,8 @@ export function createAppRegistrations({ http, address, isTriedOut }: Registrati
   }
 
   return {
-    secretOf: (appId) => made.get(appId.trim()),
+    secretOf: (appId) => made.get(appId),
+    forget: (appId) => void made.delete(appId),
     registerHandlers(messages) {
       messages.handle("feishu:register-app-start", async ({ window }) => {
         current?.abort(new Error("已经开始另一次扫码"));

@@ -5,6 +5,7 @@ import { askService, type HttpClient, type HttpRequest } from "@riziro/desktop/n
 import { fetchMedia } from "../media";
 import type { BotCredentials } from "../platform";
 import { readRecord } from "../read-record";
+import { PlatformRefusal } from "../speaking";
 
 export interface FeishuPlace {
   http: HttpClient;
@@ -21,7 +22,7 @@ export interface FeishuRequest {
 export type FeishuService = ReturnType<typeof createFeishuService>;
 
 /** It says that it does not do what was asked, and by which number it calls the reason. */
-export class FeishuRefusal extends Error {
+export class FeishuRefusal extends PlatformRefusal {
   constructor(
     readonly code: number,
     readonly said: string,
@@ -93,6 +94,7 @@ export async function requestToken({ http, address }: FeishuPlace, { account, se
 /** Refusals come with any status, and successes may lack a code. */
 export function readAnswer({ status, text }: { status: number; text: string }): Record<string, unknown> {
   const answer = readRecord(text);
+  if (status >= 500 && !answer) throw new Error(`HTTP ${status}`);
   const code = Number(answer?.code ?? (status >= 200 && status < 300 && answer ? 0 : status));
   if (code !== 0)
     throw new FeishuRefusal(status === 429 ? TOO_FAST[0]! : code, String(answer?.msg ?? `HTTP ${status}`));

@@ -2,6 +2,7 @@
 import { randomBytes } from "node:crypto";
 import { askService, type HttpClient } from "@riziro/desktop/network";
 import { asText, readRecord } from "../read-record";
+import { PlatformRefusal } from "../speaking";
 
 export const LOGIN_EXPIRED = -14;
 export const FROM_BOT = 2;
@@ -72,7 +73,7 @@ export function createClient({ http, address, botId, token }: ClientParts) {
       };
       const answer = await post("sendmessage", { msg, base_info: {} }, 15_000);
       const code = errorIn(answer);
-      if (code) throw new Error(`${asText(answer.errmsg)} (${code})`);
+      if (code) throw new PlatformRefusal(`${asText(answer.errmsg)} (${code})`);
     },
   };
 }

@@ -5,7 +5,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { HttpClient } from "@riziro/desktop/network";
 import type { JoiningBot, Platform, PlatformBot } from "../platform";
-import { splitText } from "../split-text";
+import { createSpeaking } from "../speaking";
 import { createClient, LOGIN_EXPIRED, type WeChatClient } from "./client";
 import { createMedia } from "./media";
 import { contextOf, readMessage } from "./message";
@@ -45,16 +45,10 @@ export function createWeChat({ http, address }: { http: HttpClient; address: str
 
     return {
       read,
-      async say(chatId, text) {
-        try {
-          client ??= newClient();
-          for (const piece of splitText(text, MOST_CHARACTERS)) {
-            await client.sendText(chatId, piece, contexts.get(chatId) ?? "");
-          }
-        } catch (error) {
-          console.warn(`[微信 Bridge] 发送消息失败: ${messageOf(error)}`);
-        }
-      },
+      say: createSpeaking(MOST_CHARACTERS, (chatId, piece) => {
+        client ??= newClient();
+        return client.sendText(chatId, piece, contexts.get(chatId) ?? "");
+      }),
       async open({ hear, lost }) {
         const { account, secret } = credentials();
         if (secret === expiredToken) throw new Error(EXPIRED);

@@ -202,7 +202,7 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
 
   function tellOfWaiting(result: SDKResultMessage | undefined): void {
     isWaiting = true;
-    order.onWaiting({
+    const soFar: RunCompletion = {
       sessionId,
       runId,
       startedAt,
@@ -212,8 +212,9 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
       stoppedByUser: false,
       resultSubtype: result?.subtype,
       backgroundTasksPending: true,
-    });
-    companions.answered();
+    };
+    order.onWaiting(soFar);
+    companions.answered(soFar);
   }
 
   /** A changed preset or model is for all that comes, and a turn keeps its own. */

@@ -10,6 +10,8 @@ import { Select } from "../../ui/select";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
 
+const NONE = "";
+
 const commands = [
   ["/help (/h)", "显示帮助"],
   ["/new (/n)", "创建新 Agent 会话"],
@@ -45,9 +47,9 @@ function DefaultWorkspace() {
   const storedId = useAppSetting("agentWorkspaceId");
   const [chosenId, setChosenId] = useState<string>();
   const update = useSetAtom(updateAppSettingsAtom);
-  const value = workspaces.find(({ id }) => id === (chosenId ?? storedId))?.id ?? null;
+  const value = workspaces.find(({ id }) => id === (chosenId ?? storedId))?.id ?? NONE;
   const save = useAction("保存失败", async () => {
-    if (value && (await update({ agentWorkspaceId: value }, "保存失败"))) toast.success("默认配置已保存");
+    if (await update({ agentWorkspaceId: value || undefined }, "保存失败")) toast.success("默认配置已保存");
   });
   return (
     <SettingGroup title="默认配置" description="所有机器人平台发起新会话时使用的默认设置">
@@ -68,11 +70,14 @@ function DefaultWorkspace() {
         <SettingRow label="默认工作区" description="通过机器人发起新会话时自动使用的工作区">
           <Select
             placeholder="选择工作区"
-            options={workspaces.map(({ id, name }) => ({ value: id, label: name }))}
+            options={[
+              { value: NONE, label: "不指定" },
+              ...workspaces.map(({ id, name }) => ({ value: id, label: name })),
+            ]}
             value={value}
             onChange={setChosenId}
           />
-          <Button isBusy={save.isBusy} disabled={!value} onClick={() => save.run()}>
+          <Button isBusy={save.isBusy} onClick={() => save.run()}>
             {save.isBusy ? "保存中..." : "保存默认配置"}
           </Button>
         </SettingRow>

@@ -9,11 +9,11 @@ import { SecretInput } from "../../ui/secret-input";
 import { TestResult } from "../../ui/test-result";
 import { TextField } from "../../ui/text-field";
 import { BotAccess, peopleIn } from "./bot-access";
-import type { BotPlatform, BotSettings } from "./platforms";
+import type { BotPlatform, BotSettings, StoredBotSettings } from "./platforms";
 
 interface BotFormProps {
   platform: BotPlatform;
-  bot: BotSettings;
+  bot: BotSettings | StoredBotSettings;
   onSaved(): void;
   onClose(): void;
 }
@@ -24,7 +24,8 @@ export function BotForm({ platform, bot, onSaved, onClose }: BotFormProps) {
   const [result, setResult] = useState<ConnectionTestResult | null>(null);
   const { name, account, secret, defaultWorkspaceId } = values;
   const isNew = bot.id === undefined;
-  const hasCredentials = account.trim() !== "" && (secret !== "" || (!isNew && account.trim() === bot.account));
+  const hasSecret = "hasCredentials" in bot && bot.hasCredentials;
+  const hasCredentials = account.trim() !== "" && (secret !== "" || (hasSecret && account.trim() === bot.account));
 
   function change(next: Partial<BotSettings>) {
     setValues({ ...values, ...next });
@@ -60,7 +61,7 @@ export function BotForm({ platform, bot, onSaved, onClose }: BotFormProps) {
         <TextField label={platform.accountLabel} value={account} onChange={(text) => change({ account: text })} />
         <SecretInput
           label={platform.secretLabel}
-          placeholder={isNew ? "" : "已保存，留空则不更改"}
+          placeholder={hasSecret ? "已保存，留空则不更改" : ""}
           value={secret}
           onChange={(text) => change({ secret: text })}
         />

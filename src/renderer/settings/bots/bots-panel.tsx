@@ -1,6 +1,6 @@
 import type { BotStatus } from "@riziro/shared/messages";
 import { Pencil, Plus, Trash2 } from "lucide-react";
-import { useState, type ReactNode } from "react";
+import { useEffect, useState, type ReactNode } from "react";
 import { useAction } from "../../lib/use-action";
 import { useHostData } from "../../lib/use-host-data";
 import { Button } from "../../ui/button";
@@ -15,7 +15,7 @@ import { Switch } from "../../ui/switch";
 import { BotForm } from "./bot-form";
 import { ChatBindings } from "./chat-bindings";
 import { ConnectionDot, labelOfConnection, useBotStatuses } from "./connection-status";
-import type { BotPlatform, BotSettings } from "./platforms";
+import type { BotPlatform, BotSettings, StoredBotSettings } from "./platforms";
 import { RefusedSenders } from "./refused-senders";
 
 /** The bots of one platform, who may use them, and their chats. */
@@ -30,7 +30,7 @@ export function BotsPanel({ platform }: { platform: BotPlatform }) {
 
 /** What stands above the list can see and do. */
 export interface BotsView {
-  bots: readonly (BotSettings & { id: string })[];
+  bots: readonly StoredBotSettings[];
   statuses: Readonly<Record<string, BotStatus>>;
   add(): void;
   reload(): void;
@@ -44,7 +44,9 @@ interface BotListProps {
 export function BotList({ platform, renderHead }: BotListProps) {
   const statuses = useBotStatuses(platform);
   const { value: bots, failure, isLoading, reload } = useHostData(`${platform.label} Bot`, platform.load);
-  const [edited, setEdited] = useState<BotSettings | null>(null);
+  // A chat can change its bot too.
+  useEffect(() => platform.onStatusChanged(reload), [platform, reload]);
+  const [edited, setEdited] = useState<BotSettings | StoredBotSettings | null>(null);
   const add = () =>
     setEdited({ name: `${platform.label}助手`, enabled: true, account: "", secret: "", allowedUserIds: [] });
   return (
@@ -99,17 +101,17 @@ export function BotList({ platform, renderHead }: BotListProps) {
 
 interface BotRowProps {
   platform: BotPlatform;
-  bot: BotSettings & { id: string };
+  bot: StoredBotSettings;
   status: BotStatus | undefined;
   onEdit(): void;
   onChanged(): void;
 }
 
 function BotRow({ platform, bot, status, onEdit, onChanged }: BotRowProps) {
-  const { id, name, enabled, allowedUserIds } = bot;
+  const { id, name, enabled, allowedUserIds, hasCredentials } = bot;
   const [isAsking, setIsAsking] = useState(false);
   const toggle = useAction("Bot 没能切换", async (next: boolean) => {
-    await platform.save({ ...bot, enabled: next });
+    await platform.switchTo(id, next);
     onChanged();
   });
   const remove = useAction("Bot 没能删除", async () => {
@@ -129,6 +131,7 @@ function BotRow({ platform, bot, status, onEdit, onChanged }: BotRowProps) {
           ) : (
             <>
               {labelOfConnection(connection)} · {people}
+              {!hasCredentials && <span className="text-warning"> · 请填写 {platform.secretLabel}</span>}
               {status?.warningMessage && <span className="text-warning"> · {status.warningMessage}</span>}
             </>
           )

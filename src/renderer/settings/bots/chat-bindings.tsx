@@ -37,7 +37,9 @@ export function ChatBindings({ platform }: { platform: MessengerPlatform }) {
           还没有聊天绑定。获允许的人在{platform.label}里发消息后会自动创建。
         </p>
       ) : (
-        value.map((binding) => <BindingRow key={binding.chatId} {...{ platform, binding }} onRemoved={reload} />)
+        value.map((binding) => (
+          <BindingRow key={`${binding.botId} ${binding.chatId}`} {...{ platform, binding }} onRemoved={reload} />
+        ))
       )}
     </SettingGroup>
   );
@@ -50,12 +52,12 @@ interface BindingRowProps {
 }
 
 function BindingRow({ platform, binding, onRemoved }: BindingRowProps) {
-  const { chatId, botName, workspaceId, sessionId } = binding;
+  const { chatId, botId = "", botName, workspaceId, sessionId } = binding;
   const workspace = useAtomValue(agentWorkspacesAtom).find(({ id }) => id === workspaceId);
   const session = useAtomValue(agentSessionsByIdAtom).get(sessionId);
   const [isAsking, setIsAsking] = useState(false);
   const remove = useAction("没能解除绑定", async () => {
-    await platform.removeBinding(chatId);
+    await platform.removeBinding(chatId, botId);
     setIsAsking(false);
     onRemoved();
   });
@@ -67,7 +69,7 @@ function BindingRow({ platform, binding, onRemoved }: BindingRowProps) {
           {botName && <Badge>{botName}</Badge>}
         </span>
       }
-      description={`${workspace?.name ?? "（工作区已删除）"} · ${session?.title ?? "（会话已删除）"}`}
+      description={`${workspace?.name ?? "（工作区已删除）"} · ${session?.title ?? (sessionId ? "（会话已删除）" : "下一条消息开始新会话")}`}
     >
       <Button icon={<Unlink />} isBusy={remove.isBusy} onClick={() => setIsAsking(true)}>
         解除绑定

@@ -13,6 +13,12 @@ export interface BotSettings {
   allowedUserIds: string[];
 }
 
+export interface StoredBotSettings extends BotSettings {
+  id: string;
+  /** One that came from another computer may have left its secret there. */
+  hasCredentials: boolean;
+}
+
 export interface MessengerPlatform {
   id: MessagingPlatform;
   label: string;
@@ -20,7 +26,8 @@ export interface MessengerPlatform {
   loadStatuses(): Promise<Record<string, BotStatus>>;
   onStatusChanged(listener: () => void): () => void;
   loadBindings(): Promise<ImChatBinding[]>;
-  removeBinding(chatId: string): Promise<boolean>;
+  /** Several bots can be in one chat. */
+  removeBinding(chatId: string, botId?: string): Promise<boolean>;
 }
 
 /** One on which people have apps, and each stands for a bot. */
@@ -29,8 +36,10 @@ export interface BotPlatform extends MessengerPlatform {
   secretLabel: string;
   /** Where people find what the form asks for. */
   guide: string;
-  load(): Promise<(BotSettings & { id: string })[]>;
+  load(): Promise<StoredBotSettings[]>;
   save(bot: BotSettings): Promise<unknown>;
+  /** Changes nothing else: what the page shows may be old. */
+  switchTo(id: string, enabled: boolean): Promise<unknown>;
   remove(id: string): Promise<boolean>;
   test(account: string, secret: string): Promise<ConnectionTestResult>;
 }
@@ -53,10 +62,11 @@ export const feishu: BotPlatform = {
   loadStatuses: async () => (await desktopAPI.getFeishuMultiStatus()).bots,
   onStatusChanged: (listener) => desktopAPI.onFeishuStatusChanged(listener),
   save: ({ account: appId, secret: appSecret, ...bot }) => desktopAPI.saveFeishuBotConfig({ ...bot, appId, appSecret }),
+  switchTo: (id, enabled) => desktopAPI.saveFeishuBotConfig({ id, enabled }),
   remove: (id) => desktopAPI.removeFeishuBot(id),
   test: (account, secret) => desktopAPI.testFeishuConnection(account, secret),
   loadBindings: () => desktopAPI.listFeishuBindings(),
-  removeBinding: (chatId) => desktopAPI.removeFeishuBinding(chatId),
+  removeBinding: (chatId, botId) => desktopAPI.removeFeishuBinding(chatId, botId),
 };
 
 export const dingTalk: BotPlatform = {
@@ -78,10 +88,11 @@ export const dingTalk: BotPlatform = {
   onStatusChanged: (listener) => desktopAPI.onDingTalkStatusChanged(listener),
   save: ({ account: clientId, secret: clientSecret, ...bot }) =>
     desktopAPI.saveDingTalkBotConfig({ ...bot, clientId, clientSecret }),
+  switchTo: (id, enabled) => desktopAPI.saveDingTalkBotConfig({ id, enabled }),
   remove: (id) => desktopAPI.removeDingTalkBot(id),
   test: (account, secret) => desktopAPI.testDingTalkConnection(account, secret),
   loadBindings: () => desktopAPI.listDingTalkBindings(),
-  removeBinding: (chatId) => desktopAPI.removeDingTalkBinding(chatId),
+  removeBinding: (chatId, botId) => desktopAPI.removeDingTalkBinding(chatId, botId),
 };
 
 export const weChat: MessengerPlatform = {

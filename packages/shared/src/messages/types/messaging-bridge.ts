@@ -23,6 +23,8 @@ export interface ImChatBinding {
 
 export interface ImBindingUpdate {
   chatId: string;
+  /** Where several bots are in the chat. */
+  botId?: string | undefined;
   workspaceId?: string;
   sessionId?: string;
 }
@@ -74,9 +76,19 @@ export interface DingTalkBotInput extends BotSettings {
   clientSecret: string;
 }
 
-// Pages never get a secret; "get-bot-decrypted-secret" tells whether one is stored.
-export type FeishuBot = Omit<FeishuBotInput, "appSecret"> & { id: string };
-export type DingTalkBot = Omit<DingTalkBotInput, "clientSecret"> & { id: string };
+interface StoredBot {
+  id: string;
+  /** Pages never get the secret, but learn whether there is one. */
+  hasCredentials: boolean;
+}
+export type FeishuBot = Omit<FeishuBotInput, "appSecret"> & StoredBot;
+export type DingTalkBot = Omit<DingTalkBotInput, "clientSecret"> & StoredBot;
+
+/** Changes nothing else. */
+export interface BotSwitch {
+  id: string;
+  enabled: boolean;
+}
 
 export interface FeishuConfigInput {
   enabled: boolean;

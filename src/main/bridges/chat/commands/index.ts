@@ -20,6 +20,10 @@ export interface CommandParts {
   chatSessions: ChatSessions;
   turns: ChatTurns;
   models: ModelChoice;
+  /** Sessions have fixed names here. */
+  namesSessions: boolean;
+  /** What the chat has asked for and what has not begun. */
+  withdraw(chatId: string): void;
 }
 
 /** `words` is what stands behind the command, in one line. */

@@ -30,8 +30,9 @@ export const recentSessionsOf = (parts: CommandParts, workspaceId: string): List
 export const workspacesByUse = ({ ports }: CommandParts) =>
   ports.sessions.listWorkspaces().toSorted((one, other) => other.updatedAt - one.updatedAt);
 
-export const beginSession: Command = ({ chatSessions }, asking, title) => {
-  const { session, fellBack } = chatSessions.create(asking, title || "新会话");
+export const beginSession: Command = ({ chatSessions, namesSessions }, asking, title) => {
+  // Without a name it is called after what it turns out to be about.
+  const { session, fellBack } = chatSessions.create(asking, title || (namesSessions ? "新会话" : undefined));
   const text = `✅ 已创建 Agent 会话: ${session.title} (${prefixOf(session.id)})`;
   return withFallback(text, fellBack, session.agentRuntime);
 };
@@ -50,7 +51,8 @@ export const listSessions: Command = (parts, { chatId }) => {
   return { kind: "sessions", groups: groups.filter(({ sessions }) => sessions.length > 0), currentWorkspaceId };
 };
 
-export const stopAgent: Command = ({ chatSessions, turns }, { chatId }) => {
+export const stopAgent: Command = ({ chatSessions, turns, withdraw }, { chatId }) => {
+  withdraw(chatId);
   const binding = chatSessions.bindingOf(chatId);
   if (!binding) return "当前没有绑定的会话。";
   turns.stop(binding.sessionId);

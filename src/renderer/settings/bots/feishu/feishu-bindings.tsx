@@ -19,6 +19,9 @@ import type { BotPlatform } from "../platforms";
 /** Outlives the panel, which shows at once what it showed last. */
 const bindingsAtom = atom<ImChatBinding[]>([]);
 
+/** Several bots can be in one chat. */
+const keyOf = ({ botId, chatId }: ImChatBinding) => `${botId} ${chatId}`;
+
 /** Which chat goes on with which session, and where. */
 export function FeishuBindings({ platform }: { platform: BotPlatform }) {
   const [bindings, setBindings] = useAtom(bindingsAtom);
@@ -74,13 +77,13 @@ export function FeishuBindings({ platform }: { platform: BotPlatform }) {
   const update = (input: ImBindingUpdate) =>
     void change(
       () => desktopAPI.updateFeishuBinding(input),
-      (next) => setBindings((list) => list.map((one) => (one.chatId === next.chatId ? next : one))),
+      (next) => setBindings((list) => list.map((one) => (keyOf(one) === keyOf(next) ? next : one))),
       ["绑定已更新", "更新绑定失败，保留原绑定。请重新选择以重试。"],
     );
-  const remove = (chatId: string) =>
+  const remove = (binding: ImChatBinding) =>
     void change(
-      () => desktopAPI.removeFeishuBinding(chatId),
-      () => setBindings((list) => list.filter((one) => one.chatId !== chatId)),
+      () => desktopAPI.removeFeishuBinding(binding.chatId, binding.botId),
+      () => setBindings((list) => list.filter((one) => keyOf(one) !== keyOf(binding))),
       ["绑定已解除", "解除绑定失败，绑定已保留。请重试。"],
     );
 
@@ -114,7 +117,7 @@ export function FeishuBindings({ platform }: { platform: BotPlatform }) {
               </p>
               {listed.map((binding) => (
                 <BindingRow
-                  key={binding.chatId}
+                  key={keyOf(binding)}
                   binding={binding}
                   disabled={isBusy || isLoading || error !== ""}
                   onUpdate={update}
@@ -132,11 +135,11 @@ interface BindingRowProps {
   binding: ImChatBinding;
   disabled: boolean;
   onUpdate(input: ImBindingUpdate): void;
-  onRemove(chatId: string): void;
+  onRemove(binding: ImChatBinding): void;
 }
 
 function BindingRow({ binding, disabled, onUpdate, onRemove }: BindingRowProps) {
-  const { chatId, chatType, groupName, workspaceId, sessionId, createdAt } = binding;
+  const { chatId, botId, chatType, groupName, workspaceId, sessionId, createdAt } = binding;
   const isGroup = chatType === "group";
   const name = isGroup ? groupName || "未知群组" : "单聊";
   const workspaces = useAtomValue(agentWorkspacesAtom);
@@ -151,7 +154,7 @@ function BindingRow({ binding, disabled, onUpdate, onRemove }: BindingRowProps) 
         disabled={disabled}
         options={workspaces.map((one) => ({ value: one.id, label: one.name }))}
         value={workspaceId}
-        onChange={(next) => onUpdate({ chatId, workspaceId: next })}
+        onChange={(next) => onUpdate({ chatId, botId, workspaceId: next })}
       />
       <Select
         aria-label={`${name}会话`}
@@ -159,7 +162,7 @@ function BindingRow({ binding, disabled, onUpdate, onRemove }: BindingRowProps) 
         disabled={disabled}
         options={sessions.map((one) => ({ value: one.id, label: one.title }))}
         value={sessionId}
-        onChange={(next) => onUpdate({ chatId, sessionId: next })}
+        onChange={(next) => onUpdate({ chatId, botId, sessionId: next })}
       />
       <IconButton
         label={`解除${name}绑定`}
@@ -176,7 +179,7 @@ function BindingRow({ binding, disabled, onUpdate, onRemove }: BindingRowProps) 
         confirmLabel="确认解除"
         onConfirm={() => {
           setIsAsking(false);
-          onRemove(chatId);
+          onRemove(binding);
         }}
         onCancel={() => setIsAsking(false)}
       />

@@ -44,6 +44,7 @@ function tell({ success, message }: ConnectionTestResult): boolean {
 /** A login that goes on in the browser. */
 function useLogin(
   start: () => Promise<LarkLoginStart>,
+  stop: () => Promise<void>,
   subscribe: (listener: (event: LarkLoginEvent) => void) => () => void,
   ended: () => void,
 ) {
@@ -65,7 +66,12 @@ function useLogin(
     setIsWaiting(started);
     if (!started) toast.error(inChinese(message));
   });
-  return { address, isWaiting, begin };
+  const cancel = useAction("授权没能取消", async () => {
+    await stop();
+    setIsWaiting(false);
+    setAddress(undefined);
+  });
+  return { address, isWaiting, begin, cancel };
 }
 
 /** Feishu's documents and calendars for agents, through the programs of its makers. */
@@ -84,7 +90,12 @@ function LarkServer() {
   const workspace = useAtomValue(agentWorkspacesAtom).find(({ id }) => id === workspaceId);
   const [appId, setAppId] = useState<string>();
   const [appSecret, setAppSecret] = useState("");
-  const login = useLogin(desktopAPI.startLarkMcpLogin, desktopAPI.onLarkMcpLoginEvent, reload);
+  const login = useLogin(
+    desktopAPI.startLarkMcpLogin,
+    desktopAPI.cancelLarkMcpLogin,
+    desktopAPI.onLarkMcpLoginEvent,
+    reload,
+  );
   const save = useAction("凭据没能保存", async () => {
     const input = { appId: appId ?? status?.appId ?? "", appSecret };
     if (!tell(await desktopAPI.saveLarkMcpCredentials(input))) return;
@@ -121,7 +132,7 @@ function LarkServer() {
           >
             用户授权
           </Button>
-          {login.isWaiting && <Button onClick={() => void desktopAPI.cancelLarkMcpLogin()}>取消授权</Button>}
+          {login.isWaiting && <Button onClick={() => login.cancel.run()}>取消授权</Button>}
           <Button icon={<PlugZap />} isBusy={test.isBusy} disabled={!status.isConfigured} onClick={() => test.run()}>
             测试连接
           </Button>
@@ -143,7 +154,7 @@ function LarkServer() {
 
 function LarkCommand() {
   const { value: status, failure, isLoading, reload } = useHostData("Lark CLI", desktopAPI.getLarkCliStatus);
-  const login = useLogin(desktopAPI.startLarkLogin, desktopAPI.onLarkLoginEvent, reload);
+  const login = useLogin(desktopAPI.startLarkLogin, desktopAPI.cancelLarkLogin, desktopAPI.onLarkLoginEvent, reload);
   const install = useAction("命令行工具没能安装", async () => {
     if (tell(await desktopAPI.installLarkCli())) reload();
   });
@@ -175,7 +186,7 @@ function LarkCommand() {
             安装
           </Button>
         )}
-        {login.isWaiting && <Button onClick={() => void desktopAPI.cancelLarkLogin()}>取消</Button>}
+        {login.isWaiting && <Button onClick={() => login.cancel.run()}>取消</Button>}
       </SettingRow>
       {login.address && (
         <p className="px-4 py-3 text-control">

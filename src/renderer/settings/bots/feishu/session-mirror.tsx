@@ -11,9 +11,12 @@ const FIRST = "";
 
 /** What is done at the computer, followed from the phone. */
 export function SessionMirror({ platform }: { platform: BotPlatform }) {
-  const bots = (useHostData("飞书 Bot", platform.load).value ?? []).filter(({ enabled }) => enabled);
+  const all = useHostData("飞书 Bot", platform.load).value ?? [];
   const mirror = useAppSetting("feishuSessionMirror");
   const update = useSetAtom(updateAppSettingsAtom);
+  const chosen = all.find(({ id }) => id === mirror.botId);
+  /** The chosen one stays to be seen when it is switched off: it is why nothing is shown. */
+  const bots = all.filter((bot) => bot.enabled || bot === chosen);
   const isOn = mirror.mode === "stream";
   const save = (next: typeof mirror) => void update({ feishuSessionMirror: next }, "会话镜像没能保存");
   return (
@@ -28,14 +31,14 @@ export function SessionMirror({ platform }: { platform: BotPlatform }) {
           onChange={(checked) => save({ ...mirror, mode: checked ? "stream" : "off" })}
         />
       </SettingRow>
-      {isOn && bots.length > 1 && (
+      {isOn && (bots.length > 1 || chosen?.enabled === false) && (
         <SettingRow label="由哪个 Bot 显示">
           <Select
             options={[
               { value: FIRST, label: `第一个启用的 Bot` },
-              ...bots.map(({ id, name }) => ({ value: id, label: name })),
+              ...bots.map(({ id, name, enabled }) => ({ value: id, label: enabled ? name : `${name}（未启用）` })),
             ]}
-            value={mirror.botId ?? FIRST}
+            value={chosen?.id ?? FIRST}
             onChange={(botId) => save({ mode: mirror.mode, ...(botId && { botId }) })}
           />
         </SettingRow>

@@ -1,0 +1,35 @@
+/** What a bot says arrives whole and in order. While there is no way to the platform, it waits for one. */
+import { setTimeout as wait } from "node:timers/promises";
+import { createKeyedQueue } from "@riziro/session-store/work";
+import { startWatch } from "@riziro/shared";
+import { splitText } from "./split-text";
+
+const FIRST_PAUSE_MS = 1000;
+const LONGEST_PAUSE_MS = 30_000;
+const PATIENCE_MS = 15 * 60_000;
+
+/** The platform has heard it and says no. Asked again, it would say so again. */
+export class PlatformRefusal extends Error {}
+
+/** A laptop that wakes, or changes its network, is away for a while. */
+export async function insist<Answer>(send: () => Promise<Answer>): Promise<Answer> {
+  const age = startWatch();
+  for (let pause = FIRST_PAUSE_MS; ; pause = Math.min(pause * 2, LONGEST_PAUSE_MS)) {
+    try {
+      return await send();
+    } catch (error) {
+      if (error instanceof PlatformRefusal || age() > PATIENCE_MS) throw error;
+      console.warn(`[Bridge] 消息没能发出，${pause / 1000} 秒后重试:`, error instanceof Error ? error.message : error);
+    }
+    await wait(pause, undefined, { ref: false });
+  }
+}
+
+/** `send` gets pieces that the platform takes. */
+export function createSpeaking(mostCharacters: number, send: (chatId: string, piece: string) => Promise<unknown>) {
+  const chats = createKeyedQueue();
+  return (chatId: string, text: string): Promise<void> =>
+    chats.run(chatId, async () => {
+      for (const piece of splitText(text, mostCharacters)) await insist(() => send(chatId, piece));
+    });
+}
