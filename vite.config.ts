@@ -23,7 +23,12 @@ export default defineConfig({
     modulePreload: { polyfill: false },
     rolldownOptions: {
       input: ["index", "viewer"].map((page) => resolve(import.meta.dirname, `src/renderer/${page}.html`)),
-      output: { codeSplitting: { groups: [{ name: startChunk, tags: ["$initial"] }] } },
+      output: {
+        codeSplitting: { groups: [{ name: startChunk, tags: ["$initial"] }] },
+        // Compression moves a hook into the only component that uses it. What the hook remembers then holds on to all that
+        // the component was given at that time, such as the whole results of a long turn.
+        minify: { compress: false },
+      },
     },
   },
   // A worker loads its parts when it needs them, as a page does.
