@@ -4,10 +4,11 @@
  * leaves up, and other work goes on between two of them. The `import()` that follows finds them done.
  */
 import { existsSync, readFileSync } from "node:fs";
-import { createRequire, findPackageJSON, isBuiltin } from "node:module";
+import { createRequire, isBuiltin } from "node:module";
 import path from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { fileURLToPath } from "node:url";
+import { fileURLToPath, pathToFileURL } from "node:url";
+import { resolve as resolveFrom } from "import-meta-resolve";
 
 const SLICE_MS = 4;
 /**
@@ -68,17 +69,15 @@ function dependenciesOf(file: string): string[] {
   return [...imported, ...required].flatMap((resolve) => {
     try {
       const found = resolve();
-      return found && /\.[cm]?js$/.test(found) && (met.has(found) || existsSync(found)) ? [found] : [];
+      return /\.[cm]?js$/.test(found) && (met.has(found) || existsSync(found)) ? [found] : [];
     } catch {
       return []; // It only looked like an import, or cannot be found from here.
     }
   });
 }
 
-/** Node.js resolves an import only from here, which is right unless the importer has its own copy of the package. */
-function resolveImport(name: string, importer: string): string | undefined {
+/** By the rules for imports: a package may have other files, or another copy, for who requires it. */
+function resolveImport(name: string, importer: string): string {
   if (name.startsWith(".")) return path.resolve(path.dirname(importer), name);
-  const manifest = findPackageJSON(name, importer)!;
-  if (manifest === findPackageJSON(name, import.meta.url)) return fileURLToPath(import.meta.resolve(name));
-  return (require(manifest) as { type?: string }).type === "module" ? undefined : createRequire(importer).resolve(name);
+  return fileURLToPath(resolveFrom(name, pathToFileURL(importer).href));
 }
