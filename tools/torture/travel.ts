@@ -15,6 +15,7 @@ import { createSmallDisk } from "./small-disk";
 import { TortureFailure } from "./torture";
 
 const MOST_CALLS = { export: 60, import: 700 };
+const SURE_CALLS = 200;
 
 interface Life {
   problem?: string;
@@ -63,7 +64,8 @@ export async function tortureTravel({ seed, seconds }: { seed: number; seconds: 
 
       rmSync(at("new"), { recursive: true, force: true });
       cpSync(at("empty"), at("new"), { recursive: true });
-      const fault = someFault(MOST_CALLS.import);
+      // The first one surely dies on its way.
+      const fault = report.rounds === 0 ? `${random.below(SURE_CALLS)}` : someFault(MOST_CALLS.import);
       const taking = await live("new", "import", other, fault);
       if (!taking) report.cutImports++;
       if (packing?.problem ?? taking?.problem) report.refusals++;

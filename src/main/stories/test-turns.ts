@@ -102,7 +102,7 @@ const scenarios: Record<string, Scenario> = {
     expect(host.asked().length - before).toBeGreaterThan(1);
     expect(host.asked().length - before).toBeLessThanOrEqual(4);
     expect(errorsIn(messages)).toMatchObject([{ _errorTitle: "服务繁忙", _errorCanRetry: true }]);
-    expect(host.page.received("agent:stream:error")).toMatchObject([[{ error: expect.stringMatching(/重试/) }]]);
+    expect(host.page.received("agent:stream:error")).toMatchObject([[{ error: expect.stringMatching(/再试/) }]]);
   },
 
   async "the limit on replies ends a turn after its calls, and the next one knows them"(host, expect) {

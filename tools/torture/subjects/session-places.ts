@@ -79,6 +79,7 @@ export const sessionPlaces: Subject<Sessions, Step> = {
     const rootPath = join(folder, "project");
     mkdirSync(layout.configDir, { recursive: true });
     mkdirSync(rootPath, { recursive: true });
+    writeFileSync(join(rootPath, "README.md"), "");
     // Anew each time: a copy of the root must not lead to the original's project.
     const workspaces = WORKSPACES.map((id) => ({
       id,
