@@ -53,7 +53,15 @@ export const screens: Screen[] = [
       await openSettings(page, "远程连接");
       await page.getByRole("switch", { name: "允许手机连接这台电脑" }).click();
       await page.getByRole("img", { name: "Kelvo 一次性配对二维码" }).waitFor();
+    },
+  },
+  {
+    name: "settings-phone-elsewhere",
+    agent: { environment: { RIZIRO_REMOTE_HOST: "127.0.0.1" } },
+    async show(page) {
+      await openSettings(page, "远程连接");
       await page.getByRole("button", { name: "更多连接方式" }).click();
+      await page.getByRole("button", { name: "恢复默认" }).scrollIntoViewIfNeeded();
     },
   },
   {

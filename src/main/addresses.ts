@@ -11,6 +11,8 @@ const addressesSchema = z.object({
     .object({ domestic: address, "domestic-fallback": address, public: address })
     .default({ domestic: "", "domestic-fallback": "", public: "" }),
   repository: z.object({ api: address, owner: address, name: address }).default({ api: "", owner: "", name: "" }),
+  /** The official releases of the program that tunnels to a person's own server. */
+  tunnelReleases: z.object({ list: address, downloads: address }).default({ list: "", downloads: "" }),
   /** Where a person finds the newest release. */
   releasePage: address,
   releaseService: address,

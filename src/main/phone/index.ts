@@ -17,6 +17,7 @@ import { createEventFeed } from "./events";
 import type { PhonePorts } from "./ports";
 import { addressesOf, createProfiles } from "./profile";
 import { createPublicAddress } from "./public-address";
+import { createTunnel } from "./tunnel";
 import { DEFAULT_PORT, startService, type Service } from "./service";
 import { BY_HAND, type Visits } from "./service/visit";
 
@@ -42,7 +43,23 @@ export function createPhone(ports: PhonePorts) {
   const profile = createProfiles({
     device: identity.device,
     listening: () => service ?? { host: "127.0.0.1", port: preferredPort() },
-    publicEndpoint: () => publicAddress.endpoint(shownKey),
+    // The code has room for one, and the tunnel runs because the person wants to use it.
+    publicEndpoints: () => [tunnel.endpoint(), publicAddress.endpoint(shownKey)].filter((one) => one !== undefined),
+  });
+  const tunnel = createTunnel({
+    ...ports.tunnel,
+    folders: { tunnel: layout.remoteTunnelDir, tls: layout.remoteTunnelTlsDir },
+    secrets,
+    service: {
+      port: () => service?.port,
+      token: () => token,
+      deviceId: () => identity.device().deviceId,
+      revokeCode: codes.revoke,
+      openEnd(key) {
+        if (!service) throw new Error(OFF);
+        return service.openEnd(key);
+      },
+    },
   });
   const visits: Visits = {
     profile,
@@ -106,6 +123,7 @@ export function createPhone(ports: PhonePorts) {
 
   async function stop(): Promise<void> {
     codes.revoke();
+    await tunnel.stop();
     const stopped = service;
     service = undefined;
     for (const end of unfollow.splice(0)) end();
@@ -178,8 +196,10 @@ export function createPhone(ports: PhonePorts) {
   return {
     async start(): Promise<void> {
       const isWanted = settings.get().kelvoModeEnabled === true;
-      if (isWanted || environment.RIZIRO_REMOTE) await inTurn(() => start(isWanted));
-      else console.info("[Remote] 未启用（设置页未开启移动模式，且 RIZIRO_REMOTE 未设置）");
+      if (isWanted || environment.RIZIRO_REMOTE) {
+        await inTurn(() => start(isWanted));
+        if (service) await tunnel.startAtLaunch();
+      } else console.info("[Remote] 未启用（设置页未开启移动模式，且 RIZIRO_REMOTE 未设置）");
     },
     stop: () => inTurn(stop),
     registerHandlers(messages: PageMessages): void {
@@ -195,6 +215,7 @@ export function createPhone(ports: PhonePorts) {
       messages.handle("remote:pairing-qr", drawPairingCode);
       messages.handle("remote:pairing-audit", codes.audit);
       messages.handle("remote:bindings", identity.phones);
+      messages.handle("remote:frp", ({ window }, action, input) => tunnel.act(action, input, window));
       messages.handle("remote:revoke", (_, id) => {
         identity.removePhone(id);
         service?.dismiss(id);

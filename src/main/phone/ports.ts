@@ -6,9 +6,13 @@ import type { Chat } from "../chat";
 import type { Files } from "../files";
 import type { PersonActions, Runs } from "../runs";
 import type { Sessions } from "../sessions";
+import type { TunnelPorts } from "./tunnel";
 
 export interface PhonePorts {
-  layout: Pick<ConfigLayout, "remoteTokenPath" | "remoteIdentityPath" | "remotePublicTlsDir">;
+  layout: Pick<
+    ConfigLayout,
+    "remoteTokenPath" | "remoteIdentityPath" | "remotePublicTlsDir" | "remoteTunnelDir" | "remoteTunnelTlsDir"
+  >;
   secrets: SecretBox;
   settings: {
     get(): Pick<AppSettings, "kelvoModeEnabled" | "kelvoModePort" | "agentChannelId" | "agentModelId">;
@@ -33,6 +37,7 @@ export interface PhonePorts {
   files: Pick<Files, "locate">;
   chat: Pick<Chat, "followReplies">;
   listChannels(): readonly PhoneChannel[];
+  tunnel: Pick<TunnelPorts, "http" | "releases" | "copy" | "askWhereToSave">;
   environment: PhoneEnvironment;
 }
 

@@ -35,19 +35,18 @@ export interface ProfilePorts {
   /** Where the service listens. */
   listening(): { host: string; port: number };
   /** Through the person's router, or through a tunnel. */
-  publicEndpoint(): ConnectionEndpoint | undefined;
+  publicEndpoints(): ConnectionEndpoint[];
 }
 
-export function createProfiles({ device, listening, publicEndpoint }: ProfilePorts) {
+export function createProfiles({ device, listening, publicEndpoints }: ProfilePorts) {
   let last: ConnectionProfile | undefined;
 
   return function currentProfile(): ConnectionProfile {
     const { host, port } = listening();
     const reachable = addressesOf(host).find(isPrivateLanHost);
-    const elsewhere = publicEndpoint();
     const endpoints = [
       ...(reachable ? [normalizeConnectionEndpoint({ url: socketUrl("ws", reachable, port), scope: "lan" })] : []),
-      ...(elsewhere ? [normalizeConnectionEndpoint(elsewhere)] : []),
+      ...publicEndpoints().map(normalizeConnectionEndpoint),
     ];
     if (endpoints.length === 0) endpoints.push({ url: socketUrl("ws", "127.0.0.1", port), scope: "lan" });
     const schemaVersion = endpoints.some((endpoint) => "trustMode" in endpoint) ? 2 : 1;

@@ -3,11 +3,18 @@ import type { Areas } from "./areas";
 
 /** The person's phone, which does what their windows do. */
 export function wirePhone(areas: Areas): void {
-  const { layout, secrets, settings, desktop, startup, quit, services, sessions, files, chat, runs } = areas;
+  const { addresses, layout, secrets, settings, desktop, startup, quit, services, sessions, files, chat, runs } = areas;
   const phone = createPhone({
     ...{ layout, secrets, settings, sessions, runs, files, chat },
     person: runs.person,
     listChannels: services.channels.store.list,
+    tunnel: {
+      http: () => services.channels.http,
+      releases: addresses.tunnelReleases,
+      copy: desktop.clipboard.writeText,
+      askWhereToSave: (window, suggestedPath) =>
+        desktop.dialogs.saveFile({ window, suggestedPath, filters: [{ name: "ZIP", extensions: ["zip"] }] }),
+    },
     environment: process.env,
   });
   phone.registerHandlers(desktop.messages);

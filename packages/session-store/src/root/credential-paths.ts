@@ -92,6 +92,6 @@ async function ownSecrets(root: string): Promise<string[]> {
     ...[...files, ...copies.map((name) => join(root, name)), ...ofServers],
     // A package from another computer has its keys in clear, and what it has replaced had some too.
     ...[layout.applicationDir, layout.migrationBackupDir, layout.importsDir, layout.replacedDir],
-    ...[layout.remotePublicTlsDir, layout.remoteTunnelTlsDir],
+    ...[layout.remotePublicTlsDir, layout.remoteTunnelTlsDir, layout.remoteTunnelDir],
   ];
 }

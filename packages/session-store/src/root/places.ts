@@ -100,6 +100,7 @@ export const rootPlaces = {
   remoteIdentityPath: machine("远程访问身份", "remote-identity.json"),
   /** The keys that phones pin, for the person's own address and for the tunnel's. */
   remotePublicTlsDir: machine("远程访问证书", "remote-public-tls"),
+  remoteTunnelDir: machine("远程隧道", "frp"),
   remoteTunnelTlsDir: machine("远程访问证书", "remote-tls"),
   sessionWorkspacesDir: machine("远程会话工作台", "session-workspaces"),
   weChatConfigPath: joined("IM 接入", "wechat.json"),

@@ -105,7 +105,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "agent:write-clipboard-preview",
 
   // settings
-  "remote:frp",
   "settings:get-apk-qr",
 
   // storage

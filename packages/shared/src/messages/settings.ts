@@ -48,5 +48,6 @@ export const settingsMessages = {
   "remote:pairing-audit": request<[], PairingAuditEntry[]>().as("getRemotePairingAudit"),
   "remote:bindings": request<[], RemoteBinding[]>().as("getRemoteBindings"),
   "remote:revoke": request<[id: string]>().as("revokeRemoteBinding"),
-  "remote:frp": request<[action: unknown, input?: unknown]>().as("remoteFrp"),
+  /** Mostly answers a `TunnelStatus`, some actions a text. */
+  "remote:frp": request<[action: string, input?: unknown], unknown>().as("remoteFrp"),
 };

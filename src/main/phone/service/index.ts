@@ -41,6 +41,7 @@ export async function startService(host: string, preferredPort: number, visits: 
     host,
     port: listener.port,
     show: listener.show,
+    openEnd: listener.openEnd,
     tellAll,
     /** The person has sent this phone away: it hears nothing more. */
     dismiss(identity: string): void {

@@ -4,7 +4,7 @@
  */
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import type { AddressInfo, Socket } from "node:net";
+import { createServer as createEnd, type AddressInfo, type Socket } from "node:net";
 import type { Duplex } from "node:stream";
 import { createSecureContext, TLSSocket, type SecureContext } from "node:tls";
 import { createStrangers } from "@riziro/desktop/network";
@@ -111,6 +111,27 @@ export async function listen({ host, port, onVisitor }: ListenerPorts) {
     /** What phones from elsewhere are shown. Without an identity they are turned away. */
     show(identity: TlsIdentity | undefined): void {
       if (publicKey?.cert !== identity?.cert) publicKey = identity && shownKey(identity);
+    },
+    /** Where the tunnel leads to: whoever comes out of it is shown this key. */
+    async openEnd(identity: TlsIdentity): Promise<{ port: number; close(): void }> {
+      const key = shownKey(identity);
+      const arrived = new Set<Socket>();
+      const end = createEnd((socket) => {
+        arrived.add(socket);
+        socket.once("close", () => arrived.delete(socket));
+        strangers.arrive(socket);
+        takeSecure(socket, "tunnel", key);
+      });
+      end.maxConnections = MOST_CONNECTIONS;
+      await once(end.listen(0, "127.0.0.1"), "listening");
+      end.on("error", (error) => console.error("[Remote] 隧道连接失败:", diskReason(error)));
+      return {
+        port: (end.address() as AddressInfo).port,
+        close() {
+          end.close();
+          for (const socket of arrived) socket.destroy();
+        },
+      };
     },
     async close(): Promise<void> {
       const closed = once(server, "close");

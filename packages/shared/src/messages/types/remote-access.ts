@@ -32,3 +32,35 @@ export interface PairingAuditEntry {
   /** Tells peers apart without giving their address. */
   peerId: string;
 }
+
+/** The person's own server, over which phones reach this desktop. */
+export interface TunnelSettings {
+  serverAddr: string;
+  serverPort: number;
+  /** Which the server opens for phones. */
+  remotePort: number;
+  /** Blank in an update: the stored one stays. */
+  authToken: string;
+  serverVersion: string;
+  startOnLaunch: boolean;
+  trustedCaFile: string;
+  /** "pinned": phones know this desktop's own key. "system": the server has a name and a certificate for it. */
+  publicMode?: "pinned" | "system";
+  publicUrl?: string;
+}
+
+export interface TunnelStatus {
+  installedVersion: string | null;
+  config: Omit<TunnelSettings, "authToken"> | null;
+  tokenConfigured: boolean;
+  /** What the person still has to fill in, in words. */
+  missing: string[];
+  readiness: "draft" | "tunnel_ready";
+  generated: { token: boolean; controlCa: boolean };
+  log: string[];
+  availableVersions: string[];
+  recommendedVersion: string | null;
+  running: boolean;
+  pid: number | null;
+  error: string | null;
+}

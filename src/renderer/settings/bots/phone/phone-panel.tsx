@@ -13,6 +13,7 @@ import { AddressForm } from "./address-form";
 import { ManualConnection } from "./manual-connection";
 import { PairingPanel } from "./pairing-panel";
 import { PortForm } from "./port-form";
+import { TunnelPanel } from "./tunnel-panel";
 import { isFaulty, phoneServiceLabel } from "./service-label";
 import { usePhoneService } from "./use-phone-service";
 
@@ -59,6 +60,7 @@ export function PhonePanel() {
       <Disclosure title="更多连接方式" isOpenAtFirst={isFault || Boolean(publicEndpoint)}>
         <div className="flex flex-col gap-6">
           <AddressForm phones={phones} />
+          <TunnelPanel isServiceRunning={running} />
           <PortForm phones={phones} />
           {service.manual && <ManualConnection manual={service.manual} token={service.token} />}
         </div>

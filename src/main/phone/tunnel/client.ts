@@ -1,0 +1,83 @@
+/** The tunnel program at work: started anew a few times when it ends by itself, and never twice at once. */
+import { startProcess, type OwnedProcess } from "@riziro/desktop/processes";
+
+const MOST_RESTARTS = 3;
+const MOST_LOG_LINES = 100;
+
+export type TunnelClient = ReturnType<typeof createTunnelClient>;
+
+export function createTunnelClient() {
+  const log: string[] = [];
+  let isWanted = false;
+  let generation = 0;
+  let child: OwnedProcess | undefined;
+  let restarts = 0;
+  let timer: NodeJS.Timeout | undefined;
+  let stopping: Promise<void> | undefined;
+  let error: string | null = null;
+
+  function note(line: string): void {
+    log.push(line);
+    if (log.length > MOST_LOG_LINES) log.shift();
+  }
+
+  async function spawn(program: string, args: readonly string[], own: number): Promise<void> {
+    if (!isWanted || own !== generation) return;
+    const started = await startProcess(program, args);
+    if (own !== generation) return started.stop();
+    child = started;
+    error = null;
+    started.stdin.end();
+    // What it prints may hold secrets.
+    started.stdout.on("data", () => log.at(-1) === "frpc 输出已脱敏" || note("frpc 输出已脱敏"));
+    started.stderr.on("data", () => note("frpc 诊断输出已脱敏"));
+    void started.exited.then(() => {
+      if (own !== generation) return;
+      child = undefined;
+      if (restarts >= MOST_RESTARTS) {
+        isWanted = false;
+        error = "FRP 重试已用尽，请检查配置后重新启动";
+        return;
+      }
+      const delay = Math.min(1000 * 2 ** restarts, 8000);
+      note(`frpc 意外退出，重试 ${++restarts}/${MOST_RESTARTS}`);
+      timer = setTimeout(() => {
+        spawn(program, args, own).catch((cause: unknown) => {
+          console.error("[FRP] 重启失败:", cause);
+          isWanted = false;
+          error = "FRP 重启失败";
+        });
+      }, delay).unref();
+    });
+  }
+
+  async function stop(): Promise<void> {
+    isWanted = false;
+    generation += 1;
+    clearTimeout(timer);
+    if (stopping) return stopping;
+    const ending = child;
+    child = undefined;
+    if (!ending) return;
+    stopping = ending.stop().finally(() => (stopping = undefined));
+    await stopping;
+  }
+
+  return {
+    /** Whoever was at work before has exited when the new one starts. */
+    async start(program: string, args: readonly string[]): Promise<void> {
+      await stop();
+      isWanted = true;
+      restarts = 0;
+      try {
+        await spawn(program, args, generation);
+      } catch (cause) {
+        isWanted = false;
+        throw cause;
+      }
+    },
+    stop,
+    isBusy: () => isWanted || stopping !== undefined,
+    state: () => ({ running: child !== undefined, pid: child?.pid ?? null, error, log: [...log] }),
+  };
+}

@@ -1,0 +1,300 @@
+/**
+ * A way to this desktop from anywhere, over the person's own server: the tunnel program (frp) connects them. Only an
+ * official release whose digest matches is ever run, and it ends with Riziro.
+ */
+import { randomBytes, randomUUID } from "node:crypto";
+import { mkdir, rename, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { DesktopWindow } from "@riziro/desktop";
+import type { HttpClient } from "@riziro/desktop/network";
+import { runProcess } from "@riziro/desktop/processes";
+import { atomicWriteFile, atomicWriteFileSync } from "@riziro/session-store/files";
+import type { SecretBox } from "@riziro/session-store/secrets";
+import { createKeyedQueue } from "@riziro/session-store/work";
+import { isRecord } from "@riziro/shared";
+import type { TunnelSettings, TunnelStatus } from "@riziro/shared/messages";
+import type { ConnectionEndpoint } from "@riziro/shared/phone";
+import { strToU8, zipSync } from "fflate";
+import { createTlsIdentityStore, type TlsIdentity } from "../certificates/tls-identity";
+import { socketUrl } from "../profile";
+import { extractBinary } from "./archive";
+import { createTunnelClient } from "./client";
+import { createControlIdentity } from "./control-identity";
+import { deploymentFiles, deployScript, serverArchivesOf, tomlText } from "./deployment";
+import { probe } from "./probe";
+import { createReleases, selectClientArchive, type ReleasePlaces } from "./releases";
+import { isVersion, validateTunnelSettings } from "./settings";
+import { createTunnelStore } from "./store";
+
+export interface TunnelPorts {
+  /** For settings, programs and the control link; and for the key that phones pin. */
+  folders: { tunnel: string; tls: string };
+  secrets: SecretBox;
+  http(): HttpClient;
+  releases: ReleasePlaces;
+  copy(text: string): Promise<void>;
+  askWhereToSave(window: DesktopWindow, suggestedPath: string): Promise<string | undefined>;
+  service: {
+    /** Undefined while phones cannot connect. */
+    port(): number | undefined;
+    token(): string | undefined;
+    deviceId(): string;
+    revokeCode(): void;
+    /** Where the tunnel leads to when phones pin our own key. */
+    openEnd(identity: TlsIdentity): Promise<{ port: number; close(): void }>;
+  };
+}
+
+const OFF = "请先开启移动模式";
+
+export function createTunnel(ports: TunnelPorts) {
+  const { folders, secrets, service } = ports;
+  const store = createTunnelStore(folders.tunnel, secrets);
+  const control = createControlIdentity(join(folders.tunnel, "control"), secrets);
+  const keys = createTlsIdentityStore(folders.tls, secrets);
+  const client = createTunnelClient();
+  const shifts = createKeyedQueue();
+  const releases = () => createReleases(ports.http(), ports.releases);
+  let available: string[] = [];
+  let isInstalling = false;
+  let end: { identity: TlsIdentity; close(): void } | undefined;
+
+  function assertNotInstalling(): void {
+    if (isInstalling) throw new Error("安装操作进行中");
+  }
+
+  function status(): TunnelStatus {
+    const shown = store.shown();
+    const missing = [
+      ...(shown?.settings.serverAddr ? [] : ["服务器地址"]),
+      ...(shown?.hasToken ? [] : ["Token"]),
+      ...(shown?.settings.publicMode === "system" && !shown.settings.publicUrl ? ["公网 WSS 地址"] : []),
+    ];
+    return {
+      installedVersion: store.installed()?.version ?? null,
+      config: shown?.settings ?? null,
+      tokenConfigured: shown?.hasToken ?? false,
+      missing,
+      readiness: missing.length > 0 ? "draft" : "tunnel_ready",
+      generated: { token: shown?.hasToken ?? false, controlCa: control.hasMaterial() },
+      availableVersions: available,
+      recommendedVersion: available[0] ?? null,
+      ...client.state(),
+    };
+  }
+
+  async function stop(): Promise<void> {
+    await client.stop();
+    end?.close();
+    end = undefined;
+  }
+
+  async function save(given: unknown): Promise<void> {
+    if (!isRecord(given)) throw new Error("配置无效");
+    await shifts.run("", async () => {
+      assertNotInstalling();
+      const settings = validateTunnelSettings({
+        ...given,
+        authToken: given.authToken || store.load()?.authToken || "",
+      });
+      if (settings.authToken && settings.authToken === service.token()) {
+        throw new Error("FRP Token 不能复用远控 Token");
+      }
+      await stop();
+      store.save({ ...settings, trustedCaFile: control.hasMaterial() ? control.caCertPath : settings.trustedCaFile });
+    });
+  }
+
+  function ensureMaterial(force: boolean) {
+    const settings = store.load();
+    if (!settings) throw new Error("请先保存 FRP 配置");
+    if (!settings.serverAddr) throw new Error("请先填写 FRP 服务器公网 IP/域名");
+    const material = control.ensure(settings.serverAddr, force);
+    const authToken = (!force && settings.authToken) || randomBytes(32).toString("hex");
+    const config: TunnelSettings = { ...settings, authToken, trustedCaFile: control.caCertPath };
+    store.save(config);
+    return { config, material };
+  }
+
+  async function serverArchives(version: string) {
+    const release = await releases()
+      .of(version)
+      .catch((cause: unknown) => {
+        const why = `无法获取官方 frp ${version} 的归档 SHA256 摘要；部署指令必须自带官方校验，请联网后重试`;
+        throw new Error(why, { cause });
+      });
+    return serverArchivesOf(release, ports.releases.downloads);
+  }
+  async function instructions(): Promise<string> {
+    const { config, material } = ensureMaterial(false);
+    return deployScript(config, material, await serverArchives(config.serverVersion));
+  }
+
+  async function install(version: unknown): Promise<void> {
+    if (isInstalling || client.isBusy()) throw new Error("请先停止 FRP，再安装版本");
+    if (!isVersion(version)) throw new Error("版本无效");
+    isInstalling = true;
+    const scratch = join(folders.tunnel, `download-${randomUUID()}`);
+    try {
+      const wanted = store.shown()?.settings.serverVersion;
+      if (wanted && wanted !== version) throw new Error("客户端版本必须与所填写服务端版本一致");
+      const source = releases();
+      const release = await source.of(version);
+      const archive = selectClientArchive(release, ports.releases.downloads, process.platform, process.arch);
+      const program = await extractBinary(await source.download(archive), archive);
+      await mkdir(scratch, { recursive: true, mode: 0o700 });
+      await writeFile(join(scratch, archive.binary), program, { mode: 0o700 });
+      const said = await runProcess(join(scratch, archive.binary), ["--version"], { timeoutMs: 10_000 });
+      if (said.stdout.trim() !== version) throw new Error("FRP 二进制版本不匹配");
+      const place = join(folders.tunnel, `frp-${version}-${randomUUID()}`);
+      await rename(scratch, place);
+      const { previous: _, ...before } = store.installed() ?? {};
+      try {
+        const previous = "binary" in before ? { previous: before } : {};
+        store.setInstalled({ version, binary: join(place, archive.binary), ...previous });
+      } catch (error) {
+        await rm(place, { recursive: true, force: true });
+        throw error;
+      }
+    } finally {
+      await rm(scratch, { recursive: true, force: true });
+      isInstalling = false;
+    }
+  }
+
+  async function rollBack(): Promise<void> {
+    assertNotInstalling();
+    await stop();
+    const { previous, ...current } = store.installed() ?? {};
+    if (!previous || !store.isThere(previous) || !("binary" in current)) throw new Error("没有可回滚版本");
+    store.setInstalled({ ...previous, previous: current });
+  }
+
+  async function start(force: boolean): Promise<void> {
+    const port = service.port();
+    if (!port) throw new Error(OFF);
+    assertNotInstalling();
+    await stop();
+    const { config } = ensureMaterial(false);
+    const program = store.installed();
+    if (program?.version !== config.serverVersion) throw new Error("请安装与 frps 相同的客户端版本");
+    if (config.publicMode === "system" && !config.publicUrl) throw new Error("请填写公网 WSS 地址");
+    // Who has photographed a code from before cannot come in from outside with it.
+    service.revokeCode();
+    let localPort = port;
+    if (config.publicMode !== "system") {
+      const identity = keys.ensure(config.serverAddr, force);
+      const opened = await service.openEnd(identity);
+      end = { identity, close: opened.close };
+      localPort = opened.port;
+    }
+    try {
+      const path = join(folders.tunnel, "frpc.toml");
+      atomicWriteFileSync(path, clientConfig(config, localPort), 0o600);
+      await client.start(program.binary, ["-c", path]);
+    } catch (error) {
+      await stop();
+      throw error;
+    }
+  }
+
+  function publicPlace(): { endpoint: ConnectionEndpoint; cert?: string } | undefined {
+    const { settings } = store.shown() ?? {};
+    if (!settings || !client.state().running) return undefined;
+    if (settings.publicMode === "system") {
+      return { endpoint: { url: settings.publicUrl ?? "", scope: "public", trustMode: "system" } };
+    }
+    if (!end) return undefined;
+    const { pin, cert } = end.identity;
+    const url = socketUrl("wss", settings.serverAddr, settings.remotePort);
+    const value = { algorithm: "spki-sha256", value: pin } as const;
+    return { endpoint: { url, scope: "public", trustMode: "pinned", pin: value }, cert };
+  }
+
+  async function test(): Promise<string> {
+    const token = service.token();
+    if (!service.port() || !token) throw new Error(OFF);
+    if (!store.shown()) throw new Error("未配置 FRP");
+    const place = publicPlace();
+    if (!place) throw new Error("桌面 TLS 尚未就绪，请先开始隧道");
+    return probe({ url: place.endpoint.url, cert: place.cert }, service.deviceId(), token);
+  }
+
+  const saveFirst = async (input: unknown) => void (isRecord(input) && (await save(input)));
+  const actions: Readonly<Record<string, (input: unknown, window: DesktopWindow) => unknown>> = {
+    status,
+    save: async (input) => (await save(input), status()),
+    check: async () => ((available = await releases().versions()), status()),
+    install: async (version) => (await install(version), status()),
+    rollback: async () => (await shifts.run("", rollBack), status()),
+    async start(input) {
+      if (!service.port()) throw new Error(OFF);
+      await saveFirst(input);
+      await shifts.run("", () => start(false));
+      return status();
+    },
+    "rotate-tls": async () => (await shifts.run("", () => start(true)), status()),
+    generate: async (input) => (await saveFirst(input), ensureMaterial(false), status()),
+    async regenerate(input) {
+      await saveFirst(input);
+      await stop();
+      ensureMaterial(true);
+      return status();
+    },
+    async "deployment-instructions"() {
+      const text = await instructions();
+      await ports.copy(text);
+      return `部署指令（含真实 FRP Token、CA 私钥与 server 私钥）已复制到剪贴板：${text.split("\n").length} 行。只粘贴到你自己的 frps 服务器，不要贴进对话或公开渠道。`;
+    },
+    "deployment-instructions-text": async (input) => (await saveFirst(input), instructions()),
+    stop: async () => (await stop(), status()),
+    async export(input, window) {
+      await saveFirst(input);
+      const { config, material } = ensureMaterial(false);
+      const files = deploymentFiles(config, material, await serverArchives(config.serverVersion));
+      const path = await ports.askWhereToSave(window, "riziro-frps-deployment.zip");
+      if (!path) return null;
+      const entries = Object.entries(files).map(([name, text]) => [name, strToU8(text)]);
+      await atomicWriteFile(path, zipSync(Object.fromEntries(entries) as Record<string, Uint8Array>), 0o600);
+      return path;
+    },
+    test,
+  };
+
+  return {
+    stop,
+    /** Where phones find this desktop as long as the tunnel runs. */
+    endpoint: () => publicPlace()?.endpoint,
+    async act(action: unknown, input: unknown, window: DesktopWindow): Promise<unknown> {
+      const known = typeof action === "string" && Object.hasOwn(actions, action) ? actions[action] : undefined;
+      if (!known) throw new Error("未知 FRP 操作");
+      return known(input, window);
+    },
+    startAtLaunch: async () =>
+      void (store.shown()?.settings.startOnLaunch && (await shifts.run("", () => start(false)))),
+  };
+}
+
+function clientConfig({ serverAddr, serverPort, remotePort, authToken, trustedCaFile }: TunnelSettings, port: number) {
+  return [
+    `serverAddr = ${tomlText(serverAddr)}`,
+    `serverPort = ${serverPort}`,
+    'auth.method = "token"',
+    `auth.token = ${tomlText(authToken)}`,
+    "transport.tls.enable = true",
+    `transport.tls.trustedCaFile = ${tomlText(trustedCaFile)}`,
+    `transport.tls.serverName = ${tomlText(serverAddr)}`,
+    'log.to = "console"',
+    'log.level = "warn"',
+    "log.disablePrintColor = true",
+    "loginFailExit = true",
+    "",
+    "[[proxies]]",
+    'name = "riziro-remote"',
+    'type = "tcp"',
+    'localIP = "127.0.0.1"',
+    `localPort = ${port}`,
+    `remotePort = ${remotePort}`,
+    "",
+  ].join("\n");
+}

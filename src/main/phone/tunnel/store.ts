@@ -1,0 +1,50 @@
+/** What is kept of the tunnel: the person's settings without their token in clear, and which program is in use. */
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { createJsonDocument } from "@riziro/session-store/files";
+import type { SecretBox } from "@riziro/session-store/secrets";
+import type { TunnelSettings } from "@riziro/shared/messages";
+import * as z from "zod";
+import { validateTunnelSettings } from "./settings";
+
+const installed = z.object({ version: z.string(), binary: z.string() });
+const pointer = installed.extend({ previous: installed.optional() });
+export type InstalledClient = z.infer<typeof pointer>;
+
+export function createTunnelStore(directory: string, { encryptToken, decryptToken }: SecretBox) {
+  const config = createJsonDocument<Record<string, unknown> | undefined>({
+    path: join(directory, "config.json"),
+    parse: (stored) => z.record(z.string(), z.unknown()).parse(stored),
+    initial: () => undefined,
+  });
+  const current = createJsonDocument<InstalledClient | undefined>({
+    path: join(directory, "current.json"),
+    parse: (stored) => pointer.parse(stored),
+    initial: () => undefined,
+  });
+
+  return {
+    /** Without the token; undefined before the first. */
+    shown(): { settings: Omit<TunnelSettings, "authToken">; hasToken: boolean } | undefined {
+      const { value } = config.read();
+      if (!value) return undefined;
+      const { encryptedToken, ...others } = value;
+      const { authToken: _, ...settings } = validateTunnelSettings({ ...others, authToken: "" });
+      return { settings, hasToken: Boolean(encryptedToken) };
+    },
+    load(): TunnelSettings | undefined {
+      const { value } = config.read();
+      if (!value) return undefined;
+      const { encryptedToken, ...others } = value;
+      const authToken = typeof encryptedToken === "string" ? decryptToken(encryptedToken) : "";
+      return validateTunnelSettings({ ...others, authToken });
+    },
+    save({ authToken, ...others }: TunnelSettings): void {
+      const encryptedToken = authToken && encryptToken(authToken);
+      config.write({ ...others, ...(encryptedToken && { encryptedToken }) }, { dropsSecret: true });
+    },
+    installed: () => current.read().value,
+    setInstalled: (value: InstalledClient) => current.write(value),
+    isThere: (client: { binary: string }) => existsSync(client.binary),
+  };
+}
