@@ -14,10 +14,8 @@ import { createKeyedQueue } from "@riziro/session-store/work";
 import { isRecord } from "@riziro/shared";
 import type { TunnelSettings, TunnelStatus } from "@riziro/shared/messages";
 import type { ConnectionEndpoint } from "@riziro/shared/phone";
-import { strToU8, zipSync } from "fflate";
 import { createTlsIdentityStore, type TlsIdentity } from "../certificates/tls-identity";
 import { socketUrl } from "../profile";
-import { extractBinary } from "./archive";
 import { createTunnelClient } from "./client";
 import { createControlIdentity } from "./control-identity";
 import { deploymentFiles, deployScript, serverArchivesOf, tomlText } from "./deployment";
@@ -138,6 +136,7 @@ export function createTunnel(ports: TunnelPorts) {
     try {
       const wanted = store.shown()?.settings.serverVersion;
       if (wanted && wanted !== version) throw new Error("客户端版本必须与所填写服务端版本一致");
+      const { extractBinary } = await import("./archive");
       const source = releases();
       const release = await source.of(version);
       const archive = selectClientArchive(release, ports.releases.downloads, process.platform, process.arch);
@@ -254,6 +253,7 @@ export function createTunnel(ports: TunnelPorts) {
       const files = deploymentFiles(config, material, await serverArchives(config.serverVersion));
       const path = await ports.askWhereToSave(window, "riziro-frps-deployment.zip");
       if (!path) return null;
+      const { strToU8, zipSync } = await import("fflate");
       const entries = Object.entries(files).map(([name, text]) => [name, strToU8(text)]);
       await atomicWriteFile(path, zipSync(Object.fromEntries(entries) as Record<string, Uint8Array>), 0o600);
       return path;
