@@ -118,7 +118,12 @@ export function createDictation(ports: DictationPorts) {
 
     registerHandlers({ messages }: Pick<DesktopRuntime, "messages">): void {
       messages.handle("voice-dictation:get-settings", stored);
-      messages.handle("voice-dictation:update-settings", (_, changes) => update(changes));
+      messages.handle("voice-dictation:update-settings", (_, changes) => {
+        const updated = update(changes);
+        const follow = updated.enabled ? dictationWindow.prepare() : dictationWindow.close();
+        follow.catch((error: unknown) => console.warn("[语音输入] 浮窗没能准备:", error));
+        return updated;
+      });
       messages.handle("voice-dictation:test-connection", (_, changes) => {
         const { accessToken } = changes ?? {};
         const isTyped = typeof accessToken === "string" && accessToken.trim() !== "";

@@ -26,6 +26,8 @@ export function createPopup(
       popup = undefined;
       isShown = false;
     });
+    // It would come back as a window like any other.
+    window.on("crashed", () => void window.destroy().catch(() => {}));
     const added = (await knownWindows()).find((id) => !before.has(id));
     const floating = added === undefined ? undefined : await floatWindow(added, leavesFocus).catch(() => undefined);
     return { window, floating };

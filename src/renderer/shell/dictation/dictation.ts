@@ -16,6 +16,7 @@ type Host = Pick<
   | "cancelVoiceDictation"
   | "commitVoiceDictation"
   | "hideVoiceDictation"
+  | "toggleVoiceDictation"
 >;
 
 export interface DictationView {
@@ -140,6 +141,12 @@ export function createDictation(host: Host, microphone: Microphone, show: (view:
     host.hideVoiceDictation().catch(log("窗口没能隐藏"));
   }
 
+  /** The person may be somewhere else by now, which the host finds out. */
+  async function tryAgain(): Promise<void> {
+    await host.hideVoiceDictation();
+    await host.toggleVoiceDictation();
+  }
+
   /** Undefined when the person may speak. */
   async function whyNot(): Promise<string | undefined> {
     const fresh = host.getVoiceDictationSettings().then(({ enabled }) => (isKnownEnabled = enabled === true));
@@ -184,7 +191,7 @@ export function createDictation(host: Host, microphone: Microphone, show: (view:
     stop(): void {
       if (view.status === "error") {
         if (textOf(transcript)) void commit();
-        else hide();
+        else tryAgain().catch(log("没能重试"));
       } else if (view.status === "recording" && !isStopping) {
         isStopping = true;
         become({ status: "finishing", message: "正在整理文字" });
