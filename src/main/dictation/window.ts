@@ -1,8 +1,8 @@
-import type { DesktopRuntime, DesktopWindow, Rectangle } from "@riziro/desktop";
+import type { DesktopRuntime, DesktopWindow } from "@riziro/desktop";
 import type { VoiceDictationSettings } from "@riziro/shared/settings";
 import { placeIn, placeOf } from "./placement";
 
-const LEAST_HEIGHT = 120;
+const LEAST_HEIGHT = 80;
 const MOST_HEIGHT = 540;
 
 export interface DictationWindowPorts {
@@ -16,12 +16,12 @@ export interface DictationWindowPorts {
 /** The small window that listens. The person goes on working where they are: it never takes the keys. */
 export function createDictationWindow(ports: DictationWindowPorts) {
   const { windows, schemes } = ports.desktop;
-  let placed: Rectangle | undefined;
+  let height = 220;
   let known: DesktopWindow | undefined;
   const popup = windows.createPopup({
     address: `${schemes.addressOf("app", "")}?window=voice-dictation`,
     leavesFocus: true,
-    place: (area) => (placed = placeIn(area, ports.savedPlace())),
+    place: (area) => ({ ...placeIn(area, ports.savedPlace()), height }),
   });
 
   function follow(window: DesktopWindow): DesktopWindow {
@@ -33,12 +33,8 @@ export function createDictationWindow(ports: DictationWindowPorts) {
     return window;
   }
 
-  /** Only where the person has moved it to is worth remembering. */
   async function keepPlace(window: DesktopWindow): Promise<void> {
-    const { x, y, width, height } = window.state.normalBounds;
-    if (!placed || (Math.abs(x - placed.x) < 2 && Math.abs(y - placed.y) < 2)) return;
-    placed = { x, y, width, height };
-    const place = placeOf(placed, await windows.workAreas());
+    const place = placeOf(window.state.normalBounds, await windows.workAreas());
     if (place) ports.savePlace(place);
   }
 
@@ -59,10 +55,13 @@ export function createDictationWindow(ports: DictationWindowPorts) {
     show: async () => follow(await popup.show()),
     hide: () => popup.hide(),
     close: () => popup.close(),
-    async resize(window: DesktopWindow, height: number): Promise<void> {
-      if (!Number.isFinite(height)) throw new Error("窗口高度无效");
-      await window.setBounds({ height: Math.round(Math.min(Math.max(height, LEAST_HEIGHT), MOST_HEIGHT)) });
-      await keepPlace(window);
+    /** Its page asks once more for the height that it has when the person has moved it. */
+    async resize(window: DesktopWindow, asked: number): Promise<void> {
+      if (!Number.isFinite(asked)) throw new Error("窗口高度无效");
+      const before = height;
+      height = Math.round(Math.min(Math.max(asked, LEAST_HEIGHT), MOST_HEIGHT));
+      await window.setBounds({ height });
+      if (height === before) await keepPlace(window);
     },
   };
 }

@@ -7,12 +7,14 @@ import { Switch } from "../../ui/switch";
 import { BrowserSettings } from "./browser-settings";
 import { HelpSettings } from "./help-settings";
 import { SystemKeySettings } from "./system-key-settings";
+import { VoiceDictationCard } from "./voice-dictation-card";
 
 export function GeneralTab() {
   return (
     <div className="flex flex-col gap-6">
       <StartSettings />
       <SystemKeySettings />
+      <VoiceDictationCard />
       <BrowserSettings />
       <HelpSettings />
     </div>

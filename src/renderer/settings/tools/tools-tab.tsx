@@ -3,7 +3,6 @@ import { useEffect } from "react";
 import { refreshChatTools } from "../../state/chat-tools/chat-tools";
 import { CustomToolsSection } from "./custom-tools-section";
 import { ImageGenerationCard } from "./image-generation-card";
-import { VoiceDictationCard } from "./voice-dictation-card";
 import { WebSearchSettingsCard } from "./web-search-card";
 
 export function ToolsTab() {
@@ -13,7 +12,6 @@ export function ToolsTab() {
     <div className="flex flex-col gap-6">
       <WebSearchSettingsCard />
       <ImageGenerationCard />
-      <VoiceDictationCard />
       <CustomToolsSection />
     </div>
   );

@@ -14,7 +14,7 @@ import { SettingGroup } from "../../ui/setting-group";
 import { StatusNotice } from "../../ui/status-notice";
 import { Switch } from "../../ui/switch";
 import { TextField } from "../../ui/text-field";
-import { ServiceTest, useConnectionTest } from "./service-access";
+import { ServiceTest, useConnectionTest } from "../tools/service-access";
 
 type OutputMode = NonNullable<VoiceDictationSettings["outputMode"]>;
 
