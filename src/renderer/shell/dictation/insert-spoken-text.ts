@@ -5,6 +5,7 @@ import { focusHome, isEditable } from "../../state/keys";
 /** Writes where the caret is, as if it had been typed: in the composer, the notes, a terminal, a page of the browser. */
 export async function insertSpokenText(text: string): Promise<void> {
   if (!isEditable(document.activeElement)) focusHome();
+  if (pasteIntoTerminal(text)) return;
   if (isEditable(document.activeElement) && document.execCommand("insertText", false, text)) return;
   try {
     await navigator.clipboard.writeText(text);
@@ -12,4 +13,14 @@ export async function insertSpokenText(text: string): Promise<void> {
   } catch (error) {
     toast.error("说的话没能写入", { description: `${text}\n${failureText(error)}`, duration: Infinity });
   }
+}
+
+/** It takes nothing else for writing when the system has kept the end of a key press to itself. */
+function pasteIntoTerminal(text: string): boolean {
+  const field = document.activeElement;
+  if (!field?.closest("[data-terminal-id]")) return false;
+  const clipboardData = new DataTransfer();
+  clipboardData.setData("text/plain", text);
+  field.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  return true;
 }

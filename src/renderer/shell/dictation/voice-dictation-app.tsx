@@ -99,7 +99,7 @@ function Hint({ status, isWithWords }: { status: DictationView["status"]; isWith
     done: "",
     finishing: "麦克风已关闭",
     recording: press ? `${press}完成` : "说完后点“完成”",
-    error: isWithWords ? `听到的话还在${press && `，${press}写入`}` : "",
+    error: isWithWords ? `听到的话还在${press && `，${press}写入`}` : press && `${press}重试`,
   }[status];
   return <p className="min-w-0 text-caption text-muted-foreground">{hint}</p>;
 }
