@@ -75,7 +75,8 @@ export function MarkdownRichEditor(props: MarkdownRichEditorProps) {
   );
   const show = useEffectEvent((rich: RichEditor) => rich.show(value));
   const takeFocus = useEffectEvent(({ editor }: RichEditor) => {
-    if (props.takesFocus && !document.querySelector(":focus-visible")) editor.view.focus();
+    // A panel has the focus only as long as nothing in it was there to take it.
+    if (props.takesFocus && !document.querySelector(":focus-visible:not([role=tabpanel])")) editor.view.focus();
   });
 
   useEffect(() => {

@@ -56,7 +56,7 @@ function BackgroundTaskChip({ process, ...actions }: ChipProps) {
         <ProcessName process={process} />
         <span className={`${figure} max-sm:hidden`}>Shell {shortTaskId(id)}</span>
         {/* The buttons behind it stay where they are. */}
-        <span className={`${figure} min-w-11`}>{formatTaskDuration(seconds)}</span>
+        <span className={`${figure} min-w-11 text-left`}>{formatTaskDuration(seconds)}</span>
       </button>
       <ChipButtons process={process} {...actions} />
     </li>
