@@ -318,11 +318,11 @@ export async function startFeishuService(app: { appId: string; appSecret: string
     deliver,
     failCards: (count: number) => void (cardFailures = count),
     /** The person has scanned the code. */
-    scan(openId = "ou_1"): void {
+    scan(openId = "ou_1", tenant_brand = "feishu"): void {
       const made = { client_id: `cli_${randomUUID().slice(0, 12)}`, client_secret: `made-${randomUUID()}` };
       apps.set(made.client_id, made.client_secret);
       const code = [...registrations.keys()].at(-1)!;
-      registrations.set(code, { ...made, user_info: { open_id: openId, tenant_brand: "feishu" } });
+      registrations.set(code, { ...made, user_info: { open_id: openId, tenant_brand } });
     },
     dropLines(): void {
       for (const line of lines) line.terminate();

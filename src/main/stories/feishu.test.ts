@@ -1,4 +1,5 @@
 /** People write to their agent from Feishu, alone and in groups: over a real line, and on both real runtimes. */
+import { readFileSync } from "node:fs";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { BOT_OPEN_ID, startFeishuService, type FeishuService } from "../../../tools/feishu-service";
@@ -198,6 +199,21 @@ test("what waits begins neither for a bot that is off nor for who is taken off t
   await host.page.call("feishu:save-bot-config", { ...settings, allowedUserIds: ["ou_2"] });
   await stopAtComputer();
   expect(host.asked()).toHaveLength(2);
+});
+
+test("an app that was made by scanning keeps its platform, and the secret that it was given last", async () => {
+  await startWithBot("pi");
+  const made = host.page.call("feishu:register-app-start");
+  await until(() => host.page.received("feishu:register-app-qrcode").length > 0);
+  feishu.scan("ou_1", "lark");
+  const { appId } = await made;
+  const bot = { name: "Lark", enabled: true, appId, appSecret: "", allowedUserIds: ["ou_1"] };
+  const { id } = await host.page.call("feishu:save-bot-config", bot);
+  await until(() => feishu.lineCount() === 2);
+  expect(readFileSync(host.layout.feishuConfigPath, "utf8")).toContain(`"address": "${feishu.url}"`);
+  await host.page.call("feishu:save-bot-config", { ...bot, id, appSecret: "another-0123456789" });
+  await host.page.call("feishu:save-bot-config", { id, enabled: true });
+  expect(await host.page.call("feishu:test-connection", appId, "")).toMatchObject({ success: false });
 });
 
 test("work at the computer is shown to nobody who may no longer use the bot", async () => {

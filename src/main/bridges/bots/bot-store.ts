@@ -150,6 +150,7 @@ export function formOfApps(accountField: string, secretField: string, nameOfFirs
       enabled: stored.enabled === true,
       account: optional(accountField) ?? "",
       secret: optional(secretField) ?? "",
+      address: optional("address"),
       defaultWorkspaceId: optional("defaultWorkspaceId"),
       defaultChannelId: optional("defaultChannelId"),
       defaultModelId: optional("defaultModelId"),

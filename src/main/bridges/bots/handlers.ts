@@ -13,7 +13,7 @@ interface AppFields {
   secret: "appSecret" | "clientSecret";
   nameOfFirst: string;
   /** Apps that the host itself has just had made. */
-  made?: Pick<AppRegistrations, "secretOf" | "forget">;
+  made?: Pick<AppRegistrations, "find" | "forget">;
 }
 
 export function registerBotHandlers<Place extends PlatformBot>(
@@ -33,9 +33,10 @@ export function registerBotHandlers<Place extends PlatformBot>(
     const stored = store.find(textIn(input, "id"));
     const given = { ...(stored && forPage(stored)), ...(isRecord(input) && input) };
     const account = textIn(given, fields.account).trim();
-    const isNewApp = stored?.account !== account;
-    const secret = textIn(given, fields.secret) || (isNewApp && fields.made?.secretOf(account)) || "";
-    const saved = bots.save({ ...readBotSettings(given), account, secret });
+    const isSameApp = stored?.account === account;
+    const made = isSameApp ? stored : fields.made?.find(account);
+    const secret = textIn(given, fields.secret) || (!isSameApp && made?.secret) || "";
+    const saved = bots.save({ ...readBotSettings(given), account, secret, address: made?.address });
     fields.made?.forget(account);
     return saved;
   }

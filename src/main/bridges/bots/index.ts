@@ -144,9 +144,13 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
     },
     async test(account: string, secret: string): Promise<ConnectionTestResult> {
       // The settings never get a stored secret, so they cannot send it.
-      const stored = secret ? undefined : store.list().find((bot) => bot.account === account.trim());
+      const stored = store.list().find((bot) => bot.account === account.trim());
       try {
-        const credentials = { account: account.trim(), secret: stored ? store.secretOf(stored.id) : secret };
+        const credentials = {
+          account: account.trim(),
+          address: stored?.address,
+          secret: secret || (stored ? store.secretOf(stored.id) : ""),
+        };
         if (!credentials.account || !credentials.secret) throw new Error(platform.incomplete);
         if (!platform.test) throw new Error("这个平台的连接不能单独测试");
         return { success: true, message: await platform.test(credentials) };

@@ -4,7 +4,7 @@ import { askService } from "@riziro/desktop/network";
 import type { BotCredentials, BotLine } from "../platform";
 import { readRecord } from "../read-record";
 import { pingFrame, readFrame, type Frame } from "./frames";
-import { dataOf, FeishuRefusal, readAnswer, textIn, type FeishuPlace } from "./service";
+import { dataOf, FeishuRefusal, homeOf, readAnswer, textIn, type FeishuPlace } from "./service";
 
 interface LineHearing {
   /** Never rejects. Resolves when the event is safe. */
@@ -17,12 +17,14 @@ const MOST_PIECES = 64;
 const MOST_UNFINISHED = 20;
 
 export async function openLine(
-  { http, address, isOurs }: FeishuPlace,
-  { account: AppID, secret: AppSecret }: BotCredentials,
+  place: FeishuPlace,
+  credentials: BotCredentials,
   { hear, lost }: LineHearing,
 ): Promise<BotLine> {
+  const { http, isOurs } = place;
+  const { account: AppID, secret: AppSecret } = credentials;
   const request = {
-    url: `${address}/callback/ws/endpoint`,
+    url: `${homeOf(place, credentials)}/callback/ws/endpoint`,
     method: "POST",
     headers: { "content-type": "application/json", locale: "zh" },
     body: JSON.stringify({ AppID, AppSecret }),

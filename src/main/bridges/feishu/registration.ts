@@ -11,6 +11,7 @@ import { readRecord } from "../read-record";
 import { textIn } from "./service";
 
 const ACCOUNTS = { feishu: "https://accounts.feishu.cn", lark: "https://accounts.larksuite.com" };
+const LARK_ADDRESS = "https://open.larksuite.com";
 const LIFETIME_S = 600;
 const INTERVAL_S = 5;
 const SLOWER_S = 5;
@@ -27,9 +28,15 @@ interface RegistrationParts {
   isTriedOut: boolean;
 }
 
+interface MadeApp {
+  secret: string;
+  /** Of the platform that it belongs to, when that is not the usual one. */
+  address?: string | undefined;
+}
+
 export interface AppRegistrations {
-  /** Of an app that was just made, while no bot has it. */
-  secretOf(appId: string): string | undefined;
+  /** An app that was just made, while no bot has it. */
+  find(appId: string): MadeApp | undefined;
   /** A bot has it now. */
   forget(appId: string): void;
   registerHandlers(messages: PageMessages): void;
@@ -38,8 +45,9 @@ export interface AppRegistrations {
 
 export function createAppRegistrations({ http, address, isTriedOut }: RegistrationParts): AppRegistrations {
   const accounts = isTriedOut ? { feishu: address, lark: address } : ACCOUNTS;
+  const larkAddress = isTriedOut ? address : LARK_ADDRESS;
   const isOurs = placesOf(accounts.feishu, ["feishu.cn", "larksuite.com"]);
-  const made = new Map<string, string>();
+  const made = new Map<string, MadeApp>();
   let current: AbortController | undefined;
 
   async function ask(home: string, fields: Record<string, string>, signal: AbortSignal) {
@@ -87,7 +95,7 @@ export function createAppRegistrations({ http, address, isTriedOut }: Registrati
       const brand = textIn(answer.user_info, "tenant_brand") || "feishu";
       const [appId, secret, error] = ["client_id", "client_secret", "error"].map((name) => textIn(answer, name));
       if (appId && secret) {
-        made.set(appId, secret);
+        made.set(appId, { secret, address: brand === "lark" ? larkAddress : undefined });
         return { appId, tenantBrand: brand, operatorOpenId: textIn(answer.user_info, "open_id") };
       }
       if (brand === "lark" && home !== accounts.lark) {
@@ -105,7 +113,7 @@ export function createAppRegistrations({ http, address, isTriedOut }: Registrati
   }
 
   return {
-    secretOf: (appId) => made.get(appId),
+    find: (appId) => made.get(appId),
     forget: (appId) => void made.delete(appId),
     registerHandlers(messages) {
       messages.handle("feishu:register-app-start", async ({ window }) => {

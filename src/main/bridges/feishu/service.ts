@@ -19,6 +19,12 @@ export interface FeishuRequest {
   body?: object;
 }
 
+/** An app of the international platform only exists there. */
+export function homeOf({ address, isOurs }: FeishuPlace, { address: own = "" }: BotCredentials): string {
+  const url = URL.parse(own);
+  return url && isOurs(url) ? url.origin : address;
+}
+
 export type FeishuService = ReturnType<typeof createFeishuService>;
 
 /** It says that it does not do what was asked, and by which number it calls the reason. */
@@ -36,7 +42,7 @@ const TOO_FAST = [99991400, 230020, 11232];
 const MOST_TRIES = 4;
 
 export function createFeishuService(place: FeishuPlace, credentials: () => BotCredentials) {
-  const { http, address, isOurs } = place;
+  const { http, isOurs } = place;
   let token: { value: string; account: string; expiresAt: number } | undefined;
 
   async function currentToken(): Promise<string> {
@@ -49,7 +55,7 @@ export function createFeishuService(place: FeishuPlace, credentials: () => BotCr
 
   async function askOnce(path: string, { method = "GET", query = {}, body }: FeishuRequest) {
     const value = await currentToken();
-    const url = new URL(`${address}${path}`);
+    const url = new URL(`${homeOf(place, credentials())}${path}`);
     for (const [name, given] of Object.entries(query)) {
       if (given !== undefined) url.searchParams.set(name, String(given));
     }
@@ -74,19 +80,21 @@ export function createFeishuService(place: FeishuPlace, credentials: () => BotCr
       }
     },
     async download(path: string): Promise<Uint8Array> {
-      return fetchMedia(http, `${address}${path}`, isOurs, { authorization: `Bearer ${await currentToken()}` });
+      const url = `${homeOf(place, credentials())}${path}`;
+      return fetchMedia(http, url, isOurs, { authorization: `Bearer ${await currentToken()}` });
     },
   };
 }
 
-export async function requestToken({ http, address }: FeishuPlace, { account, secret }: BotCredentials) {
+export async function requestToken(place: FeishuPlace, credentials: BotCredentials) {
+  const { account, secret } = credentials;
   const request = {
-    url: `${address}/open-apis/auth/v3/tenant_access_token/internal`,
+    url: `${homeOf(place, credentials)}/open-apis/auth/v3/tenant_access_token/internal`,
     method: "POST",
     headers: { "content-type": "application/json; charset=utf-8" },
     body: JSON.stringify({ app_id: account, app_secret: secret }),
   } as const;
-  const answer = readAnswer(await askService(http, request, [secret]));
+  const answer = readAnswer(await askService(place.http, request, [secret]));
   if (typeof answer.tenant_access_token !== "string") throw new Error("飞书没有给出访问令牌");
   return { value: answer.tenant_access_token, lifetime: Number(answer.expire ?? 7200) };
 }
