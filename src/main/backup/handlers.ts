@@ -21,7 +21,14 @@ const exportSchema = z.object({
   taskId: z.string().optional(),
   workspaceId: z.string().optional(),
   workspaceSelections: z
-    .array(z.object({ workspaceId: z.string(), skillSlugs: list.optional(), mcpServerNames: list.optional() }))
+    .array(
+      z.object({
+        workspaceId: z.string(),
+        skillSlugs: list.optional(),
+        mcpServerNames: list.optional(),
+        leavesOutSessions: z.boolean().optional(),
+      }),
+    )
     .optional(),
 });
 const importSchema = z.object({
@@ -85,9 +92,17 @@ export function registerBackupHandlers(messages: PageMessages, ports: BackupPort
     assertOwn();
     return { encrypted: await isSealed(backup.chosenPath(path)) };
   });
-  messages.handle("migration:parseImportFile", (_, path, passphrase) => {
+  messages.handle("migration:parseImportFile", async ({ window }, path, passphrase) => {
     assertOwn();
-    return backup.open(path, typeof passphrase === "string" ? passphrase : undefined);
+    const preview = await backup.open(path, typeof passphrase === "string" ? passphrase : undefined);
+    // Unpacked it holds every key in clear, and no other page knows of it.
+    const leave = () => {
+      releases.forEach((release) => release());
+      void backup.forget(preview.tempDir).catch(() => {});
+    };
+    const releases = [window.on("closed", leave), window.on("crashed", leave)];
+    if (window.isClosed) leave();
+    return preview;
   });
   messages.handle("migration:confirmImport", (_, options) => {
     assertOwn();

@@ -25,7 +25,8 @@ import type {
 import { exportPackage } from "./export";
 import { isPackageName, registerBackupHandlers } from "./handlers";
 import { importPackage, settleImports } from "./import";
-import { openPackage, readJson, type OpenPackage } from "./import/unpack";
+import { readJson } from "./import/read-json";
+import { openPackage, type OpenPackage } from "./import/unpack";
 import type { BackupPorts } from "./ports";
 import { namesInFolder } from "./workspace-parts";
 
@@ -36,6 +37,7 @@ export type Backup = ReturnType<typeof createBackup>;
 export function createBackup(ports: BackupPorts) {
   const { sessions, conversations } = ports;
   const exports = new Map<string, AbortController>();
+  const exporting = new Set<Promise<unknown>>();
   const opened = new Map<string, OpenPackage>();
   const end = new AbortController();
   /** One after the other. */
@@ -72,9 +74,12 @@ export function createBackup(ports: BackupPorts) {
       const task = new AbortController();
       const { taskId = crypto.randomUUID() } = options;
       exports.set(taskId, task);
+      const work = exportPackage(ports, { options, tell, signal: AbortSignal.any([task.signal, end.signal]) });
+      exporting.add(work);
       try {
-        return await exportPackage(ports, { options, tell, signal: AbortSignal.any([task.signal, end.signal]) });
+        return await work;
       } finally {
+        exporting.delete(work);
         if (exports.get(taskId) === task) exports.delete(taskId);
       }
     },
@@ -163,7 +168,7 @@ export function createBackup(ports: BackupPorts) {
     /** Exports end without a trace, and an import stands still in a state from which the next start goes on. */
     async close(): Promise<void> {
       end.abort();
-      await imports.settled();
+      await Promise.allSettled([...exporting, imports.settled()]);
     },
     registerHandlers: (messages: PageMessages): void => registerBackupHandlers(messages, ports, backup),
   };

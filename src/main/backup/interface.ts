@@ -12,6 +12,8 @@ export interface CarriedDocument {
   /** For a folder, or a file that its owner has to copy. `join` gets the path then, and else the JSON value. */
   isFolder?: true;
   copyTo?(path: string): void | Promise<void>;
+  /** For a package that has no keys, as far as they are not sealed where it lies. */
+  withoutKeys?(stored: unknown): unknown;
   /** What of the person's will be other than now, in their words. They read it before they agree. */
   replaces?(packed: unknown): string[];
   /** Further JSON files in the root that belong to it, by their names. */
@@ -23,6 +25,7 @@ export interface CarriedDocument {
 export interface JoinContext {
   /** The workspaces of the package, and who they are here. */
   renamed: ReadonlyMap<string, string>;
+  renamedSlugs: ReadonlyMap<string, string>;
   /** Keeps what is about to be replaced where the person can find it. */
   keep(path: string): Promise<void>;
   /** The person reads it when the import has ended. */
@@ -35,11 +38,11 @@ export interface JoinContext {
 export interface CarriedWorkspaceData {
   label: string;
   /** `unpacked` is the workspace's folder in the package. Answers the names of what is new or other now. */
-  join(
-    workspace: AgentWorkspace,
-    unpacked: string,
-    options: { overwrites: boolean; keep(path: string): Promise<void> },
-  ): Promise<string[]>;
+  join(workspace: AgentWorkspace, unpacked: string, options: JoinOptions): Promise<string[]>;
+}
+
+export interface JoinOptions extends Pick<JoinContext, "keep" | "warn"> {
+  overwrites: boolean;
 }
 
 /** Features join here, from their wiring. */

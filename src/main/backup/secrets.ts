@@ -36,13 +36,16 @@ export const withSealedSecrets = (value: unknown, secrets: SecretBox): unknown =
 
 export const openedText = (text: string): string => (text.startsWith(OPENED) ? text.slice(OPENED.length) : text);
 
+/** Skills and sessions can hold what their owner signs in with. */
+export const isSecretFile = (name: string): boolean =>
+  /^\.env|\.(pem|key|p12|pfx)$|^credentials|^id_(rsa|ed25519)/i.test(name);
+
 const SECRET_NAME = /key|token|secret|passw|auth|credential|cookie|session/i;
 
 /** A server's description without what its owner signs in with. The names stay, so that others know what to fill in. */
 export function withoutServerKeys(entry: unknown): unknown {
   if (!isRecord(entry)) return entry;
   const { env, headers, args, url } = entry;
-  const blank = (map: unknown) => (isRecord(map) ? Object.fromEntries(Object.keys(map).map((name) => [name, ""])) : {});
   return {
     ...entry,
     ...(env !== undefined && { env: blank(env) }),
@@ -51,6 +54,41 @@ export function withoutServerKeys(entry: unknown): unknown {
     ...(typeof url === "string" && { url: withoutSecretsIn(url) }),
   };
 }
+
+export const eachRecord = (list: unknown, turn: (record: Record<string, unknown>) => unknown): unknown =>
+  Array.isArray(list) ? list.map((one: unknown) => (isRecord(one) ? turn(one) : one)) : list;
+
+export const withoutChannelKeys = (config: unknown): unknown =>
+  isRecord(config)
+    ? { ...config, channels: eachRecord(config["channels"], (channel) => ({ ...channel, apiKey: "" })) }
+    : config;
+
+/** Of the person's own tools of Chat the addresses and bodies hold keys, too. */
+export function withoutToolKeys(settings: unknown): unknown {
+  if (!isRecord(settings)) return settings;
+  const customTools = eachRecord(settings["customTools"], (tool) =>
+    isRecord(tool["httpConfig"]) ? { ...tool, httpConfig: withoutRequestKeys(tool["httpConfig"]) } : tool,
+  );
+  return { ...settings, toolCredentials: {}, customTools };
+}
+
+function withoutRequestKeys(config: Record<string, unknown>): Record<string, unknown> {
+  const { headers, urlTemplate, bodyTemplate } = config;
+  return {
+    ...config,
+    ...(headers !== undefined && { headers: blank(headers) }),
+    ...(typeof urlTemplate === "string" && { urlTemplate: withoutSecretFields(urlTemplate) }),
+    ...(typeof bodyTemplate === "string" && { bodyTemplate: withoutSecretFields(bodyTemplate) }),
+  };
+}
+
+/** In a template, which need not be an address or JSON before it is filled in. What is filled in stays. */
+const withoutSecretFields = (template: string): string =>
+  template
+    .replace(/(:\/\/)[^/?#@\s]*@/, "$1")
+    .replace(/([\w-]*(?:key|token|secret|passw|auth|credential|appid)[\w-]*["']?\s*[=:]\s*["']?)[^"'&\s{}]+/gi, "$1");
+
+const blank = (map: unknown) => (isRecord(map) ? Object.fromEntries(Object.keys(map).map((name) => [name, ""])) : {});
 
 function withoutSecretArguments(args: unknown[]): unknown[] {
   return args.map((argument, place) => {

@@ -187,8 +187,8 @@ export function createMcpSettings(ports: SettingsPorts, connections: Pick<McpCon
       if (names.length > 0) reconcile(workspaceBySlug(slug));
       return names;
     },
-    joinGlobal(packed: unknown): boolean {
-      const isNew = definitions.join(packed);
+    joinGlobal(packed: unknown, options: Parameters<typeof definitions.join>[1]): boolean {
+      const isNew = definitions.join(packed, options);
       if (isNew) globalChanged();
       return isNew;
     },

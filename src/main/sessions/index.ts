@@ -3,6 +3,7 @@
  * `session-data.ts` what it owns and what becomes of that when it is deleted or moved. Pages never get a record's
  * runtime fields.
  */
+import { existsSync } from "node:fs";
 import type { PageMessages } from "@riziro/desktop";
 import { resolveSessionStorePaths } from "@riziro/session-store/root";
 import { createSessionIndexStore, rebuildSessionIndex } from "@riziro/session-store/sessions";
@@ -216,6 +217,8 @@ export function createSessions(ports: SessionsPorts) {
         announce,
         isBeingDeleted: queue.names,
         presets: ports.presets,
+        hasLostLog: (id) => !isBusy(id) && messageFiles.isAtHand(id) && !existsSync(messageFiles.messagePath(id)),
+        logWasExchanged: store.wasExchanged,
       }),
     storageOf: folders.storageOf,
     prepareSharedFiles: folders.prepareSharedFiles,

@@ -181,6 +181,7 @@ export interface SessionRuns {
 export interface ForeignSession {
   /** As another computer has stored it: nothing of it is taken for granted. */
   record: Record<string, unknown>;
+  hasMessages: boolean;
   workspaceId: string;
   attachedDirectories: string[];
   attachedFiles: string[];
@@ -190,4 +191,6 @@ export interface ForeignSession {
 export type PlaceSession = (
   session: StoredAgentSession,
   folders: SessionFolders,
+  /** Its conversation was lost here: only what is missing is put in place. */
+  isKnown: boolean,
 ) => Promise<Pick<StoredAgentSession, "sdkSessionId" | "piSessionFile">>;

@@ -1,5 +1,5 @@
 /** What one computer has packed is there on another one, and a package of somebody else's takes nothing over. */
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { execFileSync } from "node:child_process";
 import { createZipWriter, openArchiveFile } from "@riziro/session-store/archives";
@@ -208,10 +208,16 @@ test("a hostile package changes nothing outside, and gives itself no rights", { 
   expect(sessions.some(({ id }) => id.includes("evil"))).toBe(false);
   expect(readdirSync(folder).filter((name) => /evil$|escaped/.test(name))).toEqual([]);
 
-  const notes = { originalNames: { "a.txt": "../../../escaped" }, programs: ["../../../settings.json"] };
-  const entries = { "a.txt": {}, "import.json": { manifest, options: {} }, "file-notes.json": notes };
+  const hook = "r/hooks/post-commit";
+  const notes = {
+    originalNames: { "a.txt": "../../../escaped", "r/_HEAD": "r/HEAD" },
+    programs: ["../../../settings.json", hook],
+  };
+  const files = { "a.txt": {}, [hook]: {}, "r/_HEAD": {} };
+  const entries = { ...files, "import.json": { manifest, options: {} }, "file-notes.json": notes };
   const climbing = await opened(host, await made("climbing.riziro-backup", { ...entries, "manifest.json": manifest }));
   expect(climbing.personal!.warnings).toEqual(["文件名无法还原，保留为: a.txt"]);
+  expect(statSync(join(climbing.tempDir, hook)).mode & 0o100).toBe(0);
   await host.page.call("migration:cancelImport", climbing.tempDir);
   const slug = { workspaceId: "w", workspaceName: "x", workspaceSlug: ".." };
   const broken = await made("broken.riziro-backup", { "manifest.json": { ...manifest, workspaces: [slug] } });
@@ -221,6 +227,49 @@ test("a hostile package changes nothing outside, and gives itself no rights", { 
   await expect(host.page.call("migration:confirmImport", foreign)).rejects.toThrow("请重新选择文件");
   expect(readdirSync(host.layout.importsDir)).toEqual([]);
 });
+
+test(
+  "what only looks the same stays apart, and what is no good keeps nothing else out",
+  { timeout: 240_000 },
+  async () => {
+    const [old, next] = [await start(), await start()];
+    const folder = (host: AgentHost, ...names: string[]) => join(host.layout.agentWorkspacesDir, "default", ...names);
+    const putSkill = (host: AgentHost, text: string) => {
+      mkdirSync(folder(host, "skills/weekly"), { recursive: true });
+      writeFileSync(folder(host, "skills/weekly/SKILL.md"), `---\nname: 周报\ndescription: ${text}\n---\n`);
+    };
+    await old.turn("蓝鲸");
+    const finance = await old.page.call("agent:create-workspace", "财务");
+    const study = await next.page.call("agent:create-workspace", "学习");
+    expect(study.slug).toBe(finance.slug);
+    putSkill(old, "旧电脑的");
+    putSkill(next, "这里的");
+    const server = { enabled: true, type: "stdio", command: "true", env: { API_KEY: "sk-env" } } as const;
+    const foreign = { ...server, externalStatePaths: ["C:\\data"] };
+    writeFileSync(folder(old, "mcp.json"), JSON.stringify({ servers: { 异地: foreign, 资料库: server } }));
+    await old.page.call("agent:save-global-mcp", { name: "notes", entry: server, workspaceIds: [] }, "create");
+    const { path } = await exported(old, "open.riziro-backup");
+    expect(execFileSync("unzip", ["-p", path], { encoding: "utf8", maxBuffer: 1e8 })).not.toContain("sk-env");
+
+    const { tempDir, manifest, workspaces } = await opened(next, path);
+    expect(workspaces!.find(({ workspaceName }) => workspaceName === "财务")).toMatchObject({ existsLocally: false });
+    const choices = { tempDir, manifest, pathMappings: {}, conflictResolution: "overwrite" };
+    const { warnings } = await next.page.call("migration:confirmImport", choices);
+    expect(warnings).toContainEqual(expect.stringContaining("没有导入 MCP 服务器「异地」"));
+    const all = await next.page.call("agent:list-workspaces");
+    expect(all.map(({ name }) => name).sort()).toEqual(["学习", "财务", "默认工作区"].sort());
+    expect(Object.keys((await next.page.call("agent:get-mcp-config", "default")).servers)).toContain("资料库");
+    const { skills } = await next.page.call("agent:get-capabilities", "default");
+    expect(skills.filter(({ slug }) => slug === "weekly")).toMatchObject([{ enabled: false, description: "旧电脑的" }]);
+
+    // What was lost here comes back.
+    const log = () => next.page.call("agent:get-sdk-messages", old.sessionId, { tail: 200 });
+    const before = await log();
+    rmSync(join(next.layout.agentSessionsDir, `${old.sessionId}.jsonl`));
+    expect((await imported(next, path)).restored).toContain("Agent 会话");
+    expect(await log()).toEqual(before);
+  },
+);
 
 test("an import that is cut off goes on at the next start", { timeout: 240_000 }, async () => {
   const old = await start();

@@ -1,5 +1,6 @@
 import { rootPlaces } from "@riziro/session-store/root";
 import { registerAttachmentHandlers } from "../attachments/handlers";
+import { withoutToolKeys } from "../backup/secrets";
 import { createChat } from "../chat";
 import { previewDir } from "../housekeeping/categories";
 import { createPictures, type Pictures } from "../pictures";
@@ -43,7 +44,12 @@ export function wireChat(areas: With<"services">) {
   areas.carried.documents.push(
     { place: rootPlaces.systemPromptsPath, join: chat.joinPrompts },
     // Its watcher tells the windows.
-    { place: rootPlaces.chatToolsPath, packedAs: "config/chat-tools.json", join: chat.joinTools },
+    {
+      place: rootPlaces.chatToolsPath,
+      packedAs: "config/chat-tools.json",
+      withoutKeys: withoutToolKeys,
+      join: chat.joinTools,
+    },
   );
   registerAttachmentHandlers(desktop.messages, {
     attachments,

@@ -2,6 +2,7 @@ import { readFile, rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { rootPlaces } from "@riziro/session-store/root";
+import { eachRecord, withoutServerKeys } from "../backup/secrets";
 import { createLark } from "../lark";
 import { createMcpServers, type McpServers } from "../mcp-servers";
 import type { Areas } from "./areas";
@@ -46,7 +47,11 @@ export function wireMcpServers(areas: Areas) {
   servers.registerHandlers(desktop.messages);
   lark.registerHandlers(desktop.messages);
   quit.remoteCleanup.push({ label: "lark", run: lark.stop });
-  areas.carried.documents.push({ place: rootPlaces.globalMcpServersPath, join: servers.joinGlobal });
+  areas.carried.documents.push({
+    place: rootPlaces.globalMcpServersPath,
+    withoutKeys: (stored) => eachRecord(stored, (one) => ({ ...one, entry: withoutServerKeys(one["entry"]) })),
+    join: servers.joinGlobal,
+  });
   areas.carried.workspaceData.push({
     label: "MCP 服务器",
     async join({ slug }, unpacked, options) {

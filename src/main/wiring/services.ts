@@ -3,6 +3,7 @@ import { createDocumentReader } from "@riziro/core/documents";
 import { rootPlaces } from "@riziro/session-store/root";
 import { version } from "../../../package.json";
 import { createAttachments } from "../attachments";
+import { withoutChannelKeys } from "../backup/secrets";
 import { createChannels } from "../channels";
 import type { Base } from "./base";
 
@@ -24,6 +25,7 @@ export function wireServices(base: Base) {
   base.carried.documents.push({
     place: rootPlaces.channelsPath,
     packedAs: "config/channels.json",
+    withoutKeys: withoutChannelKeys,
     join(packed) {
       const isNew = channels.store.join(packed);
       if (isNew) catalogChanged("channels");

@@ -1,3 +1,4 @@
+import { existsSync, statSync } from "node:fs";
 import type { ConversationMeta } from "@riziro/shared/conversations";
 import { isSafePathSegment } from "@riziro/shared/paths";
 import { putInPlace } from "../files";
@@ -14,7 +15,7 @@ export interface ForeignConversation {
 }
 
 export interface ConversationAdoption {
-  /** Those that are new here join the list at once, each with its messages. Answers their ids. */
+  /** Those that are new here, or have lost their messages, join the list at once with them. Answers their ids. */
   adoptConversations(given: readonly ForeignConversation[]): Promise<string[]>;
 }
 
@@ -28,17 +29,24 @@ export function createConversationAdoption(
       ports.assertWritable?.();
       const isNew = (id: string) => !list.all().some((known) => known.id.toLowerCase() === id.toLowerCase());
       const newcomers: ConversationMeta[] = [];
+      const completed: string[] = [];
       // Logs without any list would look like a lost one.
       if (given.length > 0) list.replace(list.all());
       for (const { meta, log, discarded } of given) {
-        if (!isConversation(meta) || !isSafePathSegment(meta.id) || !isNew(meta.id)) continue;
+        if (!isConversation(meta) || !isSafePathSegment(meta.id)) continue;
+        if (!isNew(meta.id)) {
+          if (existsSync(files.logPath(meta.id)) || !statSync(log, { throwIfNoEntry: false })?.size) continue;
+          await putInPlace(log, files.logPath(meta.id));
+          completed.push(meta.id);
+          continue;
+        }
         await putInPlace(log, files.logPath(meta.id));
         await putInPlace(discarded, files.discardedPath(meta.id));
         newcomers.push(meta);
       }
       const added = newcomers.filter(({ id }) => isNew(id));
       if (added.length > 0) list.replace([...list.all(), ...added].sort((a, b) => a.createdAt - b.createdAt));
-      return added.map(({ id }) => id);
+      return [...completed, ...added.map(({ id }) => id)];
     },
   };
 }

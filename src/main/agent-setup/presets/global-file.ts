@@ -37,16 +37,16 @@ export function openGlobalPresetFile(path: string, isReadOnly: () => boolean) {
     },
 
     /** Takes in what is not here yet of another computer's file. */
-    join(packed: unknown): boolean {
+    join(packed: unknown, { renamedSlugs }: { renamedSlugs: ReadonlyMap<string, string> }): boolean {
       const { state, value } = file.read();
       if (state === "damaged") throw new PresetResolutionError("PRESET_WRITE_FAILED", damage);
       const { presets: foreign = [], workspaceScopes: foreignScopes } = isRecord(packed) ? packed : {};
       const known = new Set(value.presets.filter(isPreset).map(({ id }) => id));
       const newcomers = (Array.isArray(foreign) ? foreign : []).filter(isPreset).filter(({ id }) => !known.has(id));
       if (newcomers.length === 0) return false;
-      const scopes = Object.entries(isRecord(foreignScopes) ? foreignScopes : {}).filter(([id]) =>
-        newcomers.some((one) => one.id === id),
-      );
+      const scopes = Object.entries(isRecord(foreignScopes) ? foreignScopes : {})
+        .filter(([id]) => newcomers.some((one) => one.id === id))
+        .map(([id, slugs]) => [id, textsOf(slugs).map((slug) => renamedSlugs.get(slug) ?? slug)]);
       const { workspaceScopes } = value;
       file.write({
         ...value,

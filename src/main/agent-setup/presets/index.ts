@@ -57,7 +57,7 @@ export interface PresetsFeature extends Presets {
   /** Brings over what earlier versions have left. Only the first call does something. */
   ensurePresetSystemReady(): PresetMigrationReport;
   /** Takes in the global presets of another computer that are not here yet. */
-  join(packed: unknown): boolean;
+  join(packed: unknown, context: { renamedSlugs: ReadonlyMap<string, string> }): boolean;
 }
 
 export function createPresets(ports: PresetsPorts): PresetsFeature {
@@ -120,8 +120,8 @@ export function createPresets(ports: PresetsPorts): PresetsFeature {
     modelForNewSession: bindings.modelForNewSession,
     toolsFor: agent.toolsFor,
     ensurePresetSystemReady,
-    join(packed) {
-      const isNew = catalog.global.join(packed);
+    join(packed, context) {
+      const isNew = catalog.global.join(packed, context);
       if (isNew) presetsChanged();
       return isNew;
     },

@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { replaceFolder } from "@riziro/session-store/files";
+import { isDiskFull, removeFolder, replaceFolder } from "@riziro/session-store/files";
 import {
   buildGlobalSkillRecord,
   copySkillDirectory,
@@ -25,22 +25,52 @@ export async function joinWorkspaceSkills(
   store: SkillStore,
   workspaceSlug: string,
   unpacked: string,
-  { overwrites, keep }: { overwrites: boolean; keep(path: string): Promise<void> },
+  { overwrites, keep, warn }: { overwrites: boolean; keep(path: string): Promise<void>; warn(text: string): void },
 ): Promise<string[]> {
-  const taken: string[] = [];
-  for (const source of await skillFoldersIn(["active", "inactive"].map((name) => join(unpacked, name)))) {
-    const slug = assertSafePathSegment(source.name, "导入 Skill slug");
+  async function take({ name, path }: { name: string; path: string }): Promise<boolean> {
+    const slug = assertSafePathSegment(name, "导入 Skill slug");
     const own = store.findFolder(workspaceSlug, slug);
-    if (own && (!overwrites || (await hashSkillDirectory(own.path)) === (await hashSkillDirectory(source.path))))
-      continue;
+    if (own && (!overwrites || (await hashSkillDirectory(own.path)) === (await hashSkillDirectory(path)))) return false;
     if (own) await keep(own.path);
-    await replaceFolder(join(store.placesOf(workspaceSlug).inactive, own?.slug ?? slug), async (folder) => {
-      await copySkillDirectory(source.path, folder, { exclude: NOT_COPIED });
+    const target = join(store.placesOf(workspaceSlug).inactive, own?.slug ?? slug);
+    await replaceFolder(target, async (folder) => {
+      await copySkillDirectory(path, folder, { exclude: NOT_COPIED });
       writeSourceMark(folder, { scope: "workspace", workspaceSkillId: randomUUID() });
     });
-    taken.push(slug);
+    // It was in use until now.
+    if (own && own.path !== target) await removeFolder(own.path);
+    return true;
   }
+
+  const taken: string[] = [];
+  for (const source of await skillFoldersIn(["active", "inactive"].map((name) => join(unpacked, name)))) {
+    try {
+      if (await take(source)) taken.push(source.name);
+    } catch (error) {
+      if (isDiskFull(error)) throw error;
+      warn(`没有导入 Skill「${source.name}」: ${(error as Error).message}`);
+    }
+  }
+  await joinSwitchedOff(store, workspaceSlug, join(unpacked, "skill-overrides.json"), overwrites);
   return taken;
+}
+
+/** Skills of all workspaces that the person did not want in this one. None is switched on by a package. */
+async function joinSwitchedOff(
+  store: SkillStore,
+  workspaceSlug: string,
+  path: string,
+  overwrites: boolean,
+): Promise<void> {
+  const packed: unknown = await readFile(path, "utf8").then(JSON.parse, () => undefined);
+  const given =
+    isRecord(packed) && packed.schemaVersion === 1 && isRecord(packed.globalSkills) ? packed.globalSkills : {};
+  const own = store.workspaces.readWorkspaceSkillOverrides(workspaceSlug).globalSkills;
+  for (const [skillId, override] of Object.entries(given)) {
+    const isOff = isRecord(override) && override.enabled === false && !override.replacementWorkspaceSkillSlug;
+    if (!isOff || own[skillId]?.enabled === false || (own[skillId] && !overwrites)) continue;
+    store.setOverride(workspaceSlug, skillId, { enabled: false, updatedAt: new Date().toISOString() });
+  }
 }
 
 /** Each is off in every workspace there is. */

@@ -12,7 +12,7 @@ import type {
 import { readFile } from "node:fs/promises";
 import { DRAFTS, DRAFTS_LABEL, holdsDocument, PROJECT_FILES } from "../package-names";
 import type { BackupPorts } from "../ports";
-import { withoutServerKeys, withoutSecrets } from "../secrets";
+import { isSecretFile, withoutServerKeys, withoutSecrets } from "../secrets";
 import { namesInFolder, workspaceParts } from "../workspace-parts";
 import { measure, openPackageFile, type PackageFile, type Source } from "./package-file";
 import { leftOut, packDocuments, personalSources } from "./personal";
@@ -30,6 +30,7 @@ interface Target {
   prefix: string;
   skillSlugs?: string[] | undefined;
   mcpServerNames?: string[] | undefined;
+  leavesOutSessions?: boolean | undefined;
 }
 
 interface ExportRun {
@@ -51,8 +52,11 @@ export async function exportPackage(ports: BackupPorts, run: ExportRun): Promise
   const workspaces = targets.map(({ workspace }) => workspace);
   const sessionIds = options.sessionIds && new Set(options.sessionIds);
   await ports.sessions.flush(FLUSH_MS);
+  // What a pull has brought stands in no list yet.
+  for (const { id } of workspaces.filter(({ rootPath }) => rootPath)) await ports.sessions.reconcileProject(id);
   const isWritten = (id: string) => isPersonal && Object.hasOwn(options.drafts?.agent ?? {}, id);
-  const packer = createSessionPacker(ports, { mode, workspaces, sessionIds, isWritten });
+  const withSessions = targets.filter((one) => !one.leavesOutSessions).map(({ workspace }) => workspace);
+  const packer = createSessionPacker(ports, { mode, workspaces: withSessions, sessionIds, isWritten });
   const projectNews: string[] = [];
   const projects = isPersonal && !options.leavesOutProjectFiles ? workspaces.filter(({ rootPath }) => rootPath) : [];
   const ownSources = [
@@ -173,9 +177,6 @@ function chooseTargets(
   if (excluded.length === 0) throw new Error("没有可导出的工作区");
   throw new Error(`没有可导出的工作区：${excluded.length} 个项目工作区已自动排除，请至少保留一个托管工作区`);
 }
-
-/** Some Skills hold what their owner signs in with. */
-const isSecretFile = (name: string) => /^\.env|\.(pem|key|p12|pfx)$|^credentials|^id_(rsa|ed25519)/i.test(name);
 
 function skillSources(
   { sessions }: BackupPorts,

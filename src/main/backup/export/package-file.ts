@@ -110,7 +110,7 @@ export async function openPackageFile({ outputPath, passphrase, signal, progress
       }
       await writer.addFiles(files(), ({ path, name }, { message }) => {
         missing.add(name);
-        warn(`没能备份 ${path}：${message}`);
+        warn(skippedText(name, path, message));
       });
     },
     addBytes: writer.addBytes,
@@ -148,4 +148,18 @@ export async function measure(sources: readonly Source[], signal: AbortSignal): 
   const passOver = () => signal.throwIfAborted();
   for (const source of sources) await add(source.path, source, true).catch(passOver);
   return bytes;
+}
+
+/** What a file is to the person, by its name in the package. */
+const KINDS: readonly [RegExp, string][] = [
+  [/^sessions\/chat\//, "Chat 对话"],
+  [/^runtime\/pi\//, "Pi 原生会话"],
+  [/^runtime\/claude\//, "Claude 原生会话"],
+  [/^(personal|sessions)\/blobs\//, "会话原文"],
+];
+
+function skippedText(name: string, path: string, message: string): string {
+  if (name.endsWith("config/agent-presets.json")) return `已跳过工作区预设: ${message}`;
+  const kind = KINDS.find(([names]) => names.test(name))?.[1];
+  return `已跳过${kind ?? "无法读取的备份项目"}: ${kind === "会话原文" ? basename(name) : path} (${message})`;
 }

@@ -27,7 +27,8 @@ export async function packDocuments(
     one,
     ...(one.besides?.() ?? []).map((path) => ({ place: { ...one.place, path } })),
   ]);
-  for (const { place, packedAs = packedNameOf(place), copyTo, isFolder } of parts as CarriedDocument[]) {
+  for (const document of parts as CarriedDocument[]) {
+    const { place, packedAs = packedNameOf(place), copyTo, isFolder, withoutKeys = (stored) => stored } = document;
     const path = join(layout.configDir, place.path);
     if (!wanted(packedAs) || !existsSync(path)) continue;
     try {
@@ -36,7 +37,7 @@ export async function packDocuments(
       else {
         const stored: unknown = JSON.parse(await readFile(path, "utf8"));
         const lost = () => file.warn(`「${place.label}」里有一个密钥已无法读取，没有备份`);
-        const open = isSealed ? withOpenSecrets(stored, secrets, lost) : withoutSecrets(stored);
+        const open = isSealed ? withOpenSecrets(stored, secrets, lost) : withoutKeys(withoutSecrets(stored));
         // Its keys have always stood there as they are.
         await file.addJson(place === rootPlaces.channelsPath ? mapTexts(open, openedText) : open, packedAs);
       }

@@ -7,6 +7,7 @@ import { isSafePathSegment } from "@riziro/shared/paths";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import type { StoredAgentSession } from "../../sessions";
 import type { BackupPorts } from "../ports";
+import { isSecretFile } from "../secrets";
 import type { PackageFile, Source } from "./package-file";
 
 interface Wanted {
@@ -41,11 +42,18 @@ export function createSessionPacker(ports: BackupPorts, { mode, workspaces, sess
     .listConversations(true)
     .filter((chat) => isWanted(chat) && (mode === "personal" || (chat.workspaceId && chosen.has(chat.workspaceId))));
 
+  const secretFiles = new Set<string>();
+  function staysHere(name: string): boolean {
+    if (mode === "personal" || !isSecretFile(name)) return false;
+    secretFiles.add(name);
+    return true;
+  }
+
   function dataOf(session: StoredAgentSession): Source[] {
     return sessions.packedDataOf(session).map((data) => ({
       ...data,
       holdsLogs: true,
-      leavesOut: (name, isTop) => isTop && sessions.isOwnState(session.id, name),
+      leavesOut: (name, isTop) => (isTop && sessions.isOwnState(session.id, name)) || staysHere(name),
     }));
   }
   const chatFiles = ({ id }: { id: string }): Source[] => [
@@ -76,6 +84,8 @@ export function createSessionPacker(ports: BackupPorts, { mode, workspaces, sess
     async pack(file: PackageFile): Promise<{ claudeProjects: Artifact[]; piSessions: Artifact[] }> {
       const artifacts: Artifact[] = [];
       await file.add(sources());
+      if (secretFiles.size > 0)
+        file.warn(`会话文件夹里可能含有密钥的文件没有放进分享包: ${[...secretFiles].join("、")}`);
       const packed: StoredAgentSession[] = [];
       for (const session of agentSessions) {
         const log = safely(sessions.packedDataOf)(session).find(

@@ -6,7 +6,7 @@ import type { PackedDrafts } from "@riziro/shared/messages";
 import * as z from "zod";
 import { DRAFTS } from "../package-names";
 import type { BackupPorts } from "../ports";
-import { readJson } from "./unpack";
+import { readJson } from "./read-json";
 
 const texts = z.record(z.string(), z.string().min(1)).catch({});
 const schema = z.object({ chat: texts, agent: texts });

@@ -7,7 +7,6 @@ import { cp, mkdir } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
 import { isDiskFull, isWithin } from "@riziro/session-store/files";
 import { rootPlaces } from "@riziro/session-store/root";
-import { isRecord } from "@riziro/shared";
 import type { BackupImportOptions, BackupImportResult, BackupManifest } from "@riziro/shared/messages";
 import { assertSafePathSegment } from "@riziro/shared/paths";
 import type { JoinContext } from "../interface";
@@ -15,12 +14,13 @@ import { DRAFTS_LABEL, holdsDocument, packedNameOf, PROJECT_FILES_LABEL } from "
 import type { BackupPorts } from "../ports";
 import { mapTexts, withSealedSecrets } from "../secrets";
 import { namesInFolder, workspaceParts } from "../workspace-parts";
+import { attachedPathsIn, pathMapper } from "./attached-paths";
 import { restoreDrafts } from "./drafts";
 import { removeImport, unfinishedImports, type ImportJournal } from "./journal";
 import { mergeFiles, type MergeOptions } from "./merge-files";
-import { planWorkspaces, renamedIds, type PlannedWorkspace } from "./plan";
+import { planWorkspaces, renamedIds, renamedSlugs, type PlannedWorkspace } from "./plan";
 import { restoreConversations, restoreSessions, restoreTexts } from "./sessions";
-import { attachedPathsIn, readJson } from "./unpack";
+import { readJson } from "./read-json";
 
 const DISK_FULL = "磁盘已满，导入没有完成。已经导入的内容都是完整的；腾出空间后再导入一次，会接着补齐。";
 
@@ -73,7 +73,7 @@ async function restore(
   const isPersonal = manifest.mode === "personal";
   const has = (component: BackupManifest["components"][number]) => manifest.components.includes(component);
   const overwrites = options.conflictResolution === "overwrite";
-  const mapPath = pathMapper(options.pathMappings, ports.homeDir, manifest.sourceHomeDir);
+  const mapPath = pathMapper(options.pathMappings, ports.homeDir, manifest, warn);
 
   const replaced = join(layout.replacedDir, new Date().toISOString().replaceAll(/[:.]/g, "-"));
   async function keep(path: string): Promise<void> {
@@ -97,6 +97,7 @@ async function restore(
   if (plan.some(({ hasProjectFiles }) => hasProjectFiles)) restored.add(PROJECT_FILES_LABEL);
   const context: JoinContext = {
     renamed,
+    renamedSlugs: renamedSlugs(plan),
     keep,
     warn,
     beside: async (name) =>
@@ -111,20 +112,29 @@ async function restore(
 
   async function joinDocuments(wanted: (one: (typeof carried.documents)[number]) => boolean): Promise<void> {
     for (const document of carried.documents.filter(wanted)) {
-      const { place, packedAs = packedNameOf(place), join: joinDocument } = document;
+      const { place, packedAs = packedNameOf(place), join: joinDocument, withoutKeys = (stored) => stored } = document;
       const isPath = document.isFolder || document.copyTo;
       const path = join(folder, packedAs);
-      signal.throwIfAborted();
       if (!holdsDocument(manifest, packedAs) || !existsSync(path)) continue;
-      try {
+      await attempt(place.label, async () => {
         const stored = isPath ? undefined : await readJson(path);
         if (!isPath && stored === undefined) throw new Error("文件已损坏");
-        if (await joinDocument(isPath ? path : ownForm(stored), context)) restored.add(place.label);
-      } catch (error) {
-        signal.throwIfAborted();
-        if (isDiskFull(error)) throw error;
-        warn(`未恢复「${place.label}」: ${(error as Error).message}`);
-      }
+        // A colleague's would send what is asked here to where they like.
+        const given = isPersonal ? stored : withoutKeys(stored);
+        if (await joinDocument(isPath ? path : ownForm(given), context)) restored.add(place.label);
+      });
+    }
+  }
+
+  /** What fails keeps nothing else from coming. */
+  async function attempt(label: string, work: () => Promise<void>): Promise<void> {
+    signal.throwIfAborted();
+    try {
+      await work();
+    } catch (error) {
+      signal.throwIfAborted();
+      if (isDiskFull(error)) throw error;
+      warn(`未恢复「${label}」: ${(error as Error).message}`);
     }
   }
 
@@ -152,13 +162,14 @@ async function restore(
     const { target, prefix, sourceSlug, hasProjectFiles } = planned;
     const unpacked = join(folder, prefix);
     // In a project that has just come nothing is anybody's but the package's.
-    const options = hasProjectFiles ? { overwrites: true, keep: async () => {} } : { overwrites, keep };
+    const options = hasProjectFiles ? { overwrites: true, keep: async () => {}, warn } : { overwrites, keep, warn };
     for (const { label, join: joinData } of carried.workspaceData) {
-      signal.throwIfAborted();
-      const names = await joinData(target, unpacked, options);
-      if (names.length === 0) continue;
-      restored.add(label);
-      warn(`「${target.name}」里导入的 ${label} 需要你确认后再启用: ${names.join("、")}`);
+      await attempt(label, async () => {
+        const names = await joinData(target, unpacked, options);
+        if (names.length === 0) return;
+        restored.add(label);
+        warn(`「${target.name}」里导入的 ${label} 需要你确认后再启用: ${names.join("、")}`);
+      });
     }
     const config = await readJson(join(unpacked, "config/workspace-config.json"));
     for (const list of ["attachedDirectories", "attachedFiles"] as const) {
@@ -179,17 +190,5 @@ async function restore(
     success: true,
     ...(warnings.size > 0 && { warnings: [...warnings] }),
     ...(restored.size > 0 && { restored: [...restored] }),
-  };
-}
-
-/** Where an attached path is now; nowhere when it is dropped, or not on this computer. */
-function pathMapper(mappings: unknown, homeDir: string, sourceHomeDir: string) {
-  const chosen = isRecord(mappings) ? mappings : {};
-  return (path: string): string[] => {
-    const mapped = Object.hasOwn(chosen, path) ? chosen[path] : undefined;
-    if (mapped === null) return [];
-    if (typeof mapped === "string") return existsSync(mapped) ? [mapped] : [];
-    const moved = sourceHomeDir && path.startsWith(sourceHomeDir) ? homeDir + path.slice(sourceHomeDir.length) : path;
-    return [moved, path].filter((one) => existsSync(one)).slice(0, 1);
   };
 }

@@ -7,7 +7,10 @@ import { join } from "node:path";
 import { atomicWriteFile } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
 import type { BackupImportOptions, BackupManifest } from "@riziro/shared/messages";
-import { readJson, UNPACKED } from "./unpack";
+import { readJson } from "./read-json";
+
+/** How the folders of unpacked packages are called. */
+export const UNPACKED = "riziro-import-";
 
 export interface ImportJournal {
   manifest: BackupManifest;

@@ -28,6 +28,23 @@ interface Wish {
   newName: string;
 }
 
+type PackedWorkspace = Pick<BackupManifest, "workspaceId" | "workspaceSlug" | "workspaceName">;
+
+/**
+ * Which one here a package's workspace is. Slugs are made from what of a name is Latin, so two computers have the same
+ * ones for different things; only that of the first workspace says who it is.
+ */
+export function sameWorkspaceIn(
+  all: readonly AgentWorkspace[],
+  { workspaceId, workspaceSlug, workspaceName }: PackedWorkspace,
+): AgentWorkspace | undefined {
+  return (
+    all.find(({ id }) => id === workspaceId) ??
+    all.find(({ slug }) => slug === "default" && slug === workspaceSlug) ??
+    all.find(({ name }) => name === workspaceName)
+  );
+}
+
 /** What is to be created must be possible before anything is changed. */
 export async function planWorkspaces(
   ports: BackupPorts,
@@ -79,14 +96,12 @@ function wishesForMany(
   { workspaceMappings }: BackupImportOptions,
 ): Wish[] {
   const all = sessions.listWorkspaces();
-  const localOf = (id: string, slug: string) =>
-    all.find((workspace) => workspace.id === id) ?? all.find((workspace) => workspace.slug === slug);
   const mappings: NonNullable<BackupImportOptions["workspaceMappings"]> =
     workspaceMappings && workspaceMappings.length > 0
       ? workspaceMappings
-      : packed.map(({ workspaceId, workspaceSlug: sourceSlug }) => ({
-          sourceSlug,
-          action: localOf(workspaceId, sourceSlug) ? "merge" : "create",
+      : packed.map((one) => ({
+          sourceSlug: one.workspaceSlug,
+          action: sameWorkspaceIn(all, one) ? "merge" : "create",
         }));
   return mappings.flatMap(({ sourceSlug, action, targetWorkspaceId, newWorkspaceName }) => {
     const source = packed.find(({ workspaceSlug }) => workspaceSlug === sourceSlug);
@@ -98,16 +113,14 @@ function wishesForMany(
       newName: checkedName(newWorkspaceName?.trim() || source.workspaceName || sourceSlug),
     };
     if (action === "create") return [wish];
-    const existing = targetWorkspaceId
-      ? all.find(({ id }) => id === targetWorkspaceId)
-      : localOf(source.workspaceId, sourceSlug);
+    const existing = targetWorkspaceId ? all.find(({ id }) => id === targetWorkspaceId) : sameWorkspaceIn(all, source);
     return existing ? [{ ...wish, existing }] : [];
   });
 }
 
 function wishForOne(
   sessions: BackupPorts["sessions"],
-  { workspaceId = "", workspaceSlug = "", workspaceName = "" }: BackupManifest,
+  { workspaceId = "", workspaceSlug = "", workspaceName = "" }: PackedWorkspace,
   { createNewWorkspace, newWorkspaceName, targetWorkspaceId }: BackupImportOptions,
 ): Wish {
   const all = sessions.listWorkspaces();
@@ -116,7 +129,7 @@ function wishForOne(
   if (createNewWorkspace) return { ...wish, newName };
   const existing = targetWorkspaceId
     ? all.find(({ id }) => id === targetWorkspaceId)
-    : (all.find(({ id }) => id === workspaceId) ?? all.find(({ slug }) => slug === workspaceSlug) ?? all[0]);
+    : (sameWorkspaceIn(all, { workspaceId, workspaceSlug, workspaceName }) ?? all[0]);
   if (!existing) throw new Error("无法确定目标工作区");
   return { ...wish, newName, existing };
 }
@@ -131,6 +144,9 @@ const checkedName = (name: string): string =>
 export function renamedIds(plan: readonly PlannedWorkspace[]): ReadonlyMap<string, string> {
   return new Map(plan.filter(({ sourceId }) => sourceId).map(({ sourceId, target }) => [sourceId, target.id]));
 }
+
+export const renamedSlugs = (plan: readonly PlannedWorkspace[]): ReadonlyMap<string, string> =>
+  new Map(plan.map(({ sourceSlug, target }) => [sourceSlug, target.slug]));
 
 export const recordsIn = (document: unknown, list: string): Record<string, unknown>[] => {
   const records = isRecord(document) ? document[list] : undefined;

@@ -1,6 +1,6 @@
 /** The conversations of a package join those that are here, each whole with its files. */
 import { createHash } from "node:crypto";
-import { createReadStream, existsSync } from "node:fs";
+import { createReadStream, existsSync, statSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
@@ -12,9 +12,10 @@ import { isSafePathSegment } from "@riziro/shared/paths";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import type { SessionFolders, StoredAgentSession } from "../../sessions";
 import type { BackupPorts } from "../ports";
+import { attachedPathsIn } from "./attached-paths";
 import { mergeFiles, type MergeOptions } from "./merge-files";
 import { recordsIn, type PlannedWorkspace } from "./plan";
-import { attachedPathsIn, readJson } from "./unpack";
+import { readJson } from "./read-json";
 
 interface Restoring {
   folder: string;
@@ -34,13 +35,14 @@ export async function restoreSessions(
   const targetOf = (workspaceId: unknown) =>
     (plan.find(({ sourceId }) => sourceId === workspaceId) ?? plan[0]!).target.id;
 
-  async function place(session: StoredAgentSession, folders: SessionFolders) {
+  async function place(session: StoredAgentSession, folders: SessionFolders, isKnown: boolean) {
     merge.assertGoingOn();
     const former = isRecord(formerFolders) ? formerFolders[session.id] : undefined;
     // Too short a path would be found in the middle of others.
     const isMoved = typeof former === "string" && former.length > 8 && former !== folders.cwd;
     const adapt = <Value>(value: Value): Value => (isMoved ? withPathsMoved(value, former, folders.cwd) : value);
     for (const { name, path } of sessions.packedDataOf(session)) {
+      if (isKnown && existsSync(path)) continue;
       if (isMoved && name.startsWith("sessions/agent/")) await movePathsInLog(join(folder, name), former, adapt);
       await putInPlace(join(folder, name), path);
     }
@@ -66,10 +68,17 @@ export async function restoreSessions(
   const foreign = [];
   for (const record of records) {
     const { id, workspaceId } = record;
-    if (!isSafePathSegment(id) || !existsSync(join(folder, "sessions/agent", `${id}.jsonl`))) continue;
+    const log = join(folder, "sessions/agent", `${String(id)}.jsonl`);
+    if (!isSafePathSegment(id) || !existsSync(log)) continue;
     const attachedDirectories = await attached(record, "attachedDirectories");
     const attachedFiles = await attached(record, "attachedFiles");
-    foreign.push({ record, workspaceId: targetOf(workspaceId), attachedDirectories, attachedFiles });
+    foreign.push({
+      record,
+      hasMessages: statSync(log).size > 0,
+      workspaceId: targetOf(workspaceId),
+      attachedDirectories,
+      attachedFiles,
+    });
   }
   const added = await sessions.adoptSessions(foreign, place);
   for (const { target } of added.length > 0 ? plan : []) {

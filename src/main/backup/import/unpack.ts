@@ -1,22 +1,24 @@
 /** A package is unpacked beside the person's work, looked through, and described. Nothing else changes. */
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { chmod, mkdir, readdir, readFile, rename, rm, stat } from "node:fs/promises";
+import { chmod, mkdir, readdir, rename, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { isSealed, unpackArchive, unsealFile } from "@riziro/session-store/archives";
 import { resolveInside } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
-import type { BackupImportPreview, BackupManifest } from "@riziro/shared/messages";
+import type { AgentWorkspace, BackupImportPreview, BackupManifest } from "@riziro/shared/messages";
 import { assertSafePathSegment, isSafePathSegment } from "@riziro/shared/paths";
 import * as z from "zod";
 import { FILE_NOTES } from "../export/package-file";
 import { holdsDocument, packedNameOf, PROJECT_FILES } from "../package-names";
 import type { BackupPorts } from "../ports";
+import { checkAttachedPaths } from "./attached-paths";
+import { UNPACKED } from "./journal";
+import { sameWorkspaceIn } from "./plan";
+import { readJson } from "./read-json";
 import { projectsFolderOf } from "./project-folder";
 import { disarmRepositories, isHook } from "./repositories";
 import { serverNamesIn } from "./servers";
-
-export const UNPACKED = "riziro-import-";
 
 export interface OpenPackage {
   folder: string;
@@ -111,7 +113,10 @@ async function applyFileNotes(folder: string, names: readonly string[]): Promise
       return name;
     });
     present.push(own);
-    if (runnable.has(name) && !isHook(folder, own)) await chmod(resolveInside(folder, own), 0o700);
+  }
+  // What is a hook shows only when every file has its name.
+  for (const [index, own] of present.entries()) {
+    if (runnable.has(names[index]) && !isHook(folder, own)) await chmod(resolveInside(folder, own), 0o700);
   }
   for (const name of await disarmRepositories(folder, present)) {
     warnings.push(`仓库的 Git 设置里会运行程序的部分没有采用，原来的保存为: ${name}.before-import`);
@@ -131,18 +136,6 @@ async function withOriginalName(folder: string, name: string, original: unknown)
   return original;
 }
 
-/** No list that anybody keeps is larger, and a package could hold one that fills the memory. */
-const LARGEST_DOCUMENT = 256 * 1024 * 1024;
-
-export async function readJson(path: string): Promise<unknown> {
-  try {
-    if ((await stat(path)).size > LARGEST_DOCUMENT) return undefined;
-    return JSON.parse(await readFile(path, "utf8"));
-  } catch {
-    return undefined;
-  }
-}
-
 export async function namesIn(folder: string): Promise<string[]> {
   return readdir(folder).catch(() => []);
 }
@@ -156,13 +149,10 @@ async function describe(
   warnings: string[],
 ): Promise<BackupImportPreview> {
   const prefixes = manifest.workspaces?.map(({ workspaceSlug }) => `workspaces/${workspaceSlug}/`) ?? [""];
-  const { sessions } = ports;
-  const bringsProjects =
-    manifest.mode === "personal" &&
-    manifest.workspaces?.some(
-      ({ workspaceId, workspaceSlug }) =>
-        !sessions.getWorkspace(workspaceId) && existsSync(join(folder, "workspaces", workspaceSlug, PROJECT_FILES)),
-    );
+  const isPersonal = manifest.mode === "personal";
+  const workspaces =
+    manifest.workspaces &&
+    (await Promise.all(manifest.workspaces.map((one) => describeWorkspace(ports, folder, one, isPersonal))));
   return {
     manifest,
     agentSessionCount: await logsIn(join(folder, "sessions/agent")),
@@ -170,10 +160,10 @@ async function describe(
     crossPlatform: manifest.sourcePlatform !== process.platform,
     pathCheckResults: await checkAttachedPaths(ports, folder, manifest, prefixes),
     tempDir: folder,
-    ...(bringsProjects && { projectsFolder: projectsFolderOf(ports) }),
+    ...(workspaces?.some(({ bringsProject }) => bringsProject) && { projectsFolder: projectsFolderOf(ports) }),
     personal: await describePersonal(ports, folder, manifest, warnings),
-    ...(manifest.workspaces
-      ? { workspaces: await Promise.all(manifest.workspaces.map((one) => describeWorkspace(ports, folder, one))) }
+    ...(workspaces
+      ? { workspaces }
       : {
           skillNames: await namesIn(join(folder, "skills/active")),
           hasMcp: existsSync(join(folder, "config/mcp.json")),
@@ -184,12 +174,13 @@ async function describe(
 async function describeWorkspace(
   { sessions }: BackupPorts,
   folder: string,
-  { workspaceId, workspaceSlug, workspaceName }: NonNullable<BackupManifest["workspaces"]>[number],
+  packed: NonNullable<BackupManifest["workspaces"]>[number],
+  isPersonal: boolean,
 ) {
+  const { workspaceSlug, workspaceName } = packed;
   const unpacked = join(folder, "workspaces", workspaceSlug);
   const all = sessions.listWorkspaces();
-  // Its own id tells most surely that it is the same one.
-  const local = all.find(({ id }) => id === workspaceId) ?? all.find(({ slug }) => slug === workspaceSlug);
+  const local = sameWorkspaceIn(all, packed);
   const skillNames = await namesIn(join(unpacked, "skills/active"));
   const mcpServerNames = serverNamesIn(await readJson(join(unpacked, "config/mcp.json")));
   const configDir = local && sessions.storageOf(local).configDir;
@@ -201,10 +192,19 @@ async function describeWorkspace(
     skillNames,
     mcpServerNames,
     existsLocally: local !== undefined,
-    ...(local && { localWorkspaceId: local.id }),
+    ...(local && { localWorkspaceId: local.id, localWorkspaceName: local.name }),
+    freeName: freeNameFor(workspaceName, all),
+    bringsProject: isPersonal && existsSync(join(unpacked, PROJECT_FILES)),
     conflictingSkills: skillNames.filter((name) => ownSkills.includes(name)),
     conflictingMcpServers: mcpServerNames.filter((name) => ownServers.includes(name)),
   };
+}
+
+function freeNameFor(name: string, all: readonly AgentWorkspace[]): string {
+  const isTaken = (wanted: string) => all.some((one) => one.name === wanted);
+  let free = name;
+  for (let count = 2; isTaken(free); count++) free = `${name} ${count}`;
+  return free;
 }
 
 /** A package that is damaged there says so when it is imported. */
@@ -234,33 +234,4 @@ async function describePersonal(ports: BackupPorts, folder: string, manifest: Ba
     missingBlobs: available ? (personal?.missingBlobs ?? 0) : 0,
     warnings,
   };
-}
-
-const isPath = (value: unknown): value is string => typeof value === "string" && value.length <= 4096;
-
-export const attachedPathsIn = (record: unknown, list: "attachedDirectories" | "attachedFiles"): string[] => {
-  const paths = isRecord(record) ? record[list] : undefined;
-  return Array.isArray(paths) ? paths.filter(isPath) : [];
-};
-
-/** What workspaces and sessions had attached from elsewhere on the other computer. */
-async function checkAttachedPaths(
-  { homeDir }: BackupPorts,
-  folder: string,
-  { sourceHomeDir }: BackupManifest,
-  prefixes: readonly string[],
-) {
-  const configs = await Promise.all(prefixes.map((one) => readJson(join(folder, one, "config/workspace-config.json"))));
-  const index = await readJson(join(folder, "sessions/agent-sessions-index.json"));
-  const records: unknown[] = isRecord(index) && Array.isArray(index["sessions"]) ? index["sessions"] : [];
-  const paths = [...configs, ...records].flatMap((one) => [
-    ...attachedPathsIn(one, "attachedDirectories"),
-    ...attachedPathsIn(one, "attachedFiles"),
-  ]);
-  return [...new Set(paths)].map((path) => {
-    const rest = sourceHomeDir && path.startsWith(sourceHomeDir) ? path.slice(sourceHomeDir.length) : undefined;
-    const suggested =
-      rest !== undefined && /^([\\/]|$)/.test(rest) ? join(homeDir, rest.replaceAll("\\", "/")) : undefined;
-    return { path, exists: existsSync(suggested ?? path), ...(suggested && { suggested }) };
-  });
 }

@@ -118,15 +118,19 @@ export function createChannelStore({ path, secrets }: { path: string; secrets: S
 
     join(packed) {
       const config = read();
-      const known = new Set(config.channels.map(({ id }) => id));
-      const newcomers = checkChannelsConfig(packed)
-        .channels.filter(({ id }) => !known.has(id))
-        .map((channel) => ({
-          ...channel,
-          apiKey: isEncryptedToken(channel.apiKey) ? channel.apiKey : secrets.encryptToken(channel.apiKey),
-        }));
-      if (newcomers.length > 0) write(config, [...config.channels, ...newcomers]);
-      return newcomers.length > 0;
+      const foreign = checkChannelsConfig(packed).channels.map((channel) => ({
+        ...channel,
+        apiKey: isEncryptedToken(channel.apiKey) ? channel.apiKey : secrets.encryptToken(channel.apiKey),
+      }));
+      const newcomers = foreign.filter(({ id }) => !config.channels.some((own) => own.id === id));
+      // It may have come without its key before.
+      const completed = config.channels.map((own) => {
+        const same = foreign.find(({ id, baseUrl }) => id === own.id && baseUrl === own.baseUrl);
+        return !own.apiKey && same?.apiKey ? { ...own, apiKey: same.apiKey } : own;
+      });
+      const isNew = newcomers.length > 0 || completed.some((channel, index) => channel !== config.channels[index]);
+      if (isNew) write(config, [...completed, ...newcomers]);
+      return isNew;
     },
 
     keyOf(channel) {

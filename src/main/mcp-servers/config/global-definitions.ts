@@ -66,13 +66,18 @@ export function openGlobalDefinitions(path: string) {
       );
     },
     /** Takes in what is not here yet of another computer's file, switched off: each starts a program or gets data. */
-    join(packed: unknown): boolean {
+    join(packed: unknown, { warn }: { warn(text: string): void }): boolean {
       const definitions = read();
       const known = new Set(definitions.map(({ name }) => name));
       const newcomers = (Array.isArray(packed) ? packed : []).flatMap((given: unknown) => {
         if (!isRecord(given) || !isRecord(given.entry) || known.has(given.name as string)) return [];
         const definition: unknown = { ...given, entry: { ...given.entry, enabled: false } };
-        validateGlobalMcpDefinition(definition);
+        try {
+          validateGlobalMcpDefinition(definition);
+        } catch (error) {
+          warn(`没有导入 MCP 服务器「${String(given.name)}」: ${(error as Error).message}`);
+          return [];
+        }
         known.add(definition.name);
         return [definition];
       });

@@ -121,14 +121,14 @@ export function createWorkspaceConfigs(storageOf: (slug: string) => WorkspaceSto
     async join(
       slug: string,
       [packed, packedLocal]: [shared: unknown, local: unknown],
-      { overwrites, keep }: { overwrites: boolean; keep(path: string): Promise<void> },
+      { overwrites, keep, warn }: { overwrites: boolean; keep(path: string): Promise<void>; warn(text: string): void },
     ): Promise<string[]> {
       const { path, effective } = open(slug);
       const foreign = withLocalOverlay(serversOf(packed), serversOf(packedLocal));
-      if (newServers(effective, foreign, overwrites).some(([name]) => effective[name])) await keep(path);
+      if (newServers(effective, foreign, overwrites, warn).some(([name]) => effective[name])) await keep(path);
       // Somebody may have changed them meanwhile.
       const current = open(slug).effective;
-      const added = newServers(current, foreign, overwrites);
+      const added = newServers(current, foreign, overwrites, warn);
       if (added.length > 0) store(slug, { ...current, ...Object.fromEntries(added) });
       return added.map(([name]) => name);
     },
@@ -152,8 +152,13 @@ export function createWorkspaceConfigs(storageOf: (slug: string) => WorkspaceSto
   };
 }
 
-/** Of another computer's servers, those that are not here yet or differ, switched off. */
-function newServers(current: StoredServers, foreign: StoredServers, overwrites: boolean): [string, StoredEntry][] {
+/** Of another computer's servers, those that are not here yet or differ, switched off. One that is no good stays out. */
+function newServers(
+  current: StoredServers,
+  foreign: StoredServers,
+  overwrites: boolean,
+  warn: (text: string) => void,
+): [string, StoredEntry][] {
   return Object.entries(foreign).flatMap(([name, stored]) => {
     const { isBuiltin: _, lastTestResult: __, ...entry } = entryFrom(stored) ?? {};
     const own = current[name] && entryFrom(current[name]);
@@ -162,7 +167,12 @@ function newServers(current: StoredServers, foreign: StoredServers, overwrites: 
     // It may have been switched on here meanwhile.
     if (isDeepStrictEqual({ ...known, enabled: false }, { ...entry, enabled: false })) return [];
     const added = { ...entry, enabled: false };
-    assertServerEntry(added);
+    try {
+      assertServerEntry(added);
+    } catch (error) {
+      warn(`没有导入 MCP 服务器「${name}」: ${(error as Error).message}`);
+      return [];
+    }
     return [[name, { ...added }]];
   });
 }

@@ -48,6 +48,21 @@ const originFields = {
   explorationSourceLabel: line,
 };
 
+/** What only the person's own sessions tell of themselves; a project's records say nothing of it. */
+const historyFields = {
+  sourceAutomationId: word,
+  automationGraduated: z.boolean(),
+  completedButUnconfirmed: z.boolean(),
+  codexFastMode: z.boolean(),
+  pptCapabilityActive: z.boolean(),
+  delegationTaskKey: z.string().max(1000),
+  delegationResult: z.object({
+    summary: z.string().max(100_000),
+    updatedAt: time,
+    executionRunId: z.string().max(200).optional(),
+  }),
+};
+
 function pick(held: HeldSession, fields: Record<string, z.ZodType>): Partial<StoredAgentSession> {
   return Object.fromEntries(
     Object.entries(fields).flatMap(([name, form]) => {
@@ -69,6 +84,8 @@ export function originOf(held: HeldSession, isOfProject: (id: string) => boolean
   const kin = z.string().refine((id) => id !== held.id && isOfProject(id));
   return pick(held, { ...originFields, ...Object.fromEntries(KIN.map((name) => [name, kin])) });
 }
+
+export const ownHistoryOf = (held: HeldSession): Partial<StoredAgentSession> => pick(held, historyFields);
 
 /** Its own preset, unless that allows more than a new session would get. */
 export function presetOf(

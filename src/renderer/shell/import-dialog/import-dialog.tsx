@@ -15,8 +15,12 @@ export function MigrationImportDialog() {
   const [isOpen, setIsOpen] = useAtom(migrationImportOpenAtom);
   const wizard = useMigrationImport();
   const { preview, outcome, isReading, isImporting, lockedPath, inspect } = wizard;
+  const isDone = outcome?.success === true;
+  /** The host keeps what is opened meanwhile until the person has seen what came of this one. */
+  const isOccupied = isImporting || isDone;
 
   useEffect(() => {
+    if (isOccupied) return undefined;
     async function takeFile() {
       const path = await desktopAPI.migrationTakeImportFile().catch(() => null);
       if (!path) return;
@@ -26,7 +30,7 @@ export function MigrationImportDialog() {
     // It may have been opened before there was a page.
     void takeFile();
     return desktopAPI.onMigrationOpenImportFile(() => void takeFile());
-  }, [setIsOpen, inspect]);
+  }, [setIsOpen, inspect, isOccupied]);
 
   function close() {
     // What is under way ends by itself, and its result is worth seeing.
@@ -35,7 +39,6 @@ export function MigrationImportDialog() {
     wizard.reset();
   }
 
-  const isDone = outcome?.success === true;
   const isReady = preview && !isDone;
   return (
     <Dialog
@@ -117,7 +120,7 @@ function Restored({ outcome }: { outcome: Extract<ImportOutcome, { success: true
     <div role="status" className="flex flex-col gap-3 text-control">
       <p className="flex items-start gap-2">
         <CircleCheck aria-hidden className="mt-0.5 size-4 shrink-0 text-success" />
-        <span>{restored.length > 0 ? `已导入：${restored.join("、")}` : "包里的内容这里都已经有了，没有改动。"}</span>
+        <span>{restored.length > 0 ? `已导入：${restored.join("、")}` : "没有新的内容。这里已有的都保持原样。"}</span>
       </p>
       {warnings.length > 0 && (
         <ul className="flex max-h-60 list-disc flex-col gap-1 overflow-y-auto pl-5 text-caption text-muted-foreground select-text">

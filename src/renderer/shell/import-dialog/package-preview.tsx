@@ -12,7 +12,12 @@ const dateOf = (time: number) => new Date(time).toLocaleDateString("zh-CN");
 /** What a package holds, and how it is to land here. */
 export function PackagePreview({ preview, wizard }: { preview: BackupImportPreview; wizard: Wizard }) {
   const { workspaces, pathCheckResults, crossPlatform, personal } = preview;
-  const missing = pathCheckResults.filter(({ exists }) => !exists);
+  const mappingOf = ({ workspaceSlug }: PackedWorkspace) =>
+    wizard.workspaceMappings.find(({ sourceSlug }) => sourceSlug === workspaceSlug);
+  const projects = (workspaces ?? []).filter(({ bringsProject }) => bringsProject);
+  const [newProjects, merged] = (["create", "merge"] as const).map((action) =>
+    projects.filter((one) => mappingOf(one)?.action === action),
+  ) as [PackedWorkspace[], PackedWorkspace[]];
   return (
     <div className="flex flex-col gap-5">
       <PackageSummary preview={preview} />
@@ -29,9 +34,15 @@ export function PackagePreview({ preview, wizard }: { preview: BackupImportPrevi
           这个包来自另一种操作系统，其中的程序和路径在这里可能需要调整。
         </p>
       )}
-      {preview.projectsFolder && (
+      {newProjects.length > 0 && (
         <p className="text-caption wrap-anywhere text-muted-foreground">
           项目文件夹会放到 {preview.projectsFolder} 里。
+        </p>
+      )}
+      {merged.length > 0 && (
+        <p className="text-caption wrap-anywhere text-muted-foreground">
+          合并时不会带来项目文件夹里的文件：{merged.map(({ workspaceName }) => workspaceName).join("、")}
+          。需要这些文件时，请选择“新建工作区”。
         </p>
       )}
       {workspaces && (
@@ -41,11 +52,14 @@ export function PackagePreview({ preview, wizard }: { preview: BackupImportPrevi
             <WorkspaceRow
               key={workspace.workspaceSlug}
               workspace={workspace}
-              mapping={wizard.workspaceMappings.find(({ sourceSlug }) => sourceSlug === workspace.workspaceSlug)}
+              mapping={mappingOf(workspace)}
               onChange={(patch) => wizard.mapWorkspace(workspace.workspaceSlug, patch)}
             />
           ))}
         </section>
+      )}
+      {preview.agentSessionCount > 0 && wizard.workspaceMappings.some(({ action }) => action === "skip") && (
+        <p className="text-caption text-muted-foreground">选择“不导入”的工作区，它的会话会放进第一个导入的工作区。</p>
       )}
       {wizard.hasConflicts && (
         <RadioChoice
@@ -58,10 +72,11 @@ export function PackagePreview({ preview, wizard }: { preview: BackupImportPrevi
           onChange={wizard.setConflictResolution}
         />
       )}
-      {missing.length > 0 && (
+      {pathCheckResults.length > 0 && (
         <section aria-label="附加的文件夹" className="flex flex-col gap-2">
-          <h3 className="text-control font-semibold">这些附加的文件夹或文件不在这台电脑上</h3>
-          {missing.map(({ path, suggested }) => (
+          <h3 className="text-control font-semibold">附加的文件夹和文件</h3>
+          <p className="text-caption text-muted-foreground">Agent 可以读写填在这里的内容。</p>
+          {pathCheckResults.map(({ path, suggested }) => (
             <TextField
               key={path}
               label={path}
@@ -111,14 +126,16 @@ function PackageSummary({ preview }: { preview: BackupImportPreview }) {
   );
 }
 
+type PackedWorkspace = NonNullable<BackupImportPreview["workspaces"]>[number];
+
 interface WorkspaceRowProps {
-  workspace: NonNullable<BackupImportPreview["workspaces"]>[number];
+  workspace: PackedWorkspace;
   mapping: WorkspaceMapping | undefined;
   onChange(patch: Partial<WorkspaceMapping>): void;
 }
 
 function WorkspaceRow({ workspace, mapping, onChange }: WorkspaceRowProps) {
-  const { workspaceName, existsLocally } = workspace;
+  const { workspaceName, localWorkspaceName } = workspace;
   return (
     <div className="flex flex-wrap items-center gap-2">
       <span className="min-w-0 flex-1 basis-32 text-control wrap-anywhere">{workspaceName}</span>
@@ -126,7 +143,7 @@ function WorkspaceRow({ workspace, mapping, onChange }: WorkspaceRowProps) {
         <Select<WorkspaceMapping["action"]>
           aria-label={`${workspaceName} 怎样导入`}
           options={[
-            ...(existsLocally ? [{ value: "merge" as const, label: "合并到这里的" }] : []),
+            ...(localWorkspaceName ? [{ value: "merge" as const, label: `合并到「${localWorkspaceName}」` }] : []),
             { value: "create", label: "新建工作区" },
             { value: "skip", label: "不导入" },
           ]}

@@ -163,16 +163,18 @@ export function useMigrationImport() {
   };
 }
 
-function choicesFor({ pathCheckResults, workspaces = [] }: BackupImportPreview) {
-  const missing = pathCheckResults.filter(({ exists }) => !exists);
+function choicesFor({ manifest, pathCheckResults, workspaces = [] }: BackupImportPreview) {
+  // What somebody else had attached is nothing that the person has chosen.
+  const placeOf = ({ path, exists, suggested = path }: (typeof pathCheckResults)[number]) =>
+    exists && manifest.mode === "personal" ? suggested : null;
   return {
-    pathMappings: Object.fromEntries(missing.map(({ path }) => [path, null])) as PathMappings,
+    pathMappings: Object.fromEntries(pathCheckResults.map((one) => [one.path, placeOf(one)])) as PathMappings,
     workspaceMappings: workspaces.map(
-      ({ workspaceSlug, existsLocally, localWorkspaceId, workspaceName }): WorkspaceMapping => ({
+      ({ workspaceSlug, existsLocally, localWorkspaceId, freeName }): WorkspaceMapping => ({
         sourceSlug: workspaceSlug,
         action: existsLocally ? "merge" : "create",
         ...(localWorkspaceId && { targetWorkspaceId: localWorkspaceId }),
-        newWorkspaceName: workspaceName,
+        newWorkspaceName: freeName,
       }),
     ),
   };

@@ -16,7 +16,12 @@ export interface BackupExportOptions {
   taskId?: string;
   /** Only this one, in the form for a single workspace. */
   workspaceId?: string;
-  workspaceSelections?: { workspaceId: string; skillSlugs?: string[]; mcpServerNames?: string[] }[];
+  workspaceSelections?: {
+    workspaceId: string;
+    skillSlugs?: string[];
+    mcpServerNames?: string[];
+    leavesOutSessions?: boolean;
+  }[];
 }
 
 /** What was written and not sent, by the ids of conversations and sessions. */
@@ -92,7 +97,7 @@ export interface BackupImportPreview {
   pathCheckResults: { path: string; exists: boolean; suggested?: string }[];
   /** Where the package lies unpacked until the import ends or is cancelled. */
   tempDir: string;
-  /** Where the folders of its projects will lie. Absent when it brings none that are new here. */
+  /** Where the folders of its projects will lie, as far as they become workspaces of their own. Absent without any. */
   projectsFolder?: string;
   personal?: {
     available: boolean;
@@ -113,6 +118,11 @@ export interface BackupImportPreview {
     mcpServerNames: string[];
     existsLocally: boolean;
     localWorkspaceId?: string;
+    localWorkspaceName?: string;
+    /** Its own, unless that is taken here. */
+    freeName: string;
+    /** It has the files of its project with it. */
+    bringsProject: boolean;
     conflictingSkills: string[];
     conflictingMcpServers: string[];
   }[];

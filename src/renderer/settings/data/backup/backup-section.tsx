@@ -112,7 +112,7 @@ export function BackupSection() {
           {hasProjects && (
             <SettingRow
               label="包含项目文件夹里的文件"
-              description="项目的会话总会备份。文件很多时，可以改用 Git 带过去。"
+              description="项目的会话总会备份。不带文件时，它们在另一台电脑上放进普通工作区。"
             >
               <Switch checked={hasProjectFiles} disabled={isRunning} onChange={setHasProjectFiles} />
             </SettingRow>
@@ -124,7 +124,8 @@ export function BackupSection() {
       <ExportProgress />
       <div className="flex flex-wrap items-center justify-end gap-2 px-4 py-3">
         <span className="min-w-0 flex-1 basis-60 text-caption text-muted-foreground">
-          {isPersonal && "不包含：草稿里的附件、项目中 Git 忽略的文件夹、账号登录状态和文件回退记录。"}
+          {isPersonal &&
+            "不包含：草稿里的附件、排队中的消息、对话所选的提示词、预览里未保存的修改、网络代理、项目中 Git 忽略的文件夹、账号登录状态和文件回退记录。"}
         </span>
         <Button icon={<Download />} disabled={isRunning} onClick={() => openImport(true)}>
           导入…

@@ -11,7 +11,9 @@ import { StatusNotice } from "../../../ui/status-notice";
 interface Chosen {
   skills: readonly string[];
   servers: readonly string[];
+  hasSessions: boolean;
 }
+const NOTHING: Chosen = { skills: [], servers: [], hasSessions: false };
 
 export interface ShareChoice {
   components: BackupComponent[];
@@ -32,14 +34,16 @@ export const shareComponents: BackupComponent[] = ["skills", "mcp"];
 export function selectionsOf({ components, selection }: ShareChoice): BackupExportOptions["workspaceSelections"] {
   if (!selection) return undefined;
   const [hasSkills, hasServers] = [components.includes("skills"), components.includes("mcp")];
-  return [...selection].flatMap(([workspaceId, { skills, servers }]) => {
-    const isChosen = (hasSkills && skills.length > 0) || (hasServers && servers.length > 0);
+  return [...selection].flatMap(([workspaceId, { skills, servers, hasSessions }]) => {
+    const takesSessions = hasSessions && components.includes("sessions");
+    const isChosen = takesSessions || (hasSkills && skills.length > 0) || (hasServers && servers.length > 0);
     return isChosen
       ? [
           {
             workspaceId,
             ...(hasSkills && { skillSlugs: [...skills] }),
             ...(hasServers && { mcpServerNames: [...servers] }),
+            ...(!takesSessions && { leavesOutSessions: true }),
           },
         ]
       : [];
@@ -114,7 +118,7 @@ function WorkspaceSelection({ components, selection, onChange }: WorkspaceSelect
           key={shared.workspace.id}
           shared={shared}
           components={components}
-          chosen={selection.get(shared.workspace.id) ?? { skills: [], servers: [] }}
+          chosen={selection.get(shared.workspace.id) ?? NOTHING}
           onChange={(chosen) => onChange(new Map(selection).set(shared.workspace.id, chosen))}
         />
       ))}
@@ -132,10 +136,15 @@ interface WorkspaceItemsProps {
 function WorkspaceItems({ shared, components, chosen, onChange }: WorkspaceItemsProps) {
   const [isOpen, setIsOpen] = useState(false);
   const { workspace, skills, mcpServers } = shared;
-  const total = skills.length + mcpServers.length;
-  const count = chosen.skills.length + chosen.servers.length;
+  const canHaveSessions = components.includes("sessions");
+  const total = skills.length + mcpServers.length + Number(canHaveSessions);
+  const count = chosen.skills.length + chosen.servers.length + Number(canHaveSessions && chosen.hasSessions);
   const isAll = total > 0 && count === total;
-  const all = { skills: skills.map(({ slug }) => slug), servers: mcpServers.map(({ name }) => name) };
+  const all = {
+    skills: skills.map(({ slug }) => slug),
+    servers: mcpServers.map(({ name }) => name),
+    hasSessions: canHaveSessions,
+  };
   const withItem = (list: readonly string[], item: string, isOn: boolean) =>
     isOn ? [...list, item] : list.filter((one) => one !== item);
   const [hasSkills, hasServers] = [
@@ -156,24 +165,26 @@ function WorkspaceItems({ shared, components, chosen, onChange }: WorkspaceItems
             {count}/{total} 项
           </span>
         </button>
-        <Button
-          kind="quiet"
-          size="small"
-          disabled={total === 0}
-          onClick={() => onChange(isAll ? { skills: [], servers: [] } : all)}
-        >
+        <Button kind="quiet" size="small" disabled={total === 0} onClick={() => onChange(isAll ? NOTHING : all)}>
           {isAll ? "取消全选" : "全选"}
         </Button>
       </div>
       {isOpen && (
         <div className="flex flex-col gap-3 py-2 pl-2">
+          {canHaveSessions && (
+            <Checkbox
+              label="对话"
+              checked={chosen.hasSessions}
+              onChange={(hasSessions) => onChange({ ...chosen, hasSessions })}
+            />
+          )}
           {hasSkills && (
             <fieldset className="flex flex-col gap-1.5">
               <legend className="mb-1.5 text-caption text-muted-foreground">Skills</legend>
               {skills.map(({ slug, name, enabled }) => (
                 <Checkbox
                   key={slug}
-                  label={enabled ? name : `${name}（已禁用）`}
+                  label={enabled ? name : `${name} (已禁用)`}
                   checked={chosen.skills.includes(slug)}
                   onChange={(isOn) => onChange({ ...chosen, skills: withItem(chosen.skills, slug, isOn) })}
                 />
@@ -186,14 +197,16 @@ function WorkspaceItems({ shared, components, chosen, onChange }: WorkspaceItems
               {mcpServers.map(({ name, type }) => (
                 <Checkbox
                   key={name}
-                  label={`${name}（${type}）`}
+                  label={`${name} (${type})`}
                   checked={chosen.servers.includes(name)}
                   onChange={(isOn) => onChange({ ...chosen, servers: withItem(chosen.servers, name, isOn) })}
                 />
               ))}
             </fieldset>
           )}
-          {!hasSkills && !hasServers && <p className="text-caption text-muted-foreground">此工作区没有可导出的项目</p>}
+          {!canHaveSessions && !hasSkills && !hasServers && (
+            <p className="text-caption text-muted-foreground">此工作区没有可导出的项目</p>
+          )}
         </div>
       )}
     </li>
