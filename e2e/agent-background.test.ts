@@ -117,12 +117,12 @@ test("sessions work side by side and out of sight: marks, a reload in mid-turn, 
   );
   const second = await until("the second window opens", () => riziro.windows().find((other) => other !== page));
   await page.locator(`[data-tab-id="${streaming}"]`).waitFor({ state: "detached" });
-  await markOf(page, streaming, "正在运行").waitFor();
+  await markOf(page, streaming, "等待你处理").waitFor();
   await expect.poll(() => isUsable(second)).toBe(true);
   await reachWithPointer(second);
   await second.getByRole("button", { name: "允许", exact: true }).click();
   await second.getByRole("tabpanel").getByText("做完了。").waitFor();
-  await markOf(page, streaming, "正在运行").waitFor({ state: "detached" });
+  for (const mark of ["等待你处理", "正在运行"]) await markOf(page, streaming, mark).waitFor({ state: "detached" });
 
   // When that window closes, the other one hears what its run waits for. Deleting the session ends the waiting.
   await send(second, "写一个文件");
