@@ -104,9 +104,11 @@ function Hint({ status, isWithWords }: { status: DictationView["status"]; isWith
   return <p className="min-w-0 text-caption text-muted-foreground">{hint}</p>;
 }
 
+/** Where the pointer holds the window. New words draw the page again meanwhile. */
+let held: { x: number; y: number } | undefined;
+
 /** Without a frame the window is moved by its header. */
 function dragging(onMoved: () => void) {
-  let held: { x: number; y: number } | undefined;
   return {
     onPointerDown(event: PointerEvent<HTMLElement>) {
       if ((event.target as Element).closest("button")) return;

@@ -108,6 +108,8 @@ export async function floatWindow(window: number, leavesFocus = false): Promise<
     async show() {
       // A window manager forgets these when a window is taken away.
       client.ChangeProperty(0, window, state!, atoms!, 32, floating);
+      // The browser puts the frame back when its colours change.
+      client.ChangeProperty(0, window, hints!, hints!, 32, withoutFrame);
       if (leavesFocus) await refuseFocus(window);
       client.MapWindow(window);
       if (!leavesFocus) client.SendClientMessage(root, window, active!, 32, [2, 0, 0, 0, 0]);
