@@ -3,7 +3,7 @@ import { enableCompileCache } from "node:module";
 import { join } from "node:path";
 import { findBrowser, showFailedStart, startChromiumDesktop } from "@riziro/desktop/chromium";
 import { diskReason } from "@riziro/session-store/files";
-import { installationOf, isOnTrial, tellStarter } from "@riziro/session-store/installation";
+import { type Installation, installationOf, isOnTrial, onTrial, tellStarter } from "@riziro/session-store/installation";
 import type { Host } from "./app";
 import { takeGround, type Ground } from "./ground";
 import { noteOwnPort } from "./own-ports";
@@ -42,6 +42,15 @@ function describeFailedStart(error: unknown): string {
   return `无法使用数据文件夹：${diskReason(error)}。请处理后重新启动，已有的数据没有改动。${path ? `\n${path}` : ""}`;
 }
 
+/** Not before: whoever starts Riziro while the one before still ends must get this version too. */
+function noteTrial(installation: Installation): void {
+  try {
+    installation.choose(onTrial(installation.choice(), version));
+  } catch (error) {
+    console.warn("[更新] 无法记录试运行:", error);
+  }
+}
+
 /** They are built into a file of their own, so that the browser does not wait for them however many there are. */
 const loadFeatures = () => import("./app");
 
@@ -51,6 +60,7 @@ async function runOn(ground: Ground, adjust: (host: Host) => void): Promise<void
   const devtoolsPort = portFrom(process.env.RIZIRO_DEVTOOLS_PORT);
   if (devtoolsPort) noteOwnPort(devtoolsPort);
   const installation = installationOf(join(import.meta.dirname, ".."));
+  if (installation && isOnTrial()) noteTrial(installation);
   const desktop = await startChromiumDesktop({
     profileDirectory: ground.layout.browserProfileDir,
     browserPath: browser.path,

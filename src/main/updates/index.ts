@@ -132,7 +132,7 @@ export function createUpdates(ports: UpdatesPorts): Updates {
   function prove(): void {
     if (!installation || !hasShownWindow) return;
     const choice = installation.choice();
-    if (choice.failed === version) installation.choose(proven(choice, version));
+    if (choice.failed === version || choice.next === version) installation.choose(proven(choice, version));
   }
 
   async function install({ window }: PageRequest): Promise<void> {
@@ -160,7 +160,7 @@ export function createUpdates(ports: UpdatesPorts): Updates {
     if (isEnding() || !(await ports.mayStopWork(window)) || isEnding()) return;
     recordEvent("update.install-start", { version: next });
     choosing = choose;
-    const start = () => startAgain(installed, next);
+    const start = () => startAgain(installed);
     process.once("exit", start);
     const patience = setTimeout(() => {
       if (!isEnding()) return;
@@ -248,9 +248,7 @@ function statusOf(release: PublishedRelease | null, version: string, releasePage
   };
 }
 
-function startAgain({ choice, starter }: Installation, next: string): void {
-  // Somebody has started Riziro while it ended, and the new version is on its way.
-  if (choice().failed === next) return;
+function startAgain({ starter }: Installation): void {
   const isWindows = process.platform === "win32";
   const command = isWindows ? `"${starter}"` : starter;
   spawn(command, { detached: true, stdio: "inherit", shell: isWindows, windowsHide: true }).unref();

@@ -25,17 +25,15 @@ if (args[0] === BACK_ARGUMENT) {
   goBack();
 }
 const before = installation.choice();
-if (before.next && note(onTrial(before, before.next))) await tryOut(before.next);
+if (before.next) await tryOut(before.next);
 become(installation.choice().current);
 
 /** A disk that takes nothing is no reason not to start. */
-function note(choice: VersionChoice): boolean {
+function note(choice: VersionChoice): void {
   try {
     installation.choose(choice);
-    return true;
   } catch (error) {
     console.error(error);
-    return false;
   }
 }
 
@@ -80,12 +78,15 @@ async function tryOut(version: string): Promise<void> {
     child.once("close", (exitCode) => resolve(exitCode ?? 1));
   });
   clearTimeout(patience);
-  // Otherwise the person has gone back meanwhile.
-  const isUndecided = installation.choice().failed === version;
-  if (news === "handed-over" && isUndecided) note(before);
+  if (news) process.exit(code);
+  const { next, failed } = installation.choice();
   // Closed before it was seen: the person was quick, or there was nothing to see.
-  if (!news && code === 0 && isUndecided && !before.isLastTry) note({ ...before, isLastTry: true });
-  if (news || code === 0) process.exit(code);
+  const isTriedAgain = code === 0 && !before.isLastTry;
+  // Otherwise the person has gone back meanwhile.
+  if (next === version || failed === version) {
+    note(isTriedAgain ? { ...before, isLastTry: true } : onTrial(before, version));
+  }
+  if (code === 0) process.exit();
   console.error(`v${version} 没有能够启动，改为启动 v${before.current}。`);
 }
 

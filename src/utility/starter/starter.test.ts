@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { openInstallation, type TrialNews } from "@riziro/session-store/installation";
 import { build } from "esbuild";
-import { afterAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeEach, expect, test, vi } from "vitest";
 import { starterBundle } from "../../../tools/build/bundles.mjs";
 
 const folder = mkdtempSync(join(tmpdir(), "riziro-starter-"));
@@ -25,6 +25,9 @@ function install(version: string, program = "", dataFormat = 1): void {
 
 /** As `tellStarter` does, without the disk: it may be full. */
 const tells = (news: TrialNews) => `process.send?.("${news}", () => process.disconnect());`;
+
+/** As the host does once it has the data folder. */
+const beginsTrial = `require("node:fs").writeFileSync(${JSON.stringify(join(folder, "version.json"))}, '{"current":"1.0.0","failed":"1.1.0"}');`;
 
 function start(...args: string[]): { child: ChildProcess; output: Promise<string> } {
   const child = spawn(process.execPath, [starter, ...args], { stdio: ["pipe", "pipe", "ignore"] });
@@ -51,9 +54,9 @@ test("a version that shows its window stays, also when it ends badly later; one 
 });
 
 test("after a kill in the middle the old version starts", async () => {
-  install("1.1.0", "setTimeout(() => {}, 3000)");
+  install("1.1.0", `${beginsTrial} setTimeout(() => {}, 3000);`);
   const { child } = start();
-  await once(child.stdout!, "data");
+  await vi.waitFor(() => expect(installation.choice().failed).toBe("1.1.0"), 10_000);
   const ended = once(child, "exit");
   child.kill("SIGKILL");
   await ended;
@@ -68,12 +71,13 @@ test("one that was closed before anybody saw it is tried once more; one that fou
   expect([await start().output, await start().output, await start().output]).toEqual(["1.1.0", "1.1.0", "1.0.0"]);
 });
 
-test("where the disk takes nothing, the old version starts", async () => {
-  install("1.1.0");
+test("where the disk takes nothing, the old version starts all the same", async () => {
+  install("1.1.0", "process.exit(1)");
   const fullDisk = spawn("sh", ["-c", 'trap "" 25; ulimit -f 0; exec "$0" "$1"', process.execPath, starter]);
-  const [text] = (await once(fullDisk.stdout, "data")) as [Buffer];
-  expect(String(text)).toBe("1.0.0\n");
-  expect(installation.choice().next).toBe("1.1.0");
+  let text = "";
+  fullDisk.stdout.on("data", (piece) => (text += String(piece)));
+  await once(fullDisk, "close");
+  expect(text).toBe("1.1.0\n1.0.0\n");
 });
 
 test("the person can go back to the version before, if that can read the data", async () => {
@@ -90,9 +94,9 @@ test.each([
   ["has shown its window", tells("window-seen")],
   ["is still on trial", ""],
 ])("going back holds when the new version, which %s, ends after it", async (_, program) => {
-  install("1.1.0", `${program} process.stdin.once("data", () => process.exit(0));`);
+  install("1.1.0", `${beginsTrial} ${program} process.stdin.once("data", () => process.exit(0));`);
   const { child, output } = start();
-  await once(child.stdout!, "data");
+  await vi.waitFor(() => expect(installation.choice().failed).toBe("1.1.0"), 10_000);
   expect(await start("--previous").output).toMatch(/1\.0\.0$/);
   child.stdin!.write("end");
   await output;

@@ -83,7 +83,7 @@ const withPrevious = ({ current, previous }: VersionChoice): VersionChoice => ({
 /** The person wants it. */
 export const toTry = (choice: VersionChoice, next: string): VersionChoice => ({ ...withPrevious(choice), next });
 
-/** Before it runs, so that the one before begins again whatever comes between. */
+/** As soon as it has the data folder to itself, so that the one before begins again whatever comes between. */
 export const onTrial = (choice: VersionChoice, version: string): VersionChoice => ({
   ...withPrevious(choice),
   failed: version,
