@@ -40,8 +40,8 @@ export async function installRelease(): Promise<InstalledRelease> {
     async offer(version, { notes = "", isBroken = false } = {}) {
       const place = path.join(folder, version);
       const program = await stageProgram(place, version);
+      renumber(place, version);
       if (isBroken) breakFeatures(place);
-      else renumber(place, version);
       const others = installed.parts.filter(({ entries }) => !entries.includes("dist"));
       const release: Release = { ...installed, version, notes, parts: [...others, program] };
       await writeFeed(feed, place, release, key, ({ id }) => id === program.id);
