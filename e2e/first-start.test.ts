@@ -28,7 +28,7 @@ test("a newcomer is welcomed once, led through the window, and finds a first con
     if ((await next.count()) === 0) break;
     await page.keyboard.press("Enter");
   }
-  expect(titles).toEqual(["Agent 和 Chat", "新建会话", "把事情交代清楚", "设置", "从别的程序回来", "就这些"]);
+  expect(titles).toEqual(["Agent 和 Chat", "一件事一个会话", "把事情交代清楚", "设置", "从别的程序回来", "就这些"]);
   // Who has not said yes there keeps the keys of all programs.
   expect(first.log()).toContain("跳过注册: show-main-window 未启用");
   await page.keyboard.press("Enter");

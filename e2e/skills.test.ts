@@ -38,7 +38,7 @@ test("a Skill made for another agent is imported, edited, switched off and made 
   await sheet.getByRole("button", { name: "名称和描述" }).click();
   await page.getByRole("textbox", { name: "描述" }).fill("Use when: 写周报 # 每周五");
   await page.getByRole("button", { name: "保存", exact: true }).last().click();
-  await sheet.getByText("Use when: 写周报 # 每周五").waitFor();
+  await sheet.getByText("适用于：写周报 # 每周五").waitFor();
   expect(readFileSync(path.join(skills, "SKILL.md"), "utf8")).toBe(
     "---\nname: 周报\ndescription: 'Use when: 写周报 # 每周五'\n---\n# 用法\n",
   );
