@@ -4,12 +4,12 @@
  * (`service/visit.ts`). Then it hears what agents tell (`events`) and sends commands (`commands/table.ts`).
  */
 import type { PageMessages } from "@riziro/desktop";
+import { isSameSecret } from "@riziro/desktop/network";
 import { createKeyedQueue } from "@riziro/session-store/work";
 import type { RemoteServiceStatus } from "@riziro/shared/messages";
 import { buildPairingPayloadV2, buildPairingPayloadV3 } from "@riziro/shared/phone";
 import { openIdentity } from "./access/identity";
 import { createPairingCodes } from "./access/pairing-codes";
-import { isSameSecret } from "./access/same-secret";
 import { loadToken } from "./access/token";
 import { createTlsIdentityStore, type TlsIdentity } from "./certificates/tls-identity";
 import { createCommands } from "./commands";

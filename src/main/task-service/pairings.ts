@@ -1,5 +1,6 @@
 /** The programs that the person has let in. Of each token only the hash is kept. */
-import { createHash, randomBytes, randomUUID } from "node:crypto";
+import { randomBytes, randomUUID } from "node:crypto";
+import { hashOfSecret } from "@riziro/desktop/network";
 import { createJsonDocument } from "@riziro/session-store/files";
 import type { TaskClient } from "@riziro/shared/messages";
 import { toSlugKey } from "@riziro/shared/paths";
@@ -18,7 +19,6 @@ const storedSchema = z.array(
 );
 
 const MOST_NAME_CHARACTERS = 40;
-const hashOf = (token: string) => createHash("sha256").update(token).digest("hex");
 
 export type Pairings = ReturnType<typeof openPairings>;
 
@@ -37,7 +37,7 @@ export function openPairings(path: string, ownId: string) {
 
     /** Undefined for a token that nobody has, or has any more. */
     authenticate(token: string): Caller | undefined {
-      const tokenHash = hashOf(token);
+      const tokenHash = hashOfSecret(token);
       const found = pairings().find((pairing) => pairing.tokenHash === tokenHash);
       return found && { agentId: found.name, pairingId: found.id, trust: "paired-local-agent", grants: found.grants };
     },
@@ -61,7 +61,7 @@ export function openPairings(path: string, ownId: string) {
         {
           id: randomUUID(),
           name,
-          tokenHash: hashOf(token),
+          tokenHash: hashOfSecret(token),
           grants: [...CLIENT_CAPABILITIES],
           pairedAt: Date.now(),
         },

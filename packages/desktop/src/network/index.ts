@@ -12,4 +12,5 @@ export { askService, type ServiceAnswer } from "./ask-service";
 export { isNameOfThisMachine, isOnThisMachine } from "./this-machine";
 export { parseHttpUrl } from "./public-address";
 export { createStrangers } from "./strangers";
+export { hashOfSecret, hasHash, isSameSecret } from "./same-secret";
 export { fetchPicture, fetchPictureFile } from "./remote-picture";

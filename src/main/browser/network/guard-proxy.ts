@@ -2,7 +2,7 @@
  * The only way out for the pages of the web: a proxy on this machine that goes nowhere unchecked. It serves our browser
  * alone, since it also shows the person's proxy their password.
  */
-import { randomBytes, timingSafeEqual } from "node:crypto";
+import { randomBytes } from "node:crypto";
 import {
   Agent,
   createServer,
@@ -14,7 +14,7 @@ import {
 import type { AddressInfo } from "node:net";
 import { pipeline, type Duplex } from "node:stream";
 import type { ProxyLogin } from "@riziro/desktop";
-import { createStrangers } from "@riziro/desktop/network";
+import { createStrangers, isSameSecret } from "@riziro/desktop/network";
 import { readFirstWords } from "./first-words";
 import {
   authorizationFor,
@@ -72,12 +72,11 @@ export async function startGuardProxy(ports: GuardProxyPorts): Promise<GuardProx
   };
 
   const login = { username: "riziro", password: randomBytes(32).toString("hex") };
-  const proof = Buffer.from(basicAuthorization(login));
+  const proof = basicAuthorization(login);
   const strangers = createStrangers();
 
   function isFromOurs({ headers, socket }: IncomingMessage): boolean {
-    const shown = Buffer.from(headers["proxy-authorization"] ?? "");
-    if (shown.length !== proof.length || !timingSafeEqual(shown, proof)) return false;
+    if (!isSameSecret(headers["proxy-authorization"] ?? "", proof)) return false;
     strangers.trust(socket);
     return true;
   }

@@ -1,11 +1,11 @@
 /** As which desktop phones know this one, and which phones it knows. Of a phone's credential only the hash is kept. */
 import { randomBytes, randomUUID } from "node:crypto";
 import { hostname } from "node:os";
+import { hashOfSecret, hasHash } from "@riziro/desktop/network";
 import { createJsonDocument } from "@riziro/session-store/files";
 import type { PublicEndpoint, RemoteBinding } from "@riziro/shared/messages";
 import type { PairedPhone } from "@riziro/shared/phone";
 import * as z from "zod";
-import { hasHash, hashOf } from "./same-secret";
 
 const INVALID = "设备身份文件无效";
 const MOST_NAME_CHARACTERS = 60;
@@ -68,7 +68,7 @@ export function openIdentity(path: string) {
         id: bindingId,
         name: nameOf(given),
         createdAt: Date.now(),
-        credentialHash: hashOf(credential),
+        credentialHash: hashOfSecret(credential),
       };
       store({ ...read(), bindings: [...read().bindings, binding] });
       return { bindingId, credential };

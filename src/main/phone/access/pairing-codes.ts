@@ -1,7 +1,7 @@
 /** The one code that lets a new phone in: it counts once and briefly. Beside it, who was turned away lately. */
 import { createHash, randomBytes } from "node:crypto";
+import { hashOfSecret, hasHash } from "@riziro/desktop/network";
 import type { PairingAuditEntry } from "@riziro/shared/messages";
-import { hasHash, hashOf } from "./same-secret";
 
 export const CODE_LIFE_MS = 120_000;
 const MOST_ATTEMPTS = 5;
@@ -44,7 +44,7 @@ export function createPairingCodes() {
     refresh(): { code: string; expiresAt: number } {
       const code = randomBytes(32).toString("hex");
       const expiresAt = Date.now() + CODE_LIFE_MS;
-      active = { codeHash: hashOf(code), expiresAt };
+      active = { codeHash: hashOfSecret(code), expiresAt };
       return { code, expiresAt };
     },
     revoke: () => void (active = undefined),

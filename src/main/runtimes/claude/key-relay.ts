@@ -3,14 +3,14 @@
  * memory, its records. It is therefore never given the channel's key. It asks the model through this relay, with a
  * pass that is worth nothing after the turn, and the key is put in here.
  */
-import { randomBytes, timingSafeEqual } from "node:crypto";
+import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { buffer } from "node:stream/consumers";
 import { pipeline } from "node:stream/promises";
 import type { RunCredentials } from "@riziro/agent-core/contract";
-import { createHttpClient, createStrangers, HttpFailure } from "@riziro/desktop/network";
+import { createHttpClient, createStrangers, HttpFailure, isSameSecret } from "@riziro/desktop/network";
 import {
   anthropicRequestHeaders,
   normalizeAnthropicBaseUrl,
@@ -43,14 +43,13 @@ export async function openKeyRelay(credentials: RunCredentials, productVersion: 
   const root = normalizeAnthropicBaseUrl(baseUrl || PROVIDER_DIRECTORY.anthropic.baseUrl);
   const ownHeaders = credentialHeaders(credentials, productVersion);
   const http = createHttpClient({ proxyUrl: async () => proxyUrl, userAgent: productUserAgent(productVersion) });
-  const pass = Buffer.from(randomBytes(24).toString("hex"));
+  const pass = randomBytes(24).toString("hex");
   const strangers = createStrangers();
   let lastFailure: HttpFailure | undefined;
   let refusalsInARow = 0;
 
   async function relay(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const shown = Buffer.from(String(request.headers["x-api-key"]));
-    if (shown.length !== pass.length || !timingSafeEqual(shown, pass)) return void response.writeHead(401).end();
+    if (!isSameSecret(String(request.headers["x-api-key"]), pass)) return void response.writeHead(401).end();
     strangers.trust(request.socket);
     if (request.method !== "POST" || !MODEL_REQUEST.test(request.url ?? "")) return void response.writeHead(404).end();
 
@@ -89,7 +88,7 @@ export async function openKeyRelay(credentials: RunCredentials, productVersion: 
 
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
-    pass: pass.toString(),
+    pass,
     lastFailure: () => lastFailure,
     refusalsInARow: () => refusalsInARow,
     close() {

@@ -2,12 +2,12 @@
  * A way into a development build for a developer's own scripts: HTTP on this machine's loopback only, with a new token
  * at every start. Port and token stand in a file that only the user can read.
  */
-import { randomBytes, timingSafeEqual } from "node:crypto";
+import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import { createStrangers } from "@riziro/desktop/network";
+import { createStrangers, isSameSecret } from "@riziro/desktop/network";
 import { atomicWriteFile } from "@riziro/session-store/files";
 
 /** Answers by method and path, for example "GET /health". What one throws is the text of a refusal. */
@@ -32,7 +32,7 @@ export async function startDebugChannel({ configDir, routes }: DebugChannelPorts
   server.on("connection", strangers.arrive);
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    if (!isSame(request.headers["x-riziro-debug-token"], token)) {
+    if (!isSameSecret(String(request.headers["x-riziro-debug-token"]), token)) {
       return send(response, 401, { ok: false, error: "token 无效" });
     }
     strangers.trust(request.socket);
@@ -69,11 +69,6 @@ export async function startDebugChannel({ configDir, routes }: DebugChannelPorts
       server.closeAllConnections();
     },
   };
-}
-
-function isSame(sent: unknown, token: string): boolean {
-  const [left, right] = [Buffer.from(String(sent)), Buffer.from(token)];
-  return left.length === right.length && timingSafeEqual(left, right);
 }
 
 function send(response: ServerResponse, status: number, body: object): void {

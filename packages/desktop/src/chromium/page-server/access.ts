@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import type { IncomingHttpHeaders } from "node:http";
-import { appHost, appOrigin, isSameSecret } from "./addresses";
+import { isSameSecret } from "../../network/same-secret";
+import { appHost, appOrigin } from "./addresses";
 
 const cookieName = "riziro";
 

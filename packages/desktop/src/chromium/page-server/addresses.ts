@@ -1,4 +1,5 @@
-import { createHmac, timingSafeEqual } from "node:crypto";
+import { createHmac } from "node:crypto";
+import { isSameSecret } from "../../network/same-secret";
 import type { PageScheme, PageSchemes } from "../../runtime";
 
 /** Where pages find us: names that browsers resolve to this machine, never to a real host. */
@@ -52,11 +53,6 @@ export function createAddresses(key: string): Addresses {
       return isSameSecret(proof, proofOf(place)) ? place : undefined;
     },
   };
-}
-
-export function isSameSecret(given: string, secret: string): boolean {
-  const [a, b] = [Buffer.from(given), Buffer.from(secret)];
-  return a.length === b.length && timingSafeEqual(a, b);
 }
 
 // Host names know lower-case letters, digits and hyphens, 63 to a label. Any other text is written in hexadecimal.

@@ -6,11 +6,12 @@ import { linePath, lineProtocol, parcelPath, synchronousPath, ticketHeader } fro
 import { viewPath, viewProtocol } from "@riziro/shared/web-view";
 import { WebSocketServer, type WebSocket } from "ws";
 import { createMessageRegistry } from "../../messages";
+import { isSameSecret } from "../../network/same-secret";
 import { createStrangers } from "../../network/strangers";
 import type { PageMessages, PageScheme } from "../../runtime";
 import { createAppAccess } from "./access";
 import { readAddressKey } from "./address-key";
-import { appHost, createAddresses, isSameSecret, startAddress } from "./addresses";
+import { appHost, createAddresses, startAddress } from "./addresses";
 import type { PageServer, PageServerPorts } from "./contract";
 import { refuse, respond, type SchemeServer } from "./scheme-response";
 import { createViewTickets } from "./view-tickets";

@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import type { WebSocket } from "ws";
-import { isSameSecret } from "./addresses";
+import { isSameSecret } from "../../network/same-secret";
 import type { PageServer } from "./contract";
 
 /** Who may show what over a WebSocket of its own. */
