@@ -3,13 +3,11 @@
  * address changes, and nothing but the person's own order replaces it.
  */
 import { X509Certificate, createPrivateKey } from "node:crypto";
-import { chmodSync, existsSync, lstatSync, mkdirSync, readFileSync } from "node:fs";
 import { isIP } from "node:net";
-import { join } from "node:path";
-import { atomicWriteFileSync } from "@riziro/session-store/files";
+import { createCertificate, createKey, hasOurKind, isValidAt, pinOf, SERVER_AUTH } from "@riziro/desktop/certificates";
 import { KeychainWaiting, type SecretBox } from "@riziro/session-store/secrets";
 import * as z from "zod";
-import { createCertificate, createKey, pinOf, SERVER_AUTH } from "./certificate";
+import { createKeyFile } from "./key-file";
 
 export interface TlsIdentity {
   /** PEM, both. */
@@ -29,16 +27,12 @@ const stored = z.object({
 export type TlsIdentityStore = ReturnType<typeof createTlsIdentityStore>;
 
 export function createTlsIdentityStore(directory: string, { encryptToken, decryptToken }: SecretBox) {
-  const path = join(directory, "identity.json");
-  const mark = join(directory, "initialized");
+  const refusals = { lost: "TLS 身份缺失，请显式轮换并重新扫码", open: "TLS 身份文件权限无效" };
+  const file = createKeyFile({ directory, name: "identity.json", refusals });
 
   function read(): z.infer<typeof stored> | undefined {
-    if (!existsSync(path)) {
-      if (existsSync(mark)) throw new Error("TLS 身份缺失，请显式轮换并重新扫码");
-      return undefined;
-    }
-    assertPrivateFile(path, "TLS 身份文件权限无效");
-    return explained(() => stored.parse(JSON.parse(readFileSync(path, "utf8"))));
+    const text = file.read();
+    return text === undefined ? undefined : explained(() => stored.parse(JSON.parse(text)));
   }
   /** Null when there has never been one. */
   function load(): TlsIdentity | null {
@@ -76,10 +70,7 @@ export function createTlsIdentityStore(directory: string, { encryptToken, decryp
     const addresses = [...new Set([publicIp, "127.0.0.1", "::1"])];
     const cert = createCertificate({ commonName: "Riziro Remote", days: 365, key, addresses });
     const identity = checkTlsIdentity({ cert, key, publicIp });
-    const encryptedKey = encryptToken(key);
-    makePrivateFolder(directory);
-    atomicWriteFileSync(mark, "1", 0o600);
-    atomicWriteFileSync(path, JSON.stringify({ version: 1, cert, encryptedKey, publicIp }), 0o600);
+    file.write({ version: 1, cert, encryptedKey: encryptToken(key), publicIp });
     return identity;
   }
 }
@@ -95,29 +86,16 @@ function explained<Value>(work: () => Value): Value {
 export function checkTlsIdentity(given: Omit<TlsIdentity, "pin">, now = Date.now()): TlsIdentity {
   const { cert, key, publicIp } = given;
   const certificate = new X509Certificate(cert);
-  const { publicKey, ca, validFromDate, validToDate, keyUsage } = certificate;
+  const { publicKey, ca, keyUsage } = certificate;
   const isSound =
     isIP(publicIp) !== 0 &&
     !ca &&
     certificate.verify(publicKey) &&
     certificate.checkPrivateKey(createPrivateKey(key)) &&
-    validFromDate.getTime() <= now &&
-    now < validToDate.getTime() &&
+    isValidAt(certificate, now) &&
     certificate.checkIP(publicIp) !== undefined &&
     keyUsage?.includes(SERVER_AUTH) &&
-    publicKey.asymmetricKeyDetails?.namedCurve === "prime256v1";
+    hasOurKind(certificate);
   if (!isSound) throw new Error("TLS 身份损坏、过期或用途不符；请显式轮换并重新扫码");
   return { cert, key, publicIp, pin: pinOf(cert) };
-}
-
-export function makePrivateFolder(directory: string): void {
-  mkdirSync(directory, { recursive: true, mode: 0o700 });
-  if (process.platform !== "win32") chmodSync(directory, 0o700);
-}
-
-/** A key that others could read, or that a link leads away to, is nobody's proof. */
-export function assertPrivateFile(path: string, refusal: string): void {
-  const found = lstatSync(path);
-  const isOpen = process.platform !== "win32" && (found.mode & 0o077) !== 0;
-  if (!found.isFile() || isOpen) throw new Error(refusal);
 }

@@ -1,13 +1,13 @@
 /** The small authority with which the tunnel program knows the person's server, and the server's own certificate. */
 import { createPrivateKey, X509Certificate } from "node:crypto";
-import { existsSync, readFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { isIP } from "node:net";
 import { join } from "node:path";
+import { createCertificate, createKey, hasOurKind, isValidAt, SERVER_AUTH } from "@riziro/desktop/certificates";
 import { atomicWriteFileSync } from "@riziro/session-store/files";
 import type { SecretBox } from "@riziro/session-store/secrets";
 import * as z from "zod";
-import { createCertificate, createKey, SERVER_AUTH } from "../certificates/certificate";
-import { assertPrivateFile, makePrivateFolder } from "../certificates/tls-identity";
+import { createKeyFile } from "../certificates/key-file";
 
 const AUTHORITY = "Riziro FRP Control CA";
 
@@ -32,18 +32,15 @@ const stored = z.object({
 const normalized = (address: string) => address.trim().toLowerCase();
 
 export function createControlIdentity(directory: string, { encryptToken, decryptToken }: SecretBox) {
-  const path = join(directory, "control.json");
-  const mark = join(directory, "initialized");
+  const refusals = { lost: "FRP 控制身份缺失，请重新生成配置", open: "FRP 控制身份文件权限无效" };
+  const file = createKeyFile({ directory, name: "control.json", refusals });
   const caCertPath = join(directory, "ca.crt");
 
   function load(): ControlMaterial | null {
-    if (!existsSync(path)) {
-      if (existsSync(mark)) throw new Error("FRP 控制身份缺失，请重新生成配置");
-      return null;
-    }
-    assertPrivateFile(path, "FRP 控制身份文件权限无效");
+    const text = file.read();
+    if (text === undefined) return null;
     try {
-      const { serverAddr, caCert, serverCert, ...keys } = stored.parse(JSON.parse(readFileSync(path, "utf8")));
+      const { serverAddr, caCert, serverCert, ...keys } = stored.parse(JSON.parse(text));
       const caKey = decryptToken(keys.encryptedCaKey);
       const serverKey = decryptToken(keys.encryptedServerKey);
       const material = { serverAddr, caCert, caKey, serverCert, serverKey };
@@ -57,7 +54,7 @@ export function createControlIdentity(directory: string, { encryptToken, decrypt
 
   return {
     caCertPath,
-    hasMaterial: () => existsSync(path),
+    hasMaterial: file.exists,
     load,
     /** Another address only takes another certificate; `force` replaces the authority too. */
     ensure(given: string, force = false): ControlMaterial {
@@ -77,10 +74,8 @@ export function createControlIdentity(directory: string, { encryptToken, decrypt
       const material = { serverAddr, caCert, caKey, serverCert, serverKey };
       checkControlMaterial(material);
       const keys = { encryptedCaKey: encryptToken(caKey), encryptedServerKey: encryptToken(serverKey) };
-      makePrivateFolder(directory);
       atomicWriteFileSync(caCertPath, caCert, 0o600);
-      atomicWriteFileSync(mark, "1", 0o600);
-      atomicWriteFileSync(path, JSON.stringify({ version: 1, serverAddr, caCert, serverCert, ...keys }), 0o600);
+      file.write({ version: 1, serverAddr, caCert, serverCert, ...keys });
       return material;
     },
   };
@@ -93,7 +88,7 @@ export function checkControlMaterial(material: ControlMaterial, now = Date.now()
   const ca = parsed(material.caCert, "FRP 控制 CA 损坏");
   require(ca.ca, "FRP 控制 CA 不是 CA 证书");
   require(ca.checkPrivateKey(createPrivateKey(material.caKey)), "FRP 控制 CA 私钥不匹配");
-  require(isOnCurve(ca), "FRP 控制 CA 密钥类型无效");
+  require(hasOurKind(ca), "FRP 控制 CA 密钥类型无效");
   require(isValidAt(ca, now), "FRP 控制 CA 已过期");
 
   const server = parsed(material.serverCert, "FRP server 证书损坏");
@@ -101,17 +96,13 @@ export function checkControlMaterial(material: ControlMaterial, now = Date.now()
   require(server.checkPrivateKey(createPrivateKey(material.serverKey)), "FRP server 私钥不匹配");
   require(server.verify(ca.publicKey), "FRP server 证书不是由本地控制 CA 签发");
   require(server.keyUsage?.includes(SERVER_AUTH), "FRP server 证书用途不是 serverAuth");
-  require(isOnCurve(server), "FRP server 证书 密钥类型无效");
+  require(hasOurKind(server), "FRP server 证书 密钥类型无效");
   require(isValidAt(server, now), "FRP server 证书已过期");
   const address = normalized(material.serverAddr);
   require(server.subjectAltName?.split(", ").length === 1, "FRP server 证书 SAN 必须唯一匹配服务器地址");
   if (isIP(address)) require(server.checkIP(address), "FRP server 证书 IP SAN 与服务器地址不匹配");
   else require(server.checkHost(address, { subject: "never" }), "FRP server 证书 DNS SAN 与服务器地址不匹配");
 }
-
-const isOnCurve = ({ publicKey }: X509Certificate) => publicKey.asymmetricKeyDetails?.namedCurve === "prime256v1";
-const isValidAt = ({ validFromDate, validToDate }: X509Certificate, now: number) =>
-  validFromDate.getTime() <= now && now < validToDate.getTime();
 
 function parsed(certificate: string, refusal: string): X509Certificate {
   try {

@@ -1,4 +1,4 @@
-/** Certificates of our own: for keys that phones and programs know by sight, so no authority has to vouch for them. */
+/** Certificates of our own: for keys that others know by sight, so no authority has to vouch for them. */
 import { createHash, createPublicKey, generateKeyPairSync, randomBytes, sign, X509Certificate } from "node:crypto";
 import { isIP, SocketAddress } from "node:net";
 import { bits, integer, objectId, octets, sequence, set, tagged, time, truth, utf8 } from "./der";
@@ -78,8 +78,15 @@ function addressBytes(address: string): Buffer {
   return Buffer.from(all.map((group) => group.padStart(4, "0")).join(""), "hex");
 }
 
-/** By this a phone recognises the key, whatever certificate it comes in. */
-export function pinOf(certificate: string): string {
+/** Of the kind that `createKey` makes. */
+export const hasOurKind = ({ publicKey }: X509Certificate): boolean =>
+  publicKey.asymmetricKeyDetails?.namedCurve === "prime256v1";
+
+export const isValidAt = ({ validFromDate, validToDate }: X509Certificate, now: number): boolean =>
+  validFromDate.getTime() <= now && now < validToDate.getTime();
+
+/** By this others recognise the key, whatever certificate it comes in. */
+export function pinOf(certificate: string | Uint8Array): string {
   const key = new X509Certificate(certificate).publicKey.export({ type: "spki", format: "der" });
   return `sha256/${createHash("sha256").update(key).digest("base64")}`;
 }
