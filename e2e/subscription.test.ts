@@ -1,4 +1,3 @@
-import { spawnSync } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
@@ -10,7 +9,7 @@ import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
 import { until } from "./frame/until";
 
-const canStandIn = process.platform === "linux" && spawnSync("openssl", ["version"]).status === 0;
+const canStandIn = process.platform === "linux";
 
 test.runIf(canStandIn)("a ChatGPT subscription is signed in, works, suggests, and is left", async ({ startAgent }) => {
   const models = await startModelProvider({ key: "sk-service" });

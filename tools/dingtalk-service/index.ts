@@ -3,11 +3,10 @@
  * acknowledged, addresses for answers, and pictures behind a token.
  */
 import { randomUUID } from "node:crypto";
-import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
+import type { IncomingMessage, ServerResponse } from "node:http";
 import { text } from "node:stream/consumers";
 import { WebSocketServer, type WebSocket } from "ws";
-import { sendJson } from "../model-provider/behaviours";
+import { sendJson, startLoopbackServer } from "../testing/loopback-server";
 
 const ROBOT_MESSAGES = "/v1.0/im/bot/messages/get";
 
@@ -42,15 +41,9 @@ export async function startDingTalkService({ clientId, clientSecret }: { clientI
   let drops = false;
   let openings = 0;
 
-  const server = createServer((request, response) => {
-    answer(request, response).catch(() =>
-      sendJson(response, 400, { code: "invalidParameter", message: "bad request" }),
-    );
-  });
+  const explain = () => ({ code: "invalidParameter", message: "bad request" });
+  const { host, url, server, close } = await startLoopbackServer(answer, { explain });
   const sockets = new WebSocketServer({ noServer: true, autoPong: false });
-  await new Promise<void>((resolve, reject) => server.once("error", reject).listen(0, "127.0.0.1", resolve));
-  const host = `127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const url = `http://${host}`;
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { pathname, searchParams } = new URL(request.url ?? "", url);
@@ -191,10 +184,6 @@ export async function startDingTalkService({ clientId, clientSecret }: { clientI
     ping: () => system("ping"),
     /** The lines stay open, and nothing comes over them. */
     setSilent: (next: boolean) => void (isSilent = next),
-    async close(): Promise<void> {
-      for (const { socket } of lines) socket.terminate();
-      server.closeAllConnections();
-      await new Promise((resolve) => server.close(resolve));
-    },
+    close,
   };
 }

@@ -3,12 +3,11 @@
  * cards that are written anew in their place, groups with their people, and apps that are made by scanning a code.
  */
 import { randomUUID } from "node:crypto";
-import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
+import type { IncomingMessage, ServerResponse } from "node:http";
 import { text as readText } from "node:stream/consumers";
 import { WebSocketServer, type WebSocket } from "ws";
 import { readFrame, written } from "../../src/main/bridges/feishu/frames";
-import { sendJson } from "../model-provider/behaviours";
+import { sendJson, startLoopbackServer } from "../testing/loopback-server";
 
 type Fields = Record<string, unknown>;
 
@@ -66,15 +65,9 @@ export async function startFeishuService(app: { appId: string; appSecret: string
   let cardFailures = 0;
   let isSilent = false;
 
-  const server = createServer((request, response) => {
-    answer(request, response).catch((error: unknown) =>
-      sendJson(response, 400, { code: 99992402, msg: String(error) }),
-    );
-  });
+  const explain = (error: unknown) => ({ code: 99992402, msg: String(error) });
+  const { host, url, server, close } = await startLoopbackServer(answer, { explain });
   const sockets = new WebSocketServer({ noServer: true, autoPong: false });
-  await new Promise<void>((resolve, reject) => server.once("error", reject).listen(0, "127.0.0.1", resolve));
-  const host = `127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const url = `http://${host}`;
   const clientConfig = { PingInterval: 1, ReconnectCount: -1, ReconnectInterval: 1, ReconnectNonce: 0 };
 
   function say(chatId: string, { msg_type, content, uuid }: Fields, parent?: string): Fields {
@@ -329,11 +322,7 @@ export async function startFeishuService(app: { appId: string; appSecret: string
     },
     /** The lines stay open, and nothing comes over them. */
     setSilent: (next: boolean) => void (isSilent = next),
-    async close(): Promise<void> {
-      for (const line of lines) line.terminate();
-      server.closeAllConnections();
-      await new Promise((resolve) => server.close(resolve));
-    },
+    close,
   };
 }
 

@@ -3,6 +3,7 @@
  * a web page where JSON is expected. So each client has its own, and people order by typing an address.
  */
 import type { ServerResponse } from "node:http";
+import { sendJson } from "../testing/loopback-server";
 import { answerQuestion, answerShortly } from "./conversation";
 import { readQuestion, type Question } from "./question";
 import { replyWriters } from "./reply-writers";
@@ -98,10 +99,6 @@ function pageOf({ wire, page, models }: Exchange): CatalogPage {
   const start = isBegin ? 0 : wire.name === "anthropic" ? models.findIndex(({ id }) => id === page) + 1 : Number(page);
   const end = start + PAGE_LENGTH;
   return { models: models.slice(start, end), ...(end < models.length && { next: String(end) }) };
-}
-
-export function sendJson(response: ServerResponse, status: number, body: object): void {
-  response.writeHead(status, { "content-type": "application/json" }).end(JSON.stringify(body));
 }
 
 export function sendPage(response: ServerResponse, status: number, title: string): void {

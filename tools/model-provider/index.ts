@@ -2,9 +2,9 @@
  * A model provider on this machine: it speaks the protocols of the real ones, remembers what it was asked, and
  * misbehaves on order. Tests start it in their own process, people with `npm run provider`.
  */
-import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
-import { behaviours, countTokens, sendJson, sendPage } from "./behaviours";
+import type { IncomingMessage, ServerResponse } from "node:http";
+import { sendJson, startLoopbackServer } from "../testing/loopback-server";
+import { behaviours, countTokens, sendPage } from "./behaviours";
 import { headersWithoutKeys, keysOf, pathWithoutKey, type RecordedRequest } from "./record";
 import type { Question } from "./question";
 import type { Script } from "./script";
@@ -48,11 +48,7 @@ export async function startModelProvider(options: ModelProviderOptions): Promise
   const { key, port = 0, models = MODELS, onRequest } = options;
   const requests: RecordedRequest[] = [];
   const waiting: Script[] = [];
-  const server = createServer((request, response) => void answer(request, response));
-  await new Promise<void>((resolve, reject) => {
-    server.once("error", reject).listen(port, "127.0.0.1", resolve);
-  });
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const { url, close } = await startLoopbackServer(answer, { port });
 
   function takeScript(question: Question): Script | undefined {
     const place = waiting.findIndex((script) => script.when?.(question) ?? true);
@@ -106,11 +102,7 @@ export async function startModelProvider(options: ModelProviderOptions): Promise
     requests,
     play: (...scripts) => void waiting.push(...scripts),
     forgetRequests: () => void (requests.length = 0),
-    close: () =>
-      new Promise((resolve) => {
-        server.close(() => resolve());
-        server.closeAllConnections();
-      }),
+    close,
   };
 }
 

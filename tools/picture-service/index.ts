@@ -1,10 +1,9 @@
 /** A picture service on this machine. It draws a plain picture of the asked size, and remembers what it was asked. */
-import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
+import type { IncomingMessage, ServerResponse } from "node:http";
 import { buffer } from "node:stream/consumers";
 import { setTimeout as wait } from "node:timers/promises";
-import { sendJson } from "../model-provider/behaviours";
 import { pngOf } from "../sample-files/png";
+import { sendJson, startLoopbackServer } from "../testing/loopback-server";
 
 export interface PictureServiceRequest {
   readonly method: string;
@@ -52,13 +51,8 @@ export async function startPictureService(options: PictureServiceOptions): Promi
   const operations = new Map<string, { answer: object; busy: number }>();
   let drawn = 0;
 
-  const server = createServer((request, response) => {
-    answer(request, response).catch((error: unknown) => sendJson(response, 400, { error: { message: String(error) } }));
-  });
-  await new Promise<void>((resolve, reject) => {
-    server.once("error", reject).listen(port, "127.0.0.1", resolve);
-  });
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const explain = (error: unknown) => ({ error: { message: String(error) } });
+  const { url, close } = await startLoopbackServer(answer, { port, explain });
 
   function draw({ prompt, size }: Record<string, unknown>): object {
     const [width = 1024, height = 1024] = String(size).split("x").map(Number).filter(Boolean);
@@ -106,11 +100,7 @@ export async function startPictureService(options: PictureServiceOptions): Promi
     requests,
     failures,
     drawn: () => drawn,
-    close: () =>
-      new Promise((resolve) => {
-        server.close(() => resolve());
-        server.closeAllConnections();
-      }),
+    close,
   };
 }
 

@@ -1,8 +1,8 @@
 import { createReadStream, statSync } from "node:fs";
-import { createServer, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
+import type { ServerResponse } from "node:http";
 import path from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { startLoopbackServer } from "../testing/loopback-server";
 
 export interface UpdateServer {
   url: string;
@@ -34,7 +34,7 @@ export async function startUpdateServer(folder: string): Promise<UpdateServer> {
     response.end();
   }
 
-  const server = createServer((request, response) => {
+  const { url, close } = await startLoopbackServer((request, response) => {
     const file = path.join(folder, path.normalize(decodeURIComponent(request.url ?? "/")));
     const size = statSync(file, { throwIfNoEntry: false })?.size;
     const start = Number(/^bytes=(\d+)-$/.exec(request.headers.range ?? "")?.[1] ?? 0);
@@ -44,16 +44,12 @@ export async function startUpdateServer(folder: string): Promise<UpdateServer> {
       "content-length": size - start,
       ...(start && { "content-range": `bytes ${start}-${size - 1}/${size}` }),
     });
-    void send(file, start, response);
+    return send(file, start, response);
   });
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   return {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
+    url: `${url}/`,
     requests,
     behaviour,
-    async close() {
-      server.closeAllConnections();
-      await new Promise((resolve) => server.close(resolve));
-    },
+    close,
   };
 }

@@ -1,8 +1,7 @@
 /** A search service on this machine. It finds the same few pages for every query, and remembers what it was asked. */
-import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
+import type { IncomingMessage, ServerResponse } from "node:http";
 import { text } from "node:stream/consumers";
-import { sendJson } from "../model-provider/behaviours";
+import { sendJson, startLoopbackServer } from "../testing/loopback-server";
 
 export interface FoundPage {
   title: string;
@@ -60,12 +59,8 @@ export async function startSearchService(options: {
 }): Promise<SearchService> {
   const { key, port = 0, pages = PAGES } = options;
   const requests: ServiceRequest[] = [];
-  const server = createServer((request, response) => {
-    answer(request, response).catch(() => sendJson(response, 400, { detail: { error: "Bad request" } }));
-  });
-  await new Promise<void>((resolve, reject) => {
-    server.once("error", reject).listen(port, "127.0.0.1", resolve);
-  });
+  const explain = () => ({ detail: { error: "Bad request" } });
+  const { url, close } = await startLoopbackServer(answer, { port, explain });
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { method = "", url: path = "" } = request;
@@ -92,12 +87,8 @@ export async function startSearchService(options: {
   }
 
   return {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    url,
     requests,
-    close: () =>
-      new Promise((resolve) => {
-        server.close(() => resolve());
-        server.closeAllConnections();
-      }),
+    close,
   };
 }

@@ -1,41 +1,27 @@
 /**
  * Stands in for the login, model and quota services of ChatGPT and xAI. The library knows only their real addresses, so
- * this is a proxy that ends every tunnel at itself, with a certificate that openssl makes for the occasion.
+ * this is a proxy that ends every tunnel at itself, with a certificate of its own.
  */
-import { execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { once } from "node:events";
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { request as httpRequest, type IncomingMessage, type ServerResponse } from "node:http";
-import { createServer } from "node:https";
-import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { buffer } from "node:stream/consumers";
 import { zstdDecompressSync } from "node:zlib";
+import { createCertificate, createKey } from "@riziro/desktop/certificates";
 import { startLoopbackProxy } from "../loopback-proxy";
+import { sendJson, startLoopbackServer } from "../testing/loopback-server";
 
 const HOSTS = ["auth.openai.com", "chatgpt.com", "auth.x.ai", "api.x.ai"];
 
 /** What is asked of a model goes on to this provider. */
 export async function startSubscriptionService(models: { url: string; key: string }) {
   const folder = mkdtempSync(join(tmpdir(), "riziro-subscription-"));
-  const [keyPath, certificatePath] = [join(folder, "key.pem"), join(folder, "certificate.pem")];
-  execFileSync(
-    "openssl",
-    [
-      ..."req -x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -days 2 -subj /CN=stand-in".split(" "),
-      ...[
-        "-addext",
-        `subjectAltName=${HOSTS.map((host) => `DNS:${host}`).join()}`,
-        "-keyout",
-        keyPath,
-        "-out",
-        certificatePath,
-      ],
-    ],
-    { stdio: "ignore" },
-  );
+  const key = createKey();
+  const cert = createCertificate({ commonName: "stand-in", days: 2, key, addresses: HOSTS });
+  const certificatePath = join(folder, "certificate.pem");
+  writeFileSync(certificatePath, cert);
 
   const state = {
     /** Of the tokens that are given out next. */
@@ -76,8 +62,7 @@ export async function startSubscriptionService(models: { url: string; key: strin
     const body = String(headers["content-encoding"] === "zstd" ? zstdDecompressSync(bytes) : bytes);
     const token = state.issued.findIndex(({ access }) => headers.authorization === `Bearer ${access}`);
     state.requests.push({ address: `${headers.host}${path}`, token, text: JSON.stringify(headers) + body });
-    const send = (status: number, json: object) =>
-      response.writeHead(status, { "content-type": "application/json" }).end(JSON.stringify(json));
+    const send = (status: number, json: object) => sendJson(response, status, json);
 
     if (headers.host?.startsWith("auth.")) return send(...answerLogin(path, new URLSearchParams(body)));
     if (token < 0 || state.refusesTokens) return send(401, { error: { message: "unknown token" } });
@@ -94,11 +79,8 @@ export async function startSubscriptionService(models: { url: string; key: strin
       .end(JSON.stringify({ ...(JSON.parse(body) as object), model: "riziro-small" }));
   }
 
-  const server = createServer({ key: readFileSync(keyPath), cert: readFileSync(certificatePath) }, (...exchange) => {
-    answer(...exchange).catch(() => exchange[1].destroy());
-  });
-  await once(server.listen(0, "127.0.0.1"), "listening");
-  const proxy = await startLoopbackProxy({ tunnelsTo: `127.0.0.1:${(server.address() as AddressInfo).port}` });
+  const server = await startLoopbackServer(answer, { identity: { key, cert } });
+  const proxy = await startLoopbackProxy({ tunnelsTo: server.host });
   // ChatGPT's way back has a fixed port, so each test has an address of its own for it.
   const callbackHost =
     process.platform === "linux" ? `127.7.${(process.pid >> 7) % 256}.${(process.pid % 128) + 1}` : "127.0.0.1";
@@ -115,7 +97,7 @@ export async function startSubscriptionService(models: { url: string; key: strin
     },
     close(): void {
       proxy.close();
-      server.close().closeAllConnections();
+      void server.close();
       rmSync(folder, { recursive: true });
     },
   });

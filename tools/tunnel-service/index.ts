@@ -4,12 +4,10 @@
  */
 import { createHash } from "node:crypto";
 import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { gzipSync } from "node:zlib";
-import { sendJson } from "../model-provider/behaviours";
+import { sendJson, startLoopbackServer } from "../testing/loopback-server";
 import { removeFolder } from "../testing/remove-folder";
 
 const program = (version: string) => `#!${process.execPath}
@@ -49,7 +47,7 @@ export async function startTunnelReleases(version: string, { isForged = false } 
   const root = `frp_${version}_linux_${process.arch === "x64" ? "amd64" : process.arch}`;
   const name = `${root}.tar.gz`;
   const archive = gzipSync(tarOf(`${root}/frpc`, program(version)));
-  const server = createServer(({ url = "" }, response) => {
+  const { url: address, close } = await startLoopbackServer(({ url = "" }, response) => {
     if (url.startsWith("/download/")) return void response.end(isForged ? archive.fill(0, 20, 40) : archive);
     const asset = {
       name,
@@ -60,8 +58,6 @@ export async function startTunnelReleases(version: string, { isForged = false } 
     const release = { tag_name: `v${version}`, draft: false, prerelease: false, assets: [asset] };
     sendJson(response, 200, url.startsWith("/releases/tags/") ? release : [release]);
   });
-  await new Promise<void>((resolve, reject) => server.once("error", reject).listen(0, "127.0.0.1", resolve));
-  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   /** For `RIZIRO_ADDRESSES`. */
   const addresses = join(folder, "addresses.json");
   const tunnelReleases = { list: `${address}/releases`, downloads: `${address}/download` };
@@ -70,8 +66,7 @@ export async function startTunnelReleases(version: string, { isForged = false } 
   return {
     addresses,
     async close(): Promise<void> {
-      server.closeAllConnections();
-      await new Promise((resolve) => server.close(resolve));
+      await close();
       await removeFolder(folder);
     },
   };

@@ -3,10 +3,9 @@
  * answers that belong to one, and media that lie encrypted.
  */
 import { createCipheriv, randomBytes, randomUUID } from "node:crypto";
-import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
+import type { IncomingMessage, ServerResponse } from "node:http";
 import { text } from "node:stream/consumers";
-import { sendJson } from "../model-provider/behaviours";
+import { sendJson, startLoopbackServer } from "../testing/loopback-server";
 
 const HELD_MS = 2000;
 
@@ -31,11 +30,8 @@ export async function startWeChatService() {
   let asking = 0;
   let failure: number | undefined;
 
-  const server = createServer((request, response) => {
-    answer(request, response).catch((error: unknown) => sendJson(response, 400, { errmsg: String(error) }));
-  });
-  await new Promise<void>((resolve, reject) => server.once("error", reject).listen(0, "127.0.0.1", resolve));
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const explain = (error: unknown) => ({ errmsg: String(error) });
+  const { url, close } = await startLoopbackServer(answer, { explain });
 
   function nextNews(): Promise<void> {
     const { promise, resolve } = Promise.withResolvers<void>();
@@ -153,9 +149,6 @@ export async function startWeChatService() {
       });
       tellNews();
     },
-    async close(): Promise<void> {
-      server.closeAllConnections();
-      await new Promise((resolve) => server.close(resolve));
-    },
+    close,
   };
 }

@@ -1,5 +1,4 @@
 /** Subscriptions through the real library, against a stand-in for their services. */
-import { spawnSync } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { getCACertificates, setDefaultCACertificates } from "node:tls";
@@ -9,7 +8,6 @@ import { startSubscriptionService } from "../../../tools/subscription-service";
 import { KEY, startAgentHost, until } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
-const hasOpenssl = spawnSync("openssl", ["version"]).status === 0;
 provideHome();
 
 async function start() {
@@ -56,52 +54,49 @@ async function start() {
 /** The address is the page's wish, and no place for a token. */
 const input = { name: "订阅", provider: "custom", baseUrl: "https://elsewhere.example/v1", apiKey: "", enabled: true };
 
-test.runIf(hasOpenssl)(
-  "ChatGPT: signing in, renewing once however many ask, also in mid-turn, and signing out",
-  async () => {
-    const { host, page, service, prompted, turn, everythingSaid } = await start();
-    const models = await page.call("channel:codex-models");
-    const modelId = models[0]!.id;
-    const givenUp = page.call("channel:codex-login", { ...input, models });
-    await prompted(1);
-    await expect(page.call("channel:codex-login", { ...input, models })).rejects.toThrow("Codex 登录正在进行");
-    await Promise.all([page.call("channel:codex-login-cancel"), expect(givenUp).rejects.toThrow("登录已取消")]);
+test("ChatGPT: signing in, renewing once however many ask, also in mid-turn, and signing out", async () => {
+  const { host, page, service, prompted, turn, everythingSaid } = await start();
+  const models = await page.call("channel:codex-models");
+  const modelId = models[0]!.id;
+  const givenUp = page.call("channel:codex-login", { ...input, models });
+  await prompted(1);
+  await expect(page.call("channel:codex-login", { ...input, models })).rejects.toThrow("Codex 登录正在进行");
+  await Promise.all([page.call("channel:codex-login-cancel"), expect(givenUp).rejects.toThrow("登录已取消")]);
 
-    service.lifetimeSeconds = 60;
-    const login = page.call("channel:codex-login", { ...input, models });
-    await service.agree((await prompted(2)).address);
-    const { id } = await login;
-    await page.call("channel:update", id, { baseUrl: input.baseUrl });
-    const quotas = await Promise.all([1, 2, 3].map(() => page.call("channel:get-plan-quota", id)));
-    expect(quotas[2]).toMatchObject({ planName: "ChatGPT Plus (Codex)", windows: [{ remainingPercent: 15 }, {}] });
-    expect(service.issued).toHaveLength(2);
+  service.lifetimeSeconds = 60;
+  const login = page.call("channel:codex-login", { ...input, models });
+  await service.agree((await prompted(2)).address);
+  const { id } = await login;
+  await page.call("channel:update", id, { baseUrl: input.baseUrl });
+  const quotas = await Promise.all([1, 2, 3].map(() => page.call("channel:get-plan-quota", id)));
+  expect(quotas[2]).toMatchObject({ planName: "ChatGPT Plus (Codex)", windows: [{ remainingPercent: 15 }, {}] });
+  expect(service.issued).toHaveLength(2);
 
-    await page.call("agent:update-session-openai-thinking", host.sessionId, "high");
-    await page.call("agent:update-session-codex-fast-mode", host.sessionId, true);
-    host.provider.play({ steps: [{ call: "Bash", with: { command: "ls" } }] }, { steps: [{ say: "是空的" }] });
-    expect((await turn(id, modelId)).resultErrors).toBeUndefined();
-    const asked = service.requests.filter(({ address }) => address === "chatgpt.com/backend-api/codex/responses");
-    expect(asked.map(({ token }) => token)).toEqual([3, 4]);
-    expect(asked[0]!.text).toMatch(/"reasoning":\{"effort":"high","summary":"detailed"\}.*"service_tier":"priority"/);
+  await page.call("agent:update-session-openai-thinking", host.sessionId, "high");
+  await page.call("agent:update-session-codex-fast-mode", host.sessionId, true);
+  host.provider.play({ steps: [{ call: "Bash", with: { command: "ls" } }] }, { steps: [{ say: "是空的" }] });
+  expect((await turn(id, modelId)).resultErrors).toBeUndefined();
+  const asked = service.requests.filter(({ address }) => address === "chatgpt.com/backend-api/codex/responses");
+  expect(asked.map(({ token }) => token)).toEqual([3, 4]);
+  expect(asked[0]!.text).toMatch(/"reasoning":\{"effort":"high","summary":"detailed"\}.*"service_tier":"priority"/);
 
-    service.lifetimeSeconds = 3600;
-    host.provider.play({ steps: [{ say: "查看目录" }] });
-    expect(await page.call("agent:generate-title", { userMessage: "看看目录里有什么", channelId: id, modelId })).toBe(
-      "查看目录",
-    );
-    await host.restart();
-    expect(await host.page.call("channel:get-plan-quota", id)).toMatchObject({ supported: true });
-    expect(service.requests.at(-1)!.token).toBe(5);
+  service.lifetimeSeconds = 3600;
+  host.provider.play({ steps: [{ say: "查看目录" }] });
+  expect(await page.call("agent:generate-title", { userMessage: "看看目录里有什么", channelId: id, modelId })).toBe(
+    "查看目录",
+  );
+  await host.restart();
+  expect(await host.page.call("channel:get-plan-quota", id)).toMatchObject({ supported: true });
+  expect(service.requests.at(-1)!.token).toBe(5);
 
-    await host.page.call("channel:update", id, { apiKey: null });
-    expect(await host.page.call("channel:get-plan-quota", id)).toMatchObject({ message: "无法读取渠道 API Key" });
-    const elsewhere = service.requests.filter(({ address }) => !address.startsWith("auth."));
-    expect(inspect(elsewhere, { maxStringLength: null })).not.toContain("refresh-");
-    expect(everythingSaid()).not.toMatch(/refresh-[\da-f]{8}|\.signed/);
-  },
-);
+  await host.page.call("channel:update", id, { apiKey: null });
+  expect(await host.page.call("channel:get-plan-quota", id)).toMatchObject({ message: "无法读取渠道 API Key" });
+  const elsewhere = service.requests.filter(({ address }) => !address.startsWith("auth."));
+  expect(inspect(elsewhere, { maxStringLength: null })).not.toContain("refresh-");
+  expect(everythingSaid()).not.toMatch(/refresh-[\da-f]{8}|\.signed/);
+});
 
-test.runIf(hasOpenssl)("xAI: a device code signs in, and a login that was revoked says what to do", async () => {
+test("xAI: a device code signs in, and a login that was revoked says what to do", async () => {
   const { host, page, service, prompted, turn, everythingSaid } = await start();
   const models = await page.call("channel:xai-models");
   const forgotten = page.call("channel:xai-login", { ...input, models });
