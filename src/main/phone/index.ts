@@ -3,14 +3,16 @@
  * A phone scans a code that counts once (`access`), keeps a credential of its own, and proves itself with it on every line
  * (`service/visit.ts`). Then it hears what agents tell (`events`) and sends commands (`commands/table.ts`).
  */
+import { isIPv6 } from "node:net";
 import type { PageMessages } from "@riziro/desktop";
 import { isSameSecret } from "@riziro/desktop/network";
+import { KeychainWaiting } from "@riziro/session-store/secrets";
 import { createKeyedQueue } from "@riziro/session-store/work";
 import type { RemoteServiceStatus } from "@riziro/shared/messages";
-import { buildPairingPayloadV2, buildPairingPayloadV3 } from "@riziro/shared/phone";
+import { buildPairingPayloadV2, buildPairingPayloadV3, CONNECTED_BY_HAND } from "@riziro/shared/phone";
 import { openIdentity } from "./access/identity";
 import { createPairingCodes } from "./access/pairing-codes";
-import { loadToken } from "./access/token";
+import { createTokenFile } from "./access/token";
 import { createTlsIdentityStore, type TlsIdentity } from "./certificates/tls-identity";
 import { createCommands } from "./commands";
 import { createEventFeed } from "./events";
@@ -19,17 +21,21 @@ import { addressesOf, createProfiles } from "./profile";
 import { createPublicAddress } from "./public-address";
 import { createTunnel } from "./tunnel";
 import { DEFAULT_PORT, startService, type Service } from "./service";
-import { BY_HAND, type Visits } from "./service/visit";
+import type { Visits } from "./service/visit";
 
 export type { PhonePorts } from "./ports";
 
 const OFF = "请先开启移动模式";
+const KEYCHAIN_MS = 5000;
+/** Where the port is opened too for an address of that kind. */
+const IPV6_OF: Readonly<Record<string, string>> = { "0.0.0.0": "::", "127.0.0.1": "::1" };
 
 export function createPhone(ports: PhonePorts) {
   const { layout, secrets, settings, sessions, runs, environment } = ports;
   const identity = openIdentity(layout.remoteIdentityPath);
   const codes = createPairingCodes();
   const publicAddress = createPublicAddress(identity, createTlsIdentityStore(layout.remotePublicTlsDir, secrets));
+  const tokenFile = createTokenFile(layout.remoteTokenPath, secrets);
   const events = createEventFeed();
   /** A start and a stop must not meet. */
   const shifts = createKeyedQueue();
@@ -39,6 +45,10 @@ export function createPhone(ports: PhonePorts) {
   let error: string | undefined;
   let warning: string | undefined;
   let unfollow: (() => void)[] = [];
+  let unsealing: NodeJS.Timeout | undefined;
+  let isSealed = false;
+  let hasNoIPv6 = false;
+  const deviceId = () => identity.device().deviceId;
 
   const profile = createProfiles({
     device: identity.device,
@@ -53,7 +63,7 @@ export function createPhone(ports: PhonePorts) {
     service: {
       port: () => service?.port,
       token: () => token,
-      deviceId: () => identity.device().deviceId,
+      deviceId,
       revokeCode: codes.revoke,
       openEnd(key) {
         if (!service) throw new Error(OFF);
@@ -62,34 +72,80 @@ export function createPhone(ports: PhonePorts) {
     },
   });
   const visits: Visits = {
+    deviceId,
     profile,
     events,
     record: codes.record,
     commands: createCommands(ports),
-    pair(code, name, peer) {
-      codes.consume(code, peer);
+    pair(code, name, peer, isSharedAddress) {
+      codes.consume(code, peer, isSharedAddress);
       return identity.addPhone(name);
     },
-    identify: (credential) => (token && isSameSecret(credential, token) ? BY_HAND : identity.phoneWith(credential)),
+    identify: (credential) =>
+      token && isSameSecret(credential, token) ? CONNECTED_BY_HAND : identity.phoneWith(credential),
   };
 
   const preferredPort = () => Number(environment.RIZIRO_REMOTE_PORT) || settings.get().kelvoModePort || DEFAULT_PORT;
   /** Who has not turned it on is not reached from elsewhere. */
   const hostFor = (isWanted: boolean) => environment.RIZIRO_REMOTE_HOST || (isWanted ? "0.0.0.0" : "127.0.0.1");
 
-  function showKey(): void {
-    shownKey = publicAddress.key();
+  /** Phones that are known come in without any of this, so nobody waits for a keychain that has not been unlocked yet. */
+  function unseal(): void {
+    clearTimeout(unsealing);
+    try {
+      token ??= tokenFile.load();
+      shownKey = publicAddress.key();
+      isSealed = false;
+    } catch (cause) {
+      if (!(cause instanceof KeychainWaiting)) throw cause;
+      isSealed = true;
+      unsealing = setTimeout(tryToUnseal, KEYCHAIN_MS).unref();
+    }
     service?.show(shownKey);
+  }
+  function tryToUnseal(): void {
+    try {
+      unseal();
+    } catch (cause) {
+      console.error("[Remote] 读取凭据失败:", cause);
+    }
+  }
+  /** Over IPv6 nothing but a router's rules keeps strangers out, so it is only open for an address that needs it. */
+  async function followAddress(): Promise<void> {
+    unseal();
+    const isNeeded = isIPv6(identity.publicEndpoint()?.host ?? "");
+    try {
+      await service?.listenAlso(isNeeded ? IPV6_OF[service.host] : undefined);
+      hasNoIPv6 = false;
+    } catch (cause) {
+      console.warn("[Remote] 无法监听 IPv6:", cause);
+      hasNoIPv6 = true;
+    }
+  }
+  /** Why the person's public address leads nowhere. */
+  function publicProblem(): string | undefined {
+    if (hasNoIPv6) return "这台电脑现在不能通过 IPv6 连接。";
+    if (publicAddress.hasKey(shownKey)) return undefined;
+    return isSealed ? "系统钥匙串解锁后才能从外面连接。" : "证书已过期或损坏，点「保存」续期。";
   }
 
   async function start(isWanted: boolean): Promise<void> {
     const host = hostFor(isWanted);
-    if (service?.host === host) return;
+    if (service?.host !== host) await restart(host);
+  }
+  /** The tunnel leads to the port, so it goes and comes with it. */
+  async function restart(host: string): Promise<void> {
+    const hadTunnel = tunnel.isWanted();
     if (service) await stop();
+    await open(host);
+    if (service) await tunnel.follow(hadTunnel);
+  }
+
+  async function open(host: string): Promise<void> {
     error = warning = undefined;
     const preferred = preferredPort();
     try {
-      token = loadToken(layout.remoteTokenPath, secrets);
+      unseal();
       identity.device();
       service = await startService(host, preferred, visits);
     } catch (cause) {
@@ -110,7 +166,7 @@ export function createPhone(ports: PhonePorts) {
         service?.tellAll({ kind: "chat_event", conversationId, channel, payload }),
       ),
     ];
-    showKey();
+    await followAddress();
     console.info(`[Remote] 服务已在 ${host}:${port} 就绪`);
   }
   function savePort(kelvoModePort: number): void {
@@ -123,22 +179,25 @@ export function createPhone(ports: PhonePorts) {
 
   async function stop(): Promise<void> {
     codes.revoke();
-    await tunnel.stop();
+    clearTimeout(unsealing);
     const stopped = service;
     service = undefined;
+    token = undefined;
     for (const end of unfollow.splice(0)) end();
-    await stopped?.stop();
+    // Phones are gone at once, however long the tunnel program takes.
+    const [, ended] = await Promise.allSettled([stopped?.stop(), tunnel.stop()]);
+    if (ended.status === "rejected") console.error("[Remote] 隧道没能停止:", ended.reason);
     events.clear();
     error = warning = undefined;
     if (stopped) console.info("[Remote] 移动版服务已停止");
   }
 
   function status(): RemoteServiceStatus {
-    const endpoint = publicAddress.endpoint(shownKey);
-    const addresses = service ? addressesOf(service.host) : [];
+    const outside = publicAddress.endpoint(shownKey);
+    const pin = outside && "trustMode" in outside && outside.trustMode === "pinned" ? outside.pin.value : undefined;
     const publicEndpoint = identity.publicEndpoint() ?? null;
-    const pin = endpoint && "trustMode" in endpoint && endpoint.trustMode === "pinned" ? endpoint.pin.value : undefined;
-    const byHand = endpoint && publicEndpoint ? { ...publicEndpoint, ...(pin && { pin }) } : undefined;
+    const addresses = service ? addressesOf(service.host) : [];
+    const problem = service && publicProblem();
     return {
       enabled: settings.get().kelvoModeEnabled === true,
       running: service !== undefined,
@@ -147,8 +206,12 @@ export function createPhone(ports: PhonePorts) {
       warning: warning ?? null,
       publicEndpoint,
       addresses,
+      isManualOnline: service?.has(CONNECTED_BY_HAND) ?? false,
+      codeKey: service ? `${profile().updatedAt} ${codes.revoked()}` : "",
+      ...(problem && { publicProblem: problem }),
       ...(service && {
-        manual: byHand ?? { host: addresses[0] ?? "127.0.0.1", port: service.port },
+        manual: { host: addresses[0] ?? "127.0.0.1", port: service.port },
+        ...(outside && publicEndpoint && { manualOutside: { ...publicEndpoint, ...(pin && { pin }) } }),
         ...(token && { token }),
       }),
     };
@@ -161,7 +224,12 @@ export function createPhone(ports: PhonePorts) {
       // The switch stays where it was, so that nobody waits for a phone that cannot come.
       if (!service) throw new Error(error);
     } else await stop();
-    settings.update({ kelvoModeEnabled: isOn });
+    try {
+      settings.update({ kelvoModeEnabled: isOn });
+    } catch (cause) {
+      await (isOn ? stop() : start(true));
+      throw cause;
+    }
   }
 
   async function setPort(given: unknown): Promise<void> {
@@ -170,14 +238,20 @@ export function createPhone(ports: PhonePorts) {
       throw new Error("端口必须是 1024-65535 之间的整数");
     }
     settings.update({ kelvoModePort: port as number });
-    if (!service || service.port === preferredPort()) return;
-    await stop();
-    await start(settings.get().kelvoModeEnabled === true);
+    const isWanted = settings.get().kelvoModeEnabled === true;
+    // One that could not start may be able to now.
+    if (service ? service.port !== preferredPort() : isWanted) await restart(hostFor(isWanted));
+  }
+
+  /** Whoever was connected by hand has to be told the new token. */
+  function replaceToken(): void {
+    token = tokenFile.replace();
+    service?.dismiss(CONNECTED_BY_HAND);
   }
 
   async function drawPairingCode(): Promise<{ dataUrl: string; expiresAt: number }> {
     if (!service) throw new Error(OFF);
-    showKey();
+    unseal();
     const current = profile();
     const { code, expiresAt } = codes.refresh();
     const isPublic = current.endpoints.some(({ scope }) => scope === "public");
@@ -198,7 +272,6 @@ export function createPhone(ports: PhonePorts) {
       const isWanted = settings.get().kelvoModeEnabled === true;
       if (isWanted || environment.RIZIRO_REMOTE) {
         await inTurn(() => start(isWanted));
-        if (service) await tunnel.startAtLaunch();
       } else console.info("[Remote] 未启用（设置页未开启移动模式，且 RIZIRO_REMOTE 未设置）");
     },
     stop: () => inTurn(stop),
@@ -207,9 +280,9 @@ export function createPhone(ports: PhonePorts) {
       messages.handle("settings:set-kelvo-mode-enabled", (_, isOn) => inTurn(() => setEnabled(isOn)));
       messages.handle("settings:set-kelvo-mode-port", (_, port) => inTurn(() => setPort(port)));
       messages.handle("settings:set-kelvo-public-endpoint", (_, endpoint) =>
-        inTurn(() => {
+        inTurn(async () => {
           publicAddress.set(endpoint);
-          showKey();
+          await followAddress();
         }),
       );
       messages.handle("remote:pairing-qr", drawPairingCode);
@@ -217,6 +290,7 @@ export function createPhone(ports: PhonePorts) {
       messages.handle("remote:bindings", identity.phones);
       messages.handle("remote:frp", ({ window }, action, input) => tunnel.act(action, input, window));
       messages.handle("remote:revoke", (_, id) => {
+        if (id === CONNECTED_BY_HAND) return replaceToken();
         identity.removePhone(id);
         service?.dismiss(id);
       });

@@ -10,11 +10,12 @@ import {
 } from "@riziro/shared/phone";
 
 /** Bridges of virtual machines and containers have private addresses too, which no phone reaches. */
-const VIRTUAL = /^(docker|br-|veth|virbr|vmnet|vbox|vEthernet|tun|tap|utun|wg|zt|tailscale)/i;
+const VIRTUAL =
+  /^(br-|veth|virbr|u?tun|tap|wg|zt|bridge\d|vmenet)|docker|vmnet|vmware|vbox|virtualbox|vEthernet|vpn|zerotier|tailscale/i;
 
 /** Private addresses of this machine, those of real networks first. */
-export function lanAddresses(): string[] {
-  const found = Object.entries(networkInterfaces()).flatMap(([name, addresses = []]) =>
+export function lanAddresses(interfaces = networkInterfaces()): string[] {
+  const found = Object.entries(interfaces).flatMap(([name, addresses = []]) =>
     addresses.flatMap(({ address, family, internal }) =>
       !internal && family === "IPv4" && isPrivateLanHost(address) ? [{ address, isVirtual: VIRTUAL.test(name) }] : [],
     ),

@@ -1,5 +1,6 @@
 /** The address at which the person's own router leads to this desktop, and the key that phones know it by there. */
 import { isIP } from "node:net";
+import { KeychainWaiting } from "@riziro/session-store/secrets";
 import { isRecord } from "@riziro/shared";
 import type { PublicEndpoint } from "@riziro/shared/messages";
 import type { ConnectionEndpoint } from "@riziro/shared/phone";
@@ -25,19 +26,21 @@ export function checkPublicEndpoint(given: unknown): PublicEndpoint {
 }
 
 export function createPublicAddress(identity: Identity, keys: TlsIdentityStore) {
-  /** For an address; whoever has a name has a certificate for it in front of this desktop. */
-  function key(): TlsIdentity | undefined {
-    try {
-      const { host = "" } = identity.publicEndpoint() ?? {};
-      return isIP(host) ? keys.ensure(host) : undefined;
-    } catch (error) {
-      console.error("[Remote] 公网自签证书生成失败:", error);
-      return undefined;
-    }
-  }
-
   return {
-    key,
+    /**
+     * For an address; whoever has a name has a certificate for it in front of this desktop. Throws only while the system's
+     * keychain has not answered.
+     */
+    key(): TlsIdentity | undefined {
+      try {
+        const { host = "" } = identity.publicEndpoint() ?? {};
+        return isIP(host) ? keys.ensure(host) : undefined;
+      } catch (error) {
+        if (error instanceof KeychainWaiting) throw error;
+        console.error("[Remote] 公网自签证书生成失败:", error);
+        return undefined;
+      }
+    },
     set(given: unknown): void {
       const endpoint = given === null || given === undefined ? undefined : checkPublicEndpoint(given);
       identity.setPublicEndpoint(endpoint);
@@ -47,6 +50,11 @@ export function createPublicAddress(identity: Identity, keys: TlsIdentityStore) 
       } catch (error) {
         console.error("[移动模式] 公网自签证书生成失败:", error);
       }
+    },
+    /** Whether phones can know this desktop there, as far as it is up to us. */
+    hasKey(shown: TlsIdentity | undefined): boolean {
+      const { host = "" } = identity.publicEndpoint() ?? {};
+      return !isIP(host) || shown?.publicIp === host;
     },
     /** Undefined when nobody could be sure of reaching this desktop there. */
     endpoint(shown: TlsIdentity | undefined): ConnectionEndpoint | undefined {

@@ -112,6 +112,9 @@ test("from elsewhere a phone knows the desktop by its key, also at another addre
   await host.page.call("settings:set-kelvo-public-endpoint", { host: "203.0.113.7", port });
   phone = await connect(pairing, fromElsewhere(code));
   await phone.command("list_sessions");
+  phone.leave();
+  await host.page.call("settings:set-kelvo-public-endpoint", { host: "::1", port });
+  phone = await connect(pairing, fromElsewhere(await showCode()));
   const otherKey = `sha256/${"A".repeat(43)}=`;
   await expect(connect(pairing, { ...fromElsewhere(code), pin: otherKey })).rejects.toThrow("another key");
 });

@@ -42,9 +42,11 @@ test.skipIf(process.platform !== "linux")("a phone scans, and comes through the 
   expect(await act("install", version)).toMatchObject({ installedVersion: version, readiness: "tunnel_ready" });
   expect(JSON.stringify(await act("status"))).not.toContain("$(c)");
 
-  const script = String(await act("deployment-instructions-text"));
-  execFileSync("sh", ["-n"], { input: script });
-  expect(script).toContain(String.raw`auth.token = "a'b\"$(c)"`);
+  const command = String(await act("deployment-instructions-text"));
+  // What the terminal runs, and what that shell reads.
+  const [, ...script] = command.trimEnd().split("\n").slice(0, -1);
+  for (const input of [command, script.join("\n")]) execFileSync("sh", ["-n"], { input });
+  expect(command).toContain(String.raw`auth.token = "a'b\"$(c)"`);
 
   const { pid } = await act("start");
   expect(await until(() => act("test").catch(() => undefined))).toContain("均通过");
@@ -54,9 +56,22 @@ test.skipIf(process.platform !== "linux")("a phone scans, and comes through the 
   await phone.command("list_sessions");
   phone.leave();
 
+  // It comes back with a service that has moved, and goes with it.
+  const { codeKey } = await host.page.call("settings:set-kelvo-mode-port", remotePort + 20);
+  const moved = await act("status");
+  expect(moved).toMatchObject({ running: true });
+  expect(moved.pid).not.toBe(pid);
+  const next = scan((await host.page.call("remote:pairing-qr")).dataUrl);
+  await until(() => act("test").catch(() => undefined));
+  expect((await host.page.call("settings:get-kelvo-mode-status")).codeKey).toBe(codeKey);
+  for (let times = 0; times < 20; times++) {
+    await expect(pair({ ...next, c: "0".repeat(64) }, fromElsewhere(next))).rejects.toThrow("authentication failed");
+  }
+  await pair(next, fromElsewhere(next));
+
   await host.page.call("settings:set-kelvo-mode-enabled", false);
   expect(await act("status")).toMatchObject({ running: false, pid: null });
-  expect(() => process.kill(pid!, 0)).toThrow("ESRCH");
+  expect(() => process.kill(moved.pid!, 0)).toThrow("ESRCH");
 });
 
 test.skipIf(process.platform !== "linux")("a program that is not the official one is never run", async () => {

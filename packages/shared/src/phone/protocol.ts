@@ -8,6 +8,9 @@ import type { ConnectionProfile } from "./endpoint";
 export const PHONE_PROTOCOL = "riziro-remote.v1";
 export const PHONE_PROTOCOL_VERSION = 1;
 
+/** Stands for all phones that were connected with the token, where others have the id of their pairing. */
+export const CONNECTED_BY_HAND = "by-hand";
+
 /** Where the events that a phone can ask for begin and end; null when there are none. */
 export interface EventSpan {
   oldestEventId: number | null;

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { openIdentity } from "./identity";
 import { createPairingCodes } from "./pairing-codes";
-import { loadToken } from "./token";
+import { createTokenFile } from "./token";
 
 let folder: string;
 beforeEach(() => {
@@ -30,6 +30,11 @@ test("a code counts once and briefly, and wrong ones only lock out who has sent 
       .map(({ kind }) => kind)
       .slice(-3),
   ).toEqual(["rate_limited", "pairing_consumed", "pairing_rejected"]);
+
+  // Behind a shared address strangers cannot keep out who has the right code.
+  const { code: shared } = codes.refresh();
+  for (let times = 0; times < 1000; times++) expect(() => codes.consume(replaced, "tunnel 2", true)).toThrow();
+  codes.consume(shared, "tunnel 2", true);
 
   const late = codes.refresh().code;
   vi.advanceTimersByTime(120_000);
@@ -57,7 +62,10 @@ test("a token from before is kept, and no longer in clear", () => {
     encryptToken: (text: string) => Buffer.from(text).toString("hex"),
     decryptToken: (text: string) => Buffer.from(text, "hex").toString(),
   };
-  expect(loadToken(path, secrets)).toBe("old-token");
+  const open = () => createTokenFile(path, secrets);
+  expect(open().load()).toBe("old-token");
   expect(readFileSync(path, "utf8")).not.toContain("old-token");
-  expect(loadToken(path, secrets)).toBe("old-token");
+  expect(open().load()).toBe("old-token");
+  const another = open().replace();
+  expect(open().load()).toBe(another);
 });

@@ -18,6 +18,7 @@ export function createPairingCodes() {
   const auditSalt = randomBytes(32);
   const audit: PairingAuditEntry[] = [];
   const attempts = new Map<string, { count: number; until: number }>();
+  let revoked = 0;
   let active: { codeHash: string; expiresAt: number } | undefined;
 
   function record(kind: AuditKind, peer: string): void {
@@ -26,15 +27,14 @@ export function createPairingCodes() {
     if (audit.length > MOST_AUDIT_ENTRIES) audit.shift();
   }
 
-  function countAttempt(peer: string, now: number): void {
+  /** Whether the peer has tried too often by now. */
+  function countAttempt(peer: string, now: number): boolean {
     for (const [other, { until }] of attempts) if (until <= now) attempts.delete(other);
     const attempt = attempts.get(peer) ?? { count: 0, until: now + ATTEMPTS_WINDOW_MS };
-    if (attempt.count >= MOST_ATTEMPTS) {
-      record("rate_limited", peer);
-      throw new Error("配对尝试过多，请稍后重试");
-    }
+    if (attempt.count >= MOST_ATTEMPTS) return true;
     if (!attempts.has(peer) && attempts.size >= MOST_PEERS) attempts.delete(attempts.keys().next().value!);
     attempts.set(peer, { ...attempt, count: attempt.count + 1 });
+    return false;
   }
 
   return {
@@ -47,12 +47,25 @@ export function createPairingCodes() {
       active = { codeHash: hashOfSecret(code), expiresAt };
       return { code, expiresAt };
     },
-    revoke: () => void (active = undefined),
-    /** `peer` names the road too: all who come through a tunnel have one address, and it is no phone's at home. */
-    consume(code: string, peer: string): void {
+    revoke(): void {
+      active = undefined;
+      revoked += 1;
+    },
+    /** How often a code was made void that somebody may still be looking at. */
+    revoked: () => revoked,
+    /**
+     * `peer` names the road too. All who come through a tunnel have one address: there, strangers who try in vain must not
+     * keep out who has the right code, which nobody guesses.
+     */
+    consume(code: string, peer: string, isSharedAddress = false): void {
       const now = Date.now();
-      countAttempt(peer, now);
-      if (!active || active.expiresAt <= now || !hasHash(code, active.codeHash)) {
+      const isTooMuch = countAttempt(peer, now);
+      const isRight = active !== undefined && active.expiresAt > now && hasHash(code, active.codeHash);
+      if (isTooMuch && !(isSharedAddress && isRight)) {
+        record("rate_limited", peer);
+        throw new Error("配对尝试过多，请稍后重试");
+      }
+      if (!isRight) {
         record("pairing_rejected", peer);
         throw new Error("配对码无效或已过期");
       }

@@ -79,6 +79,7 @@ function explained<Value>(work: () => Value): Value {
   try {
     return work();
   } catch (cause) {
+    if (cause instanceof KeychainWaiting) throw cause;
     throw new Error("TLS 身份损坏或过期，请显式轮换并重新扫码", { cause });
   }
 }

@@ -42,7 +42,9 @@ export async function startService(host: string, preferredPort: number, visits: 
     port: listener.port,
     show: listener.show,
     openEnd: listener.openEnd,
+    listenAlso: listener.listenAlso,
     tellAll,
+    has: (identity: string) => [...guests].some((guest) => guest.identity === identity),
     /** The person has sent this phone away: it hears nothing more. */
     dismiss(identity: string): void {
       for (const guest of [...guests].filter((one) => one.identity === identity)) guest.dismiss(4001, "unauthorized");
@@ -72,9 +74,10 @@ async function listenNear(
     try {
       return await listen({ host, port, onVisitor });
     } catch (error) {
-      if (errorCode(error) !== "EADDRINUSE") {
-        throw new Error(`移动模式服务启动失败：${(error as Error).message || "未知错误"}`, { cause: error });
-      }
+      const code = errorCode(error);
+      // Windows reserves whole ranges of ports for virtual machines.
+      const why = code === "EACCES" ? `系统不允许使用端口 ${port}，请换一个` : (error as Error).message;
+      if (code !== "EADDRINUSE") throw new Error(`移动模式服务启动失败：${why || "未知错误"}`, { cause: error });
     }
   }
   const last = others.at(-1);

@@ -4,7 +4,7 @@
  */
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import { createServer as createEnd, type AddressInfo, type Socket } from "node:net";
+import { createServer as createDoor, type AddressInfo, type Socket } from "node:net";
 import type { Duplex } from "node:stream";
 import { createSecureContext, TLSSocket, type SecureContext } from "node:tls";
 import { createStrangers } from "@riziro/desktop/network";
@@ -12,6 +12,7 @@ import { diskReason } from "@riziro/session-store/files";
 import { WebSocketServer, type WebSocket } from "ws";
 import { PHONE_PROTOCOL } from "@riziro/shared/phone";
 import type { TlsIdentity } from "../certificates/tls-identity";
+import { createVisitorLog, type VisitorLog } from "./visitor-log";
 
 /** On which way somebody has come. */
 export type Road = "lan" | "public" | "tunnel";
@@ -23,6 +24,8 @@ export interface Visitor {
   isOurs: boolean;
   /** It has proven itself, and may stay. */
   trust(): void;
+  /** For what a stranger does. */
+  note: VisitorLog;
 }
 
 interface ListenerPorts {
@@ -40,9 +43,11 @@ const MOST_CONNECTIONS = 512;
 /** Rejects with the system's own error when the port cannot be had. */
 export async function listen({ host, port, onVisitor }: ListenerPorts) {
   const strangers = createStrangers();
-  /** By the stream that the server reads: the road, and the connection that carries it. */
-  const ways = new WeakMap<Duplex, { road: Road; socket: Socket }>();
+  const note = createVisitorLog();
+  /** By the stream that the server reads. */
+  const ways = new WeakMap<Duplex, Way>();
   let publicKey: ShownKey | undefined;
+  let second: { host: string; door: Door } | undefined;
 
   const server = createServer({ requestTimeout: 10_000, connectionsCheckingInterval: 5000 }, answer);
   const [takeStream] = server.listeners("connection") as [(stream: Duplex) => void];
@@ -52,30 +57,32 @@ export async function listen({ host, port, onVisitor }: ListenerPorts) {
     handleProtocols: (offered) => offered.has(PHONE_PROTOCOL) && PHONE_PROTOCOL,
   });
 
-  function take(stream: Duplex, road: Road, socket: Socket): void {
-    ways.set(stream, { road, socket });
+  function take(stream: Duplex, way: Way): void {
+    ways.set(stream, way);
     takeStream.call(server, stream);
   }
-  function receive(socket: Socket): void {
-    strangers.arrive(socket);
+  function receive(socket: Socket, isOnlySecure = false): void {
+    strangers.arrive(socket, peerOf(socket));
     socket.on("error", () => socket.destroy());
     socket.once("data", (first) => {
       socket.pause();
       socket.unshift(first);
-      if (first[0] !== TLS_HANDSHAKE) {
-        take(socket, "lan", socket);
+      if (first[0] === TLS_HANDSHAKE && publicKey) takeSecure({ road: "public", socket, strangers }, publicKey);
+      else if (first[0] === TLS_HANDSHAKE || isOnlySecure) socket.destroy();
+      else {
+        take(socket, { road: "lan", socket, strangers });
         socket.resume();
-      } else if (publicKey) takeSecure(socket, "public", publicKey);
-      else socket.destroy();
+      }
     });
   }
-  function takeSecure(socket: Socket, road: Road, { context }: ShownKey): void {
+  function takeSecure(way: Way, { context }: ShownKey): void {
+    const { socket } = way;
     const stream = new TLSSocket(socket, { isServer: true, secureContext: context });
     stream.on("error", ({ message }) => {
-      console.warn(`[Remote] 公网 TLS 连接失败: ${message} | peer=${peerOf(socket)}`);
+      note(`[Remote] 公网 TLS 连接失败: ${message} | peer=${peerOf(socket)}`);
       socket.destroy();
     });
-    stream.once("secure", () => take(stream, road, socket));
+    stream.once("secure", () => take(stream, way));
   }
 
   function answer({ url = "/", socket }: IncomingMessage, response: ServerResponse): void {
@@ -96,50 +103,82 @@ export async function listen({ host, port, onVisitor }: ListenerPorts) {
         address: peerOf(way.socket),
         road: way.road,
         isOurs: socket.protocol === PHONE_PROTOCOL,
-        trust: () => strangers.trust(way.socket),
+        trust: () => way.strangers.trust(way.socket),
+        note,
       }),
     );
   });
-  server.removeAllListeners("connection").on("connection", receive);
+  server.removeAllListeners("connection").on("connection", (socket: Socket) => receive(socket));
   server.maxConnections = MOST_CONNECTIONS;
   await once(server.listen(port, host), "listening");
-  // Such as too many open files: the next one may find room again.
   server.on("error", (error) => console.error("[Remote] 连接失败:", diskReason(error)));
 
   return {
-    port: (server.address() as AddressInfo).port,
+    port: addressOf(server).port,
     /** What phones from elsewhere are shown. Without an identity they are turned away. */
     show(identity: TlsIdentity | undefined): void {
       if (publicKey?.cert !== identity?.cert) publicKey = identity && shownKey(identity);
     },
-    /** Where the tunnel leads to: whoever comes out of it is shown this key. */
-    async openEnd(identity: TlsIdentity): Promise<{ port: number; close(): void }> {
+    /** Where the tunnel leads to: whoever comes out of it is shown this key. Its strangers are kept apart from the others. */
+    openEnd(identity: TlsIdentity): Promise<Door> {
       const key = shownKey(identity);
-      const arrived = new Set<Socket>();
-      const end = createEnd((socket) => {
-        arrived.add(socket);
-        socket.once("close", () => arrived.delete(socket));
-        strangers.arrive(socket);
-        takeSecure(socket, "tunnel", key);
+      const ofTunnel = createStrangers();
+      return openDoor(0, "127.0.0.1", (socket) => {
+        ofTunnel.arrive(socket);
+        takeSecure({ road: "tunnel", socket, strangers: ofTunnel }, key);
       });
-      end.maxConnections = MOST_CONNECTIONS;
-      await once(end.listen(0, "127.0.0.1"), "listening");
-      end.on("error", (error) => console.error("[Remote] 隧道连接失败:", diskReason(error)));
-      return {
-        port: (end.address() as AddressInfo).port,
-        close() {
-          end.close();
-          for (const socket of arrived) socket.destroy();
-        },
-      };
+    },
+    /** The same port at another address of this machine, only for phones from elsewhere. */
+    async listenAlso(other: string | undefined): Promise<void> {
+      if (other === second?.host) return;
+      second?.door.close();
+      second = undefined;
+      if (!other) return;
+      const door = await openDoor(addressOf(server).port, other, (socket) => receive(socket, true));
+      second = { host: other, door };
     },
     async close(): Promise<void> {
       const closed = once(server, "close");
       server.close();
+      second?.door.close();
       sockets.close();
       strangers.dismissAll();
       server.closeAllConnections();
       await closed;
+    },
+  };
+}
+
+interface Way {
+  road: Road;
+  /** The connection that carries the stream. */
+  socket: Socket;
+  /** Among whom it counts until it has proven itself. */
+  strangers: ReturnType<typeof createStrangers>;
+}
+
+export interface Door {
+  port: number;
+  /** Whoever came in by it has to leave. */
+  close(): void;
+}
+
+async function openDoor(port: number, host: string, receive: (socket: Socket) => void): Promise<Door> {
+  const arrived = new Set<Socket>();
+  const door = createDoor((socket) => {
+    arrived.add(socket);
+    socket.once("close", () => arrived.delete(socket));
+    receive(socket);
+  });
+  door.maxConnections = MOST_CONNECTIONS;
+  await once(door.listen({ port, host, ipv6Only: true }), "listening");
+  // Such as too many open files: the next one may find room again.
+  door.on("error", (error) => console.error("[Remote] 连接失败:", diskReason(error)));
+  return {
+    port: addressOf(door).port,
+    close() {
+      door.close();
+      for (const socket of arrived) socket.destroy();
     },
   };
 }
@@ -154,4 +193,5 @@ const shownKey = ({ cert, key }: TlsIdentity): ShownKey => ({
   context: createSecureContext({ cert, key, minVersion: "TLSv1.2" }),
 });
 
+const addressOf = (server: { address(): unknown }) => server.address() as AddressInfo;
 const peerOf = ({ remoteAddress = "?" }: Socket) => remoteAddress.replace(/^::ffff:/, "");

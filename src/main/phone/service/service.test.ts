@@ -1,4 +1,4 @@
-import { connect as openSocket } from "node:net";
+import { connect as openSocket, type Socket } from "node:net";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { WebSocket } from "ws";
@@ -17,6 +17,7 @@ beforeEach(async () => {
   for (const level of ["info", "warn"] as const) vi.spyOn(console, level).mockImplementation(() => {});
   const endpoints = [{ url: "ws://127.0.0.1:1/ws", scope: "lan" as const }];
   service = await startService("127.0.0.1", 21_000 + Math.floor(Math.random() * 20_000), {
+    deviceId: () => deviceId,
     profile: () => ({ schemaVersion: 1, deviceId, deviceName: "书房", endpoints, updatedAt: 1 }),
     events,
     record,
@@ -61,14 +62,24 @@ test("a line that breaks twenty times loses and doubles no event", async () => {
   phone.leave();
 });
 
-test("a thousand strangers get nothing and keep nobody out", async () => {
-  const strangers = Array.from({ length: 1000 }, () => openSocket(service.port, "127.0.0.1").on("error", () => {}));
-  const phone = await enter();
-  const before = performance.now();
-  expect(await phone.command("list_sessions")).toMatchObject({ ok: true });
-  expect(performance.now() - before).toBeLessThan(1000);
+test("strangers who come without end get nothing, and keep out nobody from elsewhere", async () => {
+  const strangers = new Set<Socket>();
+  const flood = setInterval(() => {
+    for (let count = 0; count < 20; count++) {
+      const stranger = openSocket({ port: service.port, host: "127.0.0.1", localAddress: "127.0.0.2" });
+      strangers.add(stranger.on("error", () => {}).on("close", () => strangers.delete(stranger)));
+    }
+  }, 20);
+  await pause(300);
+  for (let times = 0; times < 5; times++) {
+    const phone = await enter();
+    const before = performance.now();
+    expect(await phone.command("list_sessions")).toMatchObject({ ok: true });
+    expect(performance.now() - before).toBeLessThan(1000);
+    phone.leave();
+  }
+  clearInterval(flood);
   for (const stranger of strangers) stranger.destroy();
-  phone.leave();
 });
 
 test.each([

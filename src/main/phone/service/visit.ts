@@ -14,10 +14,11 @@ import type { EventFeed } from "../events";
 import type { Visitor } from "./listener";
 
 export interface Visits {
+  deviceId(): string;
   profile(): ConnectionProfile;
   record(kind: AuditKind, peer: string): void;
-  /** Throws when the code does not count. */
-  pair(code: string, name: unknown, peer: string): PairedPhone;
+  /** Throws when the code does not count. `isSharedAddress`: others may be behind the same peer. */
+  pair(code: string, name: unknown, peer: string, isSharedAddress: boolean): PairedPhone;
   /** Who the credential belongs to; undefined when it belongs to nobody, or to nobody any more. */
   identify(credential: string): string | undefined;
   events: EventFeed;
@@ -26,14 +27,12 @@ export interface Visits {
 
 /** A phone that has proven itself. */
 export interface Guest {
-  /** The binding's id, or `BY_HAND`. */
+  /** The binding's id, or `CONNECTED_BY_HAND`. */
   identity: string;
   lastHeardAt: number;
   send(frame: DesktopFrame | string): void;
   dismiss(code: number, reason: string): void;
 }
-
-export const BY_HAND = "by-hand";
 
 const AUTHENTICATION_MS = 8000;
 const MOST_FIRST_CHARACTERS = 8192;
@@ -42,10 +41,10 @@ const MOST_UNREAD_BYTES = 16 * 1024 * 1024;
 
 /** `welcome` is told of it once it has proven itself. */
 export function receive(visitor: Visitor, visits: Visits, welcome: (guest: Guest) => void): void {
-  const { socket, address, road } = visitor;
+  const { socket, address, road, note } = visitor;
   const peer = `${road} ${address}`;
-  const { deviceId } = visits.profile();
-  console.info(`[Remote] 新连接 peer=${address} protocol=${socket.protocol || "(legacy)"} road=${road}`);
+  const deviceId = visits.deviceId();
+  note(`[Remote] 新连接 peer=${address} protocol=${socket.protocol || "(legacy)"} road=${road}`);
   socket.on("error", () => socket.terminate());
   const write = (frame: DesktopFrame) => socket.send(JSON.stringify(frame));
   // Nothing can be told of who it is.
@@ -70,7 +69,9 @@ export function receive(visitor: Visitor, visits: Visits, welcome: (guest: Guest
     }
     try {
       if (frame.type === "pair" && typeof frame.pairingCode === "string") {
-        const paired = visits.pair(frame.pairingCode, frame.deviceName, peer);
+        // A tunnel whose server has a name of its own ends on this machine too.
+        const isSharedAddress = road === "tunnel" || isOfThisMachine(address);
+        const paired = visits.pair(frame.pairingCode, frame.deviceName, peer, isSharedAddress);
         write({ kind: "paired", ...paired, profile: visits.profile() });
         return dismiss(socket, 1000, "paired");
       }
@@ -82,7 +83,7 @@ export function receive(visitor: Visitor, visits: Visits, welcome: (guest: Guest
       visitor.trust();
       converse(socket, identity, visits, welcome);
     } catch (error) {
-      console.warn("[Remote] 配对或鉴权失败:", error);
+      note(`[Remote] 配对或鉴权失败 peer=${address}: ${(error as Error).message}`);
       refuse("authentication failed");
     }
   });
@@ -154,6 +155,8 @@ function dismiss(socket: WebSocket, code: number, reason: string): void {
   socket.close(code, reason);
   setTimeout(() => socket.terminate(), LAST_WORDS_MS).unref();
 }
+
+const isOfThisMachine = (address: string) => address === "::1" || address.startsWith("127.");
 
 const textOf = (data: RawData): string =>
   (Array.isArray(data) ? Buffer.concat(data) : Buffer.from(data as ArrayBuffer)).toString("utf8");

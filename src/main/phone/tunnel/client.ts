@@ -1,8 +1,11 @@
 /** The tunnel program at work: started anew a few times when it ends by itself, and never twice at once. */
+import { setTimeout as pause } from "node:timers/promises";
 import { startProcess, type OwnedProcess } from "@riziro/desktop/processes";
 
 const MOST_RESTARTS = 3;
 const MOST_LOG_LINES = 100;
+/** It gets a second to tidy up, and is ended by force then. */
+const LONGEST_END_MS = 4000;
 
 export type TunnelClient = ReturnType<typeof createTunnelClient>;
 
@@ -13,7 +16,8 @@ export function createTunnelClient() {
   let child: OwnedProcess | undefined;
   let restarts = 0;
   let timer: NodeJS.Timeout | undefined;
-  let stopping: Promise<void> | undefined;
+  /** Told to end, and not gone yet. */
+  let leaving: OwnedProcess | undefined;
   let error: string | null = null;
 
   function note(line: string): void {
@@ -51,16 +55,18 @@ export function createTunnelClient() {
     });
   }
 
+  /** Rejects when the program cannot be ended: no other one takes its place then. */
   async function stop(): Promise<void> {
     isWanted = false;
     generation += 1;
     clearTimeout(timer);
-    if (stopping) return stopping;
-    const ending = child;
+    leaving ??= child;
     child = undefined;
+    const ending = leaving;
     if (!ending) return;
-    stopping = ending.stop().finally(() => (stopping = undefined));
-    await stopping;
+    const isGone = await Promise.race([ending.stop().then(() => true), pause(LONGEST_END_MS, false, { ref: false })]);
+    if (isGone) leaving = undefined;
+    else throw new Error((error = "FRP 停止超时，拒绝启动新实例"));
   }
 
   return {
@@ -69,6 +75,7 @@ export function createTunnelClient() {
       await stop();
       isWanted = true;
       restarts = 0;
+      error = null;
       try {
         await spawn(program, args, generation);
       } catch (cause) {
@@ -77,7 +84,9 @@ export function createTunnelClient() {
       }
     },
     stop,
-    isBusy: () => isWanted || stopping !== undefined,
+    isWanted: () => isWanted,
+    isBusy: () => isWanted || leaving !== undefined,
+    isRunning: () => child !== undefined,
     state: () => ({ running: child !== undefined, pid: child?.pid ?? null, error, log: [...log] }),
   };
 }

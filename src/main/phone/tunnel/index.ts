@@ -2,12 +2,10 @@
  * A way to this desktop from anywhere, over the person's own server: the tunnel program (frp) connects them. Only an
  * official release whose digest matches is ever run, and it ends with Riziro.
  */
-import { randomBytes, randomUUID } from "node:crypto";
-import { mkdir, rename, rm, writeFile } from "node:fs/promises";
+import { randomBytes } from "node:crypto";
 import { join } from "node:path";
 import type { DesktopWindow } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
-import { runProcess } from "@riziro/desktop/processes";
 import { atomicWriteFile, atomicWriteFileSync } from "@riziro/session-store/files";
 import type { SecretBox } from "@riziro/session-store/secrets";
 import { createKeyedQueue } from "@riziro/session-store/work";
@@ -18,10 +16,11 @@ import { createTlsIdentityStore, type TlsIdentity } from "../certificates/tls-id
 import { socketUrl } from "../profile";
 import { createTunnelClient } from "./client";
 import { createControlIdentity } from "./control-identity";
-import { deploymentFiles, deployScript, serverArchivesOf, tomlText } from "./deployment";
+import { deploymentFiles, deployCommand, serverArchivesOf, tomlText } from "./deployment";
+import { createInstallation } from "./installation";
 import { probe } from "./probe";
-import { createReleases, selectClientArchive, type ReleasePlaces } from "./releases";
-import { isVersion, validateTunnelSettings } from "./settings";
+import { createReleases, type ReleasePlaces } from "./releases";
+import { validateTunnelSettings } from "./settings";
 import { createTunnelStore } from "./store";
 
 export interface TunnelPorts {
@@ -44,6 +43,7 @@ export interface TunnelPorts {
 }
 
 const OFF = "请先开启移动模式";
+const RETRY_MS = 60_000;
 
 export function createTunnel(ports: TunnelPorts) {
   const { folders, secrets, service } = ports;
@@ -53,13 +53,15 @@ export function createTunnel(ports: TunnelPorts) {
   const client = createTunnelClient();
   const shifts = createKeyedQueue();
   const releases = () => createReleases(ports.http(), ports.releases);
+  const installation = createInstallation({
+    ...{ folder: folders.tunnel, store, releases, places: ports.releases },
+    isInUse: client.isBusy,
+  });
   let available: string[] = [];
-  let isInstalling = false;
   let end: { identity: TlsIdentity; close(): void } | undefined;
-
-  function assertNotInstalling(): void {
-    if (isInstalling) throw new Error("安装操作进行中");
-  }
+  /** Why it did not come back by itself. */
+  let failure: string | null = null;
+  let retry: NodeJS.Timeout | undefined;
 
   function status(): TunnelStatus {
     const shown = store.shown();
@@ -68,8 +70,10 @@ export function createTunnel(ports: TunnelPorts) {
       ...(shown?.hasToken ? [] : ["Token"]),
       ...(shown?.settings.publicMode === "system" && !shown.settings.publicUrl ? ["公网 WSS 地址"] : []),
     ];
+    const { running, pid, error, log } = client.state();
     return {
       installedVersion: store.installed()?.version ?? null,
+      previousVersion: store.installed()?.previous?.version ?? null,
       config: shown?.settings ?? null,
       tokenConfigured: shown?.hasToken ?? false,
       missing,
@@ -77,20 +81,22 @@ export function createTunnel(ports: TunnelPorts) {
       generated: { token: shown?.hasToken ?? false, controlCa: control.hasMaterial() },
       availableVersions: available,
       recommendedVersion: available[0] ?? null,
-      ...client.state(),
+      ...{ running, pid, log, error: error ?? failure },
     };
   }
 
   async function stop(): Promise<void> {
-    await client.stop();
+    clearTimeout(retry);
+    failure = null;
     end?.close();
     end = undefined;
+    await client.stop();
   }
 
   async function save(given: unknown): Promise<void> {
     if (!isRecord(given)) throw new Error("配置无效");
     await shifts.run("", async () => {
-      assertNotInstalling();
+      installation.assertIdle();
       const settings = validateTunnelSettings({
         ...given,
         authToken: given.authToken || store.load()?.authToken || "",
@@ -104,11 +110,13 @@ export function createTunnel(ports: TunnelPorts) {
   }
 
   function ensureMaterial(force: boolean) {
-    const settings = store.load();
+    // What is to be replaced may not be readable any more.
+    const known = force ? undefined : store.load();
+    const settings = known ?? store.shown()?.settings;
     if (!settings) throw new Error("请先保存 FRP 配置");
     if (!settings.serverAddr) throw new Error("请先填写 FRP 服务器公网 IP/域名");
     const material = control.ensure(settings.serverAddr, force);
-    const authToken = (!force && settings.authToken) || randomBytes(32).toString("hex");
+    const authToken = known?.authToken || randomBytes(32).toString("hex");
     const config: TunnelSettings = { ...settings, authToken, trustedCaFile: control.caCertPath };
     store.save(config);
     return { config, material };
@@ -125,64 +133,23 @@ export function createTunnel(ports: TunnelPorts) {
   }
   async function instructions(): Promise<string> {
     const { config, material } = ensureMaterial(false);
-    return deployScript(config, material, await serverArchives(config.serverVersion));
+    return deployCommand(config, material, await serverArchives(config.serverVersion));
   }
 
-  async function install(version: unknown): Promise<void> {
-    if (isInstalling || client.isBusy()) throw new Error("请先停止 FRP，再安装版本");
-    if (!isVersion(version)) throw new Error("版本无效");
-    isInstalling = true;
-    const scratch = join(folders.tunnel, `download-${randomUUID()}`);
-    try {
-      const wanted = store.shown()?.settings.serverVersion;
-      if (wanted && wanted !== version) throw new Error("客户端版本必须与所填写服务端版本一致");
-      const { extractBinary } = await import("./archive");
-      const source = releases();
-      const release = await source.of(version);
-      const archive = selectClientArchive(release, ports.releases.downloads, process.platform, process.arch);
-      const program = await extractBinary(await source.download(archive), archive);
-      await mkdir(scratch, { recursive: true, mode: 0o700 });
-      await writeFile(join(scratch, archive.binary), program, { mode: 0o700 });
-      const said = await runProcess(join(scratch, archive.binary), ["--version"], { timeoutMs: 10_000 });
-      if (said.stdout.trim() !== version) throw new Error("FRP 二进制版本不匹配");
-      const place = join(folders.tunnel, `frp-${version}-${randomUUID()}`);
-      await rename(scratch, place);
-      const { previous: _, ...before } = store.installed() ?? {};
-      try {
-        const previous = "binary" in before ? { previous: before } : {};
-        store.setInstalled({ version, binary: join(place, archive.binary), ...previous });
-      } catch (error) {
-        await rm(place, { recursive: true, force: true });
-        throw error;
-      }
-    } finally {
-      await rm(scratch, { recursive: true, force: true });
-      isInstalling = false;
-    }
-  }
-
-  async function rollBack(): Promise<void> {
-    assertNotInstalling();
-    await stop();
-    const { previous, ...current } = store.installed() ?? {};
-    if (!previous || !store.isThere(previous) || !("binary" in current)) throw new Error("没有可回滚版本");
-    store.setInstalled({ ...previous, previous: current });
-  }
-
-  async function start(force: boolean): Promise<void> {
+  async function start({ isRotated = false, isRetry = false } = {}): Promise<void> {
     const port = service.port();
     if (!port) throw new Error(OFF);
-    assertNotInstalling();
+    installation.assertIdle();
     await stop();
     const { config } = ensureMaterial(false);
     const program = store.installed();
     if (program?.version !== config.serverVersion) throw new Error("请安装与 frps 相同的客户端版本");
     if (config.publicMode === "system" && !config.publicUrl) throw new Error("请填写公网 WSS 地址");
     // Who has photographed a code from before cannot come in from outside with it.
-    service.revokeCode();
+    if (!isRetry) service.revokeCode();
     let localPort = port;
     if (config.publicMode !== "system") {
-      const identity = keys.ensure(config.serverAddr, force);
+      const identity = keys.ensure(config.serverAddr, isRotated);
       const opened = await service.openEnd(identity);
       end = { identity, close: opened.close };
       localPort = opened.port;
@@ -197,9 +164,25 @@ export function createTunnel(ports: TunnelPorts) {
     }
   }
 
+  /** Who is to be reached without a hand on the computer is tried for until it works: the network may come late. */
+  async function comeBack(isRetry = false): Promise<void> {
+    try {
+      if (!client.isBusy()) await start({ isRetry });
+    } catch (error) {
+      console.warn("[FRP] 自动连接失败:", (error as Error).message);
+      failure = `自动连接失败：${(error as Error).message}`;
+    }
+    keepTrying();
+  }
+  function keepTrying(): void {
+    clearTimeout(retry);
+    if (!store.shown()?.settings.startOnLaunch) return;
+    retry = setTimeout(() => void shifts.run("", () => comeBack(true)), RETRY_MS).unref();
+  }
+
   function publicPlace(): { endpoint: ConnectionEndpoint; cert?: string } | undefined {
-    const { settings } = store.shown() ?? {};
-    if (!settings || !client.state().running) return undefined;
+    const settings = client.isRunning() ? store.shown()?.settings : undefined;
+    if (!settings) return undefined;
     if (settings.publicMode === "system") {
       return { endpoint: { url: settings.publicUrl ?? "", scope: "public", trustMode: "system" } };
     }
@@ -224,20 +207,36 @@ export function createTunnel(ports: TunnelPorts) {
     status,
     save: async (input) => (await save(input), status()),
     check: async () => ((available = await releases().versions()), status()),
-    install: async (version) => (await install(version), status()),
-    rollback: async () => (await shifts.run("", rollBack), status()),
+    install: async (version) => (await installation.install(version), status()),
+    async rollback() {
+      await shifts.run("", async () => {
+        installation.assertIdle();
+        await stop();
+        installation.rollBack();
+      });
+      return status();
+    },
     async start(input) {
       if (!service.port()) throw new Error(OFF);
       await saveFirst(input);
-      await shifts.run("", () => start(false));
+      await shifts.run("", () => start());
+      keepTrying();
       return status();
     },
-    "rotate-tls": async () => (await shifts.run("", () => start(true)), status()),
-    generate: async (input) => (await saveFirst(input), ensureMaterial(false), status()),
+    "rotate-tls": async () => (await shifts.run("", () => start({ isRotated: true })), status()),
+    async generate(input) {
+      await saveFirst(input);
+      const { serverAddr, publicMode } = ensureMaterial(false).config;
+      // Its certificate may be over by now. Phones still know the key.
+      if (publicMode !== "system" && !client.isBusy()) keys.renew(serverAddr);
+      return status();
+    },
     async regenerate(input) {
       await saveFirst(input);
-      await stop();
-      ensureMaterial(true);
+      await shifts.run("", async () => {
+        await stop();
+        ensureMaterial(true);
+      });
       return status();
     },
     async "deployment-instructions"() {
@@ -246,7 +245,7 @@ export function createTunnel(ports: TunnelPorts) {
       return `部署指令（含真实 FRP Token、CA 私钥与 server 私钥）已复制到剪贴板：${text.split("\n").length} 行。只粘贴到你自己的 frps 服务器，不要贴进对话或公开渠道。`;
     },
     "deployment-instructions-text": async (input) => (await saveFirst(input), instructions()),
-    stop: async () => (await stop(), status()),
+    stop: async () => (await shifts.run("", stop), status()),
     async export(input, window) {
       await saveFirst(input);
       const { config, material } = ensureMaterial(false);
@@ -262,7 +261,16 @@ export function createTunnel(ports: TunnelPorts) {
   };
 
   return {
-    stop,
+    stop: () => shifts.run("", stop),
+    isWanted: client.isWanted,
+    /** The service has started. With it comes the tunnel, when it was there before or comes by itself. */
+    async follow(wasWanted: boolean): Promise<void> {
+      try {
+        if (wasWanted || store.shown()?.settings.startOnLaunch) await shifts.run("", () => comeBack());
+      } catch (error) {
+        console.error("[FRP] 读取隧道设置失败:", error);
+      }
+    },
     /** Where phones find this desktop as long as the tunnel runs. */
     endpoint: () => publicPlace()?.endpoint,
     async act(action: unknown, input: unknown, window: DesktopWindow): Promise<unknown> {
@@ -270,8 +278,6 @@ export function createTunnel(ports: TunnelPorts) {
       if (!known) throw new Error("未知 FRP 操作");
       return known(input, window);
     },
-    startAtLaunch: async () =>
-      void (store.shown()?.settings.startOnLaunch && (await shifts.run("", () => start(false)))),
   };
 }
 

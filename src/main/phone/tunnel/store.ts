@@ -11,10 +11,22 @@ const installed = z.object({ version: z.string(), binary: z.string() });
 const pointer = installed.extend({ previous: installed.optional() });
 export type InstalledClient = z.infer<typeof pointer>;
 
+export type TunnelStore = ReturnType<typeof createTunnelStore>;
+
+/** Without the token. */
+function settingsIn({ encryptedToken: _, ...others }: Record<string, unknown>): Omit<TunnelSettings, "authToken"> {
+  const { authToken: _token, ...settings } = validateTunnelSettings({ ...others, authToken: "" });
+  return settings;
+}
+
 export function createTunnelStore(directory: string, { encryptToken, decryptToken }: SecretBox) {
   const config = createJsonDocument<Record<string, unknown> | undefined>({
     path: join(directory, "config.json"),
-    parse: (stored) => z.record(z.string(), z.unknown()).parse(stored),
+    parse(stored) {
+      const known = z.record(z.string(), z.unknown()).parse(stored);
+      settingsIn(known);
+      return known;
+    },
     initial: () => undefined,
   });
   const current = createJsonDocument<InstalledClient | undefined>({
@@ -27,17 +39,12 @@ export function createTunnelStore(directory: string, { encryptToken, decryptToke
     /** Without the token; undefined before the first. */
     shown(): { settings: Omit<TunnelSettings, "authToken">; hasToken: boolean } | undefined {
       const { value } = config.read();
-      if (!value) return undefined;
-      const { encryptedToken, ...others } = value;
-      const { authToken: _, ...settings } = validateTunnelSettings({ ...others, authToken: "" });
-      return { settings, hasToken: Boolean(encryptedToken) };
+      return value && { settings: settingsIn(value), hasToken: Boolean(value.encryptedToken) };
     },
     load(): TunnelSettings | undefined {
       const { value } = config.read();
-      if (!value) return undefined;
-      const { encryptedToken, ...others } = value;
-      const authToken = typeof encryptedToken === "string" ? decryptToken(encryptedToken) : "";
-      return validateTunnelSettings({ ...others, authToken });
+      const encrypted = value?.encryptedToken;
+      return value && { ...settingsIn(value), authToken: typeof encrypted === "string" ? decryptToken(encrypted) : "" };
     },
     save({ authToken, ...others }: TunnelSettings): void {
       const encryptedToken = authToken && encryptToken(authToken);

@@ -8,9 +8,16 @@ export interface RemoteServiceStatus {
   port: number;
   /** Of this computer, where phones can reach it now. */
   addresses: string[];
-  /** What a phone that cannot scan is told. Absent while nobody can connect. */
-  manual?: PublicEndpoint & { pin?: string };
+  /** What a phone that cannot scan is told at home, and elsewhere. Absent while nobody can connect there. */
+  manual?: ManualAddress;
+  manualOutside?: ManualAddress;
+  /** A phone that was connected by hand is there now. */
+  isManualOnline: boolean;
+  /** Another one than before: the code on show counts no more, or leads to where this desktop is no longer. */
+  codeKey: string;
   publicEndpoint?: PublicEndpoint | null;
+  /** Why no phone gets in there, in words. */
+  publicProblem?: string;
   /** Connects a phone by hand. */
   token?: string;
 }
@@ -19,6 +26,9 @@ export interface PublicEndpoint {
   host: string;
   port: number;
 }
+
+/** `pin` is what the phone knows this desktop by, where nobody vouches for it. */
+export type ManualAddress = PublicEndpoint & { pin?: string };
 
 export interface RemoteBinding {
   id: string;
@@ -51,6 +61,8 @@ export interface TunnelSettings {
 
 export interface TunnelStatus {
   installedVersion: string | null;
+  /** To which the person can go back. */
+  previousVersion: string | null;
   config: Omit<TunnelSettings, "authToken"> | null;
   tokenConfigured: boolean;
   /** What the person still has to fill in, in words. */

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { Button } from "../../../ui/button";
+import { Notice } from "../../../ui/notice";
 import { SettingGroup } from "../../../ui/setting-group";
 import { SettingRow } from "../../../ui/setting-row";
 import { TextField } from "../../../ui/text-field";
@@ -63,6 +64,11 @@ export function AddressForm({ phones: { service, busy, act } }: { phones: PhoneS
           </Button>
         )}
       </SettingRow>
+      {service?.publicProblem && (
+        <div className="p-3">
+          <Notice tone="warning">{service.publicProblem}</Notice>
+        </div>
+      )}
     </SettingGroup>
   );
 }

@@ -1,15 +1,16 @@
 import type { RemoteServiceStatus } from "@riziro/shared/messages";
+import { CONNECTED_BY_HAND } from "@riziro/shared/phone";
 import { Copy } from "lucide-react";
+import { useState, type ReactNode } from "react";
 import { toast } from "sonner";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { useAction } from "../../../lib/use-action";
 import { Button } from "../../../ui/button";
+import { Confirmation } from "../../../ui/confirmation";
 import { IconButton } from "../../../ui/icon-button";
+import { SegmentedChoice } from "../../../ui/segmented-choice";
 import { SettingGroup } from "../../../ui/setting-group";
 import { SettingRow } from "../../../ui/setting-row";
-
-interface ManualConnectionProps {
-  manual: NonNullable<RemoteServiceStatus["manual"]>;
-  token: string | undefined;
-}
 
 async function copy(text: string, done: string): Promise<void> {
   try {
@@ -21,7 +22,18 @@ async function copy(text: string, done: string): Promise<void> {
 }
 
 /** For a phone that cannot scan. */
-export function ManualConnection({ manual: { host, port, pin }, token }: ManualConnectionProps) {
+export function ManualConnection({ service }: { service: RemoteServiceStatus }) {
+  const { manual, manualOutside, token } = service;
+  const [isOutside, setIsOutside] = useState(false);
+  const [isReplacing, setIsReplacing] = useState(false);
+  const replace = useAction("没能更换 Token", async () => {
+    await desktopAPI.revokeRemoteBinding(CONNECTED_BY_HAND);
+    setIsReplacing(false);
+    toast.success("Token 已更换，用旧 Token 的手机已断开");
+  });
+  const shown = (isOutside && manualOutside) || manual;
+  if (!shown) return null;
+  const { host, port, pin } = shown;
   const all = [
     "Riziro 手动连接信息",
     `地址：${host}`,
@@ -43,17 +55,53 @@ export function ManualConnection({ manual: { host, port, pin }, token }: ManualC
         </Button>
       }
     >
+      {manualOutside && (
+        <SettingRow label="手机在哪里">
+          <SegmentedChoice
+            options={[
+              { value: "home", label: "同一个 Wi-Fi" },
+              { value: "outside", label: "外面" },
+            ]}
+            value={isOutside ? "outside" : "home"}
+            onChange={(next) => setIsOutside(next === "outside")}
+          />
+        </SettingRow>
+      )}
       <CopyRow label="地址" value={host} />
       <CopyRow label="端口" value={String(port)} />
-      {token && <CopyRow label="Token" value={token} secret />}
+      {token && (
+        <CopyRow label="Token" value={token} secret description={service.isManualOnline && "有设备正用它连接"}>
+          <Button size="small" onClick={() => setIsReplacing(true)}>
+            更换
+          </Button>
+        </CopyRow>
+      )}
       {pin && <CopyRow label="证书指纹" value={pin} />}
+      <Confirmation
+        isOpen={isReplacing}
+        title="更换 Token？"
+        description="手动连接的手机会立刻断开，要填入新的 Token 才能再次连接。扫码配对的手机不受影响。"
+        confirmLabel="更换 Token"
+        tone="danger"
+        isBusy={replace.isBusy}
+        onConfirm={() => replace.run()}
+        onCancel={() => setIsReplacing(false)}
+      />
     </SettingGroup>
   );
 }
 
-function CopyRow({ label, value, secret = false }: { label: string; value: string; secret?: boolean }) {
+interface CopyRowProps {
+  label: string;
+  value: string;
+  secret?: boolean;
+  description?: ReactNode;
+  children?: ReactNode;
+}
+
+function CopyRow({ label, value, secret = false, description, children }: CopyRowProps) {
   return (
-    <SettingRow label={label}>
+    <SettingRow label={label} description={description}>
       <code className="max-w-80 min-w-0 text-caption wrap-anywhere select-all">
         {secret ? `••••••••${value.slice(-4)}` : value}
       </code>
@@ -63,6 +111,7 @@ function CopyRow({ label, value, secret = false }: { label: string; value: strin
         icon={<Copy />}
         onClick={() => void copy(value, `${label}已复制`)}
       />
+      {children}
     </SettingRow>
   );
 }

@@ -3,6 +3,7 @@ import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { pairedPhonesAtom } from "../../../state/settings/phone";
 import { Badge } from "../../../ui/badge";
+import { Button } from "../../../ui/button";
 import { Disclosure } from "../../../ui/disclosure";
 import { Notice } from "../../../ui/notice";
 import { SettingGroup } from "../../../ui/setting-group";
@@ -25,6 +26,7 @@ export function PhonePanel() {
   if (!service) return <SkeletonRows count={2} />;
   const { running, enabled, addresses, publicEndpoint, port } = service;
   const isFault = isFaulty(service, timedOut);
+  const isSwitching = busy === "切换";
   const toggle = (isOn: boolean) =>
     act({
       name: "切换",
@@ -46,23 +48,31 @@ export function PhonePanel() {
           {enabled && running && !isFault && paired && (
             <span className="text-caption text-muted-foreground">{paired.length} 台设备已配对</span>
           )}
-          <Switch checked={busy === "切换" ? !enabled : enabled} isBusy={busy === "切换"} onChange={toggle} />
+          <Switch checked={isSwitching && !isFault ? !enabled : enabled} isBusy={isSwitching} onChange={toggle} />
         </SettingRow>
       </SettingGroup>
       {isFault && (
-        <Notice tone="danger" title="检查端口或重试启动">
+        <Notice
+          tone="danger"
+          title="检查端口或重试启动"
+          actions={
+            <Button isBusy={isSwitching} onClick={() => toggle(true)}>
+              重试启动
+            </Button>
+          }
+        >
           {service.error || "手机连接服务还没有启动。"}
         </Notice>
       )}
       {service.warning && <Notice tone="warning">{service.warning}</Notice>}
       {problem && <Notice tone="danger">{problem}</Notice>}
-      {running && <PairingPanel key={`${port} ${publicEndpoint?.host} ${publicEndpoint?.port}`} />}
+      {running && <PairingPanel key={service.codeKey} />}
       <Disclosure title="更多连接方式" isOpenAtFirst={isFault || Boolean(publicEndpoint)}>
         <div className="flex flex-col gap-6">
           <AddressForm phones={phones} />
           <TunnelPanel isServiceRunning={running} />
           <PortForm phones={phones} />
-          {service.manual && <ManualConnection manual={service.manual} token={service.token} />}
+          <ManualConnection service={service} />
         </div>
       </Disclosure>
     </div>

@@ -34,7 +34,7 @@ export function PortForm({ phones: { service, busy, act } }: { phones: PhoneServ
       call: () => desktopAPI.setKelvoModePort(port),
       done: (after, before) =>
         taken(after, before, {
-          done: `端口已更新为 ${port}`,
+          done: `端口已更新为 ${after.port}`,
           held: `端口 ${port} 可能被占用，服务重启失败，请换一个端口`,
         }),
     });
