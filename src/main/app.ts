@@ -23,6 +23,7 @@ import { wireForks } from "./wiring/forks";
 import { wireGoals } from "./wiring/goals";
 import { wireGovernor } from "./wiring/governor";
 import { wireMcpServers } from "./wiring/mcp-servers";
+import { wirePhone } from "./wiring/phone";
 import { wirePlanning } from "./wiring/planning";
 import { wirePresence } from "./wiring/presence";
 import { wireRewind } from "./wiring/rewind";
@@ -68,6 +69,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const rewind = wireRewind(areas, { captures, retrospective });
   const diagnosis = wireDiagnosis(areas, { captures, rewind });
   wireBridges(areas, { ...wireMcpServers(areas), automations });
+  wirePhone(areas, { goals });
   for (const wire of Object.values(features)) wire(areas);
   wirePresence(areas, { dictation: wireDictation(areas) });
 

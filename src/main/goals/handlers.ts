@@ -12,7 +12,7 @@ interface HandlerParts {
   update(sessionId: string, patch: GoalPatch): AgentGoal;
   archived(): readonly AgentGoal[];
   proposals(): GoalProposal[];
-  respond(proposalId: string, isAccepted: boolean): void;
+  respond(proposalId: string, isAccepted: boolean): unknown;
 }
 
 const MOST_SHOWN = 50;

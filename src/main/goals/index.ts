@@ -152,6 +152,16 @@ export function createGoals(ports: GoalsPorts) {
     ask: (proposal) => tell(proposal.sessionId, { type: "goal_proposal", proposal }),
   });
 
+  /** False when somebody has answered it before. */
+  function answerProposal(id: string, isAccepted: boolean): boolean {
+    const proposal = proposals.get(id);
+    if (!proposal) return false;
+    if (isAccepted) startFrom(proposal, true);
+    proposals.remove(id);
+    tell(proposal.sessionId, { type: "goal_proposal_resolved", proposalId: id });
+    return true;
+  }
+
   async function forgetSession(sessionId: string): Promise<void> {
     proposals.forgetSession(sessionId);
     const goal = ownGoals()?.get(sessionId);
@@ -190,6 +200,8 @@ export function createGoals(ports: GoalsPorts) {
 
   return {
     companion,
+    proposals: proposals.list,
+    answerProposal,
     /** What an earlier host was working on is shown as paused. */
     restore: () => void ownGoals(),
     pauseAll: runner.pauseAll,
@@ -233,14 +245,8 @@ export function createGoals(ports: GoalsPorts) {
           return goal;
         },
         archived: () => file().archived(),
-        proposals: () => proposals.list(),
-        respond(id: string, isAccepted: boolean) {
-          const proposal = proposals.get(id);
-          if (!proposal) return;
-          if (isAccepted) startFrom(proposal, true);
-          proposals.remove(id);
-          tell(proposal.sessionId, { type: "goal_proposal_resolved", proposalId: id });
-        },
+        proposals: proposals.list,
+        respond: answerProposal,
       }),
   };
 }

@@ -4,6 +4,7 @@ import type { Channel } from "@riziro/shared/messages";
 import type { AppSettings, AppSettingsUpdate } from "@riziro/shared/settings";
 import type { Chat } from "../chat";
 import type { Files } from "../files";
+import type { Goals } from "../goals";
 import type { PersonActions, Runs } from "../runs";
 import type { Sessions } from "../sessions";
 import type { TunnelPorts } from "./tunnel";
@@ -31,9 +32,12 @@ export interface PhonePorts {
     | "foldersOf"
     | "listWorkspaces"
     | "readPage"
+    | "withWholeTexts"
+    | "noteOnSession"
   >;
-  runs: Pick<Runs, "ownerOf" | "follow" | "isRunning">;
+  runs: Pick<Runs, "deliver" | "follow" | "isRunning">;
   person: PersonActions;
+  goals: Pick<Goals, "proposals" | "answerProposal">;
   files: Pick<Files, "locate">;
   chat: Pick<Chat, "followReplies">;
   listChannels(): readonly PhoneChannel[];

@@ -32,6 +32,8 @@ export interface Sessions {
   createSession(input?: NewSession): StoredAgentSession;
   /** Raises the revision, and shows every window the new record. Throws for an unknown session. */
   updateSession(id: string, patch: SessionPatch, options?: UpdateOptions): StoredAgentSession;
+  /** For what happens to a session without anybody working on it: it keeps its place, in the archive too. */
+  noteOnSession(id: string, patch: SessionPatch): StoredAgentSession;
   /** As the person calls it from now on; no title of the program's replaces it. */
   renameSession(id: string, title: unknown, options?: UpdateOptions): StoredAgentSession;
   archiveSession(id: string, isArchived: boolean, options?: UpdateOptions): StoredAgentSession;
@@ -71,6 +73,8 @@ export interface Sessions {
   readMessages(id: string): Promise<SDKMessage[]>;
   /** Costs what it holds. Long texts stay cut. */
   readPage(id: string, request: SDKMessagePageRequest): Promise<SDKMessagePage>;
+  /** For a message of a page. */
+  withWholeTexts(message: SDKMessage, id: string): Promise<SDKMessage>;
 }
 
 /** What decides where a session's files lie. Its record may be gone, or say another place by now. */

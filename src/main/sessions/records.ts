@@ -106,7 +106,6 @@ export function createRecords(ports: SessionsPorts, parts: RecordParts) {
     return put(patchedRecord(session, patch, touchUpdatedAt ? Date.now() : session.updatedAt), { isSoon });
   }
 
-  /** For what happens to a session without anybody working on it: it keeps its place, in the archive too. */
   function note(id: string, patch: SessionPatch): StoredAgentSession {
     return update(id, { ...patch, archived: index.get(id)?.archived }, { touchUpdatedAt: false });
   }

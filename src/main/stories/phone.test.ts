@@ -31,6 +31,7 @@ const requestsOn = (from: Phone) =>
     permissions: (PermissionRequest & { choices: { label: string }[] })[];
     questions: object[];
     plans: object[];
+    goals: { id: string }[];
   }>("list_requests");
 
 test.each<AgentRuntime>(["pi", "claude"])("a phone follows and drives a run on %s", async (runtime) => {
@@ -94,11 +95,51 @@ test("a phone answers a question and a plan, and reads a chat along", async () =
   expect(JSON.stringify(messages)).toContain("改好了");
   expect(await phone.command("get_session", { sessionId })).toMatchObject({ session: { permissionMode: "auto" } });
 
+  // Of what a tool was asked, a phone hears when it wants to know.
+  const call = messages.find((message) => JSON.stringify(message).includes('"AskUserQuestion"')) as { uuid: string };
+  expect(JSON.stringify(call)).not.toContain("哪一份");
+  const whole = await phone.command("get_message", { sessionId, uuid: call.uuid });
+  expect(JSON.stringify(whole)).toContain("哪一份");
+
   const conversation = await host.page.call("chat:create-conversation", "聊天", MODEL, host.channelId);
   const chosen = { conversationId: conversation.id, channelId: host.channelId, modelId: MODEL };
   host.provider.play({ steps: [{ say: "在" }] });
   await host.page.call("chat:send-message", { ...chosen, userMessage: "在吗", runId: "one", messageHistory: [] });
   await until(() => phone!.chats.some(({ channel }) => channel === "chat:stream:complete"));
+});
+
+test("what a phone says after a break counts once, and what it has called off does not begin", async () => {
+  await turnOn();
+  const code = await showCode();
+  phone = await connect(await pair(code), atHome(code));
+  const create = () =>
+    phone!.command<{ session: { id: string } }>("create_session", { creationId: "s1", title: "新的" });
+  const { session } = await create();
+  await phone.breakLine();
+  expect((await create()).session.id).toBe(session.id);
+
+  const { sessionId } = host;
+  // However far the message has come when the stop arrives.
+  const [, stopped] = await Promise.allSettled([
+    phone.command("send_message", { sessionId, text: "开始", messageId: "m1" }),
+    phone.command("stop_run", { sessionId }),
+  ]);
+  expect(stopped).toMatchObject({ value: { outcome: "stopped" } });
+  expect(await phone.command("get_session", { sessionId })).toMatchObject({ session: { active: false } });
+
+  const proposal = { objective: "整理资料", rationale: "要做很多轮" };
+  host.provider.play(
+    { steps: [{ call: "mcp__goal_proposal__propose_goal", with: proposal }] },
+    { steps: [{ say: "好" }] },
+  );
+  await phone.command("set_permission_mode", { sessionId, mode: "auto" });
+  await phone.command("send_message", { sessionId, text: "开始吧" });
+  const { id } = await until(async () => (await requestsOn(phone!)).goals[0]);
+  const refuse = { proposalId: id, accepted: false };
+  await phone.command("answer_goal", refuse);
+  await phone.command("answer_goal", refuse);
+  expect((await requestsOn(phone)).goals).toEqual([]);
+  await expect(phone.command("answer_goal", { ...refuse, accepted: true })).rejects.toThrow("已经处理过");
 });
 
 test("from elsewhere a phone knows the desktop by its key, also at another address", async () => {

@@ -11,4 +11,3 @@ export { wireTaskService } from "./task-service";
 export { wireHousekeeping } from "./housekeeping";
 export { wireUpdates } from "./updates";
 export { wireFeedback } from "./feedback";
-export { wirePhone } from "./phone";

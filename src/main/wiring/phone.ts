@@ -1,11 +1,12 @@
+import type { Goals } from "../goals";
 import { createPhone } from "../phone";
 import type { Areas } from "./areas";
 
 /** The person's phone, which does what their windows do. */
-export function wirePhone(areas: Areas): void {
+export function wirePhone(areas: Areas, { goals }: { goals: Goals }): void {
   const { addresses, layout, secrets, settings, desktop, startup, quit, services, sessions, files, chat, runs } = areas;
   const phone = createPhone({
-    ...{ layout, secrets, settings, sessions, runs, files, chat },
+    ...{ layout, secrets, settings, sessions, runs, files, chat, goals },
     person: runs.person,
     listChannels: services.channels.store.list,
     tunnel: {

@@ -1,6 +1,7 @@
 /** The files of a session, for its phone. Where they may lie is decided for all who show files. */
 import { readFile, stat } from "node:fs/promises";
 import { basename, extname } from "node:path";
+import { encodingOfText } from "@riziro/core/documents";
 import type { Files } from "../../files";
 
 /** More than that nobody waits for on the road. */
@@ -22,8 +23,9 @@ async function read(files: Pick<Files, "locate">, sessionId: string, given: stri
 
 export async function readAsText(...asked: Parameters<typeof read>) {
   const { bytes, ...file } = await read(...asked);
-  if (bytes.includes(0)) throw new Error("这不是文本文件");
-  return { ...file, content: bytes.toString("utf8") };
+  const encoding = encodingOfText(bytes);
+  if (!encoding) throw new Error("这不是文本文件");
+  return { ...file, content: new TextDecoder(encoding).decode(bytes) };
 }
 
 export async function readAsDataUrl(...asked: Parameters<typeof read>) {

@@ -19,6 +19,12 @@ export type Commands = ReturnType<typeof createCommands>;
 
 const FILE_COMMANDS = ["resolve_and_read_file", "read_file_as_data_url"];
 const refusal = (error: string): CommandResult => ({ ok: false, error });
+/** Some carry a mark for programs in front. */
+function refusalOf(error: unknown): CommandResult {
+  const text = error instanceof Error ? error.message : String(error);
+  const [, code, words] = /^([A-Z][A-Z_]+): ([^]+)$/.exec(text) ?? [];
+  return { ...refusal(words ?? text), ...(code && { code }) };
+}
 
 export function createCommands(ports: PhonePorts) {
   const table = createCommandTable(ports);
@@ -49,13 +55,14 @@ export function createCommands(ports: PhonePorts) {
     const fields = FILE_COMMANDS.includes(type) && !sent.sessionId ? { ...sent, sessionId: sessionOfFile } : sent;
     const { success, data } = row.fields.safeParse(fields);
     if (!success) return write(refusal("命令的参数无效"));
-    const conflict = row.changesSession ? conflictOf(sent) : undefined;
+    const isGuarded = row.changesSession && !(row.reinsIn && ports.runs.isRunning(String(sent.sessionId)));
+    const conflict = isGuarded ? conflictOf(sent) : undefined;
     if (conflict) return write(conflict);
     try {
       const answer = await row.run(data as never);
       return write({ ...(isRecord(answer) ? answer : {}), ok: true }, row.isWhole);
     } catch (error) {
-      return write(refusal(error instanceof Error ? error.message : String(error)));
+      return write(refusalOf(error));
     }
   };
 }

@@ -7,8 +7,10 @@ import type { ExitPlanModeResponse } from "@riziro/shared/messages";
 import { permissionChoices, PLAN_CHOICES } from "@riziro/shared/permissions";
 import * as z from "zod";
 import type { PhonePorts } from "../ports";
+import { lightMessage } from "../messages/light-message";
 import { channelItem, chooseModel } from "./channel-items";
 import { readAsDataUrl, readAsText } from "./files";
+import { createMessages } from "./messages";
 import { createOnce } from "./once";
 import { sessionItem } from "./session-item";
 
@@ -18,6 +20,8 @@ export interface Command {
   isWhole?: boolean;
   /** Refused when the session has changed since the phone saw `expectedRevision`. */
   changesSession?: boolean;
+  /** But not while it runs: the turn changes the record too, and that must not keep a person from reining it in. */
+  reinsIn?: boolean;
   run(fields: never): unknown;
 }
 
@@ -35,8 +39,9 @@ const command = <Fields>(
 ) => row as Command;
 
 export function createCommandTable(ports: PhonePorts): Readonly<Record<string, Command>> {
-  const { sessions, runs, person, settings, listChannels } = ports;
+  const { sessions, runs, person, goals, settings, listChannels } = ports;
   const once = createOnce();
+  const messages = createMessages(ports, once);
   /** The same answer again is no second one: the phone has not heard that the first was taken. */
   const answerOnce = <Answer>(answer: Answer, give: (answer: Answer) => void) =>
     once(`answer ${JSON.stringify(answer)}`, () => give(answer));
@@ -62,11 +67,18 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
       run: () => ({ channels: listChannels().map(channelItem) }),
     }),
     list_sessions: command({
-      fields: z.object({ includeArchived: optional(z.boolean()), workspaceId: optional(id) }),
-      run: ({ includeArchived, workspaceId }) => ({
+      fields: z.object({
+        includeArchived: optional(z.boolean()),
+        workspaceId: optional(id),
+        /** Only the ones that have changed last. */
+        limit: optional(z.number().int().min(1)),
+      }),
+      run: ({ includeArchived, workspaceId, limit }) => ({
         sessions: sessions
           .listSessions(includeArchived)
           .filter((session) => !workspaceId || session.workspaceId === workspaceId)
+          .sort((a, b) => (limit ? b.updatedAt - a.updatedAt : 0))
+          .slice(0, limit)
           .map((session) => sessionItem(session, runs.isRunning(session.id))),
       }),
     }),
@@ -74,8 +86,16 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
     /** The end of its history, or what comes before the message with the number `before`. */
     get_messages: command({
       fields: z.object({ ...inSession, tail: optional(mostMessages), before: optional(z.number().int().min(0)) }),
-      run: ({ sessionId, tail = 50, before }) =>
-        sessions.readPage(known(sessionId).id, { tail, ...(before !== undefined && { before }) }),
+      async run({ sessionId, tail = 50, before }) {
+        const page = await sessions.readPage(known(sessionId).id, { tail, ...(before !== undefined && { before }) });
+        return { ...page, messages: page.messages.map(lightMessage) };
+      },
+    }),
+    /** One of them with all that it holds, such as what a tool was to do and what came of it. */
+    get_message: command({
+      isWhole: true,
+      fields: z.object({ ...inSession, uuid: id }),
+      run: async ({ sessionId, uuid }) => ({ message: await messages.read(known(sessionId).id, uuid) }),
     }),
     /** All that agents wait for, with all that can be said to it. */
     list_requests: command({
@@ -89,33 +109,36 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
             .map((request) => ({ ...request, choices: permissionChoices(request) })),
           questions: askUsers.filter(isMeant),
           plans: exitPlans.filter(isMeant).map((request) => ({ ...request, choices: PLAN_CHOICES })),
+          goals: goals.proposals().filter(isMeant),
         };
       },
     }),
   };
 
   const running = {
+    /** Sent again with the same `creationId`, it is still one session. */
     create_session: command({
       fields: z.object({
+        creationId: optional(id),
         title: optional(z.string()),
         workspaceId: optional(id),
         presetId: optional(id),
         ...modelFields,
       }),
-      run({ title, workspaceId, presetId, ...wanted }) {
-        const { agentChannelId, agentModelId } = settings.get();
-        const channels = listChannels().filter(({ enabled }) => enabled);
-        const choice = chooseModel(channels.map(channelItem), wanted, {
-          channelId: agentChannelId,
-          modelId: agentModelId,
+      run: async ({ creationId = randomUUID(), title, workspaceId, presetId, ...wanted }) => {
+        const createdId = await once(`create ${creationId}`, () => {
+          const { agentChannelId, agentModelId } = settings.get();
+          const channels = listChannels().filter(({ enabled }) => enabled);
+          const usual = { channelId: agentChannelId, modelId: agentModelId };
+          const { channelId, modelId } = chooseModel(channels.map(channelItem), wanted, usual);
+          const created = sessions.createSession({
+            ...{ workspaceId, presetId },
+            ...{ channelId: channelId ?? undefined, modelId: modelId ?? undefined },
+          });
+          if (title?.trim()) sessions.renameSession(created.id, title);
+          return created.id;
         });
-        const created = sessions.createSession({
-          ...{ workspaceId, presetId },
-          channelId: choice.channelId ?? undefined,
-          modelId: choice.modelId ?? undefined,
-        });
-        if (title?.trim()) sessions.renameSession(created.id, title);
-        return item(created.id);
+        return item(createdId);
       },
     }),
     /** A running agent reads it next. Sent again with the same `messageId`, it is still one message. */
@@ -138,18 +161,13 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
           ...(choice.channelId && { channelId: choice.channelId }),
           ...(choice.modelId && { modelId: choice.modelId }),
         };
-        await once(`message ${sessionId} ${messageId}`, async () => {
-          // It may have been sent to this desktop before its last restart.
-          const { messages } = await sessions.readPage(sessionId, { tail: 50 });
-          if (messages.some(({ uuid }) => uuid === messageId)) return;
-          await (runs.ownerOf(sessionId) ? person.queue({ ...request, interrupt }) : person.send(request));
-        });
+        await messages.send(request, interrupt);
         return { messageId };
       },
     }),
     stop_run: command({
       fields: z.object({ ...inSession, runId: optional(id) }),
-      run: async ({ sessionId, runId }) => ({ outcome: await person.stop(known(sessionId).id, runId) }),
+      run: async ({ sessionId, runId }) => ({ outcome: await messages.stop(known(sessionId).id, runId) }),
     }),
     answer_permission: command({
       fields: z.object({ ...asked, behavior: z.enum(["allow", "deny"]), alwaysAllow: z.boolean().default(false) }),
@@ -168,6 +186,14 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
       }),
       run: ({ request, ...answer }) => answerOnce({ ...request, ...answer } as ExitPlanModeResponse, person.answerPlan),
     }),
+    /** Whether the agent's suggestion becomes the session's goal. */
+    answer_goal: command({
+      fields: z.object({ proposalId: id, accepted: z.boolean() }),
+      run: (answer) =>
+        answerOnce(answer, ({ proposalId, accepted }) => {
+          if (!goals.answerProposal(proposalId, accepted)) throw new Error("这条建议已经处理过了");
+        }),
+    }),
   };
 
   const changing = {
@@ -181,9 +207,8 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
         archived: optional(z.boolean()),
         completedButUnconfirmed: optional(z.literal(false)),
       }),
-      run({ sessionId, title, archived, channelId, modelId, ...patch }) {
+      run({ sessionId, title, archived, completedButUnconfirmed, channelId, modelId, ...patch }) {
         if (title !== undefined) sessions.renameSession(sessionId, title);
-        if (archived !== undefined) sessions.archiveSession(sessionId, archived);
         const choice =
           channelId || modelId
             ? chooseModel(listChannels().map(channelItem), { channelId, modelId }, known(sessionId))
@@ -192,11 +217,15 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
         if (changes.length > 0) {
           sessions.updateSession(sessionId, Object.fromEntries(changes), { touchUpdatedAt: false });
         }
+        // Reading a result leaves an archived session where it is, and what is pinned is not archived.
+        if (completedButUnconfirmed === false) sessions.noteOnSession(sessionId, { completedButUnconfirmed });
+        if (archived !== undefined) sessions.archiveSession(sessionId, archived);
         return item(sessionId);
       },
     }),
     set_permission_mode: command({
       changesSession: true,
+      reinsIn: true,
       fields: z.object({ ...inSession, mode: z.enum(["auto", "bypassPermissions", "plan"]) }),
       run({ sessionId, mode }) {
         person.setPermissionMode(sessionId, mode);

@@ -1,7 +1,14 @@
 /** A growing message comes many times a second, each time whole. Phones get it at a calmer pace, and all else at once. */
+import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentStreamPayload } from "@riziro/shared/messages";
 
-const PACE_MS = 150;
+const LEAST_MS = 150;
+const MOST_MS = 1000;
+/** The longer it has grown, the more each time costs, and the less anybody sees of the difference. */
+const CHARACTERS_PER_MS = 20;
+
+const paceOf = (message: SDKMessage) =>
+  Math.min(MOST_MS, Math.max(LEAST_MS, JSON.stringify(message).length / CHARACTERS_PER_MS));
 
 export function createHeldPartials(pass: (sessionId: string, payload: AgentStreamPayload) => void) {
   const held = new Map<string, { payloads: Map<string, AgentStreamPayload>; timer: NodeJS.Timeout }>();
@@ -21,7 +28,7 @@ export function createHeldPartials(pass: (sessionId: string, payload: AgentStrea
       if (message?._partial && uuid) {
         const waiting = held.get(sessionId) ?? {
           payloads: new Map<string, AgentStreamPayload>(),
-          timer: setTimeout(release, PACE_MS, sessionId).unref(),
+          timer: setTimeout(release, paceOf(message), sessionId).unref(),
         };
         waiting.payloads.set(uuid, payload);
         held.set(sessionId, waiting);

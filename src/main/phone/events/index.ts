@@ -120,10 +120,13 @@ export function createEventFeed() {
     take(sessionId: string, payload: AgentStreamPayload): void {
       // Windows need these; `run_completed` tells phones the same.
       if (payload.kind === "run_complete" || payload.kind === "run_error") return;
+      partials.take(sessionId, payload);
+      // Nobody who restores a run wants one back that was taken back.
+      if (payload.kind === "riziro_event" && payload.event.type === "history_rewritten")
+        streams.clearSession(sessionId);
       if (payload.kind === "session_projection" && payload.operation === "delete") {
         streams.clearSession(payload.sessionId);
       }
-      partials.take(sessionId, payload);
     },
     join,
     /** Hears every event, for a line that keeps no account of its own. */

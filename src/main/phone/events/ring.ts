@@ -19,6 +19,9 @@ export interface Replay extends ReplaySummary {
   records: EventRecord[];
 }
 
+/** What a phone that comes back can be sent at once. Whoever has missed more reads the sessions anew. */
+export const MOST_REPLAYED_CHARACTERS = 8e6;
+
 interface RingLimits {
   maxEvents?: number;
   maxAgeMs?: number;
@@ -28,7 +31,11 @@ interface RingLimits {
 
 export type EventRing = ReturnType<typeof createEventRing>;
 
-export function createEventRing({ maxEvents = 2000, maxAgeMs = 600_000, maxCharacters = 32e6 }: RingLimits = {}) {
+export function createEventRing({
+  maxEvents = 2000,
+  maxAgeMs = 600_000,
+  maxCharacters = MOST_REPLAYED_CHARACTERS,
+}: RingLimits = {}) {
   if (!Number.isInteger(maxEvents) || maxEvents < 1) throw new Error("maxEvents 必须是正整数");
   if (!Number.isFinite(maxAgeMs) || maxAgeMs < 0) throw new Error("maxAgeMs 必须是非负数");
   let records: EventRecord[] = [];

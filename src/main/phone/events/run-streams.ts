@@ -1,6 +1,6 @@
 /** What the current run of each session has told so far, for a phone that comes in the middle of it. */
 import type { EventSpan, StreamSnapshot } from "@riziro/shared/phone";
-import type { EventRecord } from "./ring";
+import { MOST_REPLAYED_CHARACTERS, type EventRecord } from "./ring";
 
 interface RunStream {
   sessionId: string;
@@ -91,7 +91,8 @@ export function createRunStreams({
     replayFor(client: string, sessionIds: readonly string[], since: number): StreamReplay {
       const found = chosen(client, sessionIds);
       const all = found.flatMap(({ records }) => records).sort((a, b) => a.eventId - b.eventId);
-      const requiresSnapshot = found.some(({ truncated }) => truncated);
+      const length = found.reduce((sum, { characters }) => sum + characters, 0);
+      const requiresSnapshot = length > MOST_REPLAYED_CHARACTERS || found.some(({ truncated }) => truncated);
       return {
         sessions: found.map(snapshotOf),
         records: requiresSnapshot ? [] : all.filter(({ eventId }) => eventId > since),

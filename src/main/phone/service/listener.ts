@@ -38,6 +38,7 @@ export type Listener = Awaited<ReturnType<typeof listen>>;
 
 const TLS_HANDSHAKE = 0x16;
 const MOST_FRAME_BYTES = 256 * 1024;
+const LEAST_PACKED_BYTES = 1024;
 const MOST_CONNECTIONS = 512;
 
 /** Rejects with the system's own error when the port cannot be had. */
@@ -54,6 +55,8 @@ export async function listen({ host, port, onVisitor }: ListenerPorts) {
   const sockets = new WebSocketServer({
     noServer: true,
     maxPayload: MOST_FRAME_BYTES,
+    // A growing answer says again what it said before, which packs to nearly nothing.
+    perMessageDeflate: { threshold: LEAST_PACKED_BYTES },
     handleProtocols: (offered) => offered.has(PHONE_PROTOCOL) && PHONE_PROTOCOL,
   });
 

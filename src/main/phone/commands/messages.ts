@@ -1,0 +1,61 @@
+/** A session's messages, for phones: sent to it, called off again, and read one by one. */
+import type { SDKMessage } from "@riziro/shared/agent-messages";
+import type { AgentSendRequest } from "@riziro/shared/messages";
+import type { PhonePorts } from "../ports";
+import type { Once } from "./once";
+
+const PAGE = 100;
+/** How far back a message may lie that somebody still has on their phone. */
+const MOST_PAGES = 50;
+
+export function createMessages(
+  { sessions, runs, person }: Pick<PhonePorts, "sessions" | "runs" | "person">,
+  once: Once,
+) {
+  /** By session, what was taken and has not reached the agent yet. */
+  const underWay = new Map<string, Set<AbortController>>();
+
+  async function find(sessionId: string, uuid: string, mostPages: number): Promise<SDKMessage | undefined> {
+    let before: number | undefined;
+    for (let pages = 0; pages < mostPages; pages++) {
+      const page = await sessions.readPage(sessionId, { tail: PAGE, ...(before !== undefined && { before }) });
+      const found = page.messages.findLast((message) => message.uuid === uuid);
+      if (found || !page.hasMore) return found;
+      before = page.startIndex;
+    }
+    return undefined;
+  }
+
+  return {
+    async read(sessionId: string, uuid: string): Promise<SDKMessage> {
+      const found = await find(sessionId, uuid, MOST_PAGES);
+      if (!found) throw new Error("找不到这条消息");
+      return sessions.withWholeTexts(found, sessionId);
+    },
+    /** However the session stands: a running agent reads it next, one that is ending is waited for. */
+    send: (request: AgentSendRequest & { uuid: string }, interrupt: boolean) =>
+      once(`message ${request.sessionId} ${request.uuid}`, async () => {
+        const { sessionId, uuid } = request;
+        const callOff = new AbortController();
+        const ofSession = underWay.get(sessionId) ?? new Set();
+        underWay.set(sessionId, ofSession.add(callOff));
+        try {
+          // It may have been sent to this desktop before its last restart.
+          if (await find(sessionId, uuid, 1)) return;
+          await runs.deliver({ ...request, initiator: "user" }, { interrupt, signal: callOff.signal });
+        } catch (error) {
+          throw callOff.signal.aborted ? new Error("已停止，消息没有发送") : error;
+        } finally {
+          ofSession.delete(callOff);
+          if (ofSession.size === 0) underWay.delete(sessionId);
+        }
+      }),
+    /** What was sent right before goes too, also when both have waited for the line. */
+    async stop(sessionId: string, runId?: string): Promise<"stopped" | "already_finished"> {
+      const calledOff = runId ? [] : [...(underWay.get(sessionId) ?? [])];
+      for (const message of calledOff) message.abort();
+      const outcome = await person.stop(sessionId, runId);
+      return calledOff.length > 0 ? "stopped" : outcome;
+    },
+  };
+}
