@@ -40,13 +40,9 @@ export function createContextUsage(sessions: SessionLogs & Pick<Sessions, "getSe
 
   return {
     async shareOf(sessionId) {
-      const {
-        contextWindow,
-        inputTokens = 0,
-        cacheReadTokens = 0,
-        cacheCreationTokens = 0,
-      } = (await readingOf(sessionId)) ?? {};
-      return contextWindow ? (inputTokens + cacheReadTokens + cacheCreationTokens) / contextWindow : undefined;
+      // What came from the provider's cache is part of the input.
+      const { contextWindow, inputTokens = 0 } = (await readingOf(sessionId)) ?? {};
+      return contextWindow ? inputTokens / contextWindow : undefined;
     },
 
     companion: {

@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import { resolveSessionStorePaths } from "@riziro/session-store/root";
 import { createMessageStore, messagePathIn } from "@riziro/session-store/sessions";
 import { expect, onTestFinished, test } from "vitest";
+import { createContextUsage } from ".";
 import { createStoredReadings } from "./stored-reading";
 
 const usage = { input_tokens: 1_000, cache_read_input_tokens: 500, cache_creation_input_tokens: null };
@@ -23,10 +24,12 @@ function sessionWith(...lines: (object | string)[]) {
   const append = (line: object | string) =>
     appendFileSync(logPathOf("one"), `${typeof line === "string" ? line : JSON.stringify(line)}\n`);
   lines.forEach(append);
+  const logs = { logPathOf, readPage: createMessageStore(paths).readPage };
   return {
     append,
     folder: dirname(logPathOf("one")),
-    ...createStoredReadings({ logPathOf, readPage: createMessageStore(paths).readPage }),
+    shareOf: createContextUsage({ ...logs, getSession: () => undefined }).shareOf,
+    ...createStoredReadings(logs),
   };
 }
 
@@ -48,6 +51,10 @@ test("a turn that a crash has ended keeps the window that its runtime named", as
   await session.keep("one", { inputTokens: 1_500, model: "m", contextWindow: 32_000 });
   session.append({ ...reply, message: { content: [], usage: { input_tokens: 2_000 } } });
   expect(await session.read("one")).toMatchObject({ inputTokens: 2_000, contextWindow: 32_000 });
+});
+
+test("what the provider had in its cache fills the window once", async () => {
+  expect(await sessionWith(reply, result).shareOf("one")).toBe(1_500 / 64_000);
 });
 
 test("a project that is moved away at this moment is not made anew", async () => {

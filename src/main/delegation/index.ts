@@ -115,8 +115,7 @@ export function createDelegations(ports: DelegationPorts) {
   async function releaseIndependent(parentId: string): Promise<void> {
     for (const session of sessions.listSessions(true)) {
       if (session.sourceSessionId !== parentId || session.parentSessionId) continue;
-      const { archived } = session;
-      sessions.updateSession(session.id, { ...NO_DELEGATION, archived }, { touchUpdatedAt: false });
+      sessions.updateSession(session.id, NO_DELEGATION, { inPassing: true });
     }
   }
   sessions.addSessionData({ kind: "独立委派", onMove: "stays", remove: ({ id }) => releaseIndependent(id) });
@@ -153,9 +152,9 @@ export function createDelegations(ports: DelegationPorts) {
     /** An earlier host has ended before its children. Nobody goes on, and both the person and the agent are told. */
     settleInterrupted(): void {
       for (const session of sessions.listSessions(true)) {
-        const { id, archived, delegationStatus, sourceDelegationId } = session;
+        const { id, delegationStatus, sourceDelegationId } = session;
         if (delegationStatus !== "running" || records.ofChild(id)) continue;
-        sessions.updateSession(id, { delegationStatus: "interrupted", archived }, { touchUpdatedAt: false });
+        sessions.updateSession(id, { delegationStatus: "interrupted" }, { inPassing: true });
         const parentId = parentOf(session);
         if (!sourceDelegationId || !parentId) continue;
         plan.changed(parentId, sourceDelegationId, "interrupted");
@@ -163,12 +162,10 @@ export function createDelegations(ports: DelegationPorts) {
           cutOff.set(parentId, [...(cutOff.get(parentId) ?? []), session]);
       }
       for (const [parentId, children] of cutOff) {
-        const parent = sessions.getSession(parentId);
-        if (!parent) continue;
+        if (!sessions.getSession(parentId)) continue;
         const message = `${children.length} 个子会话因 Riziro 退出而中断；发送消息即可继续`;
         sessions.appendMessages(parentId, [interruptionNotice(message)]);
-        const unread = { completedButUnconfirmed: true, archived: parent.archived };
-        sessions.updateSession(parentId, unread, { touchUpdatedAt: false });
+        sessions.updateSession(parentId, { completedButUnconfirmed: true }, { inPassing: true });
       }
     },
   };

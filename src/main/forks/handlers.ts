@@ -34,9 +34,6 @@ export function registerForkHandlers(messages: PageMessages, parts: HandlerParts
   messages.handle("agent:fork-session", async (_, input) =>
     forPage(await parts.forkAgentSession(checked(forkRequest, input))),
   );
-  messages.handle("agent:has-pi-fork-entry", (_, sessionId, messageUuid) =>
-    parts.hasPiForkEntry(checked(text, sessionId), checked(text, messageUuid)),
-  );
   messages.handle("agent:rewind-session", (_, input) => {
     const { sessionId, assistantMessageUuid } = checked(rewindRequest, input);
     return parts.rewindSession(sessionId, assistantMessageUuid);

@@ -33,7 +33,6 @@ export interface PhonePorts {
     | "listWorkspaces"
     | "readPage"
     | "withWholeTexts"
-    | "noteOnSession"
   >;
   runs: Pick<Runs, "deliver" | "follow" | "isRunning">;
   person: PersonActions;

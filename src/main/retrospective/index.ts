@@ -25,8 +25,7 @@ export function createRetrospective({ sessions, graphs, askModel, agentModel }: 
   const flights = createSingleFlight<RetrospectiveResult>();
 
   function setWatermark(id: string, lastAnalyzedTurn: number): void {
-    const archived = sessions.getSession(id)?.archived;
-    sessions.updateSession(id, { lastAnalyzedTurn, archived }, { touchUpdatedAt: false });
+    sessions.updateSession(id, { lastAnalyzedTurn }, { inPassing: true });
   }
 
   async function ask(user: string): Promise<string | null> {

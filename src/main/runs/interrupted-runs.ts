@@ -4,7 +4,7 @@ import type { RunLedger } from "./ledger/run-ledger";
 import type { RunsPorts } from "./ports";
 import { interruptionRecord } from "./turn/failure";
 import { interruptedByExit } from "./turn/outcome";
-import { interruptionChanges } from "./turn/record-changes";
+import { interruptionChanges, newsOfEnd } from "./turn/record-changes";
 
 /** The sessions whose turn a crash cut off say so. Before any turn of this process, which would be taken for one. */
 export function closeInterruptedRuns(ledger: RunLedger, sessions: RunsPorts["sessions"]): void {
@@ -12,10 +12,12 @@ export function closeInterruptedRuns(ledger: RunLedger, sessions: RunsPorts["ses
   for (const [sessionId, startedBy] of new Map(interrupted.map(({ run, startedBy }) => [run.sessionRef, startedBy]))) {
     const label = interruptedByExit(startedBy);
     try {
-      if (typeof sessionId !== "string" || !sessions.getSession(sessionId)) continue;
+      const session = typeof sessionId === "string" ? sessions.getSession(sessionId) : undefined;
+      if (!session) continue;
       const record = { ...interruptionRecord(label), uuid: randomUUID(), _createdAt: Date.now() };
-      sessions.enqueueMessages(sessionId, [record]);
-      sessions.updateSession(sessionId, interruptionChanges("unknown", label), { touchUpdatedAt: false });
+      sessions.enqueueMessages(session.id, [record]);
+      const changes = { ...interruptionChanges("unknown", label), ...newsOfEnd(session, startedBy) };
+      sessions.updateSession(session.id, changes, { inPassing: true });
     } catch (error) {
       console.error(`[Agent 服务] 标记中断的会话失败: sessionId=${String(sessionId)}`, error);
     }

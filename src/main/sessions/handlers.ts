@@ -32,7 +32,7 @@ interface HandlerParts {
 
 export function registerSessionHandlers(messages: PageMessages, ports: SessionsPorts, parts: HandlerParts): void {
   const { workspaces, records, store, folders, deletion, moves, log, saveSessionFiles, isAtHand } = parts;
-  const { known, update, note } = records;
+  const { known, update } = records;
 
   messages.handle("agent:list-sessions", (_, includeArchived) => {
     try {
@@ -99,13 +99,13 @@ export function registerSessionHandlers(messages: PageMessages, ports: SessionsP
     const { reason, label, at } = input.state ?? {};
     if (input.state !== null && !Number.isFinite(at)) throw new Error("请求的参数无效");
     const texts = { lastInterruptReason: optionalText(reason), lastInterruptLabel: optionalText(label) };
-    return forPage(note(id, { ...texts, lastInterruptAt: at }));
+    return forPage(update(id, { ...texts, lastInterruptAt: at }, { inPassing: true }));
   });
 
   function markUnread(id: string, completedButUnconfirmed: boolean) {
     const session = known(id);
     const isSo = Boolean(session.completedButUnconfirmed) === completedButUnconfirmed;
-    return isSo ? session : note(id, { completedButUnconfirmed });
+    return isSo ? session : update(id, { completedButUnconfirmed }, { inPassing: true });
   }
 
   messages.handle("agent:get-sdk-messages", (_, id, request) => store.readPage(known(id).id, request ?? {}));

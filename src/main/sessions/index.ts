@@ -169,7 +169,6 @@ export function createSessions(ports: SessionsPorts) {
     listSessions: records.list,
     createSession: records.create,
     updateSession: records.update,
-    noteOnSession: records.note,
     deleteSession: async (id) => deletion.request(records.known(id)),
     permissionCapOf: records.capOf,
     foldersOf: (id) => folders.of(records.known(id)),

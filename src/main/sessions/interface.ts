@@ -32,8 +32,6 @@ export interface Sessions {
   createSession(input?: NewSession): StoredAgentSession;
   /** Raises the revision, and shows every window the new record. Throws for an unknown session. */
   updateSession(id: string, patch: SessionPatch, options?: UpdateOptions): StoredAgentSession;
-  /** For what happens to a session without anybody working on it: it keeps its place, in the archive too. */
-  noteOnSession(id: string, patch: SessionPatch): StoredAgentSession;
   /** As the person calls it from now on; no title of the program's replaces it. */
   renameSession(id: string, title: unknown, options?: UpdateOptions): StoredAgentSession;
   archiveSession(id: string, isArchived: boolean, options?: UpdateOptions): StoredAgentSession;
@@ -140,6 +138,8 @@ export type SessionPatch = {
 export interface UpdateOptions {
   /** False keeps the session's place in the lists. */
   touchUpdatedAt?: boolean;
+  /** It happens to the session without anybody working on it: it keeps its place, in the archive too. */
+  inPassing?: boolean;
   /** Refuses when the record has changed since somebody saw this revision. */
   expectedRevision?: number | undefined;
   /** Several such changes share one write, a moment later. */

@@ -9,7 +9,7 @@ export type MessageLog = ReturnType<typeof createMessageLog>;
 interface MessageLogParts {
   store: MessageStore;
   index: SessionIndexStore;
-  records: Pick<Records, "note">;
+  records: Pick<Records, "update">;
   persistenceChanged: SessionRuns["persistenceChanged"];
 }
 
@@ -20,7 +20,7 @@ export function createMessageLog({ store, index, records, persistenceChanged }: 
       const session = index.get(id);
       if (!session) return false;
       const isFirstUse = !session.agentRuntimeLocked && messages.some(({ type }) => type === "user");
-      if (isFirstUse) records.note(id, { agentRuntimeLocked: true });
+      if (isFirstUse) records.update(id, { agentRuntimeLocked: true }, { inPassing: true });
     } catch (error) {
       console.warn(`[Agent 会话] 会话索引不可用，消息照常写入 (${id}):`, error);
     }

@@ -88,7 +88,7 @@ export function createRecords(ports: SessionsPorts, parts: RecordParts) {
 
   /** A session that waits for its deletion takes changes too: its run is still ending, and it may be kept after all. */
   function update(id: string, patch: SessionPatch, options: UpdateOptions = {}): StoredAgentSession {
-    const { touchUpdatedAt = true, expectedRevision, isSoon } = options;
+    const { inPassing = false, touchUpdatedAt = !inPassing, expectedRevision, isSoon } = options;
     const session = index.get(id);
     if (!session) throw missingSession(id);
     if (expectedRevision != null && expectedRevision !== (session.revision ?? 0)) {
@@ -103,11 +103,8 @@ export function createRecords(ports: SessionsPorts, parts: RecordParts) {
       const isBound = !canSwitchAgentRuntime(session) || parts.isRunning(id) || parts.holdsUserMessage(id);
       if (isBound) throw new Error("会话已经开始，不能再切换内核；请新建会话");
     }
-    return put(patchedRecord(session, patch, touchUpdatedAt ? Date.now() : session.updatedAt), { isSoon });
-  }
-
-  function note(id: string, patch: SessionPatch): StoredAgentSession {
-    return update(id, { ...patch, archived: index.get(id)?.archived }, { touchUpdatedAt: false });
+    const changes = inPassing ? { archived: session.archived, ...patch } : patch;
+    return put(patchedRecord(session, changes, touchUpdatedAt ? Date.now() : session.updatedAt), { isSoon });
   }
 
   const rename = (id: string, title: unknown, options?: UpdateOptions): StoredAgentSession =>
@@ -133,7 +130,7 @@ export function createRecords(ports: SessionsPorts, parts: RecordParts) {
     return parts.holdsUserMessage(draft.id) ? update(draft.id, { draft: false }) : draft;
   }
 
-  return { get, known, list, create, update, note, rename, archive, capOf, ensureDraft };
+  return { get, known, list, create, update, rename, archive, capOf, ensureDraft };
 }
 
 /** The sessions of a project that cannot be written lie with the application. */

@@ -1,7 +1,7 @@
 /** Rewinds, forks and handoffs on the whole host, with both real runtimes: what counts is what the provider is told. */
 import { randomUUID } from "node:crypto";
-import { appendFileSync, existsSync, readFileSync } from "node:fs";
-import { join } from "node:path";
+import { appendFileSync, existsSync, mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs";
+import { dirname, join } from "node:path";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { describe, test } from "vitest";
 import type { Script } from "../../../tools/model-provider";
@@ -163,11 +163,24 @@ describe.for<AgentRuntime>(["pi", "claude"])("%s", { timeout: 240_000, concurren
     await until(() => JSON.stringify(host.payloads()).includes("答2"));
     await host.page.call("agent:stop", id);
     await stopped.end();
-    const upToMessageUuid = (await log(id)).findLast(({ type }) => type === "assistant")!.uuid!;
+    const lastReply = async (sessionId: string) =>
+      (await log(sessionId)).findLast(({ type }) => type === "assistant")!.uuid!;
+    const upToMessageUuid = await lastReply(id);
     await turn(id, 3);
+    const attachedDirectories = [realpathSync(mkdtempSync(join(dirname(host.cwd), "attached-")))];
+    await host.page.call("agent:attach-directory", { sessionId: id, directoryPath: attachedDirectories[0]! });
+    await host.page.call("agent:update-session-agent-effort", id, "low");
     const fork = await host.page.call("agent:fork-session", { sessionId: id, upToMessageUuid });
+    expect(fork).toMatchObject({ attachedDirectories, agentEffort: "low" });
     await host.page.call("agent:delete-session", id);
     await until(() => !existsSync(join(host.cwd, ".riziro", "sessions", id)));
     expect((await turn(fork.id, 4)).knew).toBe("问1 答1 问2 答2 问4");
+
+    // An import from another computer brings the log, and nothing of what the runtime has remembered.
+    const memories = [host.layout.sdkConfigDir, join(host.cwd, ".riziro", "sessions", fork.id, "pi")];
+    memories.forEach((folder) => rmSync(folder, { recursive: true, force: true }));
+    const request = { sessionId: fork.id, upToMessageUuid: await lastReply(fork.id) };
+    const next = await host.page.call("agent:fork-session", request);
+    expect((await turn(next.id, 5)).knew).toBe("问1 答1 问2 答2 问4 答4 问5");
   });
 });

@@ -265,6 +265,7 @@ const scenarios: Record<string, Scenario> = {
     await host.restart({ isKilled: true });
 
     await until(async () => (await host.record()).lastInterruptLabel?.includes("中断"));
+    expect(await host.record()).toMatchObject({ completedButUnconfirmed: true });
     expect((await host.log()).at(-1)).toMatchObject({ subtype: "interruption_record" });
     expect(ledgerOf(host).runs).toMatchObject([
       { status: "failed", failureReason: expect.stringContaining("原状态 waiting") },

@@ -165,6 +165,7 @@ test("withdrawing a shared preset moves default and sessions to another one, or 
   const { id } = await page.call("agent:create-global-preset", { name: "通用" });
   await page.call("agent:set-default-preset", "default", id);
   const [first, second] = [await newSession(), await newSession()];
+  const archived = await page.call("agent:toggle-archive", first.id);
   const withdraw = (replacement?: PresetReference) =>
     page.call("agent:rebind-and-disable-global-preset-scope", "default", global(id), replacement);
   expect(await refusal(withdraw())).toBe("当前工作区仍有预设引用，必须选择替代预设");
@@ -180,6 +181,7 @@ test("withdrawing a shared preset moves default and sessions to another one, or 
   expect(await refusal(withdraw(builtin("code")))).toBe("磁盘已满");
   sessions.updateSession = updateSession;
   expect([await defaultId(), sessions.getSession(first.id)!.presetId]).toEqual([id, id]);
+  expect(sessions.getSession(first.id)).toMatchObject({ archived: true });
 
   expect(await withdraw(builtin("code"))).toMatchObject({
     reboundDefaults: 1,
@@ -187,6 +189,8 @@ test("withdrawing a shared preset moves default and sessions to another one, or 
     scopeDisabled: true,
   });
   expect([await defaultId(), sessions.getSession(second.id)!.presetId]).toEqual(["code", "code"]);
+  const { updatedAt } = archived;
+  expect(sessions.getSession(first.id)).toMatchObject({ presetId: "code", archived: true, updatedAt });
   const inList = async () => (await page.call("agent:list-presets", "default")).some((preset) => preset.id === id);
   expect(await inList()).toBe(false);
   await page.call("agent:enable-global-preset-in-workspace", "default", global(id));

@@ -86,7 +86,6 @@ export const agentSessionMessages = {
     .servedByCore("domain", "migrateChatToSession")
     .as("migrateChatToAgent"),
   "agent:fork-session": request<[input: AgentForkRequest], AgentSessionRecord>().as("forkAgentSession"),
-  "agent:has-pi-fork-entry": request<[id: string, messageId: string], boolean>().as("hasAgentSessionPiForkEntry"),
   "agent:find-orphan-sessions": request<[], OrphanReportEntry[]>().as("findOrphanSessions"),
   "agent:title-updated": push<[title: { sessionId: string; title: string }]>().as("onAgentTitleUpdated"),
   "agent:session-updated": push<[payload: unknown]>().as("onAgentSessionUpdated"),

@@ -8,7 +8,7 @@ import {
   type AgentPreset,
   type PresetReference,
 } from "@riziro/shared/presets";
-import type { Sessions, StoredAgentSession } from "../../sessions";
+import type { Sessions, StoredAgentSession, UpdateOptions } from "../../sessions";
 import type { PresetCatalog } from "./catalog";
 import { isUsable } from "./choice";
 import type { PresetBinding } from "./interface";
@@ -46,7 +46,7 @@ export function createPresetBindings(
   function rebind(
     sessionId: string,
     chosen: (slug: string | undefined) => PresetReference,
-    expectedRevision?: number,
+    options?: UpdateOptions,
   ): StoredAgentSession {
     const session = sessions.getSession(sessionId);
     if (!session) throw new PresetResolutionError("PRESET_NOT_FOUND", `会话不存在: ${sessionId}`);
@@ -58,7 +58,7 @@ export function createPresetBindings(
     const keepsOwn = own && stricterPermissionMode(own, mode.permissionMode) === own;
     const model = session.draft && modelForNewSession(slug, presetReference);
     const patch = { presetId, presetReference, ...(!keepsOwn && mode), ...model };
-    return sessions.updateSession(sessionId, patch, { expectedRevision });
+    return sessions.updateSession(sessionId, patch, options);
   }
 
   /** Undefined when it cannot be used. */
@@ -98,13 +98,13 @@ export function createPresetBindings(
         return both;
       }
       for (const session of sessions.listSessions(true)) {
-        const { id, archived, presetReference, permissionModeSource } = session;
+        const { id, presetReference, permissionModeSource } = session;
         const slug = slugOf(session);
         if (permissionModeSource !== "preset" || !presetReference || (changedIn && slug !== changedIn)) continue;
         const [before, permissionMode] = modesUnder(presetReference, slug);
         // Without a mode before, its base was broken, and no session could work under it.
         if (!permissionMode || permissionMode === before || (before && before !== session.permissionMode)) continue;
-        sessions.updateSession(id, { permissionMode, archived }, { touchUpdatedAt: false });
+        sessions.updateSession(id, { permissionMode }, { inPassing: true });
       }
     },
 

@@ -108,7 +108,7 @@ export function registerPresetHandlers(messages: PageMessages, parts: HandlerPar
 
   messages.handle("agent:rebind-session-preset-reference", (_, sessionId, reference, expectedRevision) =>
     normalizeAgentSessionRecord(
-      bindings.rebind(sessionId, (slug) => checkedReference(reference, slug), expectedRevision),
+      bindings.rebind(sessionId, (slug) => checkedReference(reference, slug), { expectedRevision }),
     ),
   );
   messages.handle("agent:rebind-automation-preset-reference", (_, automationId, reference) =>
@@ -120,6 +120,6 @@ export function registerPresetHandlers(messages: PageMessages, parts: HandlerPar
       if (preset) return presetReferenceTo(preset);
       throw new PresetResolutionError("PRESET_UNKNOWN_REFERENCE", `无法将旧预设 ID 转换为稳定引用: ${presetId}`);
     };
-    return normalizeAgentSessionRecord(bindings.rebind(sessionId, named, expectedRevision));
+    return normalizeAgentSessionRecord(bindings.rebind(sessionId, named, { expectedRevision }));
   });
 }

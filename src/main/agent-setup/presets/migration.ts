@@ -102,7 +102,7 @@ function runPresetMigration({ reportPath, sessions, automations }: MigrationPort
     }
   };
   bind(sessions.listSessions(true), (id, presetReference) =>
-    sessions.updateSession(id, { presetId: presetReference.presetId, presetReference }, { touchUpdatedAt: false }),
+    sessions.updateSession(id, { presetId: presetReference.presetId, presetReference }, { inPassing: true }),
   );
   bind(automations.listAutomations(), automations.rebindAutomation);
 

@@ -37,8 +37,9 @@ export function createPresetRebinding(parts: RebindingParts) {
     },
     async session(id, _, to, undo) {
       const { presetId, presetReference, permissionMode, permissionModeSource } = sessions.getSession(id) ?? {};
-      bindings.rebind(id, () => to);
-      undo(() => sessions.updateSession(id, { presetId, presetReference, permissionMode, permissionModeSource }));
+      const former = { presetId, presetReference, permissionMode, permissionModeSource };
+      bindings.rebind(id, () => to, { inPassing: true });
+      undo(() => sessions.updateSession(id, former, { inPassing: true }));
     },
     async automation(id, slug, to, undo) {
       const automation = automations.listAutomations().find((one) => one.id === id);

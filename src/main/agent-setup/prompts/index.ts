@@ -4,6 +4,7 @@ import { relative, sep } from "node:path";
 import { promptTextOf } from "@riziro/shared/agent-messages";
 import { knownToolName, type AgentTool } from "@riziro/agent-core/contract";
 import { isToolDisabled } from "@riziro/shared/presets";
+import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { toolsOfTurn } from "../tool-servers";
 import type { PromptPorts, Prompts, TurnPrompts, TurnToPrompt } from "./interface";
 import { createInstructionActivator } from "./instruction-activator";
@@ -65,13 +66,23 @@ export function createPrompts(ports: PromptPorts): Prompts {
     return disabledToolGroups.includes("memory") ? "" : ((await ports.indexOfGlobalMemory?.()) ?? "");
   }
 
-  function referencedSessions({ session }: TurnToPrompt, ids: readonly string[] = []): string {
-    const sessions = [...new Set(ids)]
-      .flatMap((id) => (id && id !== session.id && ports.findSession(id)) || [])
-      .filter(
-        ({ archived, workspaceId }) => !archived && (!session.workspaceId || workspaceId === session.workspaceId),
-      );
-    return buildReferencedSessionsBlock(sessions, historyPathOf);
+  /** What a message refers to may have been put away since: then the person is told that the agent does not have it. */
+  function referencedSessions({ session }: TurnToPrompt, ids: readonly string[] = []) {
+    const sessions: AgentSessionRecord[] = [];
+    const missing: string[] = [];
+    for (const id of new Set(ids)) {
+      if (!id || id === session.id) continue;
+      const found = ports.findSession(id);
+      const isElsewhere = session.workspaceId && found?.workspaceId !== session.workspaceId;
+      if (!found) missing.push("已删除的会话");
+      else if (found.archived) missing.push(`「${found.title}」（已归档）`);
+      else if (isElsewhere) missing.push(`「${found.title}」（在其他工作区）`);
+      else sessions.push(found);
+    }
+    return {
+      block: buildReferencedSessionsBlock(sessions, historyPathOf),
+      notice: missing.length > 0 && `Agent 没有读到引用的会话：${missing.join("、")}`,
+    };
   }
 
   async function isLight(turn: TurnToPrompt): Promise<boolean> {
@@ -122,6 +133,7 @@ export function createPrompts(ports: PromptPorts): Prompts {
       ...new Map(tools.flatMap(({ foreign }) => foreign ?? []).map(({ server }) => [server.name, server])),
     ].map(([, server]) => server);
     const info = { sessionId: session.id, cwd, historyPath: historyPathOf(session.id) };
+    const references = referencedSessions(turn, turn.mentionedSessionIds);
     const surroundings = () => turn.describeSurroundings?.() ?? "";
     let toolNames: readonly string[] = [];
     let news: string | undefined;
@@ -139,7 +151,7 @@ export function createPrompts(ports: PromptPorts): Prompts {
     return {
       instructions: createInstructionActivator(project, ofRoot.sources),
       skills: skills?.plugin,
-      notice: paragraphs(routed?.notice, newsOfOmittedTools(session.id, servers)) || undefined,
+      notice: paragraphs(routed?.notice, newsOfOmittedTools(session.id, servers), references.notice) || undefined,
       promptsFor(offered) {
         toolNames = offered.filter((name) => !isToolDisabled(policy, name));
         return assemble(message);
@@ -160,7 +172,7 @@ export function createPrompts(ports: PromptPorts): Prompts {
           }),
           (news ??= turn.takeNews?.()),
           buildMentionedToolsBlock(servers, turn.mentionedMcpServers),
-          referencedSessions(turn, turn.mentionedSessionIds),
+          references.block,
           // A session that was rewound may go on from before a Skill came into it.
           await routed?.promptFor(memory === "kept" && !session.resumeAtMessageUuid),
           message,
@@ -168,14 +180,12 @@ export function createPrompts(ports: PromptPorts): Prompts {
       },
       async queuedPromptOf(queued, { mentionedSkills, mentionedMcpServers, mentionedSessionIds } = {}) {
         const asked = await skills?.route(queued, mentionedSkills);
-        const named = paragraphs(
-          buildMentionedToolsBlock(servers, mentionedMcpServers),
-          referencedSessions(turn, mentionedSessionIds),
-        );
+        const references = referencedSessions(turn, mentionedSessionIds);
+        const named = paragraphs(buildMentionedToolsBlock(servers, mentionedMcpServers), references.block);
         const prompt = await asked?.promptFor(true);
         return {
           text: paragraphs(assemble(queued).taskPrompt, surroundings(), named, prompt, queued),
-          notice: asked?.notice,
+          notice: paragraphs(asked?.notice, references.notice) || undefined,
         };
       },
     };

@@ -135,14 +135,16 @@ test("only living sessions of the same workspace are referenced", async () => {
   const sessions = [
     record("one"),
     record("two", { title: '"<b>' }),
-    record("old", { archived: true }),
-    record("far", { workspaceId: "x" }),
+    record("old", { title: "旧会话", archived: true }),
+    record("far", { title: "别处", workspaceId: "x" }),
   ];
   const findSession = (id: string) => sessions.find((session) => session.id === id);
   const turn = await turnOf({ mentionedSessionIds: ["one", "two", "two", "old", "far", "gone"] }, {}, { findSession });
   expect((await turn.promptOf({ memory: "kept" })).match(/<session .*>/g)).toEqual([
     '<session id="two" title="&quot;&lt;b&gt;" updatedAt="1">',
   ]);
+  const missing = "「旧会话」（已归档）、「别处」（在其他工作区）、已删除的会话";
+  expect(turn.notice).toBe(`Agent 没有读到引用的会话：${missing}`);
 });
 
 test("projects in attached folders are named, without the token in a remote's address", async () => {

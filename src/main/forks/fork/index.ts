@@ -5,11 +5,11 @@ import type { AgentForkRequest } from "@riziro/shared/messages";
 import { channelSupportsAgentRuntime } from "@riziro/shared/providers";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import type { StoredAgentSession } from "../../sessions";
-import { readLog } from "../conversation";
 import { timeOfCut } from "../conversation/cut-point";
-import { findTranscript, isPi, plant, recall, type RuntimeMemory } from "../conversation/runtime-memory";
+import { isPi, plant, recall } from "../conversation/runtime-memory";
 import type { Fork, ForkData, ForksPorts } from "../ports";
 import { passWorkingFiles } from "../working-files";
+import { workOf } from "../work";
 import { messagesThrough } from "./fork-point";
 
 const LOCK = { running: "Agent 正在运行，完成后再分叉", meanwhile: "该会话正在创建分叉，请稍候再试" };
@@ -27,23 +27,10 @@ export function createForking(
     throw new Error(`${PURPOSE}：所选模型不属于当前渠道或已停用: ${modelId}`);
   }
 
-  async function memoryOf(source: StoredAgentSession, kept: readonly SDKMessage[]): Promise<RuntimeMemory> {
-    const folders = sessions.foldersOf(source.id);
-    const memory = await recall(source, folders, kept);
-    if (memory) return memory;
-    const isAtHand = (await findTranscript(source, folders)) !== undefined;
-    if (!isPi(source)) {
-      throw new Error(
-        isAtHand ? "未在会话历史中找到指定的消息，可能消息已被清理或截断" : "该会话没有 SDK session，无法分叉",
-      );
-    }
-    if (!isAtHand) throw new Error("未找到 Pi session artifact，无法安全分叉");
-    throw new Error("该 Pi 历史消息尚无可用的 entry ID 映射，无法安全分叉；请在当前版本中继续一次 Pi 对话后再试");
-  }
-
   /** The log comes first: after a crash the model must not know a past that the person cannot see. */
-  async function fill(fork: StoredAgentSession, source: StoredAgentSession, kept: SDKMessage[], memory: RuntimeMemory) {
+  async function fill(fork: StoredAgentSession, source: StoredAgentSession, kept: SDKMessage[]) {
     const from = sessions.foldersOf(source.id);
+    const memory = await recall(source, from, kept);
     const to = sessions.prepareFolders(fork.id);
     const moved = <Value>(value: Value) => withPathsMoved(value, from.workDir, to.workDir);
     const copies: SDKMessage[] = [];
@@ -52,10 +39,11 @@ export function createForking(
     // A window may have opened it while it was empty.
     historyRewritten(fork.id);
 
+    // Without a memory the fork's first turn is told the history, as after a rewind.
     sessions.updateSession(fork.id, {
-      ...(await plant(memory, fork, to, moved)),
+      ...(memory && (await plant(memory, fork, to, moved))),
       forkSourceDir: from.cwd,
-      ...(!isPi(source) && { forkSourceSdkSessionId: memory.runtimeSessionId }),
+      ...(memory && !isPi(source) && { forkSourceSdkSessionId: memory.runtimeSessionId }),
     });
 
     await passWorkingFiles(sessions, source.id, fork.id);
@@ -78,7 +66,6 @@ export function createForking(
     const modelId = isPi(source) && request.modelId ? checkedModel(source, request.modelId) : source.modelId;
     const log = await sessions.readMessages(source.id);
     const kept = messagesThrough(log, upToMessageUuid);
-    const memory = await memoryOf(source, kept);
 
     const fork = sessions.createSession({
       title: `${source.title} (fork)`,
@@ -90,11 +77,10 @@ export function createForking(
     try {
       // The lists show it already, and nobody may write to it before it has its past.
       return await runs.withSessionLock(fork.id, LOCK, async () => {
-        if (explorationSourceLabel) {
-          const link = { explorationParentSessionId: source.id, explorationSourceMessageId: upToMessageUuid };
-          sessions.updateSession(fork.id, { ...link, explorationSourceLabel });
-        }
-        await fill(fork, source, kept, memory);
+        const link = { explorationParentSessionId: source.id, explorationSourceMessageId: upToMessageUuid };
+        const exploration = explorationSourceLabel ? { ...link, explorationSourceLabel } : {};
+        sessions.updateSession(fork.id, { ...workOf(source), ...exploration });
+        await fill(fork, source, kept);
         const cutAt = timeOfCut(log, kept.length);
         const callIds = new Set(kept.flatMap(callIdsOf));
         await copyIntoFork({ sourceSessionId: source.id, newSessionId: fork.id, upToMessageUuid, cutAt, callIds });
@@ -115,17 +101,6 @@ export function createForking(
       const source = sessions.getSession(request.sessionId);
       if (!source) throw new Error(`源 Agent 会话不存在: ${request.sessionId}`);
       return runs.withSessionLock(source.id, LOCK, () => forkHeld(source, request));
-    },
-
-    async hasPiForkEntry(sessionId: string, messageUuid: string): Promise<boolean> {
-      const session = sessions.getSession(sessionId);
-      if (!session || !isPi(session) || !messageUuid) return false;
-      try {
-        await memoryOf(session, messagesThrough(await readLog(sessions, sessionId), messageUuid));
-        return true;
-      } catch {
-        return false;
-      }
     },
   };
 }

@@ -5,26 +5,14 @@ import { replyText } from "@riziro/shared/agent-messages";
 import type { AgentHandoff } from "@riziro/shared/messages";
 import { HANDOFF_REQUEST_TEXT, SESSION_HANDOFF_PROMPT } from "@riziro/shared/run-prompts";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
-import type { SessionPatch, StoredAgentSession } from "../../sessions";
+import type { StoredAgentSession } from "../../sessions";
 import { readLog } from "../conversation";
 import type { ForksPorts } from "../ports";
+import { rulesOf, workOf } from "../work";
 import { passWorkingFiles } from "../working-files";
 import { handoffDocument, handoffTitle, transcriptSummary } from "./document";
 
 const LONGEST_WRITING_MS = 120_000;
-
-/** The person's choices for the work, which goes on. */
-const CARRIED_OVER = [
-  "presetId",
-  "presetReference",
-  "permissionMode",
-  "permissionModeSource",
-  "agentEffort",
-  "openAIThinkingLevel",
-  "codexFastMode",
-  "attachedDirectories",
-  "attachedFiles",
-] as const;
 
 export function createHandoff({ layout, sessions, runs }: ForksPorts) {
   /** Empty unless the model has finished it in time: half a document would pass for a whole one. */
@@ -66,8 +54,7 @@ export function createHandoff({ layout, sessions, runs }: ForksPorts) {
       modelId: source.modelId ?? undefined,
       agentRuntime: normalizeAgentRuntime(source.agentRuntime),
     });
-    const choices = CARRIED_OVER.filter((field) => source[field] !== undefined).map((field) => [field, source[field]]);
-    return sessions.updateSession(id, Object.fromEntries(choices) as SessionPatch);
+    return sessions.updateSession(id, { ...rulesOf(source), ...workOf(source) });
   }
 
   return async function createHandoffSession(sessionId: string): Promise<AgentHandoff> {

@@ -218,7 +218,9 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
           sessions.updateSession(sessionId, Object.fromEntries(changes), { touchUpdatedAt: false });
         }
         // Reading a result leaves an archived session where it is, and what is pinned is not archived.
-        if (completedButUnconfirmed === false) sessions.noteOnSession(sessionId, { completedButUnconfirmed });
+        if (completedButUnconfirmed === false) {
+          sessions.updateSession(sessionId, { completedButUnconfirmed }, { inPassing: true });
+        }
         if (archived !== undefined) sessions.archiveSession(sessionId, archived);
         return item(sessionId);
       },

@@ -20,9 +20,12 @@ export const END_REASON_LABELS: Record<EndReason, string> = {
   unknown: "意外结束",
 };
 
+export const isOfGoal = (startedBy: Actor | undefined): boolean =>
+  startedBy?.type === "system" && startedBy.id === "goal";
+
 /** For a turn that the program's end cut off, by a quit or by a crash. A message does not resume a goal that rests. */
 export const interruptedByExit = (startedBy: Actor | undefined): string =>
-  startedBy?.type === "system" && startedBy.id === "goal"
+  isOfGoal(startedBy)
     ? "Riziro 已退出，Goal 被中断；点“恢复”即可继续"
     : "Riziro 已退出，任务被中断；发送消息即可继续";
 

@@ -1,7 +1,8 @@
 /** What the start and the end of a turn change in the session's record: one write each. */
-import type { SessionPatch } from "../../sessions";
+import type { Actor } from "@riziro/shared/provenance";
+import type { SessionPatch, StoredAgentSession } from "../../sessions";
 import type { RunContext } from "./admission";
-import type { OutcomeSummary } from "./outcome";
+import { isOfGoal, type OutcomeSummary } from "./outcome";
 
 export function changesAtStart({ request, channel, policy }: RunContext): SessionPatch {
   const { presetReference } = policy;
@@ -27,14 +28,18 @@ export function changesAtEnd(
   hasStarted: boolean,
 ): SessionPatch {
   const { stoppedByUser, endReason, endReasonLabel } = summary;
-  const isForParent = request.initiator === "delegation" && Boolean(session.parentSessionId);
-  // Who stopped a turn knows of its end, a child reports to its parent, and a goal tells when it ends itself.
-  const isNews = hasStarted && !stoppedByUser && !isForParent && !request.goalIteration;
   return {
     stoppedByUser,
-    ...(isNews && { completedButUnconfirmed: true }),
+    // Who stopped a turn knows of its end.
+    ...(hasStarted && !stoppedByUser && newsOfEnd(session, request.taskOrigin?.actor)),
     ...(endReason !== "completed" && interruptionChanges(endReason, endReasonLabel)),
   };
+}
+
+/** The session is unread then. A child reports to its parent, though, and a goal tells when it ends itself. */
+export function newsOfEnd({ parentSessionId }: StoredAgentSession, startedBy: Actor | undefined): SessionPatch {
+  const isForParent = startedBy?.type === "agent" && Boolean(parentSessionId);
+  return isForParent || isOfGoal(startedBy) ? {} : { completedButUnconfirmed: true };
 }
 
 export function interruptionChanges(reason: string, label: string): SessionPatch {
