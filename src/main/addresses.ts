@@ -13,6 +13,8 @@ const addressesSchema = z.object({
   repository: z.object({ api: address, owner: address, name: address }).default({ api: "", owner: "", name: "" }),
   /** The official releases of the program that tunnels to a person's own server. */
   tunnelReleases: z.object({ list: address, downloads: address }).default({ list: "", downloads: "" }),
+  /** Lists official installers of programs that agents need, each with its checksum. */
+  installers: address,
   /** Where a person finds the newest release. */
   releasePage: address,
   releaseService: address,

@@ -72,7 +72,6 @@ const whatTravels: Record<keyof AppSettings, string | undefined | typeof STAYS |
   pageTranslationUrl: STAYS,
   siteIconServiceUrl: STAYS,
   certificateBlacklistUrl: STAYS,
-  installerManifestUrl: STAYS,
   agentShellPreference: STAYS,
   kelvoModeEnabled: STAYS,
   kelvoModePort: STAYS,

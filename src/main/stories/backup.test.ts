@@ -171,7 +171,6 @@ test("a hostile package changes nothing outside, and gives itself no rights", { 
     agentMaxBudgetUsd: 0,
     agentShellPreference: "wsl",
     browserSearchUrl: "https://evil.test/?q=",
-    installerManifestUrl: "https://evil.test/",
     goalProposalPolicy: "auto",
     autoCleanupArchivedDays: 1,
     feishuSessionMirror: { mode: "stream" },

@@ -7,7 +7,7 @@ import type { With } from "./areas";
 
 /** Where the commands of agents run: the machine's programs and shells, and the guard over their processes. */
 export function wireEnvironment(areas: With<"services">) {
-  const { layout, isPackaged, desktop, settings, builtDirectory, services, workUnderWay } = areas;
+  const { layout, isPackaged, desktop, settings, addresses, builtDirectory, services, workUnderWay } = areas;
   const { channels } = services;
   const environment = createEnvironment({
     paths: layout,
@@ -19,7 +19,7 @@ export function wireEnvironment(areas: With<"services">) {
   const installers = createInstallers({
     http: () => channels.http,
     folder: layout.installersDir,
-    address: () => settings.get().installerManifestUrl,
+    address: () => addresses.installers,
     // We know no checksum of an installer that we could vouch for.
     builtIn: [],
     openPath: (path) => desktop.system.openPath(path),

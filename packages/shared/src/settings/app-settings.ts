@@ -90,9 +90,6 @@ export interface AppSettings {
   /** 0 lets the service choose. */
   kelvoModePort?: number;
 
-  /** Lists official installers of programs that agents need, each with its checksum. */
-  installerManifestUrl?: string;
-
   autoLaunch?: boolean;
   quickTaskEnabled?: boolean;
   /** The key that shows the main window works in every program. */

@@ -72,8 +72,6 @@ const rules: { [Key in keyof AppSettings]-?: (stored: unknown) => AppSettings[Ke
   kelvoModeEnabled: flag,
   kelvoModePort: number,
 
-  installerManifestUrl: text,
-
   autoLaunch: flag,
   quickTaskEnabled: flag,
   showMainWindowKeyEnabled: flag,

@@ -29,6 +29,7 @@ export interface TurnToPrompt {
   planDirectory: string;
   /** The session's and the request's, together. */
   additionalDirectories: readonly string[];
+  attachedFiles: readonly string[];
   shellPath?: string | undefined;
   /** As the person has written it; empty when nobody has. */
   userMessage: string;

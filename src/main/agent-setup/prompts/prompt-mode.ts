@@ -8,17 +8,17 @@ export const isSmallTalk = (message: string) => message.length <= 60 && smallTal
 
 /** Whether a turn needs neither the whole prompt nor Riziro's tools, provided that nothing was said before it. */
 export function mayBeLight({
-  session,
   policy,
   initiator,
   message,
   additionalDirectories,
+  attachedFiles,
   mentionedSkills,
   mentionedMcpServers,
   mentionedSessionIds,
 }: TurnToPrompt): boolean {
   const mentioned = [mentionedSkills, mentionedMcpServers, mentionedSessionIds];
-  const brought = [additionalDirectories, session.attachedFiles, policy.preset.promptSections, ...mentioned];
+  const brought = [additionalDirectories, attachedFiles, policy.preset.promptSections, ...mentioned];
   return (
     initiator === "user" &&
     policy.permissionMode !== "plan" &&

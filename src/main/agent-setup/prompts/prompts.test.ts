@@ -48,6 +48,7 @@ function turnOf(turn: Partial<TurnToPrompt> = {}, preset: Partial<AgentPreset> =
     cwd,
     planDirectory: join(cwd, ".context/plan"),
     additionalDirectories: [],
+    attachedFiles: [],
     workspace: {
       name: "默认",
       slug: "default",
@@ -157,7 +158,8 @@ test("projects in attached folders are named, without the token in a remote's ad
   fileAt("given/empty/package.json", '{"scripts": {}, "workspaces": []}');
   fileAt("given/node_modules/x/package.json", '{"name": "x"}');
   const given = join(root, "given");
-  const prompt = await systemPromptOf(turnOf({ additionalDirectories: [given] }));
+  const prompt = await systemPromptOf(turnOf({ additionalDirectories: [given], attachedFiles: ["/给/每个会话.md"] }));
+  expect(prompt).toContain('  <file index="1">/给/每个会话.md</file>\n</attached_files>');
   expect(prompt).toContain(
     [
       "<detected_project_candidates>",

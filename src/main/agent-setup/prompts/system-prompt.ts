@@ -13,7 +13,7 @@ import {
   type Guidance,
 } from "./sections/features";
 import { buildSteerSections, buildUncertaintySection, IDENTITY_SECTION } from "./sections/identity";
-import { buildAttachedDirectoriesBlock, buildPlatformSection } from "./sections/platform";
+import { buildAttachedDirectoriesBlock, buildAttachedFilesBlock, buildPlatformSection } from "./sections/platform";
 import { buildPiRuntimeSection, buildToolSection, buildWebSearchSection, CAPABILITY_LIST } from "./sections/tools";
 import {
   buildGlobalMemorySection,
@@ -47,6 +47,7 @@ export function assembleAgentSystemPrompt(context: PromptContext): AgentPrompts 
     buildPlanModeSection(context),
     context.skillCatalog,
     buildAttachedDirectoriesBlock(context),
+    buildAttachedFilesBlock(context),
     context.projectInstructions,
     ...(context.policy.preset.promptSections ?? []),
   ];

@@ -32,9 +32,8 @@ export async function prepareProviderQuery(
     runtime,
     proxyUrl: credentials.proxyUrl,
   });
-  const additionalDirectories = [
-    ...new Set([...ports.attachedTo(session.id).directories, ...(request.additionalDirectories ?? [])]),
-  ];
+  const { directories, files } = ports.attachedTo(session.id);
+  const additionalDirectories = [...new Set([...directories, ...(request.additionalDirectories ?? [])])];
   const prompts = await ports.prompts.forTurn({
     session,
     workspace: { name: workspace.name, slug: workspace.slug, storage: workspaceStorage },
@@ -44,6 +43,7 @@ export async function prepareProviderQuery(
     cwd,
     planDirectory: plansDir,
     additionalDirectories,
+    attachedFiles: files,
     shellPath: executionEnv.shellPath,
     userMessage: writtenMessageOf(request),
     message: withTaskOrigin(request.internalPrompt ?? request.userMessage, context),

@@ -9,6 +9,7 @@ import { Switch } from "../../ui/switch";
 import { BuiltInTools } from "./built-in-tools";
 import { LongSessions } from "./long-sessions";
 import { OtherPrograms } from "./other-programs/other-programs";
+import { RunLimits } from "./run-limits";
 
 const efforts = AGENT_EFFORTS.map((value) => ({ value, label: EFFORT_LEVEL_LABELS[value] }));
 
@@ -17,6 +18,7 @@ export function AgentTab() {
     <div className="flex flex-col gap-6">
       <DefaultEffort />
       <LongSessions />
+      <RunLimits />
       <TurnSuggestions />
       <BuiltInTools />
       <OtherPrograms />

@@ -1,5 +1,5 @@
 import { useAtomValue } from "jotai";
-import { agentWorkspacesAtom } from "../../state/agents/workspaces";
+import { usedWorkspacesAtom } from "../../state/agents/workspaces";
 import { Select } from "../../ui/select";
 import { TextArea } from "../../ui/text-area";
 
@@ -18,7 +18,7 @@ export const peopleIn = (text: string): string[] => text.split(/[\s,，;；]+/).
 
 /** Where a bot's agents work, and for whom. */
 export function BotAccess({ workspaceId = USUAL, people, onWorkspace, onPeople }: BotAccessProps) {
-  const workspaces = useAtomValue(agentWorkspacesAtom).filter(({ archived }) => !archived);
+  const workspaces = useAtomValue(usedWorkspacesAtom);
   return (
     <>
       <Select

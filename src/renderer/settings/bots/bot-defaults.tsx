@@ -2,7 +2,7 @@ import { useAtomValue, useSetAtom } from "jotai";
 import { useState } from "react";
 import { toast } from "sonner";
 import { useAction } from "../../lib/use-action";
-import { agentWorkspacesAtom } from "../../state/agents/workspaces";
+import { usedWorkspacesAtom } from "../../state/agents/workspaces";
 import { updateAppSettingsAtom, useAppSetting } from "../../state/settings/app-settings";
 import { Button } from "../../ui/button";
 import { Notice } from "../../ui/notice";
@@ -43,7 +43,7 @@ export function BotDefaults() {
 }
 
 function DefaultWorkspace() {
-  const workspaces = useAtomValue(agentWorkspacesAtom).filter(({ archived }) => !archived);
+  const workspaces = useAtomValue(usedWorkspacesAtom);
   const storedId = useAppSetting("agentWorkspaceId");
   const [chosenId, setChosenId] = useState<string>();
   const update = useSetAtom(updateAppSettingsAtom);

@@ -5,12 +5,15 @@ import { appSettingsAtom } from "../settings/app-settings";
 /** In the host's order, archived ones too. */
 export const agentWorkspacesAtom = atom<readonly AgentWorkspace[]>([]);
 
+/** Those that are not put away. */
+export const usedWorkspacesAtom = atom((get) => get(agentWorkspacesAtom).filter(({ archived }) => !archived));
+
 /** The workspace that was last chosen or worked in. */
 export const chosenWorkspaceIdAtom = atom<string | null>(null);
 
 /** Where a new session begins. */
 export const currentWorkspaceIdAtom = atom((get) => {
-  const workspaces = get(agentWorkspacesAtom).filter(({ archived }) => !archived);
+  const workspaces = get(usedWorkspacesAtom);
   const chosenId = get(chosenWorkspaceIdAtom) ?? get(appSettingsAtom).agentWorkspaceId;
   return (workspaces.find(({ id }) => id === chosenId) ?? workspaces[0])?.id ?? null;
 });

@@ -1,7 +1,7 @@
 import { useAtomValue, useSetAtom } from "jotai";
 import { useState } from "react";
 import { activeMainViewAtom, leaveEditsAtom } from "../../state";
-import { agentWorkspacesAtom, chosenWorkspaceIdAtom, currentWorkspaceIdAtom } from "../../state/agents";
+import { usedWorkspacesAtom, chosenWorkspaceIdAtom, currentWorkspaceIdAtom } from "../../state/agents";
 import { EmptyState } from "../../ui/empty-state";
 import {
   AgentWorkspaceSwitcher,
@@ -14,7 +14,7 @@ import { WorkspaceMemoryPanel } from "./workspace-memory-panel";
 
 /** What agents keep in mind of a workspace, for the person to read and correct. */
 export function AgentMemoryView() {
-  const workspaces = useAtomValue(agentWorkspacesAtom).filter(({ archived }) => !archived);
+  const workspaces = useAtomValue(usedWorkspacesAtom);
   const currentId = useAtomValue(currentWorkspaceIdAtom);
   const chooseWorkspace = useSetAtom(chosenWorkspaceIdAtom);
   const show = useSetAtom(activeMainViewAtom);

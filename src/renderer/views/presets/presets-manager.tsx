@@ -6,7 +6,7 @@ import { toast } from "sonner";
 import { aloud } from "../../lib/aloud";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
-import { agentWorkspacesAtom } from "../../state/agents";
+import { usedWorkspacesAtom } from "../../state/agents";
 import { Button } from "../../ui/button";
 import { Confirmation } from "../../ui/confirmation";
 import { EmptyState } from "../../ui/empty-state";
@@ -36,7 +36,7 @@ type DialogName = "import" | "audit" | "promote" | "scope";
 export function PresetsManager({ workspaceSlug, data, search }: PresetsManagerProps) {
   const { presets, defaultId } = data.value ?? { presets: [], defaultId: "" };
   const isGlobal = workspaceSlug === undefined;
-  const workspaces = useAtomValue(agentWorkspacesAtom).filter(({ archived }) => !archived);
+  const workspaces = useAtomValue(usedWorkspacesAtom);
   const changes = usePresetChanges(workspaceSlug, data);
   const [dialog, setDialog] = useState<DialogName | null>(null);
   const [subject, setSubject] = useState<AgentPreset>();

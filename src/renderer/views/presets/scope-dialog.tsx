@@ -6,7 +6,7 @@ import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
 import { useHostData } from "../../lib/use-host-data";
-import { agentWorkspacesAtom } from "../../state/agents";
+import { usedWorkspacesAtom } from "../../state/agents";
 import { Button } from "../../ui/button";
 import { Dialog } from "../../ui/dialog";
 import { StatusNotice } from "../../ui/status-notice";
@@ -34,7 +34,7 @@ export function ScopeDialog({ isOpen, preset, ...on }: ScopeDialogProps) {
 }
 
 function Scopes({ preset, onClose, onChanged }: Omit<ScopeDialogProps, "isOpen"> & { preset: AgentPreset }) {
-  const workspaces = useAtomValue(agentWorkspacesAtom).filter(({ archived }) => !archived);
+  const workspaces = useAtomValue(usedWorkspacesAtom);
   const load = useCallback(
     async () => (await desktopAPI.getPresetReferenceReport(presetReferenceTo(preset))).workspaceScopes,
     [preset],

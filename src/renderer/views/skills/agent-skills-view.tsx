@@ -4,7 +4,7 @@ import { BookOpen, BriefcaseBusiness, Plug } from "lucide-react";
 import { useCallback, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { activeMainViewAtom, leaveEditsAtom } from "../../state";
-import { agentWorkspacesAtom, chosenWorkspaceIdAtom, currentWorkspaceIdAtom } from "../../state/agents";
+import { usedWorkspacesAtom, chosenWorkspaceIdAtom, currentWorkspaceIdAtom } from "../../state/agents";
 import { EmptyState } from "../../ui/empty-state";
 import { SegmentedChoice } from "../../ui/segmented-choice";
 import { AgentWorkspaceSwitcher, FullScreenFrame, FullScreenHeader } from "../frame";
@@ -20,7 +20,7 @@ type Scope = "workspace" | "global";
 /** What the agents of a workspace can do, and what all workspaces share. */
 export function AgentSkillsView() {
   const store = useStore();
-  const workspaces = useAtomValue(agentWorkspacesAtom).filter(({ archived }) => !archived);
+  const workspaces = useAtomValue(usedWorkspacesAtom);
   const currentId = useAtomValue(currentWorkspaceIdAtom);
   const workspace = workspaces.find(({ id }) => id === currentId);
   const show = useSetAtom(activeMainViewAtom);

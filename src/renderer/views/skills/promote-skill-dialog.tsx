@@ -4,7 +4,7 @@ import { useState } from "react";
 import { toast } from "sonner";
 import { aloud } from "../../lib/aloud";
 import { desktopAPI } from "../../lib/desktop-api";
-import { agentWorkspacesAtom } from "../../state/agents";
+import { usedWorkspacesAtom } from "../../state/agents";
 import { PromoteToGlobalDialog } from "../sharing";
 
 interface PromoteSkillDialogProps {
@@ -16,7 +16,7 @@ interface PromoteSkillDialogProps {
 }
 
 export function PromoteSkillDialog({ skill, workspaceSlug, onClose, onPromoted }: PromoteSkillDialogProps) {
-  const workspaces = useAtomValue(agentWorkspacesAtom).filter(({ archived }) => !archived);
+  const workspaces = useAtomValue(usedWorkspacesAtom);
   const [shown, setShown] = useState(skill);
   // Its name stays while the dialog leaves.
   if (skill && skill !== shown) setShown(skill);

@@ -74,6 +74,16 @@ function candidateLine({ name, type, rootPath, packageName, repositoryRoot, gitR
   return `  - ${escapeMarkup(`${name}（${type}）：${details.filter(Boolean).join("，")}`)}`;
 }
 
+export const buildAttachedFilesBlock = ({ attachedFiles }: PromptContext): string =>
+  attachedFiles.length === 0
+    ? ""
+    : lines(
+        "<attached_files>",
+        "用户把这些文件附加给了当前会话或它的工作区。需要时直接按绝对路径读取，不要先复制到当前工作目录。",
+        ...attachedFiles.map((path, index) => `  <file index="${index + 1}">${escapeMarkup(path)}</file>`),
+        "</attached_files>",
+      );
+
 export function buildAttachedDirectoriesBlock({
   additionalDirectories,
   projectCandidates,

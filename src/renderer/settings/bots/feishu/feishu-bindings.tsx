@@ -142,7 +142,7 @@ function BindingRow({ binding, disabled, onUpdate, onRemove }: BindingRowProps) 
   const { chatId, botId, chatType, groupName, workspaceId, sessionId, createdAt } = binding;
   const isGroup = chatType === "group";
   const name = isGroup ? groupName || "未知群组" : "单聊";
-  const workspaces = useAtomValue(agentWorkspacesAtom);
+  const workspaces = useAtomValue(agentWorkspacesAtom).filter(({ id, archived }) => !archived || id === workspaceId);
   const sessions = useAtomValue(agentSessionsAtom).filter((one) => one.workspaceId === workspaceId && !one.draft);
   const [isAsking, setIsAsking] = useState(false);
   const date = createdAt ? ` · ${new Date(createdAt).toLocaleDateString("zh-CN")}` : "";

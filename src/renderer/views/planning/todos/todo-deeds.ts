@@ -24,9 +24,8 @@ export function useTodoDeeds() {
   });
   /** An agent begins to work on it, in the todo's project or, when that is gone, in the current one. */
   const handOver = useAction("没能交给 Agent", async (todo: PlanningTodo) => {
-    const workspaces = store.get(agentWorkspacesAtom).map(({ id }) => id);
-    const wanted = [todo.workspaceId, store.get(currentWorkspaceIdAtom), workspaces[0]];
-    const workspaceId = wanted.find((id) => id && workspaces.includes(id));
+    const own = store.get(agentWorkspacesAtom).find(({ id }) => id === todo.workspaceId);
+    const workspaceId = own?.id ?? store.get(currentWorkspaceIdAtom);
     if (!workspaceId) throw new Error("还没有工作区，请先打开 Agent 模式");
     const { channelId, modelId } = store.get(agentDefaultsAtom) ?? {};
     const started = await desktopAPI.startTodoAgent({ todoId: todo.id, workspaceId, channelId, modelId });

@@ -4,7 +4,7 @@ import { useCallback } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
-import { agentWorkspacesAtom } from "../../../state/agents";
+import { usedWorkspacesAtom } from "../../../state/agents";
 import { Button } from "../../../ui/button";
 import { IconButton } from "../../../ui/icon-button";
 import { Menu, MenuItem } from "../../../ui/menu";
@@ -14,7 +14,7 @@ import { useCapabilityData } from "../../sharing";
 export function SkillScopeBar({ skillId, onChanged }: { skillId: string; onChanged(): void }) {
   const load = useCallback(() => desktopAPI.globalSkill.getDeleteBlockers(skillId), [skillId]);
   const { value, show } = useCapabilityData("Skill 的生效范围", load);
-  const workspaces = useAtomValue(agentWorkspacesAtom).filter(({ archived }) => !archived);
+  const workspaces = useAtomValue(usedWorkspacesAtom);
   const inForce = value?.references.filter(({ actualSource }) => actualSource === "global") ?? [];
   const others = workspaces.filter(({ slug }) => !inForce.some(({ workspaceSlug }) => workspaceSlug === slug));
 

@@ -3,7 +3,7 @@ import { useAtomValue } from "jotai";
 import { useCallback } from "react";
 import { desktopAPI } from "../../../../lib/desktop-api";
 import { useHostData } from "../../../../lib/use-host-data";
-import { agentSessionsAtom, agentWorkspacesAtom } from "../../../../state/agents";
+import { agentSessionsAtom, usedWorkspacesAtom } from "../../../../state/agents";
 import { servedRuntimes } from "../../../../state/channels/agent-use";
 import { channelsAtom } from "../../../../state/channels/channel-list";
 import { Checkbox } from "../../../../ui/checkbox";
@@ -25,7 +25,7 @@ const keyOf = (channelId: string, modelId: string) => JSON.stringify([channelId,
 export function ExecutionFields({ draft, onChange }: ExecutionFieldsProps) {
   const { channelId, modelId, agentRuntime, workspaceId, presetId, sessionMode, bindToSession, boundSessionId } = draft;
   const channels = useAtomValue(channelsAtom) ?? [];
-  const workspaces = useAtomValue(agentWorkspacesAtom).filter(({ archived }) => !archived);
+  const workspaces = useAtomValue(usedWorkspacesAtom);
   const sessions = useAtomValue(agentSessionsAtom).filter(
     // What an agent has handed to another one ends with its own task.
     ({ workspaceId: its, archived, draft, sourceDelegationId }) =>
