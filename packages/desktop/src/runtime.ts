@@ -257,6 +257,9 @@ export type RequestFor<Name extends MessageName> = MessageCatalog[Name]["sender"
 /** Whether a page may send this message with these arguments. */
 export type PageCheck = (name: string, args: readonly unknown[]) => boolean;
 
+/** Whether the page of this window may be told it. */
+export type PushCheck = (windowId: string, name: PushName, payload: readonly unknown[]) => boolean;
+
 export interface PageMessages {
   /** Each name has exactly one handler; a second one is a programming error and throws. */
   handle<Name extends RequestName>(
@@ -276,6 +279,8 @@ export interface PageMessages {
   sendToOthers<Name extends PushName>(except: DesktopWindow, name: Name, ...payload: ArgumentsOf<Name>): void;
   /** From now on the page of this window may send only what passes the check. */
   limit(window: DesktopWindow, mayAsk: PageCheck): void;
+  /** From now on a window hears only the pushes that pass the check. A later check takes the place of this one. */
+  tellOnly(mayHear: PushCheck): void;
   /** Names that have a handler or listener. */
   handledNames(): readonly string[];
 }

@@ -14,26 +14,27 @@ export function answeredByOwner(messages: PageMessages, targets: CoreTargets): P
   return {
     ...messages,
     handle(name, handler) {
-      const { core } = messageCatalog[name];
-      if (!core) return messages.handle(name, handler);
-      const family = coreFamilies[core.family];
+      const service = messageCatalog[name].core;
+      if (!service) return messages.handle(name, handler);
+      const family = coreFamilies[service.family];
       const refusal = (reason: string) => new Error(`${family.refusalPrefix ?? ""}${reason}`);
-      return messages.handle(name, (request, ...args) => {
-        const selection = targets.selection();
-        const { scope, rest } = takeScope(core, args);
+      return messages.handle(name, (request, ...sent) => {
+        const windowId = "window" in request ? request.window.id : undefined;
+        const selection = targets.selection(windowId);
+        const { scope, rest: args } = takeScope(service, sent);
         if (scope != null) {
           if (!isScope(scope)) throw refusal(family.malformed);
           const isSelected = scope.targetId === selection.targetId && scope.generation === selection.generation;
           if (!isSelected) throw refusal(family.stale);
         }
-        const isOwnedByCore = selection.owner !== "desktop";
+        const isOwnedByCore = selection.owner !== "desktop" && !service.byDesktop;
         if (isOwnedByCore && family.outOfReach) {
           if (!selection.client || !family.carried) throw refusal(family.outOfReach);
-          if (scope == null) throw refusal(family.carried.unscoped);
-          return askCore(targets, core, rest) as ReturnType<typeof handler>;
+          if (scope == null && family.carried.unscoped) throw refusal(family.carried.unscoped);
+          return askCore(targets, { name, service, args, windowId }) as ReturnType<typeof handler>;
         }
-        if (!isOwnedByCore) family.checkForDesktop?.(rest[0]);
-        return handler(request, ...(rest as typeof args));
+        if (!isOwnedByCore) family.checkForDesktop?.(args[0]);
+        return handler(request, ...(args as typeof sent));
       });
     },
   };

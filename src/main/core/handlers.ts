@@ -1,11 +1,9 @@
-/**
- * What pages ask about Core targets, as far as a desktop without any other Core can answer: it is the only target,
- * and what only a Core can do is refused.
- */
+/** What pages ask about Core targets themselves. */
 import type { PageMessages } from "@riziro/desktop";
 import type { RequestName } from "@riziro/shared/messages";
 import type { Core } from "./index";
 
+/** While this desktop serves the data itself. */
 const refusals: Record<string, readonly RequestName[]> = {
   "本机直跑的渠道由桌面管理，不能直接写入 Core": [
     "core-target:create-channel",
@@ -24,14 +22,16 @@ const refusals: Record<string, readonly RequestName[]> = {
   "CHAT_SUBMIT_REJECTED: 当前桌面入口不支持持久Chat请求；不会回退旧入口": ["chat:submit-request"],
 };
 
-export function registerCoreHandlers(messages: PageMessages, core: Core): void {
-  messages.handle("core-target:list", () => core.listTargets());
-  messages.handle("core-target:select", (_, targetId) => {
-    const snapshot = core.listTargets();
-    if (targetId !== snapshot.currentId) throw new Error("找不到这个内核连接，请刷新后再试");
-    return snapshot;
+export function registerCoreHandlers(messages: PageMessages, { targets }: Core): void {
+  messages.handle("core-target:list", ({ window }) => targets.snapshot(window.id));
+  messages.handle("core-target:select", ({ window }, targetId) => targets.select(targetId, window));
+  messages.handle("core-target:test", (_, input) => targets.test(input));
+  messages.handle("core-target:add", (_, input) => targets.add(input));
+  messages.handle("core-target:remove", ({ window }, targetId) => {
+    targets.remove(targetId);
+    return targets.snapshot(window.id);
   });
-  // The desktop's own channels are served by the channel requests, and no catalog of another Core was ever kept.
+  // Asked only while the desktop serves the window: its own channels are served by the channel requests.
   messages.handle("core-target:channels", () => []);
   messages.handle("core-target:catalog-cache", () => null);
 

@@ -1,38 +1,58 @@
-/** Which Core owns the data that a page asks for. A message's row says whether a Core may serve it. */
-import type { PageMessages } from "@riziro/desktop";
+/**
+ * Sessions, chat and planning can live on another machine, with a Core. Each window works with this desktop or with one
+ * Core, and nothing of either is ever taken for the other's:
+ *
+ *     page → answered-by-owner (scope) → its handler here, or ask-core (capability, names, requests) → connection
+ *     connection → relay (names) → news → the windows of that Core
+ *
+ * A message's row says whether a Core may serve it, and `shared/core/families` what goes for all of its family.
+ */
+import type { DesktopRuntime, DesktopWindow, PageMessages } from "@riziro/desktop";
+import type { HttpClient } from "@riziro/desktop/network";
 import type { CoreTargetSnapshot } from "@riziro/shared/core-target";
 import { answeredByOwner } from "./answered-by-owner";
-import { desktopAlone, markSelection, type CoreSession, type CoreTargets } from "./selection";
-import { resolveSessionClientRoute, runOnOwningCore, type SessionRoute } from "./session-routes";
+import { keepNewsApart } from "./news";
+import { relayEvent } from "./relay";
+import type { CoreTargets } from "./selection";
+import { createCoreTargets, type CoreTargetManager } from "./targets";
 
-export type { CoreClient, CoreSelection, CoreSession, CoreTargets } from "./selection";
-export type { SessionRoute } from "./session-routes";
+export type { CoreClient, CoreSelection, CoreTargets } from "./selection";
 
-export interface Core {
-  listTargets(): CoreTargetSnapshot;
-  /** While true, the desktop's own stores of sessions, chat and planning refuse writes. */
-  ownsBusinessData(): boolean;
-  /** Taken before a wait, it tells afterwards whether the same Core still answers for the same target. */
-  mark(): () => boolean;
-  /** The messages on which all features register: what a Core may serve is answered by whoever owns the data. */
-  answeredByOwner(messages: PageMessages): PageMessages;
-
-  // Each answers undefined when the desktop serves the session from its own stores.
-  resolveSessionClientRoute(sessionId: string): SessionRoute | undefined;
-  routeSessionUiAction(sessionId: string, action: unknown): Promise<CoreSession | undefined>;
-  routeSessionMetaUpdate(sessionId: string, patch: unknown): Promise<CoreSession | undefined>;
+/** What is there only when the features are joined. */
+export interface CoreSurroundings {
+  http(identityPin?: string): HttpClient;
+  otherWindows(): readonly DesktopWindow[];
 }
 
-export function createCore(targets: CoreTargets = desktopAlone): Core {
+export interface Core {
+  targets: CoreTargetManager;
+  listTargets(windowId?: string): CoreTargetSnapshot;
+  /**
+   * While true, a Core on this machine has taken this desktop's stores over, and they refuse writes here. Another machine's
+   * Core has data of its own: what this desktop has begun goes on beside it.
+   */
+  ownsBusinessData(): boolean;
+  /** The messages on which all features register: what a Core may serve is answered by whoever owns the data. */
+  answeredByOwner(messages: PageMessages): PageMessages;
+  join(surroundings: CoreSurroundings): void;
+}
+
+export function createCore(path: string, desktop: DesktopRuntime): Core {
+  let surroundings: CoreSurroundings | undefined;
+  const targets = createCoreTargets({
+    path,
+    desktop,
+    http: (identityPin) => surroundings!.http(identityPin),
+    otherWindows: () => surroundings?.otherWindows() ?? [],
+    hear: (targetId, core, event) => tellOfCore(() => relayEvent(event, core, targets.windowsOf(targetId))),
+    restore: () => {},
+  });
+  const tellOfCore = keepNewsApart(desktop.messages, targets);
   return {
-    listTargets: () => targets.snapshot(),
-    ownsBusinessData: () => targets.selection().owner !== "desktop",
-    mark: () => markSelection(targets),
+    targets,
+    listTargets: targets.snapshot,
+    ownsBusinessData: () => targets.selection().owner === "local-core",
     answeredByOwner: (messages) => answeredByOwner(messages, targets),
-    resolveSessionClientRoute: (sessionId) => resolveSessionClientRoute(targets.selection(), sessionId),
-    routeSessionUiAction: (sessionId, action) =>
-      runOnOwningCore(targets, sessionId, (client, id) => client.applySessionUiAction(id, action)),
-    routeSessionMetaUpdate: (sessionId, patch) =>
-      runOnOwningCore(targets, sessionId, (client, id) => client.updateSessionMeta(id, patch)),
+    join: (given) => void (surroundings = given),
   };
 }

@@ -71,7 +71,7 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
       primary: () => shell.appWindows.primary()?.window,
       showing: (sessionId) => shell.appWindows.showing({ type: "agent", sessionId }).map(({ window }) => window),
     },
-    executionPlaceOf: (sessionId) => (core.resolveSessionClientRoute(sessionId) ? "core" : "local"),
+    executionPlaceOf: () => (core.ownsBusinessData() ? "core" : "local"),
   });
   runs.addCompanion(offeredSkills.companion);
   runs.addCompanion(contextUsage.companion);

@@ -18,7 +18,7 @@ export type Base = ReturnType<typeof wireBase>;
 
 /** What every area stands on. */
 export function wireBase({ layout, isPackaged }: Ground, runtime: DesktopRuntime) {
-  const core = createCore();
+  const core = createCore(layout.coreTargetsPath, runtime);
   /** The build puts bridge, pages and default Skills beside the folder of the bundled host. */
   const builtDirectory = join(import.meta.dirname, "..");
   const desktop = { ...runtime, messages: core.answeredByOwner(runtime.messages) };

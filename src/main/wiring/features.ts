@@ -11,3 +11,4 @@ export { wireTaskService } from "./task-service";
 export { wireHousekeeping } from "./housekeeping";
 export { wireUpdates } from "./updates";
 export { wireFeedback } from "./feedback";
+export { wireCore } from "./core";

@@ -121,6 +121,7 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}): MemoryD
         },
         {
           toHost: (kind, from, name, args) => registry.dispatch(kind, { window: from }, name, args),
+          mayHear: registry.mayHear,
           isFocused: (asked) => asked === focused,
           focusGoesTo(next) {
             if (focused === next) return;

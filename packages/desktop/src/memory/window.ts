@@ -16,6 +16,7 @@ export interface MemoryWindow extends DesktopWindow {
 
 export interface WindowPorts {
   toHost(kind: SentKind, window: MemoryWindow, name: string, args: readonly unknown[]): unknown;
+  mayHear(windowId: string, name: string, payload: readonly unknown[]): boolean;
   isFocused(window: MemoryWindow): boolean;
   focusGoesTo(window: MemoryWindow): void;
   closed(window: MemoryWindow): void;
@@ -125,7 +126,7 @@ export function createMemoryWindow(
       end();
     },
     send: (name: PushName, ...payload: ArgumentsOf<PushName>) => {
-      if (!isClosed) page.deliver(name, payload);
+      if (!isClosed && ports.mayHear(options.id, name, payload)) page.deliver(name, payload);
     },
   };
   startLoading();

@@ -1,5 +1,13 @@
-import { messageRow, type MessageKind, type Sender } from "@riziro/shared/messages";
-import type { DesktopWindow, HiddenPageRequest, PageCheck, PageMessages, PageRequest, Release } from "../runtime";
+import { messageRow, type MessageKind, type PushName, type Sender } from "@riziro/shared/messages";
+import type {
+  DesktopWindow,
+  HiddenPageRequest,
+  PageCheck,
+  PageMessages,
+  PageRequest,
+  PushCheck,
+  Release,
+} from "../runtime";
 
 export type AnyPageRequest = PageRequest | HiddenPageRequest;
 
@@ -12,8 +20,9 @@ export type SentKind = Extract<MessageKind, "request" | "notice" | "sync">;
  */
 export interface MessageRegistry extends Pick<
   PageMessages,
-  "handle" | "handleSync" | "onNotice" | "handledNames" | "limit"
+  "handle" | "handleSync" | "onNotice" | "handledNames" | "limit" | "tellOnly"
 > {
+  mayHear(windowId: string, name: string, payload: readonly unknown[]): boolean;
   /**
    * Runs the handler of a message that a page sent. The result is the handler's own, for a request perhaps a promise;
    * a refusal is thrown with a text for the page.
@@ -26,6 +35,7 @@ type Handler = (request: never, ...args: never) => unknown;
 export function createMessageRegistry(): MessageRegistry {
   const handlers = new Map<string, { handler: Handler }>();
   const limits = new WeakMap<DesktopWindow, PageCheck>();
+  let mayHear: PushCheck = () => true;
 
   function register(kind: SentKind, name: string, handler: Handler): Release {
     if (messageRow(name)?.kind !== kind) throw new Error(`"${name}" is no message of the kind ${kind}`);
@@ -43,6 +53,8 @@ export function createMessageRegistry(): MessageRegistry {
     onNotice: (name, listener) => register("notice", name, listener),
     handledNames: () => [...handlers.keys()],
     limit: (window, mayAsk) => void limits.set(window, mayAsk),
+    tellOnly: (check) => void (mayHear = check),
+    mayHear: (windowId, name, payload) => mayHear(windowId, name as PushName, payload),
 
     dispatch(kind, request, name, args) {
       const sender: Sender = "page" in request ? "agent-preview" : "app";

@@ -1,5 +1,6 @@
 import type { Dispatcher } from "undici";
 import { explainFailure } from "./http-failure";
+import { connectPinned } from "./pinned-key";
 import { openLiveSocket, type LiveSocket, type SocketRequest } from "./live-socket";
 import { isOnThisMachine } from "./this-machine";
 
@@ -47,16 +48,23 @@ export interface HttpClientOptions {
   proxyUrl(): Promise<string | undefined>;
   /** For a proxy of ours that judges every address. */
   proxiesThisMachine?: boolean;
+  /**
+   * The other side is known by its key, and no authority has to vouch for it: "sha256/" and the digest of the key. Nothing
+   * is sent to anybody else. There is no proxy then.
+   */
+  pinnedKey?: string | undefined;
   /** Some services turn away who does not say what it is. */
   userAgent: string;
 }
 
-export function createHttpClient({ proxyUrl, proxiesThisMachine, userAgent }: HttpClientOptions): HttpClient {
+export function createHttpClient(options: HttpClientOptions): HttpClient {
+  const { proxyUrl, proxiesThisMachine, pinnedKey, userAgent } = options;
   // Both keep connections open for the next request.
   let direct: Dispatcher | undefined;
   let proxied: { proxy: string; dispatcher: Dispatcher } | undefined;
 
   function roadThrough(proxy: string | undefined, { Agent, ProxyAgent }: typeof import("undici")): Dispatcher {
+    if (pinnedKey) return (direct ??= new Agent({ connect: connectPinned(pinnedKey) }));
     if (!proxy) return (direct ??= new Agent());
     if (proxied?.proxy === proxy) return proxied.dispatcher;
     void proxied?.dispatcher.close(); // once its last answer has been read

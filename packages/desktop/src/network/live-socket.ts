@@ -7,6 +7,8 @@ export interface SocketRequest {
   /** Begins with `wss:` or `ws:`. */
   url: string;
   headers?: Readonly<Record<string, string>>;
+  /** What the other side must speak. */
+  protocol?: string;
   /** Gives up before it is open. */
   signal?: AbortSignal;
   /** How long the other side may take to open it. */
@@ -39,11 +41,15 @@ const PONGS = "undici:websocket:pong";
 export async function openLiveSocket(
   { WebSocket, ping }: typeof import("undici"),
   dispatcher: Dispatcher,
-  { url, headers = {}, signal, answerTimeoutMs = 30_000, hear, lost }: SocketRequest,
+  { url, headers = {}, protocol, signal, answerTimeoutMs = 30_000, hear, lost }: SocketRequest,
 ): Promise<LiveSocket> {
   signal?.throwIfAborted();
   const watched = watchRefusal(dispatcher);
-  const socket = new WebSocket(url, { dispatcher: watched.dispatcher, headers });
+  const socket = new WebSocket(url, {
+    dispatcher: watched.dispatcher,
+    headers,
+    ...(protocol && { protocols: protocol }),
+  });
   socket.binaryType = "arraybuffer";
   let lastSign = performance.now();
   let isOver = false;

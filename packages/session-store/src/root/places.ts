@@ -95,6 +95,8 @@ export const rootPlaces = {
   /** The key of the secrets that the operating system does not keep. Without it they cannot be read. */
   installationSecretPath: machine("本机密钥", "installation-secret.key"),
 
+  /** Where the person's other Cores are, with the keys that open them. */
+  coreTargetsPath: machine("内核连接", "core-targets.json"),
   remoteTokenPath: machine("远程访问令牌", "remote-token.json"),
   /** As which desktop phones know this one, and which phones it knows. */
   remoteIdentityPath: machine("远程访问身份", "remote-identity.json"),

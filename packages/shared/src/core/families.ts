@@ -13,7 +13,14 @@ export interface CoreService {
   readonly needs?: string;
   /** Where the page's Core target stands when it is an argument of its own; else it comes wrapped, as the last one. */
   readonly scopeAt?: number;
+  /** The answer is a record of this kind, or a list of them: its `id` is one that pages know under another name. */
+  readonly answers?: NamedRecord;
+  /** It needs this machine's dialogs, clipboard or files, and is answered here whoever owns the data. */
+  readonly byDesktop?: true;
 }
+
+/** What a Core and the pages of a desktop call differently, so that nobody takes one Core's for another's. */
+export type NamedRecord = "session" | "conversation" | "automation";
 
 export interface CoreFamily {
   readonly malformed: string;
@@ -37,12 +44,13 @@ export interface CoreFamily {
 }
 
 export interface CarriedTexts {
-  readonly unscoped: string;
+  /** Absent where a request without a target means the selected one. */
+  readonly unscoped?: string;
   readonly incapable: (missing: string, operation: string) => string;
   /** Another Core, or another connection to it, was there before the answer. */
   readonly switched: string;
   /** The Core may no longer do what it has answered. */
-  readonly withdrawn: string;
+  readonly withdrawn?: string;
 }
 
 const maintenance: CoreFamily = {
@@ -50,7 +58,25 @@ const maintenance: CoreFamily = {
   stale: "Core 已切换，拒绝旧维护请求",
 };
 
-const profile: CoreFamily = { ...maintenance, outOfReach: "当前 Core 未连接，无法读取所属领域数据" };
+const profile: CoreFamily = {
+  ...maintenance,
+  outOfReach: "当前 Core 未连接，无法读取所属领域数据",
+  carried: {
+    incapable: (_, operation) => `当前 Core 未向本连接开放领域操作：${operation}`,
+    switched: "Core 连接已切换，忽略旧领域响应",
+  },
+};
+
+/** Sessions and what belongs to them. Every Core has them. */
+const session: CoreFamily = {
+  malformed: "Core 会话目标 scope 无效",
+  stale: "Core 已切换，请重新操作",
+  outOfReach: "当前 Core 未连接，不能访问会话；不会回退本机",
+  carried: {
+    incapable: (_, operation) => `当前 Core 不支持此操作：${operation}`,
+    switched: "Core 已切换，忽略旧会话响应",
+  },
+};
 
 const chat: CoreFamily = {
   malformed: "Core Chat目标scope无效",
@@ -64,6 +90,12 @@ const chat: CoreFamily = {
     }
   },
   capabilities: () => ["chat"],
+  carried: {
+    unscoped: "Core Chat请求缺少目标scope",
+    incapable: (missing, operation) =>
+      missing === "chat" ? "当前Core不支持Chat，请更新Core；不会回退本机" : `当前Core不支持Chat操作：${operation}`,
+    switched: "Core已切换，忽略旧Core Chat响应",
+  },
 };
 
 const families = {
@@ -99,7 +131,21 @@ const families = {
       if (typeof sessionId !== "string" || sessionId === "") throw new Error("会话标识不能为空");
       if (isCoreSessionId(sessionId)) throw new Error("会话不属于当前本机 Core");
     },
+    carried: {
+      unscoped: "Core payload 请求缺少scope",
+      incapable: (_: string, operation: string) => `当前 Core 不支持此操作：${operation}`,
+      switched: "Core 已切换，拒绝旧payload请求",
+    },
   },
+  session,
+  /** The same, for what is no answer but a task taken on. */
+  "session-submission": { ...session, isHeardLate: true },
+  planning: {
+    ...session,
+    outOfReach: "当前 Core 未连接，不能访问任务和日程；不会回退本机",
+    capabilities: () => ["planning"],
+  },
+  automation: { ...session, outOfReach: "当前远程Core未连接，不能访问Automation" },
   chat,
   "chat-submission": { ...chat, refusalPrefix: "CHAT_SUBMIT_REJECTED: ", isHeardLate: true },
   "chat-tool": {
@@ -107,6 +153,10 @@ const families = {
     stale: "Core 已切换，请重试工具操作",
     outOfReach: "当前 Core 未连接",
     capabilities: () => ["chat.tools.v1"],
+    carried: {
+      incapable: () => "当前 Core 版本不支持 Chat 工具",
+      switched: "Core 已切换，请重试工具操作",
+    },
   },
 } satisfies Record<string, CoreFamily>;
 

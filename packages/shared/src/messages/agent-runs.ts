@@ -1,4 +1,3 @@
-import type { CoreResourceScope } from "../core-target";
 import type { AgentRuntime } from "../sessions";
 import { push, request } from "./row";
 import type { PendingRequests } from "./types/agent-request";
@@ -23,46 +22,62 @@ import type { PiHarnessTaskView } from "./types/task-graph";
 
 /** Turns of agents: sending, stopping, what streams back, the questions a run asks, and its processes. */
 export const agentRunMessages = {
-  "agent:send-message": request<[input: AgentSendRequest], void>().as("sendAgentMessage"),
-  "agent:stop": request<[sessionId: string, runId?: string, scope?: CoreResourceScope | null], string>().as(
-    "stopAgent",
-  ),
+  "agent:send-message": request<[input: AgentSendRequest], void>()
+    .servedByCore("session-submission")
+    .as("sendAgentMessage"),
+  "agent:stop": request<[sessionId: string, runId?: string], string>().servedByCore("session").scopedAt("stopAgent", 2),
   "agent:restore-active-streams": request<[sessionIds?: readonly string[]], RestoredStream[]>()
     .servedByCore("domain", "core_snapshot")
     .sending((sessionIds?: readonly string[]) => (sessionIds ? [[...sessionIds]] : []))
     .as("restoreActiveAgentStreams"),
-  "agent:get-session-activity": request<[sessionId: string], boolean>().as("getAgentSessionActivity"),
-  "agent:get-pending-requests": request<[], PendingRequests>().as("getPendingRequests"),
-  "agent:stream:event": push<[envelope: AgentStreamEnvelope]>().as("onAgentStreamEvent"),
-  "agent:stream:complete": push<[completion: RunCompletion]>().as("onAgentStreamComplete"),
-  "agent:stream:error": push<[failure: { sessionId: string; error: string }]>().as("onAgentStreamError"),
-  "agent:session-activity-invalidated": push<[hint: { sessionId: string }]>().as("onAgentSessionActivityInvalidated"),
-  "agent:session-released": push<[sessionId: string]>().as("onAgentSessionReleased"),
+  "agent:get-session-activity": request<[sessionId: string], boolean>()
+    .servedByCore("session")
+    .as("getAgentSessionActivity"),
+  "agent:get-pending-requests": request<[], PendingRequests>().servedByCore("session").as("getPendingRequests"),
+  "agent:stream:event": push<[envelope: AgentStreamEnvelope]>().servedByCore("session").as("onAgentStreamEvent"),
+  "agent:stream:complete": push<[completion: RunCompletion]>().servedByCore("session").as("onAgentStreamComplete"),
+  "agent:stream:error": push<[failure: { sessionId: string; error: string }]>()
+    .servedByCore("session")
+    .as("onAgentStreamError"),
+  "agent:session-activity-invalidated": push<[hint: { sessionId: string }]>()
+    .servedByCore("session")
+    .as("onAgentSessionActivityInvalidated"),
+  "agent:session-released": push<[sessionId: string]>().servedByCore("session").as("onAgentSessionReleased"),
 
-  "agent:queue-message": request<[input: AgentQueueRequest], string>().as("queueAgentMessage"),
-  "agent:cancel-queued-message": request<unknown[]>(),
-  "agent:promote-queued-message": request<unknown[]>(),
-  "agent:queued-message-status": push<[payload: unknown]>(),
+  "agent:queue-message": request<[input: AgentQueueRequest], string>()
+    .servedByCore("session-submission")
+    .as("queueAgentMessage"),
+  "agent:cancel-queued-message": request<unknown[]>().servedByCore("session"),
+  "agent:promote-queued-message": request<unknown[]>().servedByCore("session"),
+  "agent:queued-message-status": push<[payload: unknown]>().servedByCore("session"),
 
-  "agent:permission:respond": request<[response: PermissionResponse], void>().as("respondPermission"),
-  "agent:ask-user:respond": request<[response: AskUserResponse], void>().as("respondAskUser"),
-  "agent:exit-plan-mode:respond": request<[response: ExitPlanModeResponse], void>().as("respondExitPlanMode"),
+  "agent:permission:respond": request<[response: PermissionResponse], void>()
+    .servedByCore("session")
+    .as("respondPermission"),
+  "agent:ask-user:respond": request<[response: AskUserResponse], void>().servedByCore("session").as("respondAskUser"),
+  "agent:exit-plan-mode:respond": request<[response: ExitPlanModeResponse], void>()
+    .servedByCore("session")
+    .as("respondExitPlanMode"),
   "agent:update-session-permission-mode": request<
     [sessionId: string, mode: PermissionMode, expectedRevision?: number],
     AgentSessionRecord
   >()
+    .servedByCore("session", undefined, { answers: "session" })
     .as("composer.agent.updatePermissionMode")
     .as("updateSessionPermissionMode"),
-  "agent:update-session-codex-fast-mode": request<[sessionId: string, enabled: boolean], AgentSessionRecord>().as(
-    "updateSessionCodexFastMode",
-  ),
+  "agent:update-session-codex-fast-mode": request<[sessionId: string, enabled: boolean], AgentSessionRecord>()
+    .servedByCore("session", undefined, { answers: "session" })
+    .as("updateSessionCodexFastMode"),
   "agent:update-session-openai-thinking": request<[sessionId: string, level: string], AgentSessionRecord>()
+    .servedByCore("session", undefined, { answers: "session" })
     .as("composer.agent.updateOpenAIThinkingLevel")
     .as("updateSessionOpenAIThinkingLevel"),
   "agent:update-session-agent-effort": request<[sessionId: string, effort?: string | null], AgentSessionRecord>()
+    .servedByCore("session", undefined, { answers: "session" })
     .as("composer.agent.updateEffort")
     .as("updateSessionAgentEffort"),
   "agent:update-session-agent-runtime": request<[sessionId: string, runtime: AgentRuntime], AgentSessionRecord>()
+    .servedByCore("session", undefined, { answers: "session" })
     .as("composer.agent.updateRuntime")
     .as("updateSessionAgentRuntime"),
   "agent:get-pi-reasoning-capability": request<
@@ -72,19 +87,31 @@ export const agentRunMessages = {
     .as("composer.agent.getReasoningCapability")
     .as("getPiReasoningCapability"),
 
-  "agent:get-runtime-capabilities": request<[runtime: AgentRuntime], RuntimeCapabilities>().as(
-    "getAgentRuntimeCapabilities",
-  ),
-  "agent:get-task-output": request<[input: TaskOutputRequest], TaskOutput>().as("getTaskOutput"),
-  "agent:stop-task": request<[input: { sessionId: string; taskId: string; type: string }], void>().as("stopTask"),
-  "agent:list-session-processes": request<[input: { sessionId: string }], SessionProcess[]>().as(
-    "listSessionProcesses",
-  ),
-  "agent:get-session-process-count": request<[sessionId: string], number>().as("getSessionProcessCount"),
-  "agent:kill-process": request<[input: KillProcessRequest], { ok: boolean; message: string }>().as("killProcess"),
-  "agent:get-pi-harness-snapshot": request<[sessionId: string], PiHarnessTaskView | null>().as("getPiHarnessSnapshot"),
-  "agent:continue-pi-harness-candidate": request<[sessionId: string, taskId: string], void>().as(
-    "continuePiHarnessCandidate",
-  ),
-  "agent:runtime-processes-changed": push<[change: { sessionId: string }]>().as("onRuntimeProcessesChanged"),
+  "agent:get-runtime-capabilities": request<[runtime: AgentRuntime], RuntimeCapabilities>()
+    .servedByCore("session")
+    .as("getAgentRuntimeCapabilities"),
+  "agent:get-task-output": request<[input: TaskOutputRequest], TaskOutput>()
+    .servedByCore("session")
+    .as("getTaskOutput"),
+  "agent:stop-task": request<[input: { sessionId: string; taskId: string; type: string }], void>()
+    .servedByCore("session")
+    .as("stopTask"),
+  "agent:list-session-processes": request<[input: { sessionId: string }], SessionProcess[]>()
+    .servedByCore("session")
+    .as("listSessionProcesses"),
+  "agent:get-session-process-count": request<[sessionId: string], number>()
+    .servedByCore("session")
+    .as("getSessionProcessCount"),
+  "agent:kill-process": request<[input: KillProcessRequest], { ok: boolean; message: string }>()
+    .servedByCore("session")
+    .as("killProcess"),
+  "agent:get-pi-harness-snapshot": request<[sessionId: string], PiHarnessTaskView | null>()
+    .servedByCore("session")
+    .as("getPiHarnessSnapshot"),
+  "agent:continue-pi-harness-candidate": request<[sessionId: string, taskId: string], void>()
+    .servedByCore("session")
+    .as("continuePiHarnessCandidate"),
+  "agent:runtime-processes-changed": push<[change: { sessionId: string }]>()
+    .servedByCore("session")
+    .as("onRuntimeProcessesChanged"),
 };

@@ -1,4 +1,3 @@
-import type { CoreResourceScope } from "../core-target";
 import { push, request } from "./row";
 import type { SDKMessagePage, SDKMessagePageRequest, SDKMessagePayload } from "./types/agent-message";
 import type { ContextUsageReading } from "./types/agent-run";
@@ -30,8 +29,12 @@ import type { OrphanReportEntry } from "./types/workspace";
 
 /** Agent sessions: their records, stored messages and search, and the way back to an earlier state. */
 export const agentSessionMessages = {
-  "agent:list-sessions": request<[includeArchived?: boolean], AgentSessionRecord[]>().as("listAgentSessions"),
-  "agent:get-session-meta": request<[id: string], AgentSessionRecord | null>().as("getAgentSessionMeta"),
+  "agent:list-sessions": request<[includeArchived?: boolean], AgentSessionRecord[]>()
+    .servedByCore("session", undefined, { answers: "session" })
+    .as("listAgentSessions"),
+  "agent:get-session-meta": request<[id: string], AgentSessionRecord | null>()
+    .servedByCore("session", undefined, { answers: "session" })
+    .as("getAgentSessionMeta"),
   "agent:create-session": request<
     [
       title?: string,
@@ -42,7 +45,9 @@ export const agentSessionMessages = {
       reuseWorkspaceSession?: boolean,
     ],
     AgentSessionRecord
-  >().as("createAgentSession"),
+  >()
+    .servedByCore("session", undefined, { answers: "session" })
+    .as("createAgentSession"),
   "agent:create-handoff-session": request<[input: { sessionId: string }], AgentHandoff>()
     .servedByCore("domain", "createHandoffSession")
     .sending((sessionId: string) => [{ sessionId }])
@@ -50,45 +55,63 @@ export const agentSessionMessages = {
   "agent:ensure-project-draft-session": request<
     [workspaceId: string, channelId?: string, modelId?: string],
     AgentSessionRecord
-  >().as("ensureProjectDraftAgentSession"),
-  "agent:generate-title": request<
-    [input: { userMessage: string; channelId: string; modelId: string }],
-    string | null
-  >().as("generateAgentTitle"),
-  "agent:update-title": request<[id: string, title: string], AgentSessionRecord>().as("updateAgentSessionTitle"),
-  "agent:regenerate-title": request<[id: string, channelId?: string, modelId?: string], AgentSessionRecord>().as(
-    "regenerateAgentSessionTitle",
-  ),
+  >()
+    .servedByCore("session", undefined, { answers: "session" })
+    .as("ensureProjectDraftAgentSession"),
+  "agent:generate-title": request<[input: { userMessage: string; channelId: string; modelId: string }], string | null>()
+    .servedByCore("session")
+    .as("generateAgentTitle"),
+  "agent:update-title": request<[id: string, title: string], AgentSessionRecord>()
+    .servedByCore("session", undefined, { answers: "session" })
+    .as("updateAgentSessionTitle"),
+  "agent:regenerate-title": request<[id: string, channelId?: string, modelId?: string], AgentSessionRecord>()
+    .servedByCore("session", undefined, { answers: "session" })
+    .as("regenerateAgentSessionTitle"),
   "agent:update-session-model": request<[id: string, channelId: string, modelId: string], AgentSessionRecord>()
+    .servedByCore("session", undefined, { answers: "session" })
     .as("updateAgentSessionModel")
     .as("composer.agent.updateModel"),
-  "agent:delete-session": request<[id: string, scope?: CoreResourceScope | null], { requestId: string } | null>().as(
-    "deleteAgentSession",
-  ),
-  "agent:toggle-pin": request<[id: string], AgentSessionRecord>().as("togglePinAgentSession"),
-  "agent:toggle-archive": request<[id: string], AgentSessionRecord>().as("toggleArchiveAgentSession"),
+  "agent:delete-session": request<[id: string], { requestId: string } | null>()
+    .servedByCore("session")
+    .scopedAt("deleteAgentSession", 1),
+  "agent:toggle-pin": request<[id: string], AgentSessionRecord>()
+    .servedByCore("session", undefined, { answers: "session" })
+    .as("togglePinAgentSession"),
+  "agent:toggle-archive": request<[id: string], AgentSessionRecord>()
+    .servedByCore("session", undefined, { answers: "session" })
+    .as("toggleArchiveAgentSession"),
   "agent:get-archived-counts": request<[], ArchivedCounts>()
     .servedByCore("domain", "archivedCounts")
     .as("getArchivedCounts"),
-  "agent:confirm-working-done": request<[id: string], AgentSessionRecord>().as("clearAgentCompletionState"),
-  "agent:set-completion-state": request<[id: string], AgentSessionRecord>().as("setAgentCompletionState"),
+  "agent:confirm-working-done": request<[id: string], AgentSessionRecord>()
+    .servedByCore("session", undefined, { answers: "session" })
+    .as("clearAgentCompletionState"),
+  "agent:set-completion-state": request<[id: string], AgentSessionRecord>()
+    .servedByCore("session", undefined, { answers: "session" })
+    .as("setAgentCompletionState"),
   "agent:update-interruption-state": request<
     [input: { sessionId: string; state: { reason: string; label: string; at: number } | null }],
     AgentSessionRecord
-  >().as("updateAgentInterruptionState"),
+  >()
+    .servedByCore("session", undefined, { answers: "session" })
+    .as("updateAgentInterruptionState"),
   "agent:move-session-to-workspace": request<
     [input: { sessionId: string; targetWorkspaceId: string }],
     AgentSessionRecord
   >()
-    .servedByCore("domain", "moveManagedSession")
+    .servedByCore("domain", "moveManagedSession", { answers: "session" })
     .as("moveAgentSessionToWorkspace"),
   "agent:migrate-chat-to-agent": request<[conversationId: string, agentSessionId: string], void>()
     .servedByCore("domain", "migrateChatToSession")
     .as("migrateChatToAgent"),
-  "agent:fork-session": request<[input: AgentForkRequest], AgentSessionRecord>().as("forkAgentSession"),
-  "agent:find-orphan-sessions": request<[], OrphanReportEntry[]>().as("findOrphanSessions"),
-  "agent:title-updated": push<[title: { sessionId: string; title: string }]>().as("onAgentTitleUpdated"),
-  "agent:session-updated": push<[payload: unknown]>().as("onAgentSessionUpdated"),
+  "agent:fork-session": request<[input: AgentForkRequest], AgentSessionRecord>()
+    .servedByCore("session", undefined, { answers: "session" })
+    .as("forkAgentSession"),
+  "agent:find-orphan-sessions": request<[], OrphanReportEntry[]>().servedByCore("session").as("findOrphanSessions"),
+  "agent:title-updated": push<[title: { sessionId: string; title: string }]>()
+    .servedByCore("session")
+    .as("onAgentTitleUpdated"),
+  "agent:session-updated": push<[payload: unknown]>().servedByCore("session").as("onAgentSessionUpdated"),
 
   "agent:get-sdk-messages": request<[id: string, opts: SDKMessagePageRequest], SDKMessagePage>()
     .servedByCore("history")
@@ -99,9 +122,9 @@ export const agentSessionMessages = {
   >()
     .servedByCore("history")
     .as("resolveAgentSessionMessagePayload"),
-  "agent:get-context-usage-snapshot": request<[id: string], ContextUsageReading | null>().as(
-    "getAgentContextUsageSnapshot",
-  ),
+  "agent:get-context-usage-snapshot": request<[id: string], ContextUsageReading | null>()
+    .servedByCore("session")
+    .as("getAgentContextUsageSnapshot"),
   "agent:get-navigation-index": request<[id: string], AgentNavigationEntry[]>()
     .servedByCore("domain", "sessionNavigation")
     .as("getAgentNavigationIndex"),
@@ -111,31 +134,32 @@ export const agentSessionMessages = {
   "agent:search-session-references": request<[input: AgentSessionReferenceQuery], AgentSessionReferenceHit[]>()
     .servedByCore("domain", "sessionReferenceSearch")
     .as("searchAgentSessionReferences"),
-  "agent:get-turn-suggestion": request<[sessionId: string], string | null>().as("getTurnSuggestion"),
-  "agent:clear-turn-suggestion": request<[sessionId: string], void>().as("clearTurnSuggestion"),
+  "agent:get-turn-suggestion": request<[sessionId: string], string | null>()
+    .servedByCore("session")
+    .as("getTurnSuggestion"),
+  "agent:clear-turn-suggestion": request<[sessionId: string], void>().servedByCore("session").as("clearTurnSuggestion"),
 
-  "agent:rewind-session": request<[input: ConversationRewindRequest], ConversationRewindResult>().as("rewindSession"),
-  "agent:rewind-prepare": request<[input: RewindRequest, scope?: CoreResourceScope | null], { plan: RewindPlan }>().as(
-    "prepareRewind",
-  ),
-  "agent:rewind-refine": request<
-    [input: RewindRefineRequest, scope?: CoreResourceScope | null],
-    { plan: RewindPlan }
-  >().as("refineRewind"),
-  "agent:rewind-execute": request<[input: RewindExecuteRequest, scope?: CoreResourceScope | null], RewindResult>().as(
-    "executeRewind",
-  ),
-  "agent:rewind-undo": request<[input: RewindUndoRequest, scope?: CoreResourceScope | null], RewindUndoResult>().as(
-    "undoRewind",
-  ),
-  "agent:rewind-recoveries": request<
-    [sessionId: string, scope?: CoreResourceScope | null],
-    RewindRecoverySummary[]
-  >().as("listRewindRecoveries"),
-  "agent:rewind-submit": request<
-    [input: SubmitAfterRewindRequest, scope?: CoreResourceScope | null],
-    SubmitAfterRewindResult
-  >().as("submitAfterRewind"),
+  "agent:rewind-session": request<[input: ConversationRewindRequest], ConversationRewindResult>()
+    .servedByCore("session")
+    .as("rewindSession"),
+  "agent:rewind-prepare": request<[input: RewindRequest], { plan: RewindPlan }>()
+    .servedByCore("session")
+    .scopedAt("prepareRewind", 1),
+  "agent:rewind-refine": request<[input: RewindRefineRequest], { plan: RewindPlan }>()
+    .servedByCore("session")
+    .scopedAt("refineRewind", 1),
+  "agent:rewind-execute": request<[input: RewindExecuteRequest], RewindResult>()
+    .servedByCore("session")
+    .scopedAt("executeRewind", 1),
+  "agent:rewind-undo": request<[input: RewindUndoRequest], RewindUndoResult>()
+    .servedByCore("session")
+    .scopedAt("undoRewind", 1),
+  "agent:rewind-recoveries": request<[sessionId: string], RewindRecoverySummary[]>()
+    .servedByCore("session")
+    .scopedAt("listRewindRecoveries", 1),
+  "agent:rewind-submit": request<[input: SubmitAfterRewindRequest], SubmitAfterRewindResult>()
+    .servedByCore("session")
+    .scopedAt("submitAfterRewind", 1),
 
   "agent:set-quoteable-selection": request<[enabled: boolean], void>().as("setQuoteableSelection"),
   "agent:quote-selection-request": push().as("onAgentQuoteSelection"),

@@ -12,20 +12,34 @@ export const automationMessages = {
   "automation:maintenance": request<
     [input: AutomationMaintenanceRequest],
     { result: unknown; coreGeneration?: number }
-  >().as("automationMaintenance"),
-  "automation:list": request<[], Automation[]>().as("listAutomations"),
-  "automation:create": request<[input: AutomationCreateInput], Automation>().as("createAutomation"),
-  "automation:update": request<[input: AutomationUpdate], Automation | null>().as("updateAutomation"),
-  "automation:delete": request<[id: string], boolean>().as("deleteAutomation"),
-  "automation:toggle": request<[id: string, active: boolean], Automation | null>().as("toggleAutomation"),
-  "automation:run-now": request<[id: string], void>().as("runAutomationNow"),
-  "automation:changed": push().as("onAutomationChanged"),
+  >()
+    .servedByCore("automation")
+    .as("automationMaintenance"),
+  "automation:list": request<[], Automation[]>()
+    .servedByCore("automation", undefined, { answers: "automation" })
+    .as("listAutomations"),
+  "automation:create": request<[input: AutomationCreateInput], Automation>()
+    .servedByCore("automation", undefined, { answers: "automation" })
+    .as("createAutomation"),
+  "automation:update": request<[input: AutomationUpdate], Automation | null>()
+    .servedByCore("automation", undefined, { answers: "automation" })
+    .as("updateAutomation"),
+  "automation:delete": request<[id: string], boolean>().servedByCore("automation").as("deleteAutomation"),
+  "automation:toggle": request<[id: string, active: boolean], Automation | null>()
+    .servedByCore("automation", undefined, { answers: "automation" })
+    .as("toggleAutomation"),
+  "automation:run-now": request<[id: string], void>().servedByCore("automation").as("runAutomationNow"),
+  "automation:changed": push().servedByCore("automation").as("onAutomationChanged"),
 
-  "recommendation:list": request<[], AutomationRecommendation[]>().as("listRecommendations"),
-  "recommendation:refresh": request<[], AutomationRecommendation[]>().as("refreshRecommendations"),
+  "recommendation:list": request<[], AutomationRecommendation[]>().servedByCore("automation").as("listRecommendations"),
+  "recommendation:refresh": request<[], AutomationRecommendation[]>()
+    .servedByCore("automation")
+    .as("refreshRecommendations"),
   "recommendation:feedback": request<
     [input: { id: string; status: "accepted" | "dismissed" | "snoozed" }],
     AutomationRecommendation
-  >().as("respondToRecommendation"),
-  "recommendation:changed": push().as("onRecommendationsChanged"),
+  >()
+    .servedByCore("automation")
+    .as("respondToRecommendation"),
+  "recommendation:changed": push().servedByCore("automation").as("onRecommendationsChanged"),
 };

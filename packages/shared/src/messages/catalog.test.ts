@@ -20,9 +20,9 @@ describe("the message catalog", () => {
     ).toEqual(["capture", "notifyReady", "onRender", "sendError", "sendResult"]);
   });
 
-  it("lets a Core serve requests only, and every one of Chat", () => {
+  it("lets a Core serve requests and tell news, and every one of Chat", () => {
     const served = rows.filter(([, { core }]) => core);
-    expect(served.filter(([, { kind }]) => kind !== "request")).toEqual([]);
+    expect(served.filter(([, { kind }]) => kind !== "request" && kind !== "push")).toEqual([]);
     const chat = rows.filter(([name, { kind }]) => kind === "request" && name.startsWith("chat:"));
     expect(chat.filter(([, { core }]) => !core?.family.startsWith("chat"))).toEqual([]);
   });

@@ -22,11 +22,18 @@ import type {
 
 const chatRequest = <Arguments extends readonly unknown[] = [], Answer = unknown>() =>
   request<Arguments, Answer>().servedByCore("chat");
+const conversationRequest = <Arguments extends readonly unknown[], Answer>() =>
+  request<Arguments, Answer>().servedByCore("chat", undefined, { answers: "conversation" });
+/** What it needs is this machine's: a dialog, or files of the program. */
+const requestHere = <Arguments extends readonly unknown[] = [], Answer = unknown>() =>
+  request<Arguments, Answer>().servedByCore("chat", undefined, { byDesktop: true });
 
 /** Chat mode: conversations, their branches and attachments, and replies as they stream in. */
 export const chatMessages = {
-  "chat:list-conversations": chatRequest<[includeArchived?: boolean], ConversationMeta[]>().as("listConversations"),
-  "chat:create-conversation": chatRequest<
+  "chat:list-conversations": conversationRequest<[includeArchived?: boolean], ConversationMeta[]>().as(
+    "listConversations",
+  ),
+  "chat:create-conversation": conversationRequest<
     [title?: string, modelId?: string, channelId?: string],
     ConversationMeta
   >().as("createConversation"),
@@ -35,14 +42,21 @@ export const chatMessages = {
     [id: string, limit: number, options?: RecentMessagesOptions],
     RecentMessages
   >().as("getRecentMessages"),
-  "chat:update-title": chatRequest<[id: string, title: string], ConversationMeta>().as("updateConversationTitle"),
-  "chat:auto-title": chatRequest<[input: AutoTitleRequest], ConversationMeta | null>().as("autoTitleConversation"),
-  "chat:regenerate-title": chatRequest<
+  "chat:update-title": conversationRequest<[id: string, title: string], ConversationMeta>().as(
+    "updateConversationTitle",
+  ),
+  "chat:auto-title": conversationRequest<[input: AutoTitleRequest], ConversationMeta | null>().as(
+    "autoTitleConversation",
+  ),
+  "chat:regenerate-title": conversationRequest<
     [id: string, channelId?: string, modelId?: string],
     ConversationMeta | null
   >().as("regenerateConversationTitle"),
   "chat:delete-conversation": chatRequest<[id: string], void>().as("deleteConversation"),
-  "chat:update-conversation-model": chatRequest<[id: string, modelId: string, channelId: string], ConversationMeta>()
+  "chat:update-conversation-model": conversationRequest<
+    [id: string, modelId: string, channelId: string],
+    ConversationMeta
+  >()
     .as("updateConversationModel")
     .as("composer.chat.updateModel"),
   "chat:send-message": chatRequest<[input: ChatSendRequest]>().scopedAt("sendMessage", 1),
@@ -69,7 +83,9 @@ export const chatMessages = {
     ])
     .as("truncateMessagesFrom"),
   "chat:get-branch": chatRequest<[conversationId: string], ConversationMessage[]>().as("getBranch"),
-  "chat:set-active-path": chatRequest<[conversationId: string, path: string[]], ConversationMeta>().as("setActivePath"),
+  "chat:set-active-path": conversationRequest<[conversationId: string, path: string[]], ConversationMeta>().as(
+    "setActivePath",
+  ),
   "chat:get-branch-tree": chatRequest<[conversationId: string], BranchTreeSnapshot>().as("getBranchTree"),
   "chat:fork-branch-at": chatRequest<
     [conversationId: string, anchorId: string, payload: Pick<ConversationMessage, "role" | "content" | "attachments">],
@@ -94,13 +110,13 @@ export const chatMessages = {
   "chat:save-image-as": chatRequest<[localPath: string, defaultFilename?: string, sessionId?: string], boolean>().as(
     "saveImageAs",
   ),
-  "chat:save-resource-file-as": chatRequest<[resourceRelativePath: string, defaultFilename?: string], boolean>().as(
+  "chat:save-resource-file-as": requestHere<[resourceRelativePath: string, defaultFilename?: string], boolean>().as(
     "saveResourceFileAs",
   ),
   /** Answers where a copy lies that other views and programs can open. */
   "attachment:copy-to-open": request<[localPath: string, filename: string], string>().as("copyAttachmentToOpen"),
   "chat:delete-attachment": chatRequest<[localPath: string]>().as("deleteAttachment"),
-  "chat:open-file-dialog": chatRequest<[], FileDialogSelection>()
+  "chat:open-file-dialog": requestHere<[], FileDialogSelection>()
     .as("openFileDialog")
     .as("composer.chat.openFileDialog")
     .as("composer.agent.openFileDialog"),
@@ -110,18 +126,22 @@ export const chatMessages = {
   "chat:parse-paper": chatRequest<unknown[]>(),
   "chat:parse-paper-by-path": chatRequest<unknown[]>(),
   "chat:estimate-paper-pages": chatRequest<unknown[]>(),
-  "chat:toggle-pin": chatRequest<[id: string], ConversationMeta>().as("togglePinConversation"),
-  "chat:toggle-archive": chatRequest<[id: string], ConversationMeta>().as("toggleArchiveConversation"),
+  "chat:toggle-pin": conversationRequest<[id: string], ConversationMeta>().as("togglePinConversation"),
+  "chat:toggle-archive": conversationRequest<[id: string], ConversationMeta>().as("toggleArchiveConversation"),
   "chat:search-messages": chatRequest<[query: string], ConversationSearchHit[]>().as("searchConversationMessages"),
-  "chat:get-tutorial-content": chatRequest<[], string>().as("getTutorialContent"),
-  "chat:create-welcome-conversation": chatRequest<[], ConversationMeta | null>().as("createWelcomeConversation"),
-  "chat:get-frp-guide-content": chatRequest().as("getFrpGuideContent"),
-  "chat:stream:chunk": push<[event: ChatStreamDelta]>().as("onStreamChunk"),
-  "chat:stream:reasoning": push<[event: ChatStreamDelta]>().as("onStreamReasoning"),
-  "chat:stream:complete": push<[event: ChatStreamComplete]>().as("onStreamComplete"),
-  "chat:stream:error": push<[event: ChatStreamError]>().as("onStreamError"),
-  "chat:stream:tool-activity": push<[event: ChatStreamToolActivity]>().as("onStreamToolActivity"),
-  "chat:stream:user": push<[event: { conversationId: string; message: ConversationMessage }]>().as("onStreamUser"),
+  "chat:get-tutorial-content": requestHere<[], string>().as("getTutorialContent"),
+  "chat:create-welcome-conversation": conversationRequest<[], ConversationMeta | null>().as(
+    "createWelcomeConversation",
+  ),
+  "chat:get-frp-guide-content": requestHere().as("getFrpGuideContent"),
+  "chat:stream:chunk": push<[event: ChatStreamDelta]>().servedByCore("chat").as("onStreamChunk"),
+  "chat:stream:reasoning": push<[event: ChatStreamDelta]>().servedByCore("chat").as("onStreamReasoning"),
+  "chat:stream:complete": push<[event: ChatStreamComplete]>().servedByCore("chat").as("onStreamComplete"),
+  "chat:stream:error": push<[event: ChatStreamError]>().servedByCore("chat").as("onStreamError"),
+  "chat:stream:tool-activity": push<[event: ChatStreamToolActivity]>().servedByCore("chat").as("onStreamToolActivity"),
+  "chat:stream:user": push<[event: { conversationId: string; message: ConversationMessage }]>()
+    .servedByCore("chat")
+    .as("onStreamUser"),
 
   "core-chat:snapshot": push<[snapshot: CoreChatSnapshot]>().as("onCoreChatSnapshot"),
 };

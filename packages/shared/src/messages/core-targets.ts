@@ -23,12 +23,20 @@ import type {
 export const coreTargetMessages = {
   "core-target:list": request<[], CoreTargetSnapshot>().as("listCoreTargets"),
   "core-target:changed": push<[snapshot: CoreTargetSnapshot]>().as("onCoreTargetChanged"),
-  "core-target:channels": request<[], Channel[]>().as("listCoreChannels"),
-  "core-target:create-channel": request<[input: ChannelCreateInput], Channel>().as("createCoreChannel"),
-  "core-target:update-channel": request<[id: string, input: ChannelChanges], Channel>().as("updateCoreChannel"),
-  "core-target:delete-channel": request<[id: string], void>().as("deleteCoreChannel"),
-  "core-target:fetch-models": request<[input: ChannelProbeInput], ChannelModelsResult>().as("fetchCoreChannelModels"),
-  "core-target:test-channel": request<[input: ChannelProbeInput], ChannelTestResult>().as("testCoreChannel"),
+  "core-target:channels": request<[], Channel[]>().servedByCore("session").as("listCoreChannels"),
+  "core-target:create-channel": request<[input: ChannelCreateInput], Channel>()
+    .servedByCore("session")
+    .as("createCoreChannel"),
+  "core-target:update-channel": request<[id: string, input: ChannelChanges], Channel>()
+    .servedByCore("session")
+    .as("updateCoreChannel"),
+  "core-target:delete-channel": request<[id: string], void>().servedByCore("session").as("deleteCoreChannel"),
+  "core-target:fetch-models": request<[input: ChannelProbeInput], ChannelModelsResult>()
+    .servedByCore("session")
+    .as("fetchCoreChannelModels"),
+  "core-target:test-channel": request<[input: ChannelProbeInput], ChannelTestResult>()
+    .servedByCore("session")
+    .as("testCoreChannel"),
   "core-target:test": request<[input: CoreAddressInput], { coreId: string }>().as("testCoreTarget"),
   "core-target:add": request<[input: CoreAddressInput & { label?: string; expectedCoreId?: string }], CoreTarget>().as(
     "addCoreTarget",

@@ -21,51 +21,70 @@ import type {
 
 /** Todos, calendar events and their reminders. */
 export const planningMessages = {
-  "planning:list-todos": request<[input?: TodoQuery], PlanningTodo[]>().as("listTodos"),
-  "planning:create-todo": request<[input: TodoInput], PlanningTodo>().as("createTodo"),
-  "planning:start-todo-agent": request<[input: TodoForAgent], TodoActivation>().as("startTodoAgent"),
-  "planning:update-todo": request<[input: TodoUpdate], PlanningTodo | null>().as("updateTodo"),
-  "planning:delete-todo": request<[id: string, workspaceId?: string]>().as("deleteTodo"),
-  "planning:list-calendar-events": request<[input?: CalendarEventQuery], PlanningCalendarEvent[]>().as(
-    "listCalendarEvents",
-  ),
-  "planning:create-calendar-event": request<[input: CalendarEventInput], PlanningCalendarEvent>().as(
-    "createCalendarEvent",
-  ),
-  "planning:update-calendar-event": request<
-    [input: PlanningUpdate<CalendarEventInput>],
-    PlanningCalendarEvent | null
-  >().as("updateCalendarEvent"),
-  "planning:delete-calendar-event": request<[id: string, workspaceId?: string]>().as("deleteCalendarEvent"),
-  "planning:list-groups": request<[scope: PlanningScope, workspaceId?: string], PlanningGroup[]>().as(
-    "listPlanningGroups",
-  ),
-  "planning:create-group": request<[input: PlanningGroupInput], PlanningGroup>().as("createPlanningGroup"),
+  "planning:list-todos": request<[input?: TodoQuery], PlanningTodo[]>().servedByCore("planning").as("listTodos"),
+  "planning:create-todo": request<[input: TodoInput], PlanningTodo>().servedByCore("planning").as("createTodo"),
+  "planning:start-todo-agent": request<[input: TodoForAgent], TodoActivation>()
+    .servedByCore("planning")
+    .as("startTodoAgent"),
+  "planning:update-todo": request<[input: TodoUpdate], PlanningTodo | null>().servedByCore("planning").as("updateTodo"),
+  "planning:delete-todo": request<[id: string, workspaceId?: string]>().servedByCore("planning").as("deleteTodo"),
+  "planning:list-calendar-events": request<[input?: CalendarEventQuery], PlanningCalendarEvent[]>()
+    .servedByCore("planning")
+    .as("listCalendarEvents"),
+  "planning:create-calendar-event": request<[input: CalendarEventInput], PlanningCalendarEvent>()
+    .servedByCore("planning")
+    .as("createCalendarEvent"),
+  "planning:update-calendar-event": request<[input: PlanningUpdate<CalendarEventInput>], PlanningCalendarEvent | null>()
+    .servedByCore("planning")
+    .as("updateCalendarEvent"),
+  "planning:delete-calendar-event": request<[id: string, workspaceId?: string]>()
+    .servedByCore("planning")
+    .as("deleteCalendarEvent"),
+  "planning:list-groups": request<[scope: PlanningScope, workspaceId?: string], PlanningGroup[]>()
+    .servedByCore("planning")
+    .as("listPlanningGroups"),
+  "planning:create-group": request<[input: PlanningGroupInput], PlanningGroup>()
+    .servedByCore("planning")
+    .as("createPlanningGroup"),
   "planning:update-group": request<
     [input: Partial<PlanningGroupInput> & { id: string; scope: PlanningScope }],
     PlanningGroup | null
-  >().as("updatePlanningGroup"),
-  "planning:delete-group":
-    request<[scope: PlanningScope, id: string, workspaceId?: string]>().as("deletePlanningGroup"),
-  "planning:list-tags": request<[workspaceId?: string], PlanningTag[]>().as("listPlanningTags"),
-  "planning:create-tag": request<[input: { name: string; color?: string }], PlanningTag>().as("createPlanningTag"),
-  "planning:update-tag": request<[input: { id: string; name?: string; color?: string }], PlanningTag | null>().as(
-    "updatePlanningTag",
-  ),
-  "planning:delete-tag": request<[id: string, workspaceId?: string]>().as("deletePlanningTag"),
-  "planning:list-active-reminders": request<[workspaceId?: string], DuePlanningReminder[]>().as(
-    "listActivePlanningReminders",
-  ),
-  "planning:acknowledge-reminder": request<[id: string, workspaceId?: string]>().as("acknowledgePlanningReminder"),
-  "planning:snooze-reminder":
-    request<[input: { id: string; minutes: number }, workspaceId?: string]>().as("snoozePlanningReminder"),
+  >()
+    .servedByCore("planning")
+    .as("updatePlanningGroup"),
+  "planning:delete-group": request<[scope: PlanningScope, id: string, workspaceId?: string]>()
+    .servedByCore("planning")
+    .as("deletePlanningGroup"),
+  "planning:list-tags": request<[workspaceId?: string], PlanningTag[]>()
+    .servedByCore("planning")
+    .as("listPlanningTags"),
+  "planning:create-tag": request<[input: { name: string; color?: string }], PlanningTag>()
+    .servedByCore("planning")
+    .as("createPlanningTag"),
+  "planning:update-tag": request<[input: { id: string; name?: string; color?: string }], PlanningTag | null>()
+    .servedByCore("planning")
+    .as("updatePlanningTag"),
+  "planning:delete-tag": request<[id: string, workspaceId?: string]>().servedByCore("planning").as("deletePlanningTag"),
+  "planning:list-active-reminders": request<[workspaceId?: string], DuePlanningReminder[]>()
+    .servedByCore("planning")
+    .as("listActivePlanningReminders"),
+  "planning:acknowledge-reminder": request<[id: string, workspaceId?: string]>()
+    .servedByCore("planning")
+    .as("acknowledgePlanningReminder"),
+  "planning:snooze-reminder": request<[input: { id: string; minutes: number }, workspaceId?: string]>()
+    .servedByCore("planning")
+    .as("snoozePlanningReminder"),
   "planning:open-window": request<[], void>().as("openPlanningWindow"),
   /** The planning window shows no sessions. */
   "planning:open-session": request<[sessionId: string], void>().as("openSessionInMainWindow"),
-  "planning:todo-agent-session-ready": push<[activation: TodoActivation]>().as("onTodoAgentSessionReady"),
-  "planning:reminder-due": push<[reminders: DuePlanningReminder[]]>().as("onPlanningRemindersDue"),
-  "planning:changed": push<[change: PlanningChange]>().as("onPlanningChanged"),
+  "planning:todo-agent-session-ready": push<[activation: TodoActivation]>()
+    .servedByCore("planning")
+    .as("onTodoAgentSessionReady"),
+  "planning:reminder-due": push<[reminders: DuePlanningReminder[]]>()
+    .servedByCore("planning")
+    .as("onPlanningRemindersDue"),
+  "planning:changed": push<[change: PlanningChange]>().servedByCore("planning").as("onPlanningChanged"),
   /** To the main window: the person has clicked on a notice. */
   "planning:show": push<[place: PlanningPlace]>().as("onShowPlanning"),
-  "planning:agent-operation": push<[payload: unknown]>().as("onPlanningAgentOperation"),
+  "planning:agent-operation": push<[payload: unknown]>().servedByCore("planning").as("onPlanningAgentOperation"),
 };

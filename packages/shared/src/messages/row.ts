@@ -54,7 +54,7 @@ export class MessageRow<
     readonly operations: readonly Operation[] = [],
     /** Makes the message's arguments from an operation's parameters; absent where they are the same. */
     readonly toArguments?: (...parameters: never) => List,
-    /** Present when a Core may answer the request in the desktop's place. */
+    /** Present when a Core may answer the request, or tell the news, in the desktop's place. */
     readonly core?: CoreService,
   ) {}
 
@@ -80,8 +80,11 @@ export class MessageRow<
     return new MessageRow(this.kind, this.sender, this.operations, toArguments, this.core);
   }
 
-  /** A Core may answer the request, under the rules of the family and with this operation of its own. */
-  servedByCore(family: CoreFamilyName, operation?: string, details?: Pick<CoreService, "needs" | "scopeAt">): this {
+  /**
+   * A Core may answer the request, under the rules of the family and with this operation of its own. A push is news of
+   * that data: only windows hear it that work with whoever owns it.
+   */
+  servedByCore(family: CoreFamilyName, operation?: string, details?: Omit<CoreService, "family" | "operation">): this {
     const core = { family, operation, ...details };
     return new MessageRow(this.kind, this.sender, this.operations, this.toArguments, core) as this;
   }

@@ -125,7 +125,9 @@ export async function createPageServer(ports: PageServerPorts): Promise<PageServ
 
   const sendTo = (except: string | undefined, name: string, payload: readonly unknown[]) => {
     const messages = toHostMessages(["push", name, payload]);
-    for (const [id, line] of lines) if (id !== except && !line.isHidden) line.push(messages);
+    for (const [id, line] of lines) {
+      if (id !== except && !line.isHidden && registry.mayHear(id, name, payload)) line.push(messages);
+    }
   };
   const messages: PageMessages = {
     ...registry,
@@ -162,6 +164,7 @@ export async function createPageServer(ports: PageServerPorts): Promise<PageServ
       lines.set(id, line);
       return {
         ...line,
+        send: (name, payload) => void (registry.mayHear(id, name, payload) && line.send(name, payload)),
         end() {
           if (lines.get(id) === line) lines.delete(id);
           line.disconnect();

@@ -1,0 +1,112 @@
+/**
+ * What a desktop and a Core say to each other: the desktop's client and every Core read it here. Requests go over HTTP
+ * with a bearer token, what happens meanwhile comes over one WebSocket.
+ */
+import type { AgentStreamPayload } from "../messages/types/agent-run";
+import type { PlanningChange, DuePlanningReminder } from "../messages/types/planning";
+import type { CoreFamilyName } from "./families";
+
+/** Both sides refuse another one. */
+export const CORE_PROTOCOL_VERSION = 1;
+export const OLDEST_CORE_VERSION = "0.1.0";
+/** Every path stands under the Core's address. */
+export const coreSocket = { path: "/ws", protocol: "riziro.v1" } as const;
+
+export interface CoreIdentity {
+  protocolVersion: number;
+  version: string;
+  coreId: string;
+  capabilities: readonly string[];
+  platform?: string;
+  osId?: string;
+}
+
+/** `:id` is a session. What has no route of its own is an operation of its family. */
+export const coreRoutes = {
+  identity: "GET /identity",
+  createSession: "POST /sessions",
+  sendMessage: "POST /sessions/:id/messages",
+  messagePage: "GET /sessions/:id/messages/page",
+  operation: "POST /:id/operations",
+} as const;
+
+export type CoreRoute = keyof typeof coreRoutes;
+
+/** For `coreRoutes.operation`, whose answer is `{ result }`. Submissions take the road of what they submit to. */
+export const operationPlace = (family: CoreFamilyName): string => family.replace("-submission", "");
+
+export interface CoreOperation {
+  /** As the row of the message names it, else the message's own name. */
+  operation: string;
+  args?: readonly unknown[];
+}
+
+/** How a Core refuses: the text is for the person. */
+export interface CoreRefusal {
+  error: string;
+  code?: string;
+}
+
+// ——— The WebSocket. One JSON object for each frame. ———
+
+/** Each carries an id of its own and is answered by one `command_result`. */
+export type CoreCommand =
+  | { type: "resume_agent_events"; cursor?: string | undefined }
+  | { type: "register_desktop_host"; sessionIds: readonly string[] }
+  | { type: "bind_desktop_host"; sessionId: string }
+  | { type: "pending_requests" };
+
+export type FrameToCore = (CoreCommand & { commandId: string }) | { type: "ping" };
+
+export interface ResumeAnswer {
+  requiresSnapshot: boolean;
+  snapshot?: CoreSnapshot;
+  latestEventId?: string;
+}
+
+/** How everything stands, for who has missed too much. */
+export interface CoreSnapshot {
+  /** Events after this one are not in it. */
+  cursor: string;
+}
+
+export type CoreEvent =
+  | { kind: "agent_event"; sessionId: string; payload: AgentStreamPayload | CoreRunEvent }
+  /** `channel` is the name of the push, which begins with "chat:stream:". */
+  | { kind: "chat_event"; conversationId: string; channel: string; payload: unknown }
+  | { kind: "workspace_event" }
+  | { kind: "automation_event"; payload?: unknown }
+  | { kind: "planning_event"; payload: CorePlanningEvent };
+
+/** What a Core tells of a session besides what its runs tell. */
+export interface CoreRunEvent {
+  kind: "riziro_event";
+  event: { type: "runtime_processes_changed" | "goal_state"; state?: unknown };
+}
+
+export type CorePlanningEvent =
+  ({ type: "changed" } & PlanningChange) | { type: "reminders_due"; reminders: readonly DuePlanningReminder[] };
+
+/** `eventId` is the name of a run of the Core, a colon and a number that only grows. */
+export type NumberedEvent = CoreEvent & { eventId: string; replay?: boolean; recovered?: boolean };
+
+export type FrameFromCore =
+  | { kind: "pong" }
+  | { kind: "command_result"; commandId: string; ok: boolean; data?: unknown; error?: string; code?: string }
+  | NumberedEvent;
+
+/** The address of a route: its method, and its path with the session or family in it. */
+export function routeTo(route: CoreRoute, id = ""): { method: "GET" | "POST"; path: string } {
+  const [method, path] = coreRoutes[route].split(" ") as ["GET" | "POST", string];
+  return { method, path: path.replace(":id", encodeURIComponent(id)) };
+}
+
+/** For a Core: which route was asked for. */
+export function routeOf(method: string, path: string): { route: CoreRoute; id: string } | undefined {
+  for (const [route, pattern] of Object.entries(coreRoutes)) {
+    const [wanted, places] = pattern.split(" ") as [string, string];
+    const found = new RegExp(`^${places.replace(":id", "([^/]+)")}$`).exec(path);
+    if (found && wanted === method) return { route: route as CoreRoute, id: decodeURIComponent(found[1] ?? "") };
+  }
+  return undefined;
+}

@@ -1,0 +1,113 @@
+import type { HttpClient, LiveSocket } from "@riziro/desktop/network";
+import {
+  coreSocket,
+  type CoreCommand,
+  type CoreSnapshot,
+  type FrameFromCore,
+  type NumberedEvent,
+  type ResumeAnswer,
+} from "@riziro/shared/core";
+import { createEventFlow } from "./event-flow";
+import { CoreClientError, type CoreAddress } from "./requests";
+
+export interface CoreLinePorts {
+  hear(event: NumberedEvent): void;
+  /** Too much was missed: this is how everything stands now. */
+  restore(snapshot: CoreSnapshot | undefined): void;
+  lost(): void;
+}
+
+/** The WebSocket to a Core. It opens as often as it is asked to, and goes on after the last event that it has heard. */
+export interface CoreLine {
+  /** Resolves when what was missed has been heard. */
+  open(timeoutMs: number): Promise<void>;
+  command(command: CoreCommand): Promise<unknown>;
+  close(): void;
+}
+
+interface Waiting {
+  resolve(data: unknown): void;
+  reject(error: Error): void;
+}
+
+export function createCoreLine(http: HttpClient, address: CoreAddress, ports: CoreLinePorts): CoreLine {
+  const flow = createEventFlow(ports.hear);
+  const waiting = new Map<string, Waiting>();
+  let socket: LiveSocket | undefined;
+
+  function take(data: string | Uint8Array): void {
+    const frame = readFrame(data);
+    if (!frame) return;
+    if (frame.kind === "pong") return;
+    if (frame.kind !== "command_result") return flow.take(frame);
+    const { commandId, ok, data: answer, error, code } = frame;
+    const command = waiting.get(commandId);
+    waiting.delete(commandId);
+    if (ok === true) command?.resolve(answer);
+    else command?.reject(new CoreClientError(error ?? "远程 Core 命令失败", undefined, code));
+  }
+
+  function end(reason: string): void {
+    socket = undefined;
+    for (const command of waiting.values()) command.reject(new CoreClientError(reason));
+    waiting.clear();
+  }
+
+  /** Nothing is sent twice: whoever asked looks what came of it. */
+  function command(command: CoreCommand): Promise<unknown> {
+    return new Promise((resolve, reject) => {
+      if (!socket) return reject(new CoreClientError("远程 Core WebSocket 未连接"));
+      const commandId = crypto.randomUUID();
+      waiting.set(commandId, { resolve, reject });
+      socket.send(JSON.stringify({ ...command, commandId }));
+    });
+  }
+
+  return {
+    command,
+    async open(timeoutMs) {
+      flow.hold();
+      let isOver = false;
+      let opened: LiveSocket | undefined;
+      opened = await http.openSocket({
+        url: `${address.baseUrl.replace(/^http/i, "ws")}${coreSocket.path}`,
+        protocol: coreSocket.protocol,
+        headers: { authorization: `Bearer ${address.token}` },
+        answerTimeoutMs: timeoutMs,
+        hear: (data) => void (isOver || take(data)),
+        lost() {
+          isOver = true;
+          if (socket !== opened) return;
+          end("Core连接中断，操作结果需从目标Core重新查询");
+          ports.lost();
+        },
+      });
+      socket = opened;
+      try {
+        const answer = (await command({ type: "resume_agent_events", cursor: flow.cursor })) as ResumeAnswer;
+        if (socket !== opened) throw new CoreClientError("恢复过程中Core连接已变化");
+        if (answer.requiresSnapshot) ports.restore(answer.snapshot);
+        flow.release(answer.requiresSnapshot ? answer.snapshot?.cursor : undefined);
+      } catch (error) {
+        if (socket === opened) close();
+        throw error;
+      }
+    },
+    close,
+  };
+
+  function close(): void {
+    const open = socket;
+    end("远程 Core 连接已关闭");
+    open?.close();
+  }
+}
+
+function readFrame(data: string | Uint8Array): FrameFromCore | undefined {
+  try {
+    const frame: unknown = JSON.parse(typeof data === "string" ? data : Buffer.from(data).toString());
+    return typeof frame === "object" && frame && "kind" in frame ? (frame as FrameFromCore) : undefined;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,75 @@
+import type { HttpClient } from "@riziro/desktop/network";
+import { isRecord } from "@riziro/shared";
+import { routeTo, type CoreIdentity, type CoreRoute } from "@riziro/shared/core";
+import type { CoreCall } from "../requests";
+
+export interface CoreAddress {
+  /** Without a slash at its end. */
+  baseUrl: string;
+  token: string;
+  /** Whoever answers there must show this key. */
+  identityPin?: string | undefined;
+}
+
+/** A Core has refused, in its own words, or could not be asked. */
+export class CoreClientError extends Error {
+  constructor(
+    message: string,
+    readonly status?: number,
+    readonly code?: string,
+  ) {
+    super(message);
+    this.name = "CoreClientError";
+  }
+}
+
+/** An operation may ask a model. Whoever no longer wants the answer ends it with the signal. */
+const LONGEST_ANSWER_MS = 600_000;
+const LARGEST_ANSWER = 256 * 1024 * 1024;
+
+export interface CoreRequests {
+  identity(timeoutMs?: number): Promise<CoreIdentity>;
+  ask(call: CoreCall): Promise<unknown>;
+}
+
+export function createCoreRequests(http: HttpClient, address: CoreAddress, signal?: AbortSignal): CoreRequests {
+  async function send(route: CoreRoute, { id, query, body }: Omit<CoreCall, "route">, timeoutMs = LONGEST_ANSWER_MS) {
+    const { method, path } = routeTo(route, id);
+    const given = Object.entries(query ?? {}).flatMap(([key, value]) => (value == null ? [] : [[key, String(value)] as const]));
+    const answer = await http.send({
+      url: `${address.baseUrl}${path}${given.length > 0 ? `?${new URLSearchParams(given)}` : ""}`,
+      method,
+      headers: {
+        authorization: `Bearer ${address.token}`,
+        ...(body !== undefined && { "content-type": "application/json" }),
+      },
+      ...(body !== undefined && { body: JSON.stringify(body) }),
+      ...(signal && { signal }),
+      answerTimeoutMs: timeoutMs,
+    });
+    const { text, isComplete } = await answer.readText(LARGEST_ANSWER);
+    if (!isComplete) throw new CoreClientError("Core 的回答过大");
+    const value = decode(text);
+    if (answer.status >= 200 && answer.status < 300) return value;
+    const { error, code } = isRecord(value) ? value : {};
+    const message = typeof error === "string" ? error : `Core 请求失败 (${answer.status})`;
+    throw new CoreClientError(message, answer.status, typeof code === "string" ? code : undefined);
+  }
+
+  return {
+    identity: async (timeoutMs) => (await send("identity", {}, timeoutMs)) as CoreIdentity,
+    async ask({ route, ...call }) {
+      const value = await send(route, call);
+      return route === "operation" ? (value as { result?: unknown } | undefined)?.result : value;
+    },
+  };
+}
+
+function decode(text: string): unknown {
+  if (text.trim() === "") return undefined;
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}

@@ -1,0 +1,87 @@
+/**
+ * A Core's sessions, conversations and attachments have other names in pages: the Core's id stands in them, so that none is
+ * taken for another Core's or for one of this desktop. The text of messages and what tools were given stays as it is.
+ */
+import { isRecord } from "@riziro/shared";
+import type { NamedRecord } from "@riziro/shared/core";
+import type { CoreSelection } from "./selection";
+
+/** Whose names they are. */
+export type NamedCore = Pick<Extract<CoreSelection, { coreId: string }>, "owner" | "coreId">;
+
+const FOREIGN_NAME = /^(core|core-chat|core-chat-file):([^:]+):(.+)$/s;
+
+const refusals = {
+  core: "会话不属于当前 Core",
+  "core-chat": "对话不属于当前 Core",
+  "core-chat-file": "Chat附件所属Core与当前目标不一致",
+};
+
+/** For what goes to the Core. Refuses what belongs to another one. */
+export function withOwnNames(value: unknown, core: NamedCore): unknown {
+  if (typeof value === "string") return ownNameOf(value, core);
+  if (Array.isArray(value)) return value.map((each) => withOwnNames(each, core));
+  if (!isPlain(value)) return value;
+  return Object.fromEntries(Object.entries(value).map(([key, each]) => [key, withOwnNames(each, core)]));
+}
+
+function ownNameOf(name: string, { coreId }: NamedCore): string {
+  const [, kind, owner, own] = FOREIGN_NAME.exec(name) ?? [];
+  if (!kind || !owner || !own) return name;
+  if (owner !== encodeURIComponent(coreId)) throw new Error(refusals[kind as keyof typeof refusals]);
+  return kind === "core-chat-file" ? decodeURIComponent(own) : own;
+}
+
+const SESSION_KEYS = new Set(
+  [
+    ["sessionId", "parentSessionId", "rootSessionId", "sourceSessionId", "explorationParentSessionId"],
+    ["childSessionId", "boundSessionId", "targetSessionId", "lastSessionId", "fromSessionId", "agentSessionId"],
+    ["sessionIds"],
+  ].flat(),
+);
+/** Under these stands a record, or a list of them, whose own `id` is such a name. */
+const RECORD_KEYS: Readonly<Record<string, NamedRecord>> = {
+  session: "session",
+  sessions: "session",
+  conversation: "conversation",
+  conversations: "conversation",
+};
+/** What was said and done. */
+const CONTENT_KEYS = new Set(["message", "messages", "content", "input", "toolInput"]);
+
+/** For what comes from the Core. `answers` says what the value itself is. */
+export function withPageNames(value: unknown, core: NamedCore, answers?: NamedRecord): unknown {
+  const forSession = (id: unknown): unknown => {
+    if (Array.isArray(id)) return id.map(forSession);
+    return typeof id === "string" && id && core.owner === "remote-core" ? nameFor("core", core, id) : id;
+  };
+  const forConversation = (id: unknown) => (typeof id === "string" && id ? nameFor("core-chat", core, id) : id);
+  const forFile = (path: string) => nameFor("core-chat-file", core, encodeURIComponent(path));
+
+  function rename(value: unknown, kind: NamedRecord | undefined, isContent: boolean): unknown {
+    if (Array.isArray(value)) return value.map((each) => rename(each, kind, isContent));
+    if (!isPlain(value)) return value;
+    const isAttachment = typeof value.mediaType === "string";
+    const renamed = Object.entries(value).map(([key, each]): [string, unknown] => {
+      if (key === "localPath" && isAttachment && typeof each === "string") return [key, forFile(each)];
+      if (!isContent) {
+        if (key === "id" && kind) return [key, kind === "conversation" ? forConversation(each) : forSession(each)];
+        if (SESSION_KEYS.has(key)) return [key, forSession(each)];
+        if (key === "conversationId") return [key, forConversation(each)];
+      }
+      return [key, rename(each, RECORD_KEYS[key], isContent || CONTENT_KEYS.has(key))];
+    });
+    return Object.fromEntries(renamed);
+  }
+  return rename(value, answers, false);
+}
+
+export const sessionNameFor = (core: NamedCore, id: string): string =>
+  id && core.owner === "remote-core" ? nameFor("core", core, id) : id;
+
+const nameFor = (kind: string, { coreId }: NamedCore, own: string) => `${kind}:${encodeURIComponent(coreId)}:${own}`;
+
+/** Bytes and the like stay whole. */
+function isPlain(value: unknown): value is Record<string, unknown> {
+  return isRecord(value) && !ArrayBuffer.isView(value);
+}

@@ -1,0 +1,109 @@
+import { mkdtempSync, readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { createMemoryDesktop } from "@riziro/desktop/memory";
+import { layoutOf } from "@riziro/session-store/root";
+import { coreScopeKey } from "@riziro/shared/core-target";
+import { messageCatalog, type AnswerOf, type ArgumentsOf, type RequestName } from "@riziro/shared/messages";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { startCore, type Core } from "../../../tools/core";
+import { startModelProvider, type ModelProvider } from "../../../tools/model-provider";
+import { createHost } from "../app";
+import { buildShadowThread } from "../captures/test-thread";
+import { KEY, MODEL, until } from "./test-agent-host";
+import { provideHome } from "./test-home";
+
+const home = provideHome();
+let provider: ModelProvider;
+let core: Core;
+let desktop: ReturnType<typeof createMemoryDesktop>;
+const rootOfDesktop = mkdtempSync(join(home, "desktop-"));
+const rootOfCore = mkdtempSync(join(home, "core-"));
+const page = () => desktop.windows.all()[0]!.page;
+
+/** As the bridge sends it: for the Core that the window works with now. */
+async function ask<Name extends RequestName>(name: Name, ...args: ArgumentsOf<Name>): Promise<AnswerOf<Name>> {
+  const { currentId: targetId, generation } = await page().call("core-target:list");
+  const scope = messageCatalog[name].core ? [{ [coreScopeKey]: { targetId, generation } }] : [];
+  return page().call(name, ...([...args, ...scope] as never));
+}
+
+beforeAll(async () => {
+  provider = await startModelProvider({ key: KEY });
+  const shadowThreadProgram = await buildShadowThread(home);
+  core = await startCore({ root: rootOfCore, token: "t0ken", coreId: "studio:1", shadowThreadProgram });
+  await core.page.call("channel:create", {
+    name: "那边",
+    provider: "anthropic-compatible",
+    baseUrl: provider.url,
+    apiKey: KEY,
+    enabled: true,
+    models: [{ id: MODEL, name: MODEL, enabled: true }],
+  });
+  desktop = createMemoryDesktop();
+  const ground = {
+    layout: layoutOf(rootOfDesktop),
+    isPackaged: true,
+    onSecondStart: () => () => {},
+    release: async () => {},
+  };
+  await createHost({ ground, desktop, shadowThreadProgram }).start();
+});
+
+afterAll(async () => {
+  const ended = new Promise<void>((resolve) => desktop.application.onEnded(resolve));
+  desktop.application.quit();
+  await ended;
+  await core.close();
+  await provider.close();
+});
+
+test("a person works on a Core as here, and comes back", async () => {
+  const target = await ask("core-target:add", { name: "工作室", baseUrl: `${core.url}/`, token: "t0ken" });
+  await ask("core-target:select", target.id);
+  expect(page().received("core-target:changed").at(-1)![0]).toMatchObject({ currentId: target.id });
+
+  const [channel] = await ask("core-target:channels");
+  expect(channel).toMatchObject({ name: "那边" });
+  const [workspace] = await ask("agent:list-workspaces");
+  const session = await ask("agent:create-session", "远方", channel!.id, workspace!.id, MODEL);
+  expect(session.id).toMatch(/^core:studio%3A1:/);
+
+  provider.play(
+    { steps: [{ call: "Bash", with: { command: "pwd > here.txt" } }] },
+    { steps: [{ say: "写好了。" }] },
+  );
+  await ask("agent:update-session-permission-mode", session.id, "bypassPermissions");
+  await ask("agent:send-message", {
+    sessionId: session.id,
+    userMessage: "记下你在哪里",
+    channelId: channel!.id,
+    modelId: MODEL,
+  });
+  await until(() => page().received("agent:stream:complete").length > 0);
+  expect(page().received("agent:stream:complete")).toMatchObject([[{ sessionId: session.id, outcomeStatus: "completed" }]]);
+  const { messages } = await ask("agent:get-sdk-messages", session.id, { turns: 1 });
+  expect(JSON.stringify(messages)).toContain("写好了。");
+  const ownId = session.id.split(":").at(-1)!;
+  const cwd = join(layoutOf(rootOfCore).agentWorkspacesDir, workspace!.slug, "sessions", ownId);
+  expect(readFileSync(join(cwd, "here.txt"), "utf8").trim()).toBe(cwd);
+
+  const conversation = await ask("chat:create-conversation", "聊聊", MODEL, channel!.id);
+  expect(conversation.id).toMatch(/^core-chat:studio%3A1:/);
+  provider.play({ steps: [{ say: "来自远方的回答" }] });
+  await ask("chat:send-message", {
+    conversationId: conversation.id,
+    userMessage: "你好",
+    channelId: channel!.id,
+    modelId: MODEL,
+    runId: "r1",
+  } as never);
+  await until(() => page().received("chat:stream:complete").length > 0);
+  expect(page().received("chat:stream:complete")[0]![0]).toMatchObject({ conversationId: conversation.id });
+
+  await ask("core-target:select", "local");
+  expect(await ask("agent:list-sessions")).toEqual([]);
+  expect(await ask("chat:list-conversations")).toEqual([]);
+  const files = readdirSync(rootOfDesktop, { recursive: true, encoding: "utf8" });
+  expect(files.filter((name) => name.includes(ownId))).toEqual([]);
+  await expect(ask("agent:get-sdk-messages", session.id, { turns: 1 })).rejects.toThrow("不属于当前本机");
+});
