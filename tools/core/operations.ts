@@ -63,6 +63,13 @@ export function capabilitiesOf(handled: readonly string[]): string[] {
     if (family === "domain") return [`domain.${operation}.v1`];
     return family === "resource" ? [`resource:${operation}`] : [];
   });
-  const general = ["chat", "chat.stop.run.v1", "chat.tools.v1", "planning", "resources.manage", "resources.operations.v1"];
+  const general = [
+    "chat",
+    "chat.stop.run.v1",
+    "chat.tools.v1",
+    "planning",
+    "resources.manage",
+    "resources.operations.v1",
+  ];
   return [...general, ...operations];
 }

@@ -2,13 +2,19 @@ import { createMemoryDesktop } from "@riziro/desktop/memory";
 import { coreScopeKey } from "@riziro/shared/core-target";
 import type { RequestName } from "@riziro/shared/messages";
 import { expect, test } from "vitest";
-import { registerCoreHandlers } from "./handlers";
-import { createCore } from "./index";
-import { desktopAlone, type CoreClient, type CoreTargets } from "./selection";
+import { answeredByOwner } from "./answered-by-owner";
+import type { CoreClient, CoreSelection, CoreTargets } from "./selection";
 
 const current = { targetId: "local", generation: 0 };
 const stale = { targetId: "local", generation: 1 };
 const wrapped = (scope: unknown) => ({ [coreScopeKey]: scope });
+
+const selecting = (selection: () => CoreSelection): CoreTargets => ({
+  selection,
+  snapshot: () => ({ currentId: "local", generation: 0, targets: [] }),
+});
+const desktopAlone = selecting(() => ({ ...current, owner: "desktop" }));
+const owned = { ...current, owner: "local-core", coreId: "here" } as const;
 
 /** It answers with what it was asked. */
 function coreWith(capabilities: string[]) {
@@ -17,23 +23,21 @@ function coreWith(capabilities: string[]) {
     get capabilities() {
       return state.capabilities;
     },
-    async operate(...asked: unknown[]) {
+    async ask({ id, body }) {
       state.meanwhile();
-      return asked;
+      const { operation, args } = body as { operation: string; args: unknown[] };
+      return [id, operation, args];
     },
-  } as unknown as CoreClient;
-  const selection = () => ({ targetId: "local", generation: state.generation, owner: "local-core", client }) as const;
-  return { state, targets: { ...desktopAlone, selection } };
+  } satisfies CoreClient;
+  return { state, targets: selecting(() => ({ ...owned, generation: state.generation, client })) };
 }
 
 /** Sends a request as the bridge does. What reaches its handler comes back. */
-async function askDesktop(name: RequestName, args: unknown[], targets?: CoreTargets): Promise<unknown> {
+async function askDesktop(name: RequestName, args: unknown[], targets = desktopAlone): Promise<unknown> {
   const desktop = createMemoryDesktop();
   const { page } = await desktop.windows.open({ address: "app:///index.html" });
   const seen = (_: unknown, ...rest: unknown[]) => rest;
-  createCore(targets)
-    .answeredByOwner(desktop.messages)
-    .handle(name, seen as never);
+  answeredByOwner(desktop.messages, targets).handle(name, seen as never);
   return (page.call as (name: string, ...args: unknown[]) => Promise<unknown>)(name, ...args);
 }
 
@@ -77,8 +81,13 @@ test.each<[RequestName, string]>([
   ["chat:list-conversations", "当前Core未连接，Chat不会回退本机"],
   ["chat-tool:get-all-tools", "当前 Core 未连接"],
 ])("%s is never answered from the desktop's data while a Core owns it", async (name, refusal) => {
-  const targets: CoreTargets = { ...desktopAlone, selection: () => ({ ...current, owner: "local-core" }) };
-  await expect(askDesktop(name, [], targets)).rejects.toThrow(refusal);
+  await expect(
+    askDesktop(
+      name,
+      [],
+      selecting(() => owned),
+    ),
+  ).rejects.toThrow(refusal);
 });
 
 const manage = "resources.manage";
@@ -91,7 +100,9 @@ test.each<[RequestName, unknown[], capabilities: string[], answer: unknown]>([
   ["agent:delete-global-preset", [{ presetId: "p" }], [manage], "只允许删除明确引用的用户全局预设"],
   ["agent:export-presets", ["ws"], [manage], "当前 Core 不支持资源操作: exportAgentPresets；不会回退本机"],
   ["agent:list-presets", ["ws"], [], "当前 Core 不支持 resources.manage；不会回退本机"],
-  ["agent:search-messages", ["词"], ["domain.sessionMessageSearch.v1"], "当前 Core 未连接，无法读取所属领域数据"],
+  ["agent:search-messages", ["词"], ["domain.sessionMessageSearch.v1"], ["domain", "sessionMessageSearch", ["词"]]],
+  ["agent:search-messages", ["词"], [], "当前 Core 未向本连接开放领域操作：sessionMessageSearch"],
+  ["agent:toggle-pin", ["s1"], [], ["session", "agent:toggle-pin", ["s1"]]],
 ])("%s %j goes to a Core that owns the data and has %j", async (name, sent, capabilities, answer) => {
   const { targets } = coreWith(capabilities);
   const asked = askDesktop(name, [...sent, wrapped(current)], targets);
@@ -109,25 +120,4 @@ test("a Core's answer is dropped when it was left meanwhile, or may no longer gi
     await expect(askDesktop("agent:get-skills", ["ws", wrapped(current)], targets)).rejects.toThrow(refusal);
   }
   await expect(askDesktop("agent:get-skills", ["ws"], coreWith([manage]).targets)).rejects.toThrow("缺少目标 scope");
-});
-
-test("without another Core the desktop is the only target, and no request reaches one", async () => {
-  const desktop = createMemoryDesktop();
-  const { page } = await desktop.windows.open({ address: "app:///index.html" });
-  registerCoreHandlers(desktop.messages, createCore());
-
-  const snapshot = await page.call("core-target:list");
-  expect(snapshot).toEqual({
-    currentId: "local",
-    generation: 0,
-    targets: [{ id: "local", name: "Desktop", kind: "local", status: "connected", executionOwner: "legacy" }],
-  });
-  expect(await page.call("core-target:select", "local")).toEqual(snapshot);
-  await expect(page.call("core-target:select", "studio")).rejects.toThrow("找不到这个内核连接");
-  expect(await page.call("core-target:channels")).toEqual([]);
-  expect(await page.call("core-target:catalog-cache")).toBeNull();
-  await expect(page.call("core-target:delete-channel", "c1")).rejects.toThrow("不能直接写入 Core");
-  await expect(page.call("chat:submit-request", {} as never)).rejects.toThrow(
-    /^CHAT_SUBMIT_REJECTED: 当前桌面入口不支持/,
-  );
 });

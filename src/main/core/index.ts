@@ -13,7 +13,6 @@ import type { CoreTargetSnapshot } from "@riziro/shared/core-target";
 import { answeredByOwner } from "./answered-by-owner";
 import { keepNewsApart } from "./news";
 import { relayEvent } from "./relay";
-import type { CoreTargets } from "./selection";
 import { createCoreTargets, type CoreTargetManager } from "./targets";
 
 export type { CoreClient, CoreSelection, CoreTargets } from "./selection";

@@ -5,6 +5,9 @@ import type { AgentStreamPayload, ArgumentsOf, PushName, RunCompletion } from "@
 import { messageRow } from "@riziro/shared/messages";
 import { sessionNameFor, withPageNames, type NamedCore } from "./names";
 
+/** They name files of the machine that the agent works on. Here other files may lie at the same places. */
+const OF_THE_CORES_FILES = new Set(["preview_requested", "preview_inspection_requested"]);
+
 export function relayEvent(event: CoreEvent, core: NamedCore, windows: readonly DesktopWindow[]): void {
   function tell<Name extends PushName>(name: Name, ...payload: ArgumentsOf<Name>): void {
     for (const window of windows) window.send(name, ...payload);
@@ -14,6 +17,7 @@ export function relayEvent(event: CoreEvent, core: NamedCore, windows: readonly 
     case "agent_event": {
       const sessionId = sessionNameFor(core, event.sessionId);
       const payload = withPageNames(event.payload, core) as AgentStreamPayload;
+      if (payload.kind === "riziro_event" && OF_THE_CORES_FILES.has(payload.event.type)) return;
       tell("agent:stream:event", { sessionId, payload });
       if (payload.kind === "run_error") tell("agent:stream:error", { sessionId, error: payload.error });
       if (payload.kind !== "riziro_event") return;

@@ -7,7 +7,10 @@ import { messageCatalog, type AnswerOf, type ArgumentsOf, type RequestName } fro
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { startCore, type Core } from "../../../tools/core";
 import { startModelProvider, type ModelProvider } from "../../../tools/model-provider";
+import { createHttpClient } from "@riziro/desktop/network";
 import { createHost } from "../app";
+import { connectToCore } from "../core/connection";
+import { createCertificate, createKey, pinOf } from "../phone/certificates/certificate";
 import { buildShadowThread } from "../captures/test-thread";
 import { KEY, MODEL, until } from "./test-agent-host";
 import { provideHome } from "./test-home";
@@ -57,6 +60,24 @@ afterAll(async () => {
   await provider.close();
 });
 
+test("only the holder of the pinned key is spoken with", async () => {
+  const root = mkdtempSync(join(home, "pinned-"));
+  const key = createKey();
+  const cert = createCertificate({ commonName: "Core", days: 1, key, addresses: ["127.0.0.1"] });
+  const secure = await startCore({ root, token: "t0ken", coreId: "safe", certificate: { key, cert } });
+  const address = { baseUrl: secure.url, token: "t0ken" };
+  const clientOf = (pinnedKey: string) =>
+    createHttpClient({ proxyUrl: async () => undefined, pinnedKey, userAgent: "Riziro" });
+  const [right, wrong] = [clientOf(pinOf(cert)), clientOf(`sha256/${"A".repeat(43)}=`)];
+  const ports = { hear() {}, restore() {}, changed() {} };
+  const connection = await connectToCore(right, address, "safe", ports);
+  expect(connection.status).toBe("connected");
+  await expect(connectToCore(wrong, address, "safe", ports)).rejects.toThrow("Core 身份与配对记录不一致，请重新配对");
+  connection.close();
+  await Promise.all([right.close(), wrong.close()]);
+  await secure.close();
+});
+
 test("a person works on a Core as here, and comes back", async () => {
   const target = await ask("core-target:add", { name: "工作室", baseUrl: `${core.url}/`, token: "t0ken" });
   await ask("core-target:select", target.id);
@@ -68,10 +89,7 @@ test("a person works on a Core as here, and comes back", async () => {
   const session = await ask("agent:create-session", "远方", channel!.id, workspace!.id, MODEL);
   expect(session.id).toMatch(/^core:studio%3A1:/);
 
-  provider.play(
-    { steps: [{ call: "Bash", with: { command: "pwd > here.txt" } }] },
-    { steps: [{ say: "写好了。" }] },
-  );
+  provider.play({ steps: [{ call: "Bash", with: { command: "pwd > here.txt" } }] }, { steps: [{ say: "写好了。" }] });
   await ask("agent:update-session-permission-mode", session.id, "bypassPermissions");
   await ask("agent:send-message", {
     sessionId: session.id,
@@ -80,7 +98,9 @@ test("a person works on a Core as here, and comes back", async () => {
     modelId: MODEL,
   });
   await until(() => page().received("agent:stream:complete").length > 0);
-  expect(page().received("agent:stream:complete")).toMatchObject([[{ sessionId: session.id, outcomeStatus: "completed" }]]);
+  expect(page().received("agent:stream:complete")).toMatchObject([
+    [{ sessionId: session.id, outcomeStatus: "completed" }],
+  ]);
   const { messages } = await ask("agent:get-sdk-messages", session.id, { turns: 1 });
   expect(JSON.stringify(messages)).toContain("写好了。");
   const ownId = session.id.split(":").at(-1)!;

@@ -25,7 +25,7 @@ export const chatToolMessages = {
     .as("testChatTool"),
   "chat-tool:create-custom": request<[meta: ChatToolMeta]>().as("createCustomChatTool"),
   "chat-tool:delete-custom": request<[toolId: string]>().as("deleteCustomChatTool"),
-  "chat-tool:custom-tool-changed": push().as("onCustomToolChanged"),
+  "chat-tool:custom-tool-changed": push().servedByCore("session").as("onCustomToolChanged"),
 
   "system-prompt:get-config": request<[], SystemPromptConfig>().as("getSystemPromptConfig"),
   "system-prompt:create": request<[input: { name: string; content: string }], SystemPrompt>().as("createSystemPrompt"),

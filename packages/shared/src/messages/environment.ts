@@ -13,22 +13,32 @@ export const environmentMessages = {
   "runtime:get-status": request<[], RuntimeStatus | null>().as("getRuntimeStatus"),
   "runtime:reinit": request<[], RuntimeStatus>().as("reinitRuntime"),
 
-  "git:get-repo-status": request<[dirPath: string], GitRepoStatus | null>().as("getGitRepoStatus"),
+  "git:get-repo-status": request<[dirPath: string], GitRepoStatus | null>()
+    .servedByCore("session")
+    .as("getGitRepoStatus"),
   "git:get-unstaged-changes": request<
     [dirPath: string, sessionPath?: string, workspaceFilesPath?: string, extraPaths?: string[], sessionId?: string],
     GitChanges
-  >().as("getUnstagedChanges"),
-  "git:get-file-diff": request<[input: GitFileRequest], string>().as("getFileDiff"),
-  "git:get-untracked-content": request<[input: GitFileRequest], string>().as("getUntrackedContent"),
-  "git:revert-file": request<[input: GitFileRequest], void>().as("revertFile"),
-  "git:get-diff-contents": request<[input: GitFileRequest & { baseRef?: string }], DiffContents | null>().as(
-    "getDiffContents",
-  ),
-  "git:list-worktrees": request<[repoPath: string, sessionId?: string], GitWorktree[]>().as("listWorktrees"),
-  "git:get-worktree-changes": request<[worktreePath: string, baseBranch?: string, sessionId?: string], GitChanges>().as(
-    "getWorktreeChanges",
-  ),
-  "git:invalidate-diff-cache": request<[changedPath?: string], void>().as("invalidateGitDiffCache"),
+  >()
+    .servedByCore("session")
+    .as("getUnstagedChanges"),
+  "git:get-file-diff": request<[input: GitFileRequest], string>().servedByCore("session").as("getFileDiff"),
+  "git:get-untracked-content": request<[input: GitFileRequest], string>()
+    .servedByCore("session")
+    .as("getUntrackedContent"),
+  "git:revert-file": request<[input: GitFileRequest], void>().servedByCore("session").as("revertFile"),
+  "git:get-diff-contents": request<[input: GitFileRequest & { baseRef?: string }], DiffContents | null>()
+    .servedByCore("session")
+    .as("getDiffContents"),
+  "git:list-worktrees": request<[repoPath: string, sessionId?: string], GitWorktree[]>()
+    .servedByCore("session")
+    .as("listWorktrees"),
+  "git:get-worktree-changes": request<[worktreePath: string, baseBranch?: string, sessionId?: string], GitChanges>()
+    .servedByCore("session")
+    .as("getWorktreeChanges"),
+  "git:invalidate-diff-cache": request<[changedPath?: string], void>()
+    .servedByCore("session")
+    .as("invalidateGitDiffCache"),
 
   "environment:check": request<[], EnvironmentCheckResult>().as("checkEnvironment"),
 

@@ -42,5 +42,5 @@ export const mcpServerMessages = {
   "agent:get-mcp-connection-status": request<[], McpConnectionStatus[]>()
     .servedByCore("resource", "listMcpConnectionSnapshots")
     .as("getMcpConnectionStatus"),
-  "agent:capabilities-changed": push().as("onCapabilitiesChanged"),
+  "agent:capabilities-changed": push().servedByCore("session").as("onCapabilitiesChanged"),
 };

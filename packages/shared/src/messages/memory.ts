@@ -47,13 +47,15 @@ export const memoryMessages = {
   "agent:search-memory-archive": request<[workspaceSlug: string, query: string, topK?: number], MemoryArchiveHit[]>()
     .servedByCore("domain", "searchWorkspaceMemoryArchive")
     .as("searchMemoryArchive"),
-  "agent:resolve-memory-wikilink": request<[workspaceSlug: string, name: string], ResolvedMemoryNote | null>().as(
-    "resolveMemoryWikilink",
-  ),
+  "agent:resolve-memory-wikilink": request<[workspaceSlug: string, name: string], ResolvedMemoryNote | null>()
+    .servedByCore("session")
+    .as("resolveMemoryWikilink"),
   "agent:get-memory-backlinks": request<
     [workspaceSlug: string, currentAbsolutePath: string, currentLinkName: string],
     MemoryBacklink[]
-  >().as("getMemoryBacklinks"),
+  >()
+    .servedByCore("session")
+    .as("getMemoryBacklinks"),
   "agent:get-global-memory-summary": request<[], MemorySummary>()
     .servedByCore("domain", "getGlobalMemorySummary")
     .as("getGlobalMemorySummary"),

@@ -76,19 +76,24 @@ export const presetMessages = {
     [sessionId: string, reference: PresetReference, expectedRevision?: number],
     AgentSessionRecord
   >()
+    .servedByCore("session")
     .as("composer.agent.rebindPreset")
     .as("rebindAgentSessionPresetReference"),
   "agent:rebind-automation-preset-reference": request<
     [automationId: string, reference: PresetReference | null],
     Automation
-  >().as("rebindAutomationPresetReference"),
+  >()
+    .servedByCore("session")
+    .as("rebindAutomationPresetReference"),
   "agent:get-default-preset": request<[workspaceSlug?: string], string>()
     .servedByCore("resource", "getDefaultPresetId")
     .as("getDefaultAgentPreset"),
   "agent:update-session-preset": request<
     [sessionId: string, presetId: string, expectedRevision?: number],
     AgentSessionRecord
-  >().as("updateAgentSessionPreset"),
+  >()
+    .servedByCore("session", undefined, { answers: "session" })
+    .as("updateAgentSessionPreset"),
   "agent:set-default-preset": request<[workspaceSlug: string, presetId: string], string>()
     .servedByCore("resource", "setDefaultPresetId")
     .as("setDefaultAgentPreset"),
@@ -118,7 +123,7 @@ export const presetMessages = {
     .servedByCore("resource", "exportAgentPresets", { needs: "resources.operations.v1" })
     .as("exportAgentPresets"),
   /** What agents have changed, or asked for. The latest first. */
-  "agent:list-preset-audit": request<[], PresetAuditEvent[]>().as("listPresetAuditEvents"),
+  "agent:list-preset-audit": request<[], PresetAuditEvent[]>().servedByCore("session").as("listPresetAuditEvents"),
   "agent:import-presets": request<[workspaceSlug: string], PresetImportResult | null>()
     .servedByCore("resource", "importAgentPresets", { needs: "resources.operations.v1" })
     .as("importAgentPresets"),

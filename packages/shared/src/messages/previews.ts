@@ -51,6 +51,10 @@ export const previewMessages = {
   "agent:file-preview-inspection-result": request<[result: FilePreviewInspectionResult]>().as(
     "reportAgentFilePreviewInspection",
   ),
-  "agent:list-image-generations": request<[sessionId: string], ImageGenerationRecord[]>().as("listImageGenerations"),
-  "agent:retry-image-generation": request<[sessionId: string, generationId: string], void>().as("retryImageGeneration"),
+  "agent:list-image-generations": request<[sessionId: string], ImageGenerationRecord[]>()
+    .servedByCore("session")
+    .as("listImageGenerations"),
+  "agent:retry-image-generation": request<[sessionId: string, generationId: string], void>()
+    .servedByCore("session")
+    .as("retryImageGeneration"),
 };

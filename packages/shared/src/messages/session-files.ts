@@ -9,42 +9,49 @@ import type {
 
 /** Files of sessions and workspaces, here and on a Core. */
 export const sessionFileMessages = {
-  "agent:get-session-path": request<[workspaceId: string, sessionId: string], string | null>().as(
-    "getAgentSessionPath",
-  ),
-  "agent:get-session-storage-path": request<[workspaceId: string, sessionId: string], string | null>().as(
-    "getAgentSessionStoragePath",
-  ),
-  "agent:list-directory": request<[dirPath: string, access?: FileAccess], DirectoryEntry[]>().as("listDirectory"),
+  "agent:get-session-path": request<[workspaceId: string, sessionId: string], string | null>()
+    .servedByCore("session")
+    .as("getAgentSessionPath"),
+  "agent:get-session-storage-path": request<[workspaceId: string, sessionId: string], string | null>()
+    .servedByCore("session")
+    .as("getAgentSessionStoragePath"),
+  "agent:list-directory": request<[dirPath: string, access?: FileAccess], DirectoryEntry[]>()
+    .servedByCore("session")
+    .as("listDirectory"),
   "agent:read-directory-recursive": request<[dirPath: string], FolderUpload>().as("readDirectoryRecursive"),
-  "agent:delete-file": request<[filePath: string], void>().as("deleteFile"),
-  "agent:move-to-trash": request<[filePath: string], void>().as("moveToTrash"),
+  "agent:delete-file": request<[filePath: string], void>().servedByCore("session").as("deleteFile"),
+  "agent:move-to-trash": request<[filePath: string], void>().servedByCore("session").as("moveToTrash"),
   "agent:open-file": request<[filePath: string], void>().as("openFile"),
   "agent:show-in-folder": request<[filePath: string], void>().as("showInFolder"),
-  "agent:rename-file": request<[filePath: string, newName: string], void>().as("renameFile"),
-  "agent:move-file": request<[filePath: string, targetDir: string], void>().as("moveFile"),
-  "agent:list-attached-directory": request<[dirPath: string, access?: FileAccess], DirectoryEntry[]>().as(
-    "listAttachedDirectory",
-  ),
+  "agent:rename-file": request<[filePath: string, newName: string], void>().servedByCore("session").as("renameFile"),
+  "agent:move-file": request<[filePath: string, targetDir: string], void>().servedByCore("session").as("moveFile"),
+  "agent:list-attached-directory": request<[dirPath: string, access?: FileAccess], DirectoryEntry[]>()
+    .servedByCore("session")
+    .as("listAttachedDirectory"),
   "agent:show-attached-in-folder": request<[filePath: string, access?: FileAccess], void>().as("showAttachedInFolder"),
-  "agent:rename-attached-file": request<[filePath: string, newName: string, access?: FileAccess], void>().as(
-    "renameAttachedFile",
-  ),
-  "agent:move-attached-file": request<[filePath: string, targetDir: string, access?: FileAccess], void>().as(
-    "moveAttachedFile",
-  ),
-  "agent:delete-attached-file": request<[filePath: string, access?: FileAccess], void>().as("deleteAttachedFile"),
-  "agent:move-attached-to-trash": request<[filePath: string, access?: FileAccess], void>().as("moveAttachedToTrash"),
+  "agent:rename-attached-file": request<[filePath: string, newName: string, access?: FileAccess], void>()
+    .servedByCore("session")
+    .as("renameAttachedFile"),
+  "agent:move-attached-file": request<[filePath: string, targetDir: string, access?: FileAccess], void>()
+    .servedByCore("session")
+    .as("moveAttachedFile"),
+  "agent:delete-attached-file": request<[filePath: string, access?: FileAccess], void>()
+    .servedByCore("session")
+    .as("deleteAttachedFile"),
+  "agent:move-attached-to-trash": request<[filePath: string, access?: FileAccess], void>()
+    .servedByCore("session")
+    .as("moveAttachedToTrash"),
   "agent:check-paths-type": request<[paths: string[]], { directories: string[]; files: string[] }>().as(
     "checkPathsType",
   ),
-  "agent:read-attached-file": request<[filePath: string, sessionId?: string, workspaceSlug?: string], string>().as(
-    "readAttachedFile",
-  ),
+  "agent:read-attached-file": request<[filePath: string, sessionId?: string, workspaceSlug?: string], string>()
+    .servedByCore("session")
+    .as("readAttachedFile"),
   "agent:search-workspace-files": request<
     [rootPath: string, query: string, limit: number | null, additionalPaths?: string[], sessionPaths?: string[]],
     WorkspaceFileSearchResult
   >()
+    .servedByCore("session")
     .sending(
       (
         rootPath: string,
@@ -56,7 +63,7 @@ export const sessionFileMessages = {
     )
     .as("searchWorkspaceFiles"),
   "agent:write-clipboard-preview": request<[filename: string, content: string]>().as("writeClipboardPreview"),
-  "agent:workspace-files-changed": push().as("onWorkspaceFilesChanged"),
+  "agent:workspace-files-changed": push().servedByCore("session").as("onWorkspaceFilesChanged"),
 
   "agent:core-fs-overview": request().as("getCoreFileSystemOverview"),
   "agent:core-fs-list": request<[dirPath: string, includeFiles: boolean]>()

@@ -25,8 +25,8 @@ export interface CoreConnection extends CoreClient {
 export interface ConnectionPorts {
   hear(event: NumberedEvent): void;
   restore(snapshot: CoreSnapshot | undefined): void;
-  /** Connected, or no longer. */
-  changed(): void;
+  /** It was lost, or has come back. */
+  changed(status: CoreTargetStatus): void;
 }
 
 const CONNECT_MS = 10_000;
@@ -76,7 +76,7 @@ export async function connectToCore(
     if (ended.signal.aborted) return;
     status = next;
     lastError = error;
-    ports.changed();
+    ports.changed(next);
   }
 
   async function comeBack(): Promise<void> {

@@ -68,8 +68,7 @@ export function createCoreLine(http: HttpClient, address: CoreAddress, ports: Co
     async open(timeoutMs) {
       flow.hold();
       let isOver = false;
-      let opened: LiveSocket | undefined;
-      opened = await http.openSocket({
+      const opened = await http.openSocket({
         url: `${address.baseUrl.replace(/^http/i, "ws")}${coreSocket.path}`,
         protocol: coreSocket.protocol,
         headers: { authorization: `Bearer ${address.token}` },
@@ -77,11 +76,12 @@ export function createCoreLine(http: HttpClient, address: CoreAddress, ports: Co
         hear: (data) => void (isOver || take(data)),
         lost() {
           isOver = true;
-          if (socket !== opened) return;
+          if (!socket) return;
           end("Core连接中断，操作结果需从目标Core重新查询");
           ports.lost();
         },
       });
+      if (isOver) throw new CoreClientError("Core WebSocket 在建立连接前关闭");
       socket = opened;
       try {
         const answer = (await command({ type: "resume_agent_events", cursor: flow.cursor })) as ResumeAnswer;

@@ -35,7 +35,9 @@ export interface CoreRequests {
 export function createCoreRequests(http: HttpClient, address: CoreAddress, signal?: AbortSignal): CoreRequests {
   async function send(route: CoreRoute, { id, query, body }: Omit<CoreCall, "route">, timeoutMs = LONGEST_ANSWER_MS) {
     const { method, path } = routeTo(route, id);
-    const given = Object.entries(query ?? {}).flatMap(([key, value]) => (value == null ? [] : [[key, String(value)] as const]));
+    const given = Object.entries(query ?? {}).flatMap<[string, string]>(([key, value]) =>
+      value == null ? [] : [[key, String(value)]],
+    );
     const answer = await http.send({
       url: `${address.baseUrl}${path}${given.length > 0 ? `?${new URLSearchParams(given)}` : ""}`,
       method,

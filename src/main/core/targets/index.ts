@@ -73,10 +73,11 @@ export function createCoreTargets(ports: TargetPorts) {
 
   function describe({ endpoints, ...target }: StoredTarget, currentId: string): CoreTarget {
     const connection = target.id === currentId ? connections.get(target.id) : undefined;
+    const { protocolVersion: _, ...identity } = connection?.identity ?? {};
     const selected = endpoints.find(({ id }) => id === target.selectedEndpointId)!;
     return {
       ...target,
-      ...connection?.identity,
+      ...identity,
       kind: "remote",
       baseUrl: selected.baseUrl,
       endpoints: endpoints.map(({ id, label, baseUrl }) => ({ id, label, baseUrl })),
@@ -131,14 +132,11 @@ export function createCoreTargets(ports: TargetPorts) {
     const { baseUrl, encryptedToken, identityPin } = addressOf(target);
     const core: NamedCore = { owner: "remote-core", coreId: target.coreId };
     const address = { baseUrl, identityPin, token: decryptCoreToken(desktop.secureStorage, encryptedToken) };
-    let wasConnected = true;
     const connection = await connectToCore(ports.http(identityPin), address, target.coreId, {
       hear: (event) => ports.hear(target.id, core, event),
       restore: (snapshot) => ports.restore(target.id, core, snapshot),
-      changed() {
-        const isConnected = connection.status === "connected";
-        if (isConnected && !wasConnected) renewGenerations(target.id);
-        wasConnected = isConnected;
+      changed(status) {
+        if (status === "connected") renewGenerations(target.id);
         tellWindows();
       },
     });

@@ -1,10 +1,14 @@
 import { useAtomValue } from "jotai";
-import { ImageDown, MessageSquareText, SlidersHorizontal, Smartphone } from "lucide-react";
+import { Cpu, ImageDown, MessageSquareText, SlidersHorizontal, Smartphone } from "lucide-react";
 import { useState, type ReactNode } from "react";
+import { currentTarget } from "../../state/core-target/core-rules";
+import { coreTargetStateAtom } from "../../state/core-target/core-target-atoms";
 import { pairedPhonesAtom, phoneServiceAtom } from "../../state/settings/phone";
 import { BotDefaults } from "./bot-defaults";
 import { BotsPanel } from "./bots-panel";
 import { ConnectionDot, PlatformDot } from "./connection-status";
+import { CorePanel } from "./core/core-panel";
+import { coreSummary } from "./core/core-summary";
 import { FeishuPanel } from "./feishu/feishu-panel";
 import { LogoGallery } from "./logo-gallery";
 import { PhonePanel } from "./phone/phone-panel";
@@ -23,6 +27,7 @@ export function BotsTab() {
   const [chosen, setChosen] = useState<string>("kelvo");
   const phones = useAtomValue(phoneServiceAtom);
   const paired = useAtomValue(pairedPhonesAtom);
+  const cores = useAtomValue(coreTargetStateAtom);
   const rows: { name: string; places: Place[] }[] = [
     {
       name: "设备与内核",
@@ -34,6 +39,14 @@ export function BotsTab() {
           icon: <Smartphone />,
           status: <ConnectionDot status={connectionOfPhones(phones)} />,
           panel: <PhonePanel />,
+        },
+        {
+          id: "core",
+          label: "Core",
+          summary: coreSummary(cores),
+          icon: <Cpu />,
+          status: <ConnectionDot status={currentTarget(cores)?.status ?? "disconnected"} />,
+          panel: <CorePanel />,
         },
       ],
     },

@@ -3,7 +3,7 @@ import type { ProviderId } from "@riziro/shared/providers";
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { ArrowLeft, Plus } from "lucide-react";
 import { useEffect, useState } from "react";
-import { channelRefreshTriggerAtom, channelsAtom, channelsFailureAtom } from "../../state/channels/channel-list";
+import { channelRefreshTriggerAtom, desktopChannelsAtom, channelsFailureAtom } from "../../state/channels/channel-list";
 import { Button } from "../../ui/button";
 import { IconButton } from "../../ui/icon-button";
 import { SettingGroup } from "../../ui/setting-group";
@@ -25,7 +25,7 @@ type View =
 
 /** The ways to model providers: the list of them, and one at a time to set up or change. */
 export function ChannelsTab() {
-  const channels = useAtomValue(channelsAtom);
+  const channels = useAtomValue(desktopChannelsAtom);
   const { leave, guard } = useLeaveGuard();
   const [isNewWanted, setIsNewWanted] = useAtom(newChannelWantedAtom);
   const [view, setView] = useState<View>(isNewWanted ? { name: "providers" } : { name: "list" });

@@ -10,6 +10,7 @@ import { userProfileAtom } from "../../state/user-profile/user-profile";
 import { UserAvatar } from "../../ui/user-avatar";
 import { IconButton } from "../../ui/icon-button";
 import { shortcutOf, type ShortcutId } from "../../state/keys";
+import { CoreSwitcher } from "../core-switcher/core-switcher";
 import { sessionKinds, sessionTypes } from "../session-kinds";
 import { chooseMode } from "./mode-switcher";
 import { newSession } from "./new-session";
@@ -84,6 +85,7 @@ export function Rail() {
         </>
       )}
       <span className="flex-1" />
+      <CoreSwitcher />
       <IconButton
         label="使用教程"
         tooltipSide="right"

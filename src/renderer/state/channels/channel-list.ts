@@ -1,10 +1,19 @@
 import type { Channel } from "@riziro/shared/messages";
 import { atom } from "jotai";
+import { isOwnedByCore } from "../core-target/core-rules";
+import { coreTargetStateAtom } from "../core-target/core-target-atoms";
 
-/** The ways to model providers, as the host has them; null until they have been loaded. */
-export const channelsAtom = atom<readonly Channel[] | null>(null);
+/** This desktop's own ways to model providers, as the host has them; null until they have been loaded. */
+export const desktopChannelsAtom = atom<readonly Channel[] | null>(null);
+/** Those of the Core that the window works with. */
+export const coreChannelsAtom = atom<readonly Channel[] | null>(null);
 
-/** Why the list could not be read. What was read before stays in `channelsAtom`. */
+/** The channels with which the window's conversations and sessions can work. */
+export const channelsAtom = atom((get) =>
+  get(isOwnedByCore(get(coreTargetStateAtom)) ? coreChannelsAtom : desktopChannelsAtom),
+);
+
+/** Why this desktop's list could not be read. What was read before stays. */
 export const channelsFailureAtom = atom<string | null>(null);
 
 /** Raise it to read the list anew. */
@@ -12,9 +21,12 @@ export const channelRefreshTriggerAtom = atom(0);
 
 /** Puts a channel as the host has just returned it into the list. */
 export const showChannelAtom = atom(null, (get, set, channel: Channel) => {
-  const channels = get(channelsAtom) ?? [];
+  const channels = get(desktopChannelsAtom) ?? [];
   const isKnown = channels.some(({ id }) => id === channel.id);
-  set(channelsAtom, isKnown ? channels.map((old) => (old.id === channel.id ? channel : old)) : [...channels, channel]);
+  set(
+    desktopChannelsAtom,
+    isKnown ? channels.map((old) => (old.id === channel.id ? channel : old)) : [...channels, channel],
+  );
 });
 
 /** By a model's id: what people call it, and whose it is. Where several channels have it, the first one says. */

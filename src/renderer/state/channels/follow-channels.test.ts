@@ -1,7 +1,7 @@
 import type { Channel, DesktopApi } from "@riziro/shared/messages";
 import { createStore } from "jotai";
 import { beforeEach, expect, test, vi } from "vitest";
-import { channelRefreshTriggerAtom, channelsAtom, channelsFailureAtom } from "./channel-list";
+import { channelRefreshTriggerAtom, desktopChannelsAtom, channelsFailureAtom } from "./channel-list";
 import { followChannels } from "./follow-channels";
 
 const host = vi.hoisted(() => ({
@@ -30,7 +30,7 @@ test("the list is read again when the host has a newer one, and only then", asyn
   invalidate(6, "skills");
   invalidate(7, "channels", "demo");
   expect(host.listChannels).toHaveBeenCalledTimes(2);
-  await vi.waitFor(() => expect(store.get(channelsAtom)).toEqual([channelNamed("load 2")]));
+  await vi.waitFor(() => expect(store.get(desktopChannelsAtom)).toEqual([channelNamed("load 2")]));
   end();
 });
 
@@ -38,12 +38,12 @@ test("a list that cannot be read leaves the one that there is, until it is asked
   vi.spyOn(console, "error").mockImplementation(() => {});
   const store = createStore();
   const end = followChannels(store);
-  await vi.waitFor(() => expect(store.get(channelsAtom)).not.toBeNull());
+  await vi.waitFor(() => expect(store.get(desktopChannelsAtom)).not.toBeNull());
 
   host.listChannels.mockRejectedValueOnce(new Error("渠道文件已损坏"));
   store.set(channelRefreshTriggerAtom, (count) => count + 1);
   await vi.waitFor(() => expect(store.get(channelsFailureAtom)).toBe("渠道文件已损坏"));
-  expect(store.get(channelsAtom)).toEqual([channelNamed("load 1")]);
+  expect(store.get(desktopChannelsAtom)).toEqual([channelNamed("load 1")]);
 
   store.set(channelRefreshTriggerAtom, (count) => count + 1);
   await vi.waitFor(() => expect(store.get(channelsFailureAtom)).toBeNull());

@@ -1,13 +1,20 @@
 import type { Channel } from "@riziro/shared/messages";
-import type { createStore } from "jotai";
 import { onCatalogChanged } from "../catalog-changes";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { followHost } from "../../lib/follow-host";
-import { channelRefreshTriggerAtom, channelsAtom, channelsFailureAtom } from "./channel-list";
+import { isCoreReady, isOwnedByCore } from "../core-target/core-rules";
+import { coreTargetStateAtom, markCore, type Store } from "../core-target/core-target-atoms";
+import { channelRefreshTriggerAtom, channelsFailureAtom, coreChannelsAtom, desktopChannelsAtom } from "./channel-list";
 
-/** Keeps the page's list of channels at what the host has; every window hears when another one changed it. */
-export function followChannels(store: ReturnType<typeof createStore>): () => void {
+/** Keeps the page's lists of channels at what the host and the window's Core have. */
+export function followChannels(store: Store): () => void {
+  const releases = [followDesktopChannels(store), followCoreChannels(store)];
+  return () => releases.forEach((release) => release());
+}
+
+/** Every window hears when another one changed it. */
+function followDesktopChannels(store: Store): () => void {
   return followHost<readonly Channel[]>({
     name: "渠道目录",
     load: () => desktopAPI.listChannels({ localOnly: true }),
@@ -16,7 +23,7 @@ export function followChannels(store: ReturnType<typeof createStore>): () => voi
       return () => releases.forEach((release) => release());
     },
     take(channels) {
-      store.set(channelsAtom, channels);
+      store.set(desktopChannelsAtom, channels);
       store.set(channelsFailureAtom, null);
     },
     failed(error) {
@@ -24,4 +31,31 @@ export function followChannels(store: ReturnType<typeof createStore>): () => voi
       store.set(channelsFailureAtom, failureText(error));
     },
   });
+}
+
+function followCoreChannels(store: Store): () => void {
+  let isSameCore = markCore(store);
+  let endReading = read();
+
+  function read(): (() => void) | undefined {
+    const state = store.get(coreTargetStateAtom);
+    if (!isOwnedByCore(state) || !isCoreReady(state)) return undefined;
+    return followHost<readonly Channel[]>({
+      name: "Core 渠道目录",
+      load: desktopAPI.listCoreChannels,
+      subscribe: (_, reload) => onCatalogChanged("channels", reload),
+      take: (channels) => store.set(coreChannelsAtom, channels),
+    });
+  }
+  const unsubscribe = store.sub(coreTargetStateAtom, () => {
+    if (isSameCore() && endReading) return;
+    endReading?.();
+    isSameCore = markCore(store);
+    store.set(coreChannelsAtom, null);
+    endReading = read();
+  });
+  return () => {
+    unsubscribe();
+    endReading?.();
+  };
 }

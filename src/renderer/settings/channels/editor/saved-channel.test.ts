@@ -1,7 +1,7 @@
 import type { Channel, DesktopApi } from "@riziro/shared/messages";
 import { createStore } from "jotai";
 import { beforeEach, expect, test, vi } from "vitest";
-import { channelsAtom } from "../../../state/channels/channel-list";
+import { desktopChannelsAtom } from "../../../state/channels/channel-list";
 import { isAtRisk } from "./editor-state";
 import { createSavedChannelEditor } from "./saved-channel";
 
@@ -31,7 +31,7 @@ const channel: Channel = {
 
 function open() {
   const store = createStore();
-  store.set(channelsAtom, [channel]);
+  store.set(desktopChannelsAtom, [channel]);
   const editor = createSavedChannelEditor(store, channel);
   const sent = () => host.updateChannel.mock.calls.map(([, changes]) => changes);
   return { store, editor, sent, isAtRisk: () => isAtRisk(editor.read()) };
@@ -59,7 +59,7 @@ test("text is saved when its field is left, and a key leaves the page with it", 
 
   editor.type("name", "工作");
   editor.leaveField();
-  await vi.waitFor(() => expect(store.get(channelsAtom)![0]!.name).toBe("工作"));
+  await vi.waitFor(() => expect(store.get(desktopChannelsAtom)![0]!.name).toBe("工作"));
   expect(sent().at(-1)).toEqual({ name: "工作" });
   editor.end();
 });
@@ -79,7 +79,7 @@ test("what another window has changed is followed, and never written back", asyn
   const { store, editor, sent } = open();
   const model = (id: string, enabled = true) => ({ id, name: id, enabled });
   const elsewhere = (updatedAt: number, models: Channel["models"]) =>
-    store.set(channelsAtom, [{ ...channel, updatedAt, name: "家里", models }]);
+    store.set(desktopChannelsAtom, [{ ...channel, updatedAt, name: "家里", models }]);
   const known = channel.models[0]!;
 
   elsewhere(2, [known, model("new")]);

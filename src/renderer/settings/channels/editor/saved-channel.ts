@@ -1,7 +1,7 @@
 import type { Channel } from "@riziro/shared/messages";
 import { subscriptionOf } from "@riziro/shared/providers";
 import { toast } from "sonner";
-import { channelsAtom, showChannelAtom } from "../../../state/channels/channel-list";
+import { desktopChannelsAtom, showChannelAtom } from "../../../state/channels/channel-list";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { createLatestValueQueue } from "../../../lib/latest-value-queue";
 import { followAgentAvailability } from "../agents/agent-defaults";
@@ -63,10 +63,10 @@ export function createSavedChannelEditor(store: Store, channel: Channel): SavedC
   /** Another window, an agent or the provider's list has changed the channel meanwhile. */
   function follow(): void {
     const { saved } = editor.read();
-    const newer = store.get(channelsAtom)?.find(({ id }) => id === channel.id);
+    const newer = store.get(desktopChannelsAtom)?.find(({ id }) => id === channel.id);
     if (newer && newer.updatedAt > saved!.channel.updatedAt) adopt(newer, saved!.values);
   }
-  const stopFollowing = store.sub(channelsAtom, follow);
+  const stopFollowing = store.sub(desktopChannelsAtom, follow);
 
   async function tellAgents(): Promise<void> {
     const { channel: updated } = editor.read().saved!;

@@ -1,5 +1,5 @@
 import { toast } from "sonner";
-import { channelsAtom } from "../../../state/channels/channel-list";
+import { desktopChannelsAtom } from "../../../state/channels/channel-list";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { changeAgentDefaults, withoutChannel } from "../agents/agent-defaults";
 import type { Store } from "../editor/channel-editor";
@@ -14,5 +14,5 @@ export async function deleteChannel(store: Store, id: string): Promise<void> {
   await changeAgentDefaults((defaults) => withoutChannel(defaults, id)).catch(() =>
     toast.error("渠道已删除，但默认模型设置保存失败"),
   );
-  store.set(channelsAtom, (channels) => channels?.filter((channel) => channel.id !== id) ?? null);
+  store.set(desktopChannelsAtom, (channels) => channels?.filter((channel) => channel.id !== id) ?? null);
 }

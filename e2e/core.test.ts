@@ -1,0 +1,68 @@
+import { existsSync, mkdtempSync, readdirSync, readFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { expect } from "vitest";
+import { startCoreProcess } from "../tools/core/start";
+import { provideKeychain } from "../tools/testing/keychain";
+import { removeFolder } from "../tools/testing/remove-folder";
+import { askAgent, bash, reply } from "./frame/agent";
+import { ask, CHAT_KEY, channelsFile, composerOf, messagesOf } from "./frame/chat";
+import { openSettings } from "./frame/settings-dialog";
+import { test } from "./frame/test";
+
+test("a person adds a Core, works on it as at home, and comes back", async ({ startAgent, onTestFinished }) => {
+  const home = mkdtempSync(path.join(tmpdir(), "riziro-core-"));
+  const { riziro, page, provider } = await startAgent({
+    environment: { PATH: provideKeychain(path.join(home, "keychain")) },
+  });
+  const core = await startCoreProcess(
+    home,
+    { token: CHAT_KEY, coreId: "studio" },
+    channelsFile(provider, ["anthropic-compatible"]),
+  );
+  onTestFinished(async () => {
+    await core.stop();
+    await removeFolder(home);
+  });
+
+  await openSettings(page, "远程连接");
+  await page.getByRole("button", { name: /^Core/ }).click();
+  await page.getByRole("button", { name: "添加内核" }).click();
+  await page.getByRole("textbox", { name: "名称" }).fill("工作室");
+  await page.getByRole("textbox", { name: "地址" }).fill(core.url);
+  await page.getByRole("textbox", { name: "Token" }).fill(CHAT_KEY);
+  await page.getByRole("button", { name: "验证并保存" }).click();
+  await page.getByText("已验证并保存，未切换内核。").waitFor();
+  await page.keyboard.press("Escape");
+
+  const switchTo = async (name: string) => {
+    await page.getByRole("button", { name: /^当前内核/ }).click();
+    await page.getByRole("group", { name: "切换 Core" }).getByRole("button", { name }).click();
+    await page.getByRole("button", { name: `当前内核：${name}` }).waitFor();
+    await page.keyboard.press("Escape");
+  };
+  await switchTo("工作室");
+  await page.getByRole("button", { name: "Agent", exact: true }).click();
+  await composerOf(page).waitFor();
+  provider.play(reply(bash("pwd > here.txt")), reply({ say: "在工作室写好了" }));
+  await askAgent(page, "记下你在哪里");
+  await messagesOf(page, "assistant").filter({ hasText: "在工作室写好了" }).waitFor();
+  const id = (await page.locator("[data-tab-id][data-active]").getAttribute("data-tab-id"))!.split(":").at(-1)!;
+  const written = path.join(home, ".riziro/agent-workspaces/default/sessions", id, "here.txt");
+  expect(readFileSync(written, "utf8")).toContain(home);
+
+  await page.getByRole("button", { name: "Chat", exact: true }).click();
+  await composerOf(page).waitFor();
+  provider.play(reply({ say: "来自工作室的回答" }));
+  await ask(page, "你好，工作室");
+  await messagesOf(page, "assistant").filter({ hasText: "来自工作室的回答" }).waitFor();
+
+  await switchTo("Desktop");
+  await page.getByText("你好，工作室").waitFor({ state: "detached" });
+  const files = readdirSync(riziro.root, { recursive: true, encoding: "utf8" }).filter(
+    (file) => !file.startsWith("application"),
+  );
+  expect(files.filter((file) => file.includes(id))).toEqual([]);
+  const stored = files.filter((file) => /\.jsonl?$/.test(file) && existsSync(path.join(riziro.root, file)));
+  expect(stored.filter((file) => readFileSync(path.join(riziro.root, file), "utf8").includes("工作室的"))).toEqual([]);
+});

@@ -1,0 +1,33 @@
+import { expect, test } from "vitest";
+import { withOwnNames, withPageNames, type NamedCore } from "./names";
+
+const far: NamedCore = { owner: "remote-core", coreId: "a:b" };
+const here: NamedCore = { ...far, owner: "local-core" };
+const file = { mediaType: "image/png", localPath: "/x/a:1.png" };
+
+test.each([
+  ["a session", { id: "s", parentSessionId: "p", title: "t" }, "session"],
+  ["a list of conversations", [{ id: "c" }], "conversation"],
+  ["an automation and its runs", { id: "a", runHistory: [{ sessionId: "s" }] }, "automation"],
+  ["attachments, also among messages", { messages: [{ id: "m", attachments: [file] }] }, undefined],
+] as const)("%s comes back under its own names", (_, value, answers) => {
+  const named = withPageNames(value, far, answers);
+  expect(named).not.toEqual(value);
+  expect(JSON.stringify(named)).toContain(":a%3Ab:");
+  expect(withOwnNames(named, far)).toEqual(value);
+  expect(() => withOwnNames(named, { ...far, coreId: "c" })).toThrow(/不属于当前 Core|与当前目标不一致/);
+});
+
+test("what was said and done stays as it is", () => {
+  const payload = { kind: "sdk_message", message: { content: [{ input: { sessionId: "s", id: "1" } }] } };
+  expect(withPageNames(payload, far)).toEqual(payload);
+  const event = { kind: "session_projection", session: { id: "s", sourceSessionId: "" } };
+  expect(withPageNames(event, far)).toEqual({ ...event, session: { id: "core:a%3Ab:s", sourceSessionId: "" } });
+});
+
+test("sessions of the Core on this machine keep their names, its conversations do not", () => {
+  expect(withPageNames({ session: { id: "s" }, conversationId: "c" }, here)).toEqual({
+    session: { id: "s" },
+    conversationId: "core-chat:a%3Ab:c",
+  });
+});

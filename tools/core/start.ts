@@ -1,0 +1,52 @@
+import { spawn } from "node:child_process";
+import { mkdirSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { createInterface } from "node:readline";
+import { build } from "esbuild";
+import { hostBundle } from "../build/bundles.mjs";
+import { projectFolder } from "../setup/project.mjs";
+import type { CoreOptions } from ".";
+
+export interface CoreProcess {
+  url: string;
+  /** As a machine that loses its power. */
+  kill(): Promise<void>;
+  stop(): Promise<void>;
+}
+
+let program: Promise<string> | undefined;
+
+/** Beside the built host, whose shipped files it uses. */
+async function buildCore(): Promise<string> {
+  const outputFile = "dist/core/program.js";
+  await build(hostBundle({ entry: "tools/core/program.ts", outputFile }));
+  return path.join(projectFolder, outputFile);
+}
+
+/** Starts a Core with a home of its own, in which `files` lie before. The built host must be there. */
+export async function startCoreProcess(
+  home: string,
+  options: Omit<CoreOptions, "root">,
+  files: Readonly<Record<string, string>> = {},
+): Promise<CoreProcess> {
+  program ??= buildCore();
+  const root = path.join(home, ".riziro");
+  mkdirSync(root, { recursive: true });
+  for (const [name, content] of Object.entries(files)) writeFileSync(path.join(home, name), content);
+  const { RIZIRO_CONFIG_DIR: _, ...environment } = process.env;
+  const core = spawn(process.execPath, [await program], {
+    cwd: projectFolder,
+    env: { ...environment, HOME: home, CORE_OPTIONS: JSON.stringify({ ...options, root }) },
+    stdio: ["ignore", "pipe", "inherit"],
+  });
+  const ended = new Promise<void>((resolve) => core.once("exit", () => resolve()));
+  const url = await new Promise<string>((resolve, reject) => {
+    createInterface(core.stdout).on("line", (line) => line.startsWith("CORE ") && resolve(line.slice(5)));
+    void ended.then(() => reject(new Error("The Core has ended before it could be reached")));
+  });
+  const end = (signal: NodeJS.Signals) => () => {
+    core.kill(signal);
+    return ended;
+  };
+  return { url, kill: end("SIGKILL"), stop: end("SIGTERM") };
+}
