@@ -16,6 +16,7 @@ const { startModelProvider } = await load("tools/model-provider/index.ts");
 const { startPictureService } = await load("tools/picture-service/index.ts");
 const { startShop } = await load("tools/shop/index.ts");
 const { startSearchService } = await load("tools/search-service/index.ts");
+const { provideKeychain } = await load("tools/testing/keychain.ts");
 
 // Not in a folder that others can write to: what lies in a home is run.
 const home = path.join(homedir(), ".riziro-demo");
@@ -69,6 +70,11 @@ console.log(`演示数据保存在 ${home}，删除这个文件夹就能从头�
 console.log("想看 Agent 工作：点窗口左上角的 Agent，发送“演示”“后台”“规划”“购物”或“图表”。");
 
 const { RIZIRO_CONFIG_DIR: _, ...environment } = removeNpmFrom({ ...process.env, HOME: home, USERPROFILE: home });
+// Some features keep their keys nowhere else.
+const hasKeychain = (environment.PATH ?? "").split(path.delimiter).some((each) => existsSync(`${each}/secret-tool`));
+if (process.platform === "linux" && !hasKeychain) {
+  environment.PATH = provideKeychain(path.join(home, "keychain"), environment.PATH);
+}
 const host = spawn(process.execPath, ["dist/main/index.js", ...process.argv.slice(2)], {
   cwd: projectFolder,
   env: environment,
