@@ -2,9 +2,7 @@
  * A Core for trials: this project's own host without windows, in a root of its own, behind the protocol that desktops speak
  * with a Core. What it answers is real: its agents work on its files. Only the protocol is written here.
  */
-import { createServer, type IncomingMessage, type Server } from "node:http";
-import { createServer as createSecureServer } from "node:https";
-import type { AddressInfo } from "node:net";
+import type { IncomingMessage } from "node:http";
 import { json } from "node:stream/consumers";
 import { createMemoryDesktop, type MemoryPage } from "@riziro/desktop/memory";
 import { layoutOf } from "@riziro/session-store/root";
@@ -12,6 +10,7 @@ import { CORE_PROTOCOL_VERSION, coreSocket, routeOf, type CoreIdentity } from "@
 import type { RequestName } from "@riziro/shared/messages";
 import { WebSocketServer } from "ws";
 import { createHost } from "../../src/main/app";
+import { sendJson, startLoopbackServer } from "../testing/loopback-server";
 import { createEvents } from "./events";
 import { capabilitiesOf, requestFor } from "./operations";
 
@@ -21,8 +20,8 @@ export interface CoreOptions {
   token: string;
   coreId: string;
   port?: number;
-  /** With a certificate it speaks TLS. PEM. */
-  certificate?: { key: string; cert: string };
+  /** Key and certificate in PEM. Then it speaks TLS. */
+  identity?: { key: string; cert: string };
   /** What an older Core cannot do yet. */
   without?: readonly string[];
   version?: string;
@@ -32,7 +31,7 @@ export interface CoreOptions {
 export type Core = Awaited<ReturnType<typeof startCore>>;
 
 export async function startCore(options: CoreOptions) {
-  const { root, token, coreId, port = 0, certificate, without = [], version = "1.0.0", shadowThreadProgram } = options;
+  const { root, token, coreId, port, identity, without = [], version = "1.0.0", shadowThreadProgram } = options;
   const desktop = createMemoryDesktop();
   const ground = { layout: layoutOf(root), isPackaged: true, onSecondStart: () => () => {}, release: async () => {} };
   const host = createHost({ ground, desktop, ...(shadowThreadProgram && { shadowThreadProgram }) });
@@ -40,7 +39,7 @@ export async function startCore(options: CoreOptions) {
   const { page } = desktop.windows.all()[0]!;
   const events = createEvents(page);
   const capabilities = capabilitiesOf(desktop.messages.handledNames()).filter((each) => !without.includes(each));
-  const identity: CoreIdentity = {
+  const who: CoreIdentity = {
     ...{ protocolVersion: CORE_PROTOCOL_VERSION, version, coreId, capabilities },
     platform: process.platform,
   };
@@ -51,30 +50,28 @@ export async function startCore(options: CoreOptions) {
     if (!found) return [404, { error: "not_found", code: "not_found" }];
     if (request.headers.authorization !== `Bearer ${token}`) return [401, { error: "Core Token 无效" }];
     const body = request.method === "POST" ? ((await json(request)) as Record<string, never>) : {};
-    if (found.route === "identity") return [200, identity];
+    if (found.route === "identity") return [200, who];
     const [name, args] = requestFor(found, body, url.searchParams);
     const result = await ask(page, name, args);
     return [200, found.route === "operation" ? { result } : result];
   }
 
-  const respond: Parameters<typeof createServer>[1] = (request, response) => {
-    void answer(request)
-      .catch((error: Error): [number, unknown] => [400, { error: error.message }])
-      .then(([status, value]) => {
-        response.writeHead(status, { "content-type": "application/json" });
-        response.end(JSON.stringify(value));
-      });
-  };
-  const server: Server = certificate ? createSecureServer(certificate, respond) : createServer(respond);
-  const sockets = new WebSocketServer({ server, path: coreSocket.path, handleProtocols: () => coreSocket.protocol });
+  const service = await startLoopbackServer(
+    async (request, response) => sendJson(response, ...(await answer(request))),
+    { port, ...(identity && { identity }), explain: (error) => ({ error: (error as Error).message }) },
+  );
+  const sockets = new WebSocketServer({
+    server: service.server,
+    path: coreSocket.path,
+    handleProtocols: () => coreSocket.protocol,
+  });
   sockets.on("connection", (socket, { headers }) => {
     if (headers.authorization !== `Bearer ${token}`) return socket.close(1008);
     events.serve(socket);
   });
-  await new Promise<void>((resolve, reject) => server.once("error", reject).listen(port, "127.0.0.1", resolve));
 
   return {
-    url: `http${certificate ? "s" : ""}://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    url: service.url,
     token,
     coreId,
     /** As somebody who works at the Core itself. */
@@ -82,9 +79,7 @@ export async function startCore(options: CoreOptions) {
     /** Every line breaks without a word. */
     breakLines: () => sockets.clients.forEach((socket) => socket.terminate()),
     async close(): Promise<void> {
-      sockets.clients.forEach((socket) => socket.terminate());
-      server.closeAllConnections();
-      await new Promise((resolve) => server.close(resolve));
+      await service.close();
       const ended = new Promise<void>((resolve) => desktop.application.onEnded(resolve));
       desktop.application.quit();
       await ended;

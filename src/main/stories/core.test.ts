@@ -1,5 +1,6 @@
 import { mkdtempSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { createCertificate, createKey, pinOf } from "@riziro/desktop/certificates";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
 import { layoutOf } from "@riziro/session-store/root";
 import { coreScopeKey } from "@riziro/shared/core-target";
@@ -10,7 +11,6 @@ import { startModelProvider, type ModelProvider } from "../../../tools/model-pro
 import { createHttpClient } from "@riziro/desktop/network";
 import { createHost } from "../app";
 import { connectToCore } from "../core/connection";
-import { createCertificate, createKey, pinOf } from "../phone/certificates/certificate";
 import { buildShadowThread } from "../captures/test-thread";
 import { KEY, MODEL, until } from "./test-agent-host";
 import { provideHome } from "./test-home";
@@ -64,7 +64,7 @@ test("only the holder of the pinned key is spoken with", async () => {
   const root = mkdtempSync(join(home, "pinned-"));
   const key = createKey();
   const cert = createCertificate({ commonName: "Core", days: 1, key, addresses: ["127.0.0.1"] });
-  const secure = await startCore({ root, token: "t0ken", coreId: "safe", certificate: { key, cert } });
+  const secure = await startCore({ root, token: "t0ken", coreId: "safe", identity: { key, cert } });
   const address = { baseUrl: secure.url, token: "t0ken" };
   const clientOf = (pinnedKey: string) =>
     createHttpClient({ proxyUrl: async () => undefined, pinnedKey, userAgent: "Riziro" });

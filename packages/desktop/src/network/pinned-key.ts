@@ -1,6 +1,7 @@
-import { createHash, X509Certificate } from "node:crypto";
+import { X509Certificate } from "node:crypto";
 import { isIP } from "node:net";
 import type { buildConnector } from "undici";
+import { isValidAt, pinOf } from "../certificates";
 import { HttpFailure } from "./http-failure";
 
 const HANDSHAKE_MS = 5000;
@@ -36,12 +37,7 @@ export function connectPinned(pinnedKey: string): buildConnector.connector {
 }
 
 function faultOf(raw: Buffer | undefined, pinnedKey: string): Error | undefined {
-  const certificate = raw && new X509Certificate(raw);
-  const key = certificate?.publicKey.export({ type: "spki", format: "der" });
-  if (!key || `sha256/${createHash("sha256").update(key).digest("base64")}` !== pinnedKey) {
-    return new HttpFailure("insecure", "Core 身份与配对记录不一致，请重新配对");
-  }
-  const now = Date.now();
-  const isValid = now >= Date.parse(certificate!.validFrom) && now < Date.parse(certificate!.validTo);
-  return isValid ? undefined : new HttpFailure("insecure", "Core 身份证书已过期或尚未生效");
+  if (!raw || pinOf(raw) !== pinnedKey) return new HttpFailure("insecure", "Core 身份与配对记录不一致，请重新配对");
+  if (isValidAt(new X509Certificate(raw), Date.now())) return undefined;
+  return new HttpFailure("insecure", "Core 身份证书已过期或尚未生效");
 }
