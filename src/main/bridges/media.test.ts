@@ -1,7 +1,6 @@
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { createHttpClient } from "@riziro/desktop/network";
 import { expect, onTestFinished, test } from "vitest";
+import { startLoopbackServer } from "../../../tools/testing/loopback-server";
 import { fetchMedia, placesOf } from "./media";
 import { splitText } from "./split-text";
 
@@ -17,7 +16,7 @@ test.each([
 });
 
 test("a picture is followed only within its platform, and only so far as it is small", async () => {
-  const server = createServer((request, response) => {
+  const { url: address, close } = await startLoopbackServer((request, response) => {
     const { pathname, searchParams } = new URL(request.url!, "http://a");
     const to = searchParams.get("to");
     if (to) return void response.writeHead(302, { location: to }).end();
@@ -26,20 +25,17 @@ test("a picture is followed only within its platform, and only so far as it is s
     const timer = setInterval(more, 1);
     response.on("close", () => clearInterval(timer));
   });
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   const http = createHttpClient({ proxyUrl: async () => undefined, userAgent: "Riziro" });
   onTestFinished(async () => {
     await http.close();
-    server.closeAllConnections();
-    server.close();
+    await close();
   });
-  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const fetched = async (path: string) => {
     const bytes = await fetchMedia(http, `${address}${path}`, placesOf(address, []));
     return new TextDecoder().decode(bytes);
   };
   expect(await fetched("/?to=/small")).toBe("picture");
-  await expect(fetched("/?to=http://127.0.0.1:1/small")).rejects.toThrow("不属于该平台");
+  await expect(fetched("/?to=http://127.0.0.1:1/small")).rejects.toThrow("地址不安全");
   await expect(fetched("/large")).rejects.toThrow("超过 20MB");
 });
 

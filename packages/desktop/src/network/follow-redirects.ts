@@ -2,16 +2,19 @@ import type { HttpAnswer, HttpClient, HttpRequest } from "./http-client";
 
 const MOST_REDIRECTS = 5;
 
-/** For requests without a key. Each address on the way has to pass, the first one too. */
+/** Each address on the way has to pass, the first one too. `authorization` stays with the site that it is meant for. */
 export async function followRedirects(
   http: Pick<HttpClient, "send">,
   request: HttpRequest,
   mayAsk: (url: URL) => boolean = () => true,
 ): Promise<HttpAnswer> {
   let url = new URL(request.url);
+  const { origin } = url;
+  const { authorization: _, ...headersForOthers } = request.headers ?? {};
   for (let redirects = 0; ; redirects++) {
     if (!mayAsk(url)) throw new Error(`地址不安全，已拒绝：${url.origin}`);
-    const answer = await http.send({ ...request, url: url.href });
+    const headers = url.origin === origin ? request.headers : headersForOthers;
+    const answer = await http.send({ ...request, url: url.href, ...(headers && { headers }) });
     const { location } = answer.headers;
     if (answer.status < 300 || answer.status > 399 || typeof location !== "string") return answer;
     await answer.readText(0).catch(() => {});

@@ -13,4 +13,5 @@ export { isNameOfThisMachine, isOnThisMachine } from "./this-machine";
 export { parseHttpUrl } from "./public-address";
 export { createStrangers } from "./strangers";
 export { hashOfSecret, hasHash, isSameSecret } from "./same-secret";
+export { readWhole } from "./read-whole";
 export { fetchPicture, fetchPictureFile } from "./remote-picture";

@@ -1,6 +1,7 @@
 import { pictureTypeOf } from "@riziro/shared/conversations";
 import type { HttpClient } from "./http-client";
 import { parseHttpUrl } from "./public-address";
+import { readWhole } from "./read-whole";
 
 const usualMostBytes = 20 * 1024 * 1024;
 const mostRedirects = 4;
@@ -50,13 +51,15 @@ export async function fetchPictureFile(
       if (!isTrusted && !(url.protocol === "https:" && parseHttpUrl(url.href) !== undefined)) {
         throw new Error(`图片已转到别处：${url.href}`);
       }
-      const { status, headers, body } = await http.send({
+      const answer = await http.send({
         url: url.href,
         headers: { accept: "image/*", ...(isTrusted && authorization && { authorization }) },
         signal: signal ? AbortSignal.any([signal, done.signal]) : done.signal,
       });
+      const { status, headers } = answer;
       if (status === 200) {
-        return { bytes: await readAll(body, mostBytes), contentType: String(headers["content-type"] ?? "") };
+        const bytes = await readWhole(answer, mostBytes, `图片超过 ${Math.ceil(mostBytes / 1024 / 1024)}MB，未加载`);
+        return { bytes, contentType: String(headers["content-type"] ?? "") };
       }
       const { location } = headers;
       if (status < 300 || status > 399 || typeof location !== "string" || redirects === mostRedirects) {
@@ -78,15 +81,4 @@ function webAddress(address: unknown, base?: URL): URL {
   if (url.username || url.password) throw new Error("图片地址带有用户名，未加载");
   if (/\.localhost\.?$/.test(url.hostname)) throw new Error("图片地址指向 Riziro 自己，未加载");
   return url;
-}
-
-async function readAll(body: AsyncIterable<Uint8Array>, mostBytes: number): Promise<Buffer> {
-  const pieces: Uint8Array[] = [];
-  let size = 0;
-  for await (const piece of body) {
-    size += piece.length;
-    if (size > mostBytes) throw new Error(`图片超过 ${Math.ceil(mostBytes / 1024 / 1024)}MB，未加载`);
-    pieces.push(piece);
-  }
-  return Buffer.concat(pieces);
 }

@@ -1,6 +1,6 @@
 /** The official releases of the tunnel program. Nothing of them is used that does not match its official digest. */
 import { createHash } from "node:crypto";
-import { followRedirects, type HttpClient } from "@riziro/desktop/network";
+import { followRedirects, readWhole, type HttpClient } from "@riziro/desktop/network";
 import * as z from "zod";
 import { isVersion } from "./settings";
 
@@ -96,15 +96,8 @@ export function createReleases(http: HttpClient, places: ReleasePlaces) {
     async download({ url, size, sha256 }: Archive): Promise<Buffer> {
       const answer = await followRedirects(http, { url, signal: AbortSignal.timeout(DOWNLOAD_MS) });
       if (answer.status !== 200) throw new Error(`下载失败 ${answer.status}`);
-      const pieces: Uint8Array[] = [];
-      let length = 0;
-      for await (const piece of answer.body) {
-        length += piece.length;
-        if (length > MOST_ARCHIVE_BYTES) throw new Error("下载过大");
-        pieces.push(piece);
-      }
-      if (length !== size) throw new Error("下载不完整");
-      const bytes = Buffer.concat(pieces);
+      const bytes = await readWhole(answer, MOST_ARCHIVE_BYTES, "下载过大");
+      if (bytes.length !== size) throw new Error("下载不完整");
       if (createHash("sha256").update(bytes).digest("hex") !== sha256) throw new Error("下载内容与官方 SHA256 不一致");
       return bytes;
     },
