@@ -1,15 +1,14 @@
 import { mkdtempSync } from "node:fs";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { expect, onTestFinished } from "vitest";
+import { startLoopbackServer } from "../tools/testing/loopback-server";
 import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
 
 test("from its sources Riziro tells of a new release, and a word to the makers arrives", async ({ startRiziro }) => {
   const heard: unknown[] = [];
-  const makers = createServer((request, response) => {
+  const { url, close } = await startLoopbackServer((request, response) => {
     let body = "";
     request.on("data", (piece) => (body += String(piece)));
     request.on("end", () => {
@@ -21,9 +20,7 @@ test("from its sources Riziro tells of a new release, and a word to the makers a
       response.writeHead(heard.length === 1 ? 503 : 200).end(JSON.stringify({ error: "服务正在维护" }));
     });
   });
-  await new Promise<void>((resolve) => makers.listen(0, "127.0.0.1", resolve));
-  onTestFinished(() => void makers.close());
-  const url = `http://127.0.0.1:${(makers.address() as AddressInfo).port}`;
+  onTestFinished(close);
   const addresses = { repository: { api: url, owner: "riziro", name: "riziro" }, service: url };
 
   const home = mkdtempSync(path.join(tmpdir(), "riziro-home-"));

@@ -1,12 +1,12 @@
 import { createHash } from "node:crypto";
 import { mkdirSync, mkdtempSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
-import { createServer, type RequestListener, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
+import type { RequestListener, ServerResponse } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createHttpClient } from "@riziro/desktop/network";
 import type { InstallerEntry, InstallerProgress } from "@riziro/shared/messages";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { startLoopbackServer } from "../../../tools/testing/loopback-server";
 import { removeFolder } from "../../../tools/testing/remove-folder";
 import { createInstallers, findInstallerEntry } from ".";
 import { createWindowsShellTool } from "./windows-shell-tool";
@@ -15,16 +15,13 @@ const content = Buffer.from("an installer ".repeat(20_000));
 const sha256 = createHash("sha256").update(content).digest("hex");
 
 async function start(answer: RequestListener, builtIn: readonly InstallerEntry[] = []) {
-  const server = createServer(answer);
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const { url, close } = await startLoopbackServer(answer);
   const home = mkdtempSync(join(tmpdir(), "riziro-installers-"));
   const folder = join(home, "installers");
   const http = createHttpClient({ proxyUrl: async () => undefined, userAgent: "Riziro/test" });
   onTestFinished(async () => {
     await http.close();
-    server.closeAllConnections();
-    server.close();
+    await close();
     await removeFolder(home);
   });
   const openPath = vi.fn(async () => {});

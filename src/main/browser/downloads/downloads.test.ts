@@ -1,13 +1,11 @@
-import { once } from "node:events";
 import { mkdir, mkdtemp, readdir, readFile, utimes, writeFile } from "node:fs/promises";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
 import { createHttpClient } from "@riziro/desktop/network";
 import type { BrowserDownloadStatus } from "@riziro/shared/messages";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { startLoopbackServer } from "../../../../tools/testing/loopback-server";
 import { removeFolder } from "../../../../tools/testing/remove-folder";
 import { createDownloads } from ".";
 import { downloadName } from "./download-name";
@@ -154,16 +152,14 @@ test("what is no page of the web gives no files, and says so once in a while", a
 });
 
 test("a link is saved whole or not at all, with the logins of its own site alone", async () => {
-  const server = createServer(({ url, headers }, answer) => {
+  const { url: site, close } = await startLoopbackServer(({ url, headers }, answer) => {
     if (url === "/moved") answer.writeHead(302, { location: "/file" });
     if (url === "/part") answer.writeHead(206);
     if (url === "/large") answer.writeHead(200, { "content-length": 2 ** 40 });
     if (url === "/cut") answer.writeHead(200, { "content-length": 10 }).write("half", () => answer.destroy());
     else answer.end(url === "/large" ? undefined : `login ${headers.cookie}`);
   });
-  await once(server.listen(0, "127.0.0.1"), "listening");
-  ends.push(() => server.close());
-  const site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  ends.push(close);
   const { desktop, saveLink, told } = await openTab(`${site}/page`);
   desktop.webPages.answer((name) =>
     name === "Network.getCookies" ? { cookies: [{ name: "a", value: "b" }] } : { userAgent: "test" },

@@ -1,13 +1,12 @@
-import { execFileSync } from "node:child_process";
 import { X509Certificate } from "node:crypto";
 import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
-import { createServer } from "node:http";
-import { createServer as createSecureServer } from "node:https";
-import { connect, type AddressInfo, type Server } from "node:net";
+import { connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { createCertificate, createKey } from "@riziro/desktop/certificates";
 import { createHttpClient } from "@riziro/desktop/network";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { startLoopbackServer } from "../../../../tools/testing/loopback-server";
 import { removeFolder } from "../../../../tools/testing/remove-folder";
 import { createCertificates, keyOf, parseCertificateBlacklist } from "./certificates";
 
@@ -30,23 +29,17 @@ afterEach(async () => {
   await removeFolder(folder);
 });
 
-async function listen(server: Server): Promise<number> {
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  ends.push(() => server.close());
-  return (server.address() as AddressInfo).port;
-}
-
 test("a site with a listed key is refused, and each site is looked at once", async () => {
-  const [key, cert] = [join(folder, "key.pem"), join(folder, "cert.pem")];
-  const options = ["-x509", "-newkey", "rsa:2048", "-nodes", "-subj", "/CN=localhost", "-keyout", key, "-out", cert];
-  execFileSync("openssl", ["req", ...options], { stdio: "ignore" });
-  const site = createSecureServer({ key: readFileSync(key), cert: readFileSync(cert) });
-  const port = await listen(site);
+  const key = createKey();
+  const cert = createCertificate({ commonName: "site", days: 1, key, addresses: ["localhost"] });
+  const site = await startLoopbackServer(() => {}, { identity: { key, cert } });
+  const port = Number(new URL(site.url).port);
   let connections = 0;
-  site.on("connection", () => connections++);
+  site.server.on("connection", () => connections++);
 
   let feed: unknown = [pin];
-  const feedPort = await listen(createServer((_, answer) => answer.end(JSON.stringify(feed))));
+  const feeds = await startLoopbackServer((_, answer) => answer.end(JSON.stringify(feed)));
+  ends.push(site.close, feeds.close);
   const http = createHttpClient({ proxyUrl: async () => undefined, userAgent: "test" });
   ends.push(http.close);
   const cachePath = join(folder, "cache.json");
@@ -59,8 +52,8 @@ test("a site with a listed key is refused, and each site is looked at once", asy
   expect(await open()()).toBe(false);
   expect(connections).toBe(0);
 
-  settings.feed = `http://127.0.0.1:${feedPort}/`;
-  feed = { spkiSha256: [pin, keyOf(new X509Certificate(readFileSync(cert)))] };
+  settings.feed = feeds.url;
+  feed = { spkiSha256: [pin, keyOf(new X509Certificate(cert))] };
   const isRefused = open();
   await expect.poll(isRefused).toBe(true);
   expect(await isRefused()).toBe(true);

@@ -1,11 +1,10 @@
 import { mkdtemp, readdir, readFile, writeFile } from "node:fs/promises";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createHttpClient } from "@riziro/desktop/network";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { startLoopbackServer } from "../../../../tools/testing/loopback-server";
 import { removeFolder } from "../../../../tools/testing/remove-folder";
 import { createStartPage, type StartPage } from ".";
 
@@ -25,14 +24,13 @@ afterEach(async () => {
 
 /** A site that answers "/favicon.ico" with a page, and a service that knows its icon. */
 async function serve(): Promise<string> {
-  const server = createServer(({ url = "" }, response) => {
+  const { url, close } = await startLoopbackServer(({ url = "" }, response) => {
     const isService = url.startsWith("/s2/favicons?domain=");
     response.setHeader("content-type", isService ? "image/png" : "text/html");
     response.end(isService ? icon : "<html>");
   });
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  ends.push(() => server.close());
-  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  ends.push(close);
+  return url;
 }
 
 async function open(service?: string) {

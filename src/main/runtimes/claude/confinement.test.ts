@@ -1,9 +1,8 @@
 import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { startLoopbackServer } from "../../../../tools/testing/loopback-server";
 import { KEY, SESSION, startClaude } from "./test-claude";
 
 /** In a command: the id of the library's program. */
@@ -109,13 +108,11 @@ test.each([
 test("requests go through the person's proxy", async () => {
   const { provider, credentials, turn } = await startClaude();
   const addresses: unknown[] = [];
-  const proxy = createServer((request, response) => {
+  const { url: proxyUrl, close } = await startLoopbackServer((request, response) => {
     addresses.push(request.url);
     response.writeHead(402).end('{"error":{"message":"Payment required"}}');
   });
-  await new Promise<void>((resolve) => proxy.listen(0, "127.0.0.1", resolve));
-  onTestFinished(() => void proxy.close());
-  const proxyUrl = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  onTestFinished(close);
   const { replies } = await turn({ credentials: { ...credentials, baseUrl: "http://models.invalid", proxyUrl } });
   expect(addresses).toEqual(["http://models.invalid/v1/messages?beta=true"]);
   expect(provider.requests).toEqual([]);
