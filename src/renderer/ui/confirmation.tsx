@@ -8,6 +8,8 @@ interface ConfirmationProps {
   title: string;
   /** What will happen, and whether it can be taken back. */
   description: ReactNode;
+  /** Why it has not worked so far. */
+  failure?: string | null | undefined;
   /** Names the deed: "删除渠道", never "确定". */
   confirmLabel: string;
   confirmTestId?: string | undefined;
@@ -44,7 +46,14 @@ export function Confirmation(props: ConfirmationProps) {
       <div className="min-h-0 overflow-y-auto px-5 pt-5">
         <Radix.Title className="text-body font-semibold wrap-anywhere">{props.title}</Radix.Title>
         <Radix.Description asChild>
-          <div className="mt-1.5 wrap-anywhere text-muted-foreground">{props.description}</div>
+          <div className="mt-1.5 wrap-anywhere text-muted-foreground">
+            {props.description}
+            {props.failure && (
+              <span role="alert" className="mt-2 block text-danger">
+                {props.failure}
+              </span>
+            )}
+          </div>
         </Radix.Description>
       </div>
       <footer className="flex shrink-0 flex-wrap justify-end gap-2 p-5">

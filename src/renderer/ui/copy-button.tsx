@@ -1,8 +1,7 @@
 import { Check, Copy } from "lucide-react";
 import { useEffect, useState } from "react";
-import { toast } from "sonner";
-import { useAction } from "../../../lib/use-action";
-import { Button } from "../../../ui/button";
+import { copyText } from "../lib/copy-text";
+import { Button } from "./button";
 
 const SHOWN_MS = 2000;
 
@@ -21,13 +20,11 @@ export function CopyButton({ text, label, copiedLabel, notice }: CopyButtonProps
     const end = setTimeout(() => setIsCopied(false), SHOWN_MS);
     return () => clearTimeout(end);
   }, [isCopied]);
-  const copy = useAction("复制失败", async () => {
-    await navigator.clipboard.writeText(text);
-    setIsCopied(true);
-    toast.success(notice);
-  });
   return (
-    <Button icon={isCopied ? <Check className="text-success" /> : <Copy />} onClick={() => copy.run()}>
+    <Button
+      icon={isCopied ? <Check className="text-success" /> : <Copy />}
+      onClick={() => void copyText(text, notice).then(setIsCopied)}
+    >
       {isCopied ? copiedLabel : label}
     </Button>
   );

@@ -4,7 +4,7 @@ import type { FormEvent, ReactNode } from "react";
 import { DialogFrame, type DialogSize } from "./dialog-frame";
 import { IconButton } from "./icon-button";
 
-interface DialogProps {
+export interface DialogProps {
   isOpen: boolean;
   /** The user wants to leave: Escape, a click outside, or the close button. Whoever owns the dialog decides. */
   onClose(): void;

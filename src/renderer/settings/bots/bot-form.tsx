@@ -4,7 +4,7 @@ import { useState } from "react";
 import { failureText } from "../../lib/failure-text";
 import { useAction } from "../../lib/use-action";
 import { Button } from "../../ui/button";
-import { Dialog } from "../../ui/dialog";
+import { FormDialog } from "../../ui/form-dialog";
 import { SecretInput } from "../../ui/secret-input";
 import { TestResult } from "../../ui/test-result";
 import { TextField } from "../../ui/text-field";
@@ -41,20 +41,14 @@ export function BotForm({ platform, bot, onSaved, onClose }: BotFormProps) {
   });
 
   return (
-    <Dialog
+    <FormDialog
       isOpen
       title={isNew ? `添加${platform.label} Bot` : `编辑「${bot.name}」`}
       description={platform.guide}
       onClose={onClose}
-      onSubmit={() => hasCredentials && name.trim() && save.run()}
-      actions={
-        <>
-          <Button onClick={onClose}>取消</Button>
-          <Button type="submit" kind="primary" isBusy={save.isBusy} disabled={!hasCredentials || !name.trim()}>
-            保存
-          </Button>
-        </>
-      }
+      canSubmit={hasCredentials && name.trim() !== ""}
+      isBusy={save.isBusy}
+      onSubmit={save.run}
     >
       <div className="flex flex-col gap-4">
         <TextField label="名称" value={name} onChange={(text) => change({ name: text })} />
@@ -80,6 +74,6 @@ export function BotForm({ platform, bot, onSaved, onClose }: BotFormProps) {
           onPeople={setPeople}
         />
       </div>
-    </Dialog>
+    </FormDialog>
   );
 }

@@ -2,8 +2,7 @@ import { useState } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
-import { Button } from "../../ui/button";
-import { Dialog } from "../../ui/dialog";
+import { FormDialog } from "../../ui/form-dialog";
 import { TextArea } from "../../ui/text-area";
 import { TextField } from "../../ui/text-field";
 
@@ -56,23 +55,15 @@ export function CreateSkillDialog({ isOpen, onClose, workspaceSlug, onCreated }:
     else create.run();
   }
   return (
-    <Dialog
+    <FormDialog
       isOpen={isOpen}
       onClose={() => !create.isBusy && onClose()}
       onClosed={() => setSkill(emptySkill)}
       title={text.title}
       description={text.description}
+      submitLabel={create.isBusy ? "创建中…" : text.confirm}
+      isBusy={create.isBusy}
       onSubmit={submit}
-      actions={
-        <>
-          <Button disabled={create.isBusy} onClick={onClose}>
-            取消
-          </Button>
-          <Button kind="primary" type="submit" isBusy={create.isBusy}>
-            {create.isBusy ? "创建中…" : text.confirm}
-          </Button>
-        </>
-      }
     >
       <div className="flex flex-col gap-4">
         <div className="grid gap-4 sm:grid-cols-2">
@@ -102,6 +93,6 @@ export function CreateSkillDialog({ isOpen, onClose, workspaceSlug, onCreated }:
           />
         </div>
       </div>
-    </Dialog>
+    </FormDialog>
   );
 }

@@ -197,16 +197,7 @@ function RestartDialog({ restart, failure, onFailure, onClose, ...words }: Resta
   return (
     <Confirmation
       {...words}
-      description={
-        <>
-          {words.description}
-          {failure && (
-            <span role="alert" className="mt-2 block text-danger">
-              {failure}
-            </span>
-          )}
-        </>
-      }
+      failure={failure}
       confirmLabel={isRestarting ? "正在重启…" : words.confirmLabel}
       isBusy={isRestarting}
       onConfirm={() => void run()}

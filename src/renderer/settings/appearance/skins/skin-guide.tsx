@@ -3,6 +3,7 @@ import type { ReactNode } from "react";
 import { toast } from "sonner";
 import manifestTemplate from "../../../../../shipped/skins/template/my-skin/manifest.json?raw";
 import sheetTemplate from "../../../../../shipped/skins/template/my-skin/skin.css?raw";
+import { copyText } from "../../../lib/copy-text";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { Button } from "../../../ui/button";
 import { Dialog } from "../../../ui/dialog";
@@ -18,12 +19,7 @@ export function SkinGuideDialog({ isOpen, onClose }: { isOpen: boolean; onClose(
   function openTemplates(): void {
     desktopAPI.openSkinTemplateFolder().catch(() => toast.error("打开模板目录失败，请重试"));
   }
-  function copyTemplates(): void {
-    navigator.clipboard.writeText(`${manifestTemplate}\n\n${sheetTemplate}`).then(
-      () => toast.success("完整模板已复制"),
-      () => toast.error("复制失败，请手动复制"),
-    );
-  }
+  const copyTemplates = () => void copyText(`${manifestTemplate}\n\n${sheetTemplate}`, "完整模板已复制");
   return (
     <Dialog
       isOpen={isOpen}

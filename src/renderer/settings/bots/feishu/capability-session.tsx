@@ -7,7 +7,7 @@ import { agentWorkspacesAtom, currentWorkspaceIdAtom, pendingAgentMessageAtom } 
 import { settingsOpenAtom } from "../../../state/settings/settings-dialog";
 import { Button } from "../../../ui/button";
 import { SettingGroup } from "../../../ui/setting-group";
-import { CopyButton } from "./copy-button";
+import { CopyButton } from "../../../ui/copy-button";
 
 const prompt = [
   "请给当前工作区加上飞书能力，一步一步来，每一步先说明要做什么：",

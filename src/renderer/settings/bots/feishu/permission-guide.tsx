@@ -2,7 +2,7 @@ import { useState } from "react";
 import { Button } from "../../../ui/button";
 import { Disclosure } from "../../../ui/disclosure";
 import { ExternalLink } from "../../../ui/external-link";
-import { CopyButton } from "./copy-button";
+import { CopyButton } from "../../../ui/copy-button";
 
 const scopes: readonly [scope: string, purpose: string][] = [
   ["im:message", "获取与发送单聊、群组消息"],

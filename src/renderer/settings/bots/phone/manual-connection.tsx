@@ -3,6 +3,7 @@ import { CONNECTED_BY_HAND } from "@riziro/shared/phone";
 import { Copy } from "lucide-react";
 import { useState, type ReactNode } from "react";
 import { toast } from "sonner";
+import { copyText } from "../../../lib/copy-text";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
 import { Button } from "../../../ui/button";
@@ -11,15 +12,6 @@ import { IconButton } from "../../../ui/icon-button";
 import { SegmentedChoice } from "../../../ui/segmented-choice";
 import { SettingGroup } from "../../../ui/setting-group";
 import { SettingRow } from "../../../ui/setting-row";
-
-async function copy(text: string, done: string): Promise<void> {
-  try {
-    await navigator.clipboard.writeText(text);
-    toast.success(done);
-  } catch {
-    toast.error("复制失败，请手动复制");
-  }
-}
 
 /** For a phone that cannot scan. */
 export function ManualConnection({ service }: { service: RemoteServiceStatus }) {
@@ -49,7 +41,7 @@ export function ManualConnection({ service }: { service: RemoteServiceStatus }) 
         <Button
           size="small"
           icon={<Copy />}
-          onClick={() => void copy(all, "连接信息已复制，可在手机「手动连接」里逐项填写")}
+          onClick={() => void copyText(all, "连接信息已复制，可在手机「手动连接」里逐项填写")}
         >
           全部复制
         </Button>
@@ -109,7 +101,7 @@ function CopyRow({ label, value, secret = false, description, children }: CopyRo
         label={`复制${label}`}
         tooltip="复制"
         icon={<Copy />}
-        onClick={() => void copy(value, `${label}已复制`)}
+        onClick={() => void copyText(value, `${label}已复制`)}
       />
       {children}
     </SettingRow>

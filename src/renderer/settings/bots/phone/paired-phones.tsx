@@ -54,16 +54,8 @@ export function PairedPhones({ phones, phonesError, isBusy, readPhones, revoke }
       <Confirmation
         isOpen={chosen !== null}
         title="撤销设备配对？"
-        description={
-          <>
-            <p>「{chosen?.name}」的连接凭据将失效。再次连接需要重新扫码配对。</p>
-            {error && (
-              <p role="alert" className="mt-2 text-danger">
-                {error}
-              </p>
-            )}
-          </>
-        }
+        description={`「${chosen?.name}」的连接凭据将失效。再次连接需要重新扫码配对。`}
+        failure={error}
         confirmLabel={isBusy ? "正在撤销…" : "撤销配对"}
         tone="danger"
         isBusy={isBusy}

@@ -4,7 +4,7 @@ import { useRef, useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
 import { Button } from "../../../ui/button";
-import { Dialog } from "../../../ui/dialog";
+import { FormDialog } from "../../../ui/form-dialog";
 import { Field } from "../../../ui/field";
 import { TextField } from "../../../ui/text-field";
 
@@ -40,21 +40,16 @@ export function AddSoundDialog({ isOpen, onClose, onAdded }: AddSoundDialogProps
   });
 
   return (
-    <Dialog
+    <FormDialog
       isOpen={isOpen}
       onClose={close}
       size="small"
       title="添加自定义音效"
       description={`选择一个音频文件（最长 ${MOST_SECONDS} 秒），支持的格式: ${extensions.join(", ")}`}
+      submitLabel="添加"
+      canSubmit={file !== null && name.trim() !== "" && !pick.isBusy}
+      isBusy={add.isBusy}
       onSubmit={add.run}
-      actions={
-        <>
-          <Button onClick={close}>取消</Button>
-          <Button kind="primary" type="submit" disabled={!file || !name.trim() || pick.isBusy} isBusy={add.isBusy}>
-            添加
-          </Button>
-        </>
-      }
     >
       <div className="flex flex-col gap-4">
         <Field label="音频文件">
@@ -77,7 +72,7 @@ export function AddSoundDialog({ isOpen, onClose, onAdded }: AddSoundDialogProps
         />
         <TextField label="音效名称" placeholder="例如: 我的提示音" maxLength={30} value={name} onChange={setName} />
       </div>
-    </Dialog>
+    </FormDialog>
   );
 }
 

@@ -5,8 +5,7 @@ import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
 import { useHostData } from "../../../lib/use-host-data";
 import { agentSessionsByIdAtom, isProjectFolder, showAgentSession } from "../../../state/agents";
-import { Button } from "../../../ui/button";
-import { Dialog } from "../../../ui/dialog";
+import { FormDialog } from "../../../ui/form-dialog";
 import { Notice } from "../../../ui/notice";
 import { Select } from "../../../ui/select";
 import { movedSessionIdAtom } from "../sidebar-atoms";
@@ -36,24 +35,17 @@ export function MoveSessionDialog() {
   const close = () => !move.isBusy && setSessionId(null);
 
   return (
-    <Dialog
+    <FormDialog
       isOpen={session !== undefined}
       size="small"
       title="迁移到其他工作区"
       description="选择目标工作区，会话将完整迁移过去。"
       onClose={close}
       onClosed={() => setOpening(undefined)}
+      submitLabel={move.isBusy ? "迁移中..." : "确认迁移"}
+      canSubmit={target !== undefined}
+      isBusy={move.isBusy}
       onSubmit={move.run}
-      actions={
-        <>
-          <Button disabled={move.isBusy} onClick={close}>
-            取消
-          </Button>
-          <Button type="submit" kind="primary" disabled={!target || move.isBusy}>
-            {move.isBusy ? "迁移中..." : "确认迁移"}
-          </Button>
-        </>
-      }
     >
       <div className="flex flex-col gap-3">
         {opening && <ProcessWarning sessionId={opening.sessionId} />}
@@ -76,7 +68,7 @@ export function MoveSessionDialog() {
           </p>
         )}
       </div>
-    </Dialog>
+    </FormDialog>
   );
 }
 

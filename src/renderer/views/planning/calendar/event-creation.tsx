@@ -5,8 +5,7 @@ import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
 import { calendarEventsAtom } from "../../../state/planning/planning-lists";
-import { Button } from "../../../ui/button";
-import { Dialog } from "../../../ui/dialog";
+import { FormDialog } from "../../../ui/form-dialog";
 import { inputOf, newEventDraft, useEventDraft } from "./event-draft";
 import { CalendarEventFields } from "./event-fields";
 
@@ -29,26 +28,20 @@ export function EventCreation({ start, end, onClose }: EventCreationProps) {
     onClose();
   });
   function confirm(): void {
-    if (!draft.title.trim()) return;
     if (draft.endAt < draft.startAt) toast.error("结束时间不能早于开始时间");
     else create.run();
   }
   return (
-    <Dialog
+    <FormDialog
       isOpen
       title="新建日程"
       onClose={onClose}
+      submitLabel="创建"
+      canSubmit={draft.title.trim() !== ""}
+      isBusy={create.isBusy}
       onSubmit={confirm}
-      actions={
-        <>
-          <Button onClick={onClose}>取消</Button>
-          <Button type="submit" kind="primary" isBusy={create.isBusy} disabled={!draft.title.trim()}>
-            创建
-          </Button>
-        </>
-      }
     >
       <CalendarEventFields draft={draft} onChange={setDraft} />
-    </Dialog>
+    </FormDialog>
   );
 }

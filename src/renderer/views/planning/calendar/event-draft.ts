@@ -6,7 +6,7 @@ import { NO_GROUP } from "../groups/group-options";
 import { presentChoices } from "../present-choices";
 import { minutesBefore, remindersFor, triggerOf } from "./event-reminders";
 
-export const DEFAULT_LENGTH_MS = 60 * 60_000;
+const DEFAULT_LENGTH_MS = 60 * 60_000;
 const SHORTEST_MS = 30 * 60_000;
 export const NO_TODO = "__none__";
 

@@ -2,9 +2,8 @@ import type { PlanningGroup, PlanningScope } from "@riziro/shared/messages";
 import { useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
-import { Button } from "../../../ui/button";
 import { Confirmation } from "../../../ui/confirmation";
-import { Dialog } from "../../../ui/dialog";
+import { FormDialog } from "../../../ui/form-dialog";
 import { TextField } from "../../../ui/text-field";
 import { GroupColours } from "./group-colours";
 
@@ -25,26 +24,20 @@ export function GroupDialog({ scope, group, onClose }: GroupDialogProps) {
     onClose();
   });
   return (
-    <Dialog
+    <FormDialog
       isOpen
       size="small"
       title={group ? "编辑分组" : "新建分组"}
       onClose={onClose}
-      onSubmit={() => name.trim() && save.run()}
-      actions={
-        <>
-          <Button onClick={onClose}>取消</Button>
-          <Button type="submit" kind="primary" isBusy={save.isBusy} disabled={!name.trim()}>
-            保存
-          </Button>
-        </>
-      }
+      canSubmit={name.trim() !== ""}
+      isBusy={save.isBusy}
+      onSubmit={save.run}
     >
       <div className="flex flex-col gap-4">
         <TextField label="名称" maxLength={100} autoFocus value={name} onChange={setName} />
         {scope === "calendar" && <GroupColours value={color} onChange={setColor} />}
       </div>
-    </Dialog>
+    </FormDialog>
   );
 }
 

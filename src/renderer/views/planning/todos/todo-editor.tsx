@@ -5,8 +5,7 @@ import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
 import { planningTagsAtom, todoGroupsAtom, todosAtom } from "../../../state/planning/planning-lists";
 import { todayAtom } from "../../../state/planning/today";
-import { Button } from "../../../ui/button";
-import { Dialog } from "../../../ui/dialog";
+import { FormDialog } from "../../../ui/form-dialog";
 import { Field } from "../../../ui/field";
 import { Select } from "../../../ui/select";
 import { TextArea } from "../../../ui/text-area";
@@ -46,19 +45,13 @@ export function TodoEditor({ todo, onClose }: { todo: PlanningTodo; onClose(): v
     onClose();
   });
   return (
-    <Dialog
+    <FormDialog
       isOpen
       title="编辑 Todo"
       onClose={onClose}
-      onSubmit={() => draft.title.trim() && save.run()}
-      actions={
-        <>
-          <Button onClick={onClose}>取消</Button>
-          <Button type="submit" kind="primary" isBusy={save.isBusy} disabled={!draft.title.trim()}>
-            保存
-          </Button>
-        </>
-      }
+      canSubmit={draft.title.trim() !== ""}
+      isBusy={save.isBusy}
+      onSubmit={save.run}
     >
       <div className="flex flex-col gap-4">
         <TextField label="标题" maxLength={500} value={draft.title} onChange={(title) => change({ title })} />
@@ -86,6 +79,6 @@ export function TodoEditor({ todo, onClose }: { todo: PlanningTodo; onClose(): v
         </div>
         <TagChoice tags={tags} value={draft.tagIds} onChange={(tagIds) => change({ tagIds })} />
       </div>
-    </Dialog>
+    </FormDialog>
   );
 }

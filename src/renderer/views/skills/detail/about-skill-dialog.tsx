@@ -1,8 +1,7 @@
 import { useState } from "react";
 import { toast } from "sonner";
 import { useAction } from "../../../lib/use-action";
-import { Button } from "../../../ui/button";
-import { Dialog } from "../../../ui/dialog";
+import { FormDialog } from "../../../ui/form-dialog";
 import { TextArea } from "../../../ui/text-area";
 import { TextField } from "../../../ui/text-field";
 
@@ -24,23 +23,15 @@ export function AboutSkillDialog({ isOpen, onClose, onSave, ...stored }: AboutSk
     onClose();
   });
   return (
-    <Dialog
+    <FormDialog
       isOpen={isOpen}
       onClose={() => !save.isBusy && onClose()}
       onClosed={() => setEdits({})}
       title="编辑名称和描述"
       description="Agent 靠它们判断什么时候该用这个 Skill。"
-      onSubmit={() => about.name.trim() && save.run()}
-      actions={
-        <>
-          <Button disabled={save.isBusy} onClick={onClose}>
-            取消
-          </Button>
-          <Button kind="primary" type="submit" disabled={!about.name.trim()} isBusy={save.isBusy}>
-            保存
-          </Button>
-        </>
-      }
+      canSubmit={about.name.trim() !== ""}
+      isBusy={save.isBusy}
+      onSubmit={save.run}
     >
       <div className="flex flex-col gap-4">
         <TextField label="名称" value={about.name} onChange={(name) => setEdits({ ...edits, name })} />
@@ -50,6 +41,6 @@ export function AboutSkillDialog({ isOpen, onClose, onSave, ...stored }: AboutSk
           onChange={(description) => setEdits({ ...edits, description })}
         />
       </div>
-    </Dialog>
+    </FormDialog>
   );
 }
