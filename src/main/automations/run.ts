@@ -11,13 +11,11 @@ import { chooseSession } from "./session-choice";
 const RUN_LIMIT_MS = 4 * 3_600_000;
 /** After so many failures in a row an automation switches itself off. */
 const MOST_FAILURES = 5;
-export const SCHEDULED_RUN_MARK = "<!--RIZIRO_SCHEDULED_RUN-->";
+const SCHEDULED_RUN_MARK = "<!--RIZIRO_SCHEDULED_RUN-->";
 
 interface RunnerParts extends AutomationsPorts {
   service: AutomationService;
 }
-
-export type AutomationRunner = ReturnType<typeof createAutomationRunner>;
 
 export function createAutomationRunner(parts: RunnerParts) {
   const { service, sessions, runs, reportRun, tellPerson } = parts;

@@ -11,8 +11,6 @@ export interface ProposalPorts {
   ask(proposal: GoalProposal): void;
 }
 
-export type GoalProposals = ReturnType<typeof createGoalProposals>;
-
 export function createGoalProposals({ accept, ask }: ProposalPorts) {
   const pending = new Map<string, GoalProposal>();
   const inSession = (sessionId: string) => [...pending.values()].filter((proposal) => proposal.sessionId === sessionId);

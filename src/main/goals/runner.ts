@@ -45,7 +45,7 @@ export interface GoalRunnerPorts {
   random?(): number;
 }
 
-export const GOAL_HISTORY_LIMIT = 50;
+const GOAL_HISTORY_LIMIT = 50;
 
 /** What the person has written during a turn is sent when it ends, and goes first. */
 const BREATH_MS = 500;

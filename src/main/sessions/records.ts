@@ -136,4 +136,4 @@ export function createRecords(ports: SessionsPorts, parts: RecordParts) {
 /** The sessions of a project that cannot be written lie with the application. */
 const layoutIn = (rootPath: string) => (takesSessions(rootPath) ? wantedLayoutOf(rootPath) : "managed");
 
-export const missingSession = (id: unknown) => new Error(`Agent 会话不存在: ${String(id)}`);
+const missingSession = (id: unknown) => new Error(`Agent 会话不存在: ${String(id)}`);

@@ -29,6 +29,6 @@ export function sharesKeysWithTerminal({ shortcutAccelerators: own = {} }: Reado
 }
 
 /** Speech becomes words only with a service that the person has an account with. */
-export function isDictationReady({ voiceDictation: own }: Readonly<AppSettings>): boolean {
+function isDictationReady({ voiceDictation: own }: Readonly<AppSettings>): boolean {
   return Boolean(own?.enabled && own.appId && own.resourceId && own.hasAccessToken);
 }

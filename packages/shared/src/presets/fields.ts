@@ -111,7 +111,7 @@ export const PRESET_FIELDS: Readonly<Record<PresetFieldName, PresetField>> = {
 export const PRESET_FIELD_NAMES = Object.keys(PRESET_FIELDS) as PresetFieldName[];
 
 /** What is wrong with the fields that are given, in the words that follow what they belong to. */
-export function presetFieldsFault(given: Partial<Record<PresetFieldName, unknown>>): string | undefined {
+function presetFieldsFault(given: Partial<Record<PresetFieldName, unknown>>): string | undefined {
   for (const name of PRESET_FIELD_NAMES) {
     const fault = given[name] === undefined ? undefined : PRESET_FIELDS[name].faultOf(given[name]);
     if (fault) return `的 ${name} ${fault}`;

@@ -26,8 +26,6 @@ interface Artifact {
   runtime: "claude" | "pi";
 }
 
-export type SessionPacker = ReturnType<typeof createSessionPacker>;
-
 export function createSessionPacker(ports: BackupPorts, { mode, workspaces, sessionIds, isWritten }: Wanted) {
   const { layout, sessions, conversations } = ports;
   const [defaultWorkspace] = sessions.listWorkspaces().filter(({ slug }) => slug === "default");

@@ -49,11 +49,7 @@ async function lastReply(sessionId: string, readMessages: NoticeParts["readMessa
   return replyText(log.slice(log.findLastIndex((message) => promptTextOf(message) !== undefined) + 1));
 }
 
-export function buildAutomationNoticeCard({
-  automation,
-  run,
-  summary,
-}: AutomationEnd & { summary: string }): MessageCard {
+function buildAutomationNoticeCard({ automation, run, summary }: AutomationEnd & { summary: string }): MessageCard {
   const isSuccess = run.status === "success";
   const said = forMessageCard(summary.trim()) || (isSuccess ? "Agent 已完成（无文本输出）" : "没有错误详情");
   const lines = [

@@ -21,11 +21,11 @@ export function serverArchivesOf(release: Release, downloads: string): ServerArc
 }
 
 /** For POSIX shells: nothing in it is read as anything but text. */
-export const shellText = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`;
+const shellText = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`;
 /** JSON's escapes are TOML's too, but for this one character. */
 export const tomlText = (text: string) => JSON.stringify(text).replaceAll("\x7f", "\\u007F");
 
-export const portAdvice = ({ publicMode, serverPort, remotePort }: TunnelSettings) =>
+const portAdvice = ({ publicMode, serverPort, remotePort }: TunnelSettings) =>
   publicMode === "system"
     ? `控制端口 ${serverPort}/TCP 只向可信桌面来源开放；映射端口 ${remotePort} 仅回环绑定，不对公网开放；对外只需 443/TCP（Caddy 终止 TLS）。`
     : `仅需开放控制端口 ${serverPort}/TCP（限桌面可信来源）与 TCP 映射端口 ${remotePort}/TCP；不要在服务器终止 WSS，frps 只做透明 TCP 转发。`;

@@ -13,7 +13,7 @@ const VERSION = 1;
 const SCHEMA = `riziro.project/${VERSION}`;
 const FILE = "riziro.json";
 /** Meant to be committed, and read by everybody who has the project. */
-export const SHARED_FILE_MODE = 0o644;
+const SHARED_FILE_MODE = 0o644;
 export const LARGEST_SHARED_FILE = 2 ** 20;
 
 /** Where a project's sessions lie, as the manifest's `sessionLayout` says it. */

@@ -5,8 +5,6 @@ import { join } from "node:path";
 import { atomicWriteFileSync, ensureFolder } from "@riziro/session-store/files";
 import { assertSafePathSegment } from "@riziro/shared/paths";
 
-export type ManagedFolders = ReturnType<typeof createManagedFolders>;
-
 export function createManagedFolders(root: string) {
   const pathOf = (slug: string) => join(root, assertSafePathSegment(slug, "workspaceSlug"));
 

@@ -12,7 +12,7 @@ export const emptyTranscript: DictationTranscript = {
 };
 
 /** Only words in Latin letters need a blank between them. */
-export function joinTexts(first: string, second: string): string {
+function joinTexts(first: string, second: string): string {
   const needsBlank = /[a-z0-9]$/i.test(first) && /^[a-z0-9]/i.test(second);
   return first + (needsBlank ? " " : "") + second;
 }

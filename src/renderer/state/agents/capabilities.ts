@@ -28,7 +28,7 @@ const labels: Record<CapabilityChange["type"], string> = {
 };
 const mostSingleNotices = 3;
 
-export function notifyWorkspaceConfigChanges(changes: readonly CapabilityChange[]): void {
+function notifyWorkspaceConfigChanges(changes: readonly CapabilityChange[]): void {
   if (changes.length > mostSingleNotices) {
     const countOf = (kind: "mcp" | "skill") => changes.filter(({ type }) => type.startsWith(kind)).length;
     const parts = [

@@ -15,7 +15,7 @@ export interface ComposerToolInfo {
 }
 
 /** In the order that holds until somebody chooses another. */
-export const composerTools: Readonly<Record<ComposerKind, readonly ComposerToolInfo[]>> = {
+const composerTools: Readonly<Record<ComposerKind, readonly ComposerToolInfo[]>> = {
   chat: [
     { key: "model", label: "模型", description: "选择回复用的模型", isCore: true, staysInRow: true },
     { key: "attach", label: "附件", description: "添加图片和文件", isCore: true, staysInRow: true },

@@ -9,7 +9,7 @@ const withFallback = (text: string, fellBack: boolean, runtime: unknown) =>
   fellBack ? `${text}\n${noticeOfFallback(normalizeAgentRuntime(runtime))}` : text;
 
 /** Each with its place in the whole list, however few are shown. */
-export function numberedSessions({ ports }: Pick<CommandParts, "ports">, activeId: string | undefined) {
+function numberedSessions({ ports }: Pick<CommandParts, "ports">, activeId: string | undefined) {
   return ports.sessions
     .listSessions(true)
     .filter(({ draft }) => !draft)
