@@ -1,4 +1,5 @@
 import type { HttpClient } from "@riziro/desktop/network";
+import { messageOf } from "@riziro/shared";
 import { withoutKey } from "@riziro/shared/providers";
 import type { OpenedModel } from "./model-access";
 import type { ProviderRequest } from "./protocols";
@@ -46,7 +47,7 @@ export async function askPlainly(
     const title = readTitle(model, text);
     return title ? { title } : { title: null, status, reason: withExcerpt("响应中没有可用的标题文本") };
   } catch (error) {
-    return { title: null, reason: error instanceof Error ? error.message : String(error) };
+    return { title: null, reason: messageOf(error) };
   }
 }
 

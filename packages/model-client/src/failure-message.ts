@@ -1,11 +1,12 @@
 /** What the user reads when a model provider fails. */
+import { messageOf } from "@riziro/shared";
 export interface ShownFailure {
   message: string;
   code?: string;
 }
 
 export function describeFailure(provider: string, failure: unknown): ShownFailure {
-  const text = failure instanceof Error ? failure.message : String(failure);
+  const text = messageOf(failure);
   const status = Number(/ API 错误 \((\d{3})\)/.exec(text)?.[1] ?? 0);
   const label = provider.toLowerCase() === "xai" ? "xAI" : "上游模型服务";
 

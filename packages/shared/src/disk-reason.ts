@@ -1,3 +1,5 @@
+import { messageOf } from "./message-of";
+
 const diskReasons: Readonly<Record<string, string>> = {
   ENOENT: "文件或文件夹不存在",
   ENOSPC: "磁盘空间不足",
@@ -33,5 +35,5 @@ export function diskReason(error: unknown): string {
   const { code, syscall, errcode } = Object(error) as { code?: unknown; syscall?: unknown; errcode?: unknown };
   // A program that is missing is no missing file.
   const reason = String(syscall).startsWith("spawn") ? undefined : diskReasons[String(code)];
-  return reason ?? databaseReasons[Number(errcode) & 0xff] ?? (error instanceof Error ? error.message : String(error));
+  return reason ?? databaseReasons[Number(errcode) & 0xff] ?? messageOf(error);
 }

@@ -1,5 +1,6 @@
 /** The calls of one run that wait for the person. Each ends once: by an answer, a new verdict, an abort or the run's end. */
 import type { PermissionDecision } from "@riziro/agent-core/contract";
+import { messageOf } from "@riziro/shared";
 import type { ApprovalEvent } from "@riziro/shared/messages";
 import type { RunToGuard } from "./interface";
 
@@ -20,8 +21,6 @@ export const refuse = (message: string): PermissionDecision => ({ behavior: "den
 
 const subjects = { permission_request: "权限", ask_user_request: "问答", exit_plan_mode_request: "计划审批" };
 const sendings = { permission_request: "权限请求", ask_user_request: "问答请求", exit_plan_mode_request: "计划审批" };
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
-
 export function createWaitingCalls(ledger: RunToGuard["ledger"], emit: (event: ApprovalEvent) => void): WaitingCalls {
   const waiting = new Map<string, { asked: RequestEvent; end(decision: PermissionDecision): void }>();
 

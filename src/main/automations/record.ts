@@ -1,4 +1,5 @@
 /** What becomes of one automation's record. Its fields get new values, and none is changed inside. */
+import { messageOf } from "@riziro/shared";
 import { computeNextRunAt, isWhole, type Schedule } from "@riziro/shared/automations";
 import type { Automation, AutomationRun } from "@riziro/shared/messages";
 
@@ -32,7 +33,7 @@ export function goOn(automation: Automation, from = Date.now()): void {
   try {
     automation.nextRunAt = nextRunOf(automation, from);
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = messageOf(error);
     Object.assign(automation, { active: false, dispatchBlockReason: `无法计算下次执行时间：${reason}` });
   }
 }

@@ -1,14 +1,14 @@
-import { isRecord } from "@riziro/shared";
+/** What platforms send, read without trust. */
+import { isRecord, parseJson } from "@riziro/shared";
 
-/** What came from a platform as text, when it is a record. */
+/** What came as text, when it is a record. */
 export function readRecord(text: unknown): Record<string, unknown> | undefined {
-  try {
-    const value: unknown = typeof text === "string" ? JSON.parse(text) : text;
-    return isRecord(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
+  const value = typeof text === "string" ? parseJson(text) : text;
+  return isRecord(value) ? value : undefined;
 }
 
 /** Blank when something else stands there. */
 export const asText = (value: unknown): string => (typeof value === "string" ? value : "");
+
+/** The same, of a field of what may be no record. */
+export const textIn = (record: unknown, name: string): string => (isRecord(record) ? asText(record[name]) : "");

@@ -2,6 +2,7 @@
 import { basename } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import type { DesktopWindow } from "@riziro/desktop";
+import { messageOf } from "@riziro/shared";
 import type { BrowserFileRequest, BrowserPreviewTheme } from "@riziro/shared/messages";
 import { OperationAbortedError, pause } from "./page/limits";
 import type { LivePage } from "./page/live-page";
@@ -17,8 +18,6 @@ export interface BrowserPreviewPorts {
   /** With the application that the system has for it. */
   openFile(path: string): Promise<unknown>;
 }
-
-export type BrowserPreviews = ReturnType<typeof createBrowserPreviews>;
 
 const DRAW_LIMIT_MS = 4000;
 /** The viewer holds something, and nothing in it still loads. */
@@ -86,7 +85,7 @@ export function createBrowserPreviews(ports: BrowserPreviewPorts) {
       try {
         await ports.openFile(file.path);
       } catch (error) {
-        const reason = error instanceof Error ? error.message : String(error);
+        const reason = messageOf(error);
         session.trace(tab, "navigate", `用默认应用打开失败：${reason}`, "failed");
         throw error;
       }

@@ -1,5 +1,5 @@
 /** What the programs print, as far as somebody may see it. */
-import { isRecord } from "@riziro/shared";
+import { isRecord, parseJson } from "@riziro/shared";
 import type { LarkAuthStatus } from "@riziro/shared/messages";
 
 const LONGEST = 300;
@@ -40,12 +40,8 @@ export function parseLarkAuthStatus(output: string, exitCode = 0): LarkAuthStatu
 }
 
 function readJson(output: string): Record<string, unknown> | undefined {
-  try {
-    const value: unknown = JSON.parse(output);
-    return isRecord(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
+  const value = parseJson(output);
+  return isRecord(value) ? value : undefined;
 }
 
 const word = (value: unknown) => (typeof value === "string" ? value.toLowerCase() : "");

@@ -1,5 +1,5 @@
 import { fetchPicture, type HttpClient, type ServiceAnswer } from "@riziro/desktop/network";
-import { isRecord } from "@riziro/shared";
+import { isRecord, parseJson } from "@riziro/shared";
 import { pictureTypeOf } from "@riziro/shared/conversations";
 
 export interface PictureFile {
@@ -36,7 +36,7 @@ function refusalIn(status: number, reason: string): string {
 }
 
 export function itemIn({ isSuccess, status, text }: ServiceAnswer): PictureItem {
-  const answer = parsed(text);
+  const answer = parseJson(text);
   if (!isSuccess) {
     const error = isRecord(answer) ? (answer["error"] ?? answer["message"]) : undefined;
     const said = isRecord(error) ? error["message"] : error;
@@ -47,14 +47,6 @@ export function itemIn({ isSuccess, status, text }: ServiceAnswer): PictureItem 
   const item: unknown = Array.isArray(items) ? items[0] : undefined;
   if (!isRecord(item)) throw new PictureRefusal("图片服务未返回有效图片，本次不会扣积分。");
   return item;
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 interface PictureSource {

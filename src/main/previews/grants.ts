@@ -8,6 +8,7 @@ import { extname, join, relative, sep } from "node:path";
 import type { PageSchemes, SchemeRequest, SchemeResponse } from "@riziro/desktop";
 import { fileStamp, isWithin, realPathOf } from "@riziro/session-store/files";
 import { contentType } from "mime-types";
+import { messageOf } from "@riziro/shared";
 import { byteRange } from "./byte-range";
 import { typeOfText } from "./text-type";
 import followedPage from "./documents/followed-page.html?raw";
@@ -136,7 +137,7 @@ export function createFileGrants({ schemes, safetyCheck, readAsPage, library, as
         // Whoever has lost their way to it sees its source, and nothing in it runs.
         return readAsPage(target).then(
           (html) => ({ status: 200, headers: { "content-type": "text/plain; charset=utf-8" }, body: html }),
-          (error: unknown) => refusal(422, error instanceof Error ? error.message : String(error)),
+          (error: unknown) => refusal(422, messageOf(error)),
         );
       }
       const file = await openChecked(target);

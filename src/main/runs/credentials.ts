@@ -1,9 +1,10 @@
 import type { RunCredentials } from "@riziro/agent-core/contract";
 import { KeychainWaiting } from "@riziro/session-store/secrets";
+import { messageOf } from "@riziro/shared";
 import { resolveAgentEndpoint, resolveAgentTransport, subscriptionOf } from "@riziro/shared/providers";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import type { RunChannel, RunChannels } from "./ports";
-import { AgentRuntimeError, messageOf } from "./turn/failure";
+import { AgentRuntimeError } from "./turn/failure";
 
 /** What a runtime needs to reach the channel's models with the channel's own key or login. */
 export async function resolveChannelRunCredentials(

@@ -1,6 +1,7 @@
 /** The titles of sessions are asked of the model that they are held with. */
 import { askForTitle, openModel } from "@riziro/model-client";
 import { userMessageTitleText } from "@riziro/session-core";
+import { messageOf } from "@riziro/shared";
 import { subscriptionOf } from "@riziro/shared/providers";
 import { buildTitlePrompt, buildWindowTitlePrompt, sanitizeGeneratedTitle } from "@riziro/shared/titles";
 import type { StoredAgentSession } from "../sessions";
@@ -8,7 +9,6 @@ import { autoNameAgentSession, collectAgentTitleSources } from "./auto-naming";
 import type { RunsPorts } from "./ports";
 import type { RunStream } from "./stream";
 import type { RunContext } from "./turn/admission";
-import { messageOf } from "./turn/failure";
 import { userMessageOf } from "./turn/queued-input";
 
 export interface SessionTitles {

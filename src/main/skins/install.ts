@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { mkdir, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { removeFolder, replaceFolder } from "@riziro/session-store/files";
+import { messageOf } from "@riziro/shared";
 import type { SkinInstallResult } from "@riziro/shared/messages";
 import type { SkinLibrary } from "./library";
 import { isSkinId } from "./manifest";
@@ -20,7 +21,7 @@ export function createSkinInstaller(userDirectory: string, library: SkinLibrary)
     const mine = last.then(work).catch((error: unknown) => {
       if (error instanceof SkinRefusal) return skinRefused(error.message);
       console.error("[皮肤]", failure, error);
-      return skinRefused(`${failure}：${error instanceof Error ? error.message : String(error)}`);
+      return skinRefused(`${failure}：${messageOf(error)}`);
     });
     last = mine;
     return mine;

@@ -2,6 +2,7 @@
 import { lstat, readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { Unzip, UnzipInflate, UnzipPassThrough } from "fflate";
+import { messageOf } from "@riziro/shared";
 
 /** Files by their path in the package, with "/" between names. */
 export type PackageFiles = ReadonlyMap<string, Uint8Array>;
@@ -88,7 +89,7 @@ function unpack(archive: Uint8Array): PackageFiles {
     }
   } catch (error) {
     if (error instanceof SkinRefusal) throw error;
-    throw new SkinRefusal(`ZIP 导入失败：${error instanceof Error ? error.message : String(error)}`);
+    throw new SkinRefusal(`ZIP 导入失败：${messageOf(error)}`);
   }
   if (files.size === 0) throw new SkinRefusal("ZIP 导入失败：文件已损坏或是空的");
   return files;

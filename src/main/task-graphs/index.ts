@@ -9,6 +9,7 @@ import {
   standingTaskEvents,
   type TaskGraphEvent,
 } from "@riziro/project-core";
+import { parseJson } from "@riziro/shared";
 import type { TaskGraph } from "@riziro/shared/messages";
 import type { Sessions } from "../sessions";
 
@@ -43,7 +44,7 @@ export function createTaskGraphs(
 
   async function standingIn(sessionId: string) {
     const log: unknown[] = [];
-    for await (const lines of logOf(sessionId).readAll()) for (const line of lines) log.push(parse(line));
+    for await (const lines of logOf(sessionId).readAll()) for (const line of lines) log.push(parseJson(line));
     return standingTaskEvents(log);
   }
 
@@ -63,7 +64,7 @@ export function createTaskGraphs(
     const isCurrent = known?.stamp === fileStamp(path) && !events.some(isHistoryEvent);
     const lines = events.map((event) => JSON.stringify(event));
     logOf(sessionId).append(lines);
-    if (known && isCurrent) keepAtHand(path, foldTaskGraphEvents(lines.map(parse), known.graph));
+    if (known && isCurrent) keepAtHand(path, foldTaskGraphEvents(lines.map(parseJson), known.graph));
     changed(sessionId);
   }
 
@@ -86,12 +87,4 @@ export function createTaskGraphs(
       append(targetId, ...atWork.map(({ id: taskId }) => ({ ...cancelled, taskId })));
     },
   };
-}
-
-function parse(line: string): unknown {
-  try {
-    return JSON.parse(line);
-  } catch {
-    return undefined;
-  }
 }

@@ -1,4 +1,5 @@
 /** Where updates come from, and in which order they are asked. */
+import { messageOf } from "@riziro/shared";
 import { isPrerelease } from "@riziro/shared/releases";
 import { isOnThisMachine } from "@riziro/desktop/network";
 
@@ -93,7 +94,7 @@ export async function trySources<Result>(
       if (result !== false) return result;
       hasAnswered = true;
     } catch (error) {
-      failures.push(`${source.label}: ${error instanceof Error ? error.message : String(error)}`);
+      failures.push(`${source.label}: ${messageOf(error)}`);
       failed(source, error);
     }
   }

@@ -1,6 +1,7 @@
 import { statSync } from "node:fs";
 import { homedir } from "node:os";
 import { membersOf, readProcessTable, sweep } from "@riziro/agent-core/processes";
+import { messageOf } from "@riziro/shared";
 import type { TerminalState } from "@riziro/shared/messages";
 import type { TerminalRuntimeEvent, TerminalRuntimeRequest } from "@riziro/shared/terminal-runtime";
 import { spawn, type IPty } from "@lydell/node-pty";
@@ -110,7 +111,7 @@ export function createTerminals(post: (event: TerminalRuntimeEvent) => void): Te
       try {
         act(request);
       } catch (error) {
-        const message = error instanceof Error ? error.message : String(error);
+        const message = messageOf(error);
         const terminalId = "input" in request ? request.input.terminalId : undefined;
         if (terminalId) post({ type: "terminal.error", terminalId, message });
         else console.error("[TerminalRuntime]", message);

@@ -1,4 +1,5 @@
 /** An answer that a program will read: the model is told its shape, and what it says is held against that. */
+import { parseJson } from "@riziro/shared";
 import type { OutputFormat } from "../contract";
 import type { FailedEnd } from "../run-limits";
 import { violationsOf } from "./json-schema";
@@ -21,16 +22,8 @@ export function appendOutputFormatPrompt(prompt: string, format: OutputFormat | 
 /** Undefined when the answer has the shape, or none was asked for. */
 export function outputFailure(answer: string, format: OutputFormat | undefined): FailedEnd | undefined {
   if (!format) return undefined;
-  const value = parseAnswer(answer);
+  const value = parseJson(answer);
   const errors = value === undefined ? ["$: 不是有效的 JSON"] : violationsOf(value, format.schema, "$");
   if (errors.length === 0) return undefined;
   return { subtype: "error_during_execution", is_error: true, terminal_reason: "output_validation_failed", errors };
-}
-
-function parseAnswer(answer: string): unknown {
-  try {
-    return JSON.parse(answer);
-  } catch {
-    return undefined;
-  }
 }

@@ -5,6 +5,7 @@
 import { readFile } from "node:fs/promises";
 import { json } from "node:stream/consumers";
 import { Worker } from "node:worker_threads";
+import { messageOf } from "@riziro/shared";
 import type { Outcome, Reading } from "./document-reader";
 import { extractTextFromFile } from "./extract-text";
 import { auditDeck } from "./office";
@@ -28,6 +29,6 @@ async function read({ path, audit, preview }: Reading): Promise<string> {
 
 const outcome: Outcome = await read((await json(process.stdin)) as Reading).then(
   (text) => ({ text }),
-  (error: unknown) => ({ refusal: error instanceof Error ? error.message : String(error) }),
+  (error: unknown) => ({ refusal: messageOf(error) }),
 );
 process.stdout.write(JSON.stringify(outcome));

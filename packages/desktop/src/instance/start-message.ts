@@ -1,4 +1,5 @@
 /** What a start of the program tells the host that already runs. */
+import { parseJson } from "@riziro/shared";
 export interface StartMessage {
   readonly args: readonly string[];
   readonly cwd: string;
@@ -9,12 +10,7 @@ export const maxStartMessageBytes = 4 * 1024 * 1024;
 
 /** Undefined for everything that is not exactly a start message. */
 export function parseStartMessage(text: string): StartMessage | undefined {
-  let value: unknown;
-  try {
-    value = JSON.parse(text);
-  } catch {
-    return undefined;
-  }
+  const value = parseJson(text);
   if (typeof value !== "object" || value === null) return undefined;
   const { args, cwd } = value as Partial<Record<keyof StartMessage, unknown>>;
   const isValid = Array.isArray(args) && args.every((item) => typeof item === "string") && typeof cwd === "string";

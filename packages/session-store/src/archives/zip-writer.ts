@@ -6,6 +6,7 @@ import { open, type FileHandle } from "node:fs/promises";
 import { Readable } from "node:stream";
 import { promisify } from "node:util";
 import { createDeflateRaw, crc32, deflateRaw } from "node:zlib";
+import { messageOf } from "@riziro/shared";
 import { createPace } from "../work";
 import type { ArchiveFile } from "./archive-file";
 import type { PackingThreads } from "./packing-threads";
@@ -268,7 +269,7 @@ async function fromSource<Value>(read: () => Promise<Value>): Promise<Value> {
     return await read();
   } catch (error) {
     if (error instanceof ArchiveSourceError) throw error;
-    throw new ArchiveSourceError(error instanceof Error ? error.message : String(error), { cause: error });
+    throw new ArchiveSourceError(messageOf(error), { cause: error });
   }
 }
 

@@ -3,6 +3,7 @@
  * is one `AgentTool`, of which each runtime makes its own form. Guidance is in the prompt only when its tools are.
  */
 import { knownToolName, type AgentTool } from "@riziro/agent-core/contract";
+import { messageOf } from "@riziro/shared";
 import type { RunInitiator } from "@riziro/shared/messages";
 import { isToolDisabled, type AgentPresetPolicy, type CapabilityGroupId } from "@riziro/shared/presets";
 import type { AgentRuntime } from "@riziro/shared/sessions";
@@ -63,7 +64,7 @@ export async function toolsOfTurn(servers: readonly ToolServer[], turn: ToolServ
     try {
       tools.push(...(await toolsFor(turn)));
     } catch (error) {
-      const detail = error instanceof Error ? error.message : String(error);
+      const detail = messageOf(error);
       console.warn(`[Agent 工具] 内置服务器不可用: ${JSON.stringify({ id: name, reason: "injector-failed", detail })}`);
     }
   }

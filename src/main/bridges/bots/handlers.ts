@@ -5,8 +5,9 @@ import type { DingTalkBot, FeishuBot } from "@riziro/shared/messages";
 import type { Bots } from ".";
 import type { PlatformBot } from "../platform";
 import type { AppRegistrations } from "../feishu/registration";
+import { textIn } from "../read-record";
 import type { Bot } from "./bot-store";
-import { readBotSettings, textIn } from "./page-input";
+import { readBotSettings } from "./page-input";
 
 interface AppFields {
   account: "appId" | "clientId";

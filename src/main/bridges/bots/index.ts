@@ -1,6 +1,7 @@
 /** All bots of one platform, as the settings see them: what is stored, what runs, and which chats they serve. */
 import { rmSync } from "node:fs";
 import { join } from "node:path";
+import { messageOf } from "@riziro/shared";
 import type { BotStatus, ConnectionTestResult, ImBindingUpdate, ImChatBinding } from "@riziro/shared/messages";
 import type { TurnCompanion } from "../../runs";
 import type { Platform, PlatformBot } from "../platform";
@@ -155,7 +156,7 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
         if (!platform.test) throw new Error("这个平台的连接不能单独测试");
         return { success: true, message: await platform.test(credentials) };
       } catch (error) {
-        return { success: false, message: `连接失败: ${error instanceof Error ? error.message : String(error)}` };
+        return { success: false, message: `连接失败: ${messageOf(error)}` };
       }
     },
 

@@ -1,11 +1,7 @@
 /** What a page sends about a bot, read field by field. */
 import { isRecord } from "@riziro/shared";
+import { textIn } from "../read-record";
 import type { BotInput } from "./bot-store";
-
-export function textIn(input: unknown, field: string): string {
-  const value = isRecord(input) ? input[field] : undefined;
-  return typeof value === "string" ? value : "";
-}
 
 const CHOICES = ["defaultWorkspaceId", "defaultChannelId", "defaultModelId"];
 

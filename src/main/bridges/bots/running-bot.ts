@@ -1,5 +1,5 @@
 /** One bot: its line to the platform, who has tried to use it, and its chats. */
-import { startWatch } from "@riziro/shared";
+import { messageOf, startWatch } from "@riziro/shared";
 import type { BotStatus, RefusedSender } from "@riziro/shared/messages";
 import { createChats } from "../chat";
 import type { BotLine, BotMemory, HeardMessage, Platform, PlatformBot } from "../platform";
@@ -103,7 +103,7 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
       log("连接已建立");
     } catch (error) {
       if (order !== mine) return;
-      fail(error instanceof Error ? error.message : String(error));
+      fail(messageOf(error));
       throw error;
     }
   }

@@ -1,4 +1,5 @@
 /** The session behind a chat: found, or made for it. */
+import { messageOf } from "@riziro/shared";
 import type { ImChatBinding } from "@riziro/shared/messages";
 import { agentRuntimeLabel, normalizeAgentRuntime, type AgentRuntime } from "@riziro/shared/sessions";
 import type { Bindings } from "../bots/bindings";
@@ -69,7 +70,7 @@ export function createChatSessions(parts: ChatSessionsParts) {
     try {
       return sessions.createSession(input);
     } catch (error) {
-      const detail = error instanceof Error ? error.message : String(error);
+      const detail = messageOf(error);
       log(`创建会话失败: ${detail}`);
       throw new ChatRefusal(
         `⚠️ 无法创建 Agent 会话：${detail}\n\n请检查当前工作区目录是否存在（项目工作区被移动/删除后需要重新定位），或用 /workspace 切换到其它工作区。`,

@@ -1,5 +1,6 @@
 /** All chats of one bot. Each has its own order, and a message that nobody is allowed to send starts nothing. */
 import { createKeyedQueue } from "@riziro/session-store/work";
+import { messageOf } from "@riziro/shared";
 import { mayCommand } from "../bots/access";
 import type { Inbox } from "../bots/inbox";
 import type { HeardMessage, Platform, PlatformBot } from "../platform";
@@ -234,5 +235,3 @@ function asOne(messages: readonly HeardMessage[]): HeardMessage {
 
 const CUT_OFF = "⚠️ Riziro 中途退出，上一条消息没有处理完。已完成的部分在会话里，发送“继续”可以接着做。";
 const REPLY_LOST = "⚠️ 上一条消息已经处理完，但 Riziro 在发出回复前退出了。回复在会话里，也可以让我再说一遍。";
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

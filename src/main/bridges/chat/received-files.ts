@@ -1,4 +1,5 @@
 /** The pictures and files of messages, from the platform into a session's folder. */
+import { messageOf } from "@riziro/shared";
 import { pictureTypeOf } from "@riziro/shared/conversations";
 import type { HeardFile, HeardMessage, Platform } from "../platform";
 import type { BridgesPorts } from "../ports";
@@ -27,7 +28,7 @@ export function createReceiving({ ports, source, say, log }: ReceivingParts) {
           received.push(await load(file, id));
         } catch (error) {
           const what = file.kind === "image" ? "一张图片" : "一个文件";
-          log(`${what}下载失败: ${error instanceof Error ? error.message : String(error)}`);
+          log(`${what}下载失败: ${messageOf(error)}`);
           await say(chatId, `⚠️ ${what}下载失败，已跳过`);
         }
       }

@@ -1,5 +1,5 @@
 import { isRecord } from "@riziro/shared";
-import { readRecord } from "../read-record";
+import { asText, readRecord, textIn } from "../read-record";
 import type { HeardFile, HeardMessage } from "../platform";
 import type { Download } from "./access";
 
@@ -9,7 +9,7 @@ export function readRobotMessage(
   download: Download,
 ): { message: HeardMessage; webhook: URL } | undefined {
   const sent = readRecord(data);
-  const text = (name: string) => (typeof sent?.[name] === "string" ? sent[name] : "");
+  const text = (name: string) => textIn(sent, name);
   const webhook = URL.parse(text("sessionWebhook"));
   const [id, chatId, kind] = [text("msgId"), text("conversationId"), text("msgtype")];
   if (!sent || !webhook || !id || !chatId) {
@@ -41,14 +41,14 @@ function contentOf(kind: string, sent: Record<string, unknown>): { text: string;
   const inside = (name: string) => (isRecord(sent[name]) ? sent[name] : {});
   switch (kind) {
     case "text":
-      return { text: textIn(inside("text").content), codes: [] };
+      return { text: textIn(inside("text"), "content"), codes: [] };
     case "picture":
       return { text: "", codes: codesIn(inside("content")) };
     case "richText": {
       const listed = inside("content").richText ?? inside("richText").richText;
       const parts = Array.isArray(listed) ? listed.filter(isRecord) : [];
       return {
-        text: parts.map((part) => textIn(part.text)).join(""),
+        text: parts.map((part) => textIn(part, "text")).join(""),
         codes: parts.flatMap((part) => (part.type === "picture" ? codesIn(part) : [])),
       };
     }
@@ -57,6 +57,5 @@ function contentOf(kind: string, sent: Record<string, unknown>): { text: string;
   }
 }
 
-const textIn = (value: unknown) => (typeof value === "string" ? value : "");
 const codesIn = (part: Record<string, unknown>) =>
-  [textIn(part.downloadCode ?? part.pictureDownloadCode)].filter(Boolean);
+  [asText(part.downloadCode ?? part.pictureDownloadCode)].filter(Boolean);

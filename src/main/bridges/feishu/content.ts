@@ -1,7 +1,6 @@
 /** What a message of Feishu says, by its kind. */
 import { isRecord } from "@riziro/shared";
-import { readRecord } from "../read-record";
-import { textIn } from "./service";
+import { readRecord, textIn } from "../read-record";
 
 const NAMES: Record<string, string> = {
   interactive: "交互卡片",

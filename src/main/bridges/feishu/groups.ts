@@ -1,7 +1,8 @@
 /** Who sits in a group, and whether what is said there is meant for the bot. */
 import { isRecord } from "@riziro/shared";
+import { textIn } from "../read-record";
 import type { Mention } from "./message-event";
-import { dataOf, textIn, type FeishuService } from "./service";
+import { dataOf, type FeishuService } from "./service";
 
 const GROUP_LIFETIME_MS = 5 * 60_000;
 

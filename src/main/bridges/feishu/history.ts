@@ -1,9 +1,10 @@
 /** What was said in a chat before, for an agent that needs to know more. */
 import { defineAgentTool, textOutcome, type AgentTool } from "@riziro/agent-core/contract";
 import * as z from "zod";
+import { textIn } from "../read-record";
 import { summaryOf } from "./content";
 import { listIn, type Groups } from "./groups";
-import { textIn, type FeishuService } from "./service";
+import type { FeishuService } from "./service";
 
 const USUAL_COUNT = 20;
 const MOST_MESSAGES = 50;
@@ -22,7 +23,7 @@ interface HistoryParts {
 }
 
 /** Oldest first. Empty when the platform gives none. */
-export async function fetchChatHistory(
+async function fetchChatHistory(
   { ask }: Pick<FeishuService, "ask">,
   chatId: string,
   { pageSize = USUAL_COUNT, beforeTimestamp }: { pageSize?: number | undefined; beforeTimestamp?: number | undefined },
@@ -47,7 +48,7 @@ export async function fetchChatHistory(
     .toReversed();
 }
 
-export async function formatChatHistory(
+async function formatChatHistory(
   messages: readonly HistoryMessage[],
   { nameOf, knownName }: HistoryParts["groups"],
 ): Promise<string> {

@@ -5,6 +5,7 @@
 import { createKeyedQueue } from "@riziro/session-store/work";
 import { isRecord } from "@riziro/shared";
 import type { HttpClient } from "@riziro/desktop/network";
+import { textIn } from "../read-record";
 import { placesOf } from "../media";
 import type { Hearing, JoiningBot, Platform, PlatformBot } from "../platform";
 import { textOfAnswer } from "../chat/answers";
@@ -14,7 +15,7 @@ import { openLine } from "./line";
 import { readMessageEvent, type LoadResource } from "./message-event";
 import { createMessenger } from "./messenger";
 import { buildPrompt, fetchQuotedMessage } from "./prompt";
-import { createFeishuService, FeishuRefusal, requestToken, textIn } from "./service";
+import { createFeishuService, FeishuRefusal, requestToken } from "./service";
 import { openTurnReply } from "./turn-reply";
 
 export const FEISHU_ADDRESS = "https://open.feishu.cn";

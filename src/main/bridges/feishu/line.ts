@@ -2,9 +2,9 @@
 import { isRecord } from "@riziro/shared";
 import { askService } from "@riziro/desktop/network";
 import type { BotCredentials, BotLine } from "../platform";
-import { readRecord } from "../read-record";
+import { readRecord, textIn } from "../read-record";
 import { pingFrame, readFrame, type Frame } from "./frames";
-import { dataOf, FeishuRefusal, homeOf, readAnswer, textIn, type FeishuPlace } from "./service";
+import { dataOf, FeishuRefusal, homeOf, readAnswer, type FeishuPlace } from "./service";
 
 interface LineHearing {
   /** Never rejects. Resolves when the event is safe. */

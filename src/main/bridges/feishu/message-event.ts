@@ -1,8 +1,7 @@
 import { isRecord } from "@riziro/shared";
 import type { HeardFile, HeardMessage } from "../platform";
-import { readRecord } from "../read-record";
+import { readRecord, textIn } from "../read-record";
 import { picturesInPost, textOfPost } from "./content";
-import { textIn } from "./service";
 
 export interface Mention {
   /** What stands for it in the text. */

@@ -1,7 +1,8 @@
 /** What a bot says: texts and cards, in a chat or as the answer to a message. */
 import { randomUUID } from "node:crypto";
+import { textIn } from "../read-record";
 import { createSpeaking, insist } from "../speaking";
-import { dataOf, textIn, type FeishuService } from "./service";
+import { dataOf, type FeishuService } from "./service";
 
 const MOST_CHARACTERS = 20_000;
 

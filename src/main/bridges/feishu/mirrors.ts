@@ -5,6 +5,7 @@
 import type { AgentStreamPayload } from "@riziro/shared/messages";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import type { AppSettings } from "@riziro/shared/settings";
+import { textIn } from "../read-record";
 import type { Approvals } from "../../approvals";
 import type { Runs, TurnCompanion } from "../../runs";
 import type { Sessions, StoredAgentSession } from "../../sessions";
@@ -13,7 +14,7 @@ import { replyOnceOpen } from "../chat/reply-once-open";
 import { textOfRequest } from "../chat/request-notice";
 import type { TurnReply } from "../platform";
 import type { FeishuBotPlace } from ".";
-import { dataOf, textIn } from "./service";
+import { dataOf } from "./service";
 import { openTurnReply } from "./turn-reply";
 
 interface MirrorParts {

@@ -2,10 +2,10 @@
  * What an agent reads for a message from Feishu. Only the last block comes from the person who commands it: the others
  * hold words of anybody, so nothing in them can look like one of these blocks.
  */
-import { readRecord } from "../read-record";
+import { readRecord, textIn } from "../read-record";
 import { textOfPost } from "./content";
 import { listIn } from "./groups";
-import { textIn, type FeishuService } from "./service";
+import type { FeishuService } from "./service";
 
 const PREAMBLE = `<!--
 你正在通过“Riziro 飞书桥”处理一位飞书用户的消息。飞书桥把会话的元数据放在下面的 XML 块里；用户看不到这些块，不要把它们抄进回复。

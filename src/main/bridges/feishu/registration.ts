@@ -7,8 +7,7 @@ import type { DesktopWindow, PageMessages } from "@riziro/desktop";
 import { askService, type HttpClient } from "@riziro/desktop/network";
 import { drawCode } from "../draw-code";
 import { placesOf } from "../media";
-import { readRecord } from "../read-record";
-import { textIn } from "./service";
+import { readRecord, textIn } from "../read-record";
 
 const ACCOUNTS = { feishu: "https://accounts.feishu.cn", lark: "https://accounts.larksuite.com" };
 const LARK_ADDRESS = "https://open.larksuite.com";

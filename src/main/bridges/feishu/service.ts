@@ -112,7 +112,3 @@ export function readAnswer({ status, text }: { status: number; text: string }): 
 /** What most answers carry. */
 export const dataOf = (answer: Record<string, unknown>): Record<string, unknown> =>
   isRecord(answer.data) ? answer.data : {};
-export const textIn = (record: unknown, name: string): string => {
-  const value = isRecord(record) ? record[name] : undefined;
-  return typeof value === "string" ? value : "";
-};

@@ -1,7 +1,7 @@
 /** What the settings can do with the one account: log it in by a code, and say who may write to it. */
 import type { DesktopRuntime, PageMessages } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
-import { isRecord } from "@riziro/shared";
+import { isRecord, messageOf } from "@riziro/shared";
 import type { WeChatBridgeState, WeChatConfig } from "@riziro/shared/messages";
 import type { Bots } from "../bots";
 import { readBotSettings } from "../bots/page-input";
@@ -64,7 +64,7 @@ export function createWeChatAccount({ http, address, bots, windows }: AccountPar
     } catch (error) {
       if (mine.signal.aborted && login !== mine) return;
       login = undefined;
-      const errorMessage = error instanceof Error ? error.message : String(error);
+      const errorMessage = messageOf(error);
       console.error("[微信 Bridge] 登录失败:", errorMessage);
       // An earlier login still holds.
       showLogin(store.find(WECHAT_BOT) ? undefined : { status: "error", errorMessage });

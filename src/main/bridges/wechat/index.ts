@@ -4,6 +4,7 @@
  */
 import { setTimeout as wait } from "node:timers/promises";
 import type { HttpClient } from "@riziro/desktop/network";
+import { messageOf } from "@riziro/shared";
 import type { JoiningBot, Platform, PlatformBot } from "../platform";
 import { createSpeaking } from "../speaking";
 import { createClient, LOGIN_EXPIRED, type WeChatClient } from "./client";
@@ -116,5 +117,3 @@ export function createWeChat({ http, address }: { http: HttpClient; address: str
     join,
   };
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

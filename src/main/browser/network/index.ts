@@ -3,6 +3,7 @@ import type { IncomingHttpHeaders } from "node:http";
 import { setTimeout as pause } from "node:timers/promises";
 import type { SchemeRoute, WebPage, WebPageOptions } from "@riziro/desktop";
 import { createHttpClient, explainFailure, type HttpClient } from "@riziro/desktop/network";
+import { messageOf } from "@riziro/shared";
 import type { Certificates } from "./certificates";
 import { startGuardProxy, type GuardProxy } from "./guard-proxy";
 import { createLocalAccess } from "./local-access";
@@ -97,7 +98,7 @@ export function createWebNetwork(ports: WebNetworkPorts): WebNetwork {
   }
 
   /** Remembers why a step failed. */
-  async function noting<Result>(target: Target, step: () => Promise<Result>, explain = reasonOf): Promise<Result> {
+  async function noting<Result>(target: Target, step: () => Promise<Result>, explain = messageOf): Promise<Result> {
     try {
       return await step();
     } catch (error) {
@@ -201,8 +202,6 @@ const knownAsStolen = "受管浏览器拒绝访问：网站证书的密钥已被
 const notFromPublic = "公网页面不得访问本机或私网子资源。";
 const explained = (error: unknown, { proxy }: Route, target: Target) =>
   explainFailure(error, `http://${placeName(target)}`, proxy?.href).message;
-const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
-
 const targetOf = ({ protocol, hostname, port }: URL): Target => ({
   host: bare(hostname),
   port: Number(port || (/^(https|wss):$/.test(protocol) ? 443 : 80)),

@@ -1,4 +1,5 @@
 /** Where a tab goes, and what people read of that above its page: address, title, and the way back. */
+import { messageOf } from "@riziro/shared";
 import type { BrowserTabState } from "@riziro/shared/messages";
 import { withoutHiddenMarks } from "../hidden-marks";
 import type { LivePage } from "../page/live-page";
@@ -54,7 +55,7 @@ export function createNavigation({ state, change, ...ports }: NavigationPorts): 
         await page.load(address, signal);
       } catch (error) {
         missing = address;
-        const loadError = explained(error instanceof Error ? error.message : String(error));
+        const loadError = explained(messageOf(error));
         change({ loading: false, loadError });
         throw error instanceof Error && error.message === loadError ? error : new Error(loadError);
       }

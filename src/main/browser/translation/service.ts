@@ -1,5 +1,5 @@
 import { askService, type HttpClient } from "@riziro/desktop/network";
-import { isRecord } from "@riziro/shared";
+import { isRecord, parseJson } from "@riziro/shared";
 
 const LONGEST_PIECE = 1800;
 const PIECES_AT_ONCE = 25;
@@ -55,12 +55,8 @@ export function piecesOf(text: string): string[] {
 }
 
 function readList(text: string): unknown[] | undefined {
-  try {
-    const answer: unknown = JSON.parse(text);
-    return Array.isArray(answer) ? answer : undefined;
-  } catch {
-    return undefined;
-  }
+  const answer = parseJson(text);
+  return Array.isArray(answer) ? answer : undefined;
 }
 
 function textIn(entry: unknown): string {

@@ -1,5 +1,5 @@
 /** One command of a phone and its answer. It never throws: whatever is wrong with a command is its answer. */
-import { isRecord } from "@riziro/shared";
+import { isRecord, messageOf } from "@riziro/shared";
 import { cutLongText } from "../events/event-frame";
 import type { PhonePorts } from "../ports";
 import { createCommandTable } from "./table";
@@ -21,7 +21,7 @@ const FILE_COMMANDS = ["resolve_and_read_file", "read_file_as_data_url"];
 const refusal = (error: string): CommandResult => ({ ok: false, error });
 /** Some carry a mark for programs in front. */
 function refusalOf(error: unknown): CommandResult {
-  const text = error instanceof Error ? error.message : String(error);
+  const text = messageOf(error);
   const [, code, words] = /^([A-Z][A-Z_]+): ([^]+)$/.exec(text) ?? [];
   return { ...refusal(words ?? text), ...(code && { code }) };
 }

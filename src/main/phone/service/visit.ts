@@ -1,6 +1,6 @@
 /** The conversation with one phone: it proves itself with its first frame, and then hears events and sends commands. */
 import { randomUUID } from "node:crypto";
-import { isRecord } from "@riziro/shared";
+import { isRecord, parseJson } from "@riziro/shared";
 import {
   PHONE_PROTOCOL_VERSION,
   type ConnectionProfile,
@@ -61,7 +61,7 @@ export function receive(visitor: Visitor, visits: Visits, welcome: (guest: Guest
   socket.once("message", (data) => {
     clearTimeout(patience);
     const text = textOf(data);
-    const frame = text.length <= MOST_FIRST_CHARACTERS ? parsed(text) : undefined;
+    const frame = text.length <= MOST_FIRST_CHARACTERS ? parseJson(text) : undefined;
     if (!isRecord(frame)) return refuse("authentication failed");
     if (frame.deviceId !== deviceId) {
       visits.record("identity_rejected", peer);
@@ -111,7 +111,7 @@ function converse(socket: WebSocket, identity: string, visits: Visits, welcome: 
 
   async function hear(text: string): Promise<void> {
     guest.lastHeardAt = Date.now();
-    const frame = parsed(text);
+    const frame = parseJson(text);
     const { type, _cmdId, requestId: given, sessionId } = isRecord(frame) ? frame : {};
     const requestId = _cmdId ?? given ?? null;
     if (type === "ping") return guest.send({ kind: "pong", serverTime: Date.now() });
@@ -160,11 +160,3 @@ const isOfThisMachine = (address: string) => address === "::1" || address.starts
 
 const textOf = (data: RawData): string =>
   (Array.isArray(data) ? Buffer.concat(data) : Buffer.from(data as ArrayBuffer)).toString("utf8");
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}

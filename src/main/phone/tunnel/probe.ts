@@ -1,5 +1,5 @@
 /** Goes the way of a phone, from the public address to the answer of this desktop. */
-import { isRecord } from "@riziro/shared";
+import { isRecord, parseJson } from "@riziro/shared";
 import { PHONE_PROTOCOL, PHONE_PROTOCOL_VERSION } from "@riziro/shared/phone";
 import { WebSocket } from "ws";
 
@@ -18,12 +18,8 @@ export function probe({ url, cert }: PublicPlace, deviceId: string, credential: 
   let step: "remote_hello" | "hello" | "pong" = "remote_hello";
 
   socket.on("message", (data: Buffer) => {
-    let frame: unknown;
-    try {
-      frame = JSON.parse(data.toString());
-    } catch {
-      return fail("公网协议无效");
-    }
+    const frame = parseJson(data.toString());
+    if (frame === undefined) return fail("公网协议无效");
     if (!isRecord(frame) || frame.kind !== step) return;
     if (step === "remote_hello") {
       if (frame.deviceId !== deviceId || frame.protocolVersion !== PHONE_PROTOCOL_VERSION) {

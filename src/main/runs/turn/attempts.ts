@@ -2,11 +2,12 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { AgentRuntimeAdapter } from "@riziro/agent-core/contract";
 import { isRetryableProviderError } from "@riziro/agent-core/errors";
+import { messageOf } from "@riziro/shared";
 import type { SDKAssistantMessage, SDKMessage, SDKResultMessage } from "@riziro/shared/agent-messages";
 import type { RetryAttempt, RetryStatus } from "@riziro/shared/messages";
 import { withoutKey } from "@riziro/shared/providers";
 import type { Attempt } from "../../agent-setup";
-import { describeRawFailure, displayTextOf, errorMessageFor, failureOfResult, messageOf } from "./failure";
+import { describeRawFailure, displayTextOf, errorMessageFor, failureOfResult } from "./failure";
 import { resolveEndReason } from "./outcome";
 import type { PreparedProviderQuery } from "./preparation";
 import { consumeRuntimeStream } from "./read-stream";

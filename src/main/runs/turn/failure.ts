@@ -9,8 +9,6 @@ export class AgentRuntimeError extends Error {
   }
 }
 
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
-
 export function displayTextOf({ title, message }: Pick<TypedAgentError, "title" | "message">): string {
   return title ? `${title}: ${message}` : message;
 }

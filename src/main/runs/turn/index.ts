@@ -1,12 +1,12 @@
 /** A session has at most one owner, and none keeps it for good. */
 import type { DesktopWindow } from "@riziro/desktop";
+import { messageOf } from "@riziro/shared";
 import type { RunCompletion } from "@riziro/shared/messages";
 import { logUnhandledError } from "../diagnostics";
 import { unlessBroken } from "../ledger/run-entry";
 import type { RunRequest } from "../request/run-request";
 import type { SessionLocks } from "../session-locks";
 import { resolveRunContext, TurnRefusal, type RunContext } from "./admission";
-import { messageOf } from "./failure";
 import { summarizeRunOutcome, type StopReason } from "./outcome";
 import { createTurn, type Turn, type TurnServices } from "./turn";
 

@@ -1,9 +1,9 @@
 /** Ties the runtime's own session to the session's record. A record that cannot be written never ends a turn. */
 import { appendFile } from "node:fs/promises";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
+import { messageOf } from "@riziro/shared";
 import type { SessionPatch, StoredAgentSession } from "../../sessions";
 import type { RunsPorts } from "../ports";
-import { messageOf } from "./failure";
 
 export interface RuntimeSessionBinder extends Pick<AgentQueryRequest, "onSessionId"> {
   /** What the runtime goes on with, as the turn found it. */

@@ -1,12 +1,12 @@
 /** What a turn adds to its session. A message is stamped once, so the window and the log hold the same one. */
 import { randomUUID } from "node:crypto";
 import type { PersistenceReceipt } from "@riziro/session-store/sessions";
+import { messageOf } from "@riziro/shared";
 import type { SDKAssistantMessage, SDKMessage } from "@riziro/shared/agent-messages";
 import { unsavedText } from "@riziro/shared/sessions";
 import type { PersistenceState } from "@riziro/shared/messages";
 import type { Actor, MessageProvenance } from "@riziro/shared/provenance";
 import type { TaskContext } from "../request/task-context";
-import { messageOf } from "./failure";
 import { withoutTypedTexts } from "./typed-texts";
 
 export interface Transcript {

@@ -1,5 +1,6 @@
 /** One turn from its preparation to its last word: the same for both runtimes. */
 import { randomUUID } from "node:crypto";
+import { messageOf } from "@riziro/shared";
 import type { SDKResultMessage } from "@riziro/shared/agent-messages";
 import type { RunCompletion } from "@riziro/shared/messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
@@ -17,7 +18,7 @@ import type { RunContext } from "./admission";
 import { runAttempts, type AttemptEnd } from "./attempts";
 import { waitInBackground } from "./background-wait";
 import { AgentRuntimeError, describeRawFailure, displayTextOf, errorMessageFor } from "./failure";
-import { interruptionRecord, messageOf } from "./failure";
+import { interruptionRecord } from "./failure";
 import { resolveEndReason, summarizeRunOutcome, type RunOutcome, type StopReason } from "./outcome";
 import { prepareProviderQuery, type PreparedProviderQuery } from "./preparation";
 import { createQueuedInput, messagesOfRequest, type AddedRequest, type TakenInput } from "./queued-input";

@@ -1,5 +1,6 @@
 import type { McpSdkServerConfigWithInstance } from "@anthropic-ai/claude-agent-sdk/core";
 import { parametersOf, textOutcome, type AgentTool } from "@riziro/agent-core/contract";
+import { messageOf } from "@riziro/shared";
 import type { ClaudeLibrary } from "./library";
 
 /**
@@ -31,7 +32,7 @@ export function createToolServer(
       if (!tool) throw new Error(`Tool ${params.name} not found`);
       return { ...(await tool.run(tool.input.parse(params.arguments ?? {}), call)) };
     } catch (error) {
-      return { ...textOutcome(error instanceof Error ? error.message : String(error)), isError: true };
+      return { ...textOutcome(messageOf(error)), isError: true };
     }
   });
   // The library only connects it.

@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
 import { isDiskFull } from "@riziro/session-store/files";
 import type { SessionIndexStore } from "@riziro/session-store/sessions";
+import { messageOf } from "@riziro/shared";
 import { deletionOrder } from "@riziro/shared/sessions";
 import type { Announcements } from "../announcements";
 import type { SessionPlace, StoredAgentSession } from "../interface";
@@ -96,7 +97,7 @@ export function createDeletion(parts: DeletionParts) {
       return pause(RETRY_MS, undefined, { ref: false });
     }
     console.error(`[Agent 会话] 删除连续失败，已放弃并恢复显示: ${request.sessionId}`);
-    leave(request, "failed", error instanceof Error ? error.message : String(error));
+    leave(request, "failed", messageOf(error));
     for (const session of index.read().sessions) {
       if (request.sessionIds.includes(session.id) && !queue.names(session.id)) announce.session(session);
     }

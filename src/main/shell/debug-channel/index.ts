@@ -9,6 +9,7 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { createStrangers, isSameSecret } from "@riziro/desktop/network";
 import { atomicWriteFile } from "@riziro/session-store/files";
+import { messageOf } from "@riziro/shared";
 
 /** Answers by method and path, for example "GET /health". What one throws is the text of a refusal. */
 export type DebugRoutes = Record<string, (request: IncomingMessage) => object | Promise<object>>;
@@ -41,7 +42,7 @@ export async function startDebugChannel({ configDir, routes }: DebugChannelPorts
     try {
       send(response, 200, { ok: true, ...(await route(request)) });
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
+      const message = messageOf(error);
       console.error("[Debug Channel] 请求失败:", message);
       send(response, 400, { ok: false, error: message });
     }

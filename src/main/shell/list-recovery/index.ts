@@ -1,6 +1,7 @@
 import type { DesktopRuntime } from "@riziro/desktop";
 import { DocumentRefusal, errorCode } from "@riziro/session-store/files";
 import { createKeyedQueue, createSingleFlight } from "@riziro/session-store/work";
+import { messageOf } from "@riziro/shared";
 
 /** A list that names a person's work, and can be made again from that work's own files. */
 export interface RecoverableList {
@@ -41,7 +42,7 @@ export function createListRecovery({ desktop, isReadOnly }: ListRecoveryPorts): 
       await rebuild();
     } catch (error) {
       console.error(`[数据恢复] 重建${name}列表失败:`, error);
-      const text = error instanceof Error ? error.message : String(error);
+      const text = messageOf(error);
       void dialogs.showMessage({ kind: "error", title: `无法重建${name}列表`, text }).catch(() => {});
       return;
     }

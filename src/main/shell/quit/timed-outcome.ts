@@ -1,3 +1,4 @@
+import { messageOf } from "@riziro/shared";
 export type TimedOutcome =
   { outcome: "completed" | "timeout"; elapsedMs: number } | { outcome: "failed"; elapsedMs: number; error: string };
 
@@ -15,7 +16,7 @@ export function raceWithTimeout(task: Promise<unknown>, budgetMs: number): Promi
       },
       (error: unknown) => {
         clearTimeout(timer);
-        const message = error instanceof Error ? error.message : String(error);
+        const message = messageOf(error);
         resolve({ outcome: "failed", elapsedMs: elapsedMs(), error: message });
       },
     );

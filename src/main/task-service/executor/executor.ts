@@ -1,5 +1,6 @@
 /** Carries a task through as one unattended turn in a session of its own. */
 import type { AgentRun } from "@riziro/session-store/run-ledger";
+import { messageOf } from "@riziro/shared";
 import type { AgentStreamPayload, RunCompletion } from "@riziro/shared/messages";
 import type { AppSettings } from "@riziro/shared/settings";
 import type { Runs } from "../../runs";
@@ -124,7 +125,7 @@ export function createLocalExecutor(ports: ExecutorPorts, config: TaskConfig): L
             result.artifacts.forEach(reporter.artifactCreated);
             reporter.complete(result);
           },
-          (error: unknown) => reporter.fail(error instanceof Error ? error.message : String(error)),
+          (error: unknown) => reporter.fail(messageOf(error)),
         )
         .catch((error: unknown) => console.error("[DozerOdedid] 任务的结束未能记录:", error));
     },

@@ -1,5 +1,6 @@
 /** The life of tasks: each is started when its turn has come, and whoever follows it hears what happens. */
 import { randomUUID } from "node:crypto";
+import { messageOf } from "@riziro/shared";
 import {
   applyTaskTransition,
   EVENT_OF_STATUS,
@@ -120,7 +121,7 @@ export function createTaskDispatch({ nodes, store, events, resolveExecutor }: Di
     try {
       executor.start({ task, reporter });
     } catch (error) {
-      reporter.fail(error instanceof Error ? error.message : String(error));
+      reporter.fail(messageOf(error));
     }
   }
 

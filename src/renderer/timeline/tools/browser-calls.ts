@@ -1,4 +1,5 @@
 /** What an agent does in pages, in words for people: its input names elements by numbers, and typed texts are private. */
+import { parseJson } from "@riziro/shared";
 import { isKeyPress, wordsFor, type PageCondition } from "@riziro/shared/page-visitor";
 import { nameOf } from "../../lib/paths";
 import { pathOf, textField } from "./tool-call";
@@ -6,13 +7,7 @@ import { pathOf, textField } from "./tool-call";
 type Subject = (input: unknown, result: unknown) => string;
 
 /** The tools answer with JSON; a failed call does with a sentence. */
-export function browserAnswer(result: string | undefined): unknown {
-  try {
-    return JSON.parse(result ?? "");
-  } catch {
-    return undefined;
-  }
-}
+export const browserAnswer = (result = ""): unknown => parseJson(result);
 
 const none = () => "";
 const fromAnswer =

@@ -1,5 +1,5 @@
 /** What can be recognised in the text that a tool has answered. Whatever is not is shown as it is. */
-import { isRecord } from "@riziro/shared";
+import { isRecord, parseJson } from "@riziro/shared";
 
 export interface WebSearchItem {
   title: string;
@@ -61,12 +61,4 @@ export function parseKeyValueRows(text: string): [key: string, value: string][] 
     (typeof value !== "object" || value === null) && String(value).length <= LONGEST_VALUE;
   if (entries.length === 0 || entries.length > MOST_ROWS || !entries.every(fits)) return undefined;
   return entries.map(([key, value]) => [key, String(value)]);
-}
-
-export function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

@@ -1,5 +1,4 @@
-import { isRecord } from "@riziro/shared";
-import { parseJson } from "./read-result";
+import { isRecord, parseJson } from "@riziro/shared";
 import type { ToolCall } from "./tool-call";
 
 export interface ListedTask {

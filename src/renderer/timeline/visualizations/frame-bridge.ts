@@ -1,3 +1,4 @@
+import { messageOf } from "@riziro/shared";
 import type { ViewState } from "@riziro/shared/charts";
 import type { VisualizationFrameIdentity } from "./frame-messages";
 import type { PageLook } from "./page-look";
@@ -21,8 +22,7 @@ export function runFrameBridge(
   let height = 0;
   const tell = (type: string, fields: object = {}) => parent.postMessage({ ...identity, type, ...fields }, "*");
   const copy = (value: ViewState) => JSON.parse(JSON.stringify(value)) as ViewState;
-  const fail = (reason: unknown) =>
-    tell("error", { message: `脚本出错：${reason instanceof Error ? reason.message : String(reason)}`.slice(0, 2000) });
+  const fail = (reason: unknown) => tell("error", { message: `脚本出错：${messageOf(reason)}`.slice(0, 2000) });
 
   const look = new CSSStyleSheet();
   document.adoptedStyleSheets.push(look);

@@ -1,5 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { extname } from "node:path";
+import { messageOf } from "@riziro/shared";
 import type { DocumentPreview } from "../document-reader";
 import { documentKindOf } from "../document-types";
 import { extractTextFromFile } from "../extract-text";
@@ -106,7 +107,7 @@ export async function previewOf(path: string, title: string): Promise<DocumentPr
     const shown = await readers[format](bytes, title);
     return typeof shown === "string" ? { html: shown, text: "" } : shown;
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
+    const message = messageOf(error);
     // The libraries' own words are for nobody here.
     const failure = /\p{sc=Han}/u.test(message) ? message : "文件已损坏，或不是它的名称所说的格式";
     const refusal = new Error(failure, { cause: error });

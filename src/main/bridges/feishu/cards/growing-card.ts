@@ -1,7 +1,8 @@
 /** A card that is written anew in its place. One version is under way at a time, and only the newest counts. */
 import { setTimeout as wait } from "node:timers/promises";
+import { textIn } from "../../read-record";
 import type { Messenger } from "../messenger";
-import { dataOf, textIn, type FeishuService } from "../service";
+import { dataOf, type FeishuService } from "../service";
 
 const BETWEEN_MS = 400;
 const MOST_RETRIES = 2;

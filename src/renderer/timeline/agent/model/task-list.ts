@@ -1,7 +1,6 @@
 import { isGoalNotice } from "@riziro/session-core";
-import { isRecord } from "@riziro/shared";
+import { isRecord, parseJson } from "@riziro/shared";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
-import { parseJson } from "../../tools/read-result";
 import { recordsField, textField, type ToolCall } from "../../tools/tool-call";
 import type { TimelineItem, TurnItem } from "./timeline-items";
 import { turnSteps, type TurnStep } from "./turn-steps";
