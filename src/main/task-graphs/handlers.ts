@@ -14,6 +14,7 @@ export function registerTaskGraphHandlers(
   messages: PageMessages,
   { load, append }: Pick<TaskGraphs, "load" | "append">,
   isKnown: (sessionId: string) => boolean,
+  changedByHand: (sessionId: string) => void,
 ): void {
   const graphOf = async (sessionId: string) => {
     const graph = isKnown(sessionId) ? await load(sessionId) : undefined;
@@ -29,5 +30,6 @@ export function registerTaskGraphHandlers(
     if (!success) throw new Error("任务的改动不完整");
     if (!isKnown(sessionId)) throw new Error(`Agent 会话不存在: ${sessionId}`);
     append(sessionId, { ...data, timestamp: Date.now() });
+    changedByHand(sessionId);
   });
 }

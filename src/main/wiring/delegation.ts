@@ -3,6 +3,7 @@ import { createTaskGraphs } from "../task-graphs";
 import { createTaskGraphTools } from "../task-graphs/agent-tools";
 import { createCallFollower } from "../task-graphs/follow-calls";
 import { registerTaskGraphHandlers } from "../task-graphs/handlers";
+import { createPlanReminders } from "../task-graphs/reminders";
 import type { Areas } from "./areas";
 
 /** Work that agents share, and the graph in which the person sees who does what. */
@@ -17,7 +18,9 @@ export function wireDelegation(areas: Areas) {
     findChannel: (id) => services.channels.store.find(id),
     answerAsParent: approvals.answerAsParent,
   });
-  registerTaskGraphHandlers(desktop.messages, graphs, (sessionId) => sessions.getSession(sessionId) !== undefined);
+  const reminders = createPlanReminders(graphs);
+  const isKnown = (sessionId: string) => sessions.getSession(sessionId) !== undefined;
+  registerTaskGraphHandlers(desktop.messages, graphs, isKnown, reminders.changedByHand);
   sessions.onMessagesReplaced((id, _, cutAt) =>
     graphs
       .followHistory(id, cutAt)
@@ -26,6 +29,7 @@ export function wireDelegation(areas: Areas) {
   approvals.follow(delegations.hearRequest);
   runs.addCompanion(delegations.companion);
   runs.addCompanion(createCallFollower(graphs, delegations.isSharing));
+  runs.addCompanion(reminders.companion);
   runs.addTools(
     { name: "collaboration", group: "collaboration", toolsFor: delegations.toolsFor },
     {

@@ -1,7 +1,7 @@
 import { FilePlus2, FolderPlus, Paperclip } from "lucide-react";
-import { useRef } from "react";
 import { IconButton } from "../ui/icon-button";
 import { Menu, MenuItem } from "../ui/menu";
+import { useFilePicker } from "./file-picker";
 
 interface AttachButtonProps {
   onFiles(files: File[]): void;
@@ -9,10 +9,8 @@ interface AttachButtonProps {
   onAskForFolder?(): void;
 }
 
-/** Files come from the browser's own picker, which every machine has. */
 export function AttachButton({ onFiles, onAskForFolder }: AttachButtonProps) {
-  const picker = useRef<HTMLInputElement>(null);
-  const askForFiles = () => picker.current?.click();
+  const { picker, askForFiles } = useFilePicker(onFiles);
   return (
     <>
       {onAskForFolder ? (
@@ -27,16 +25,7 @@ export function AttachButton({ onFiles, onAskForFolder }: AttachButtonProps) {
       ) : (
         <IconButton label="添加附件" icon={<Paperclip />} onClick={askForFiles} />
       )}
-      <input
-        ref={picker}
-        type="file"
-        multiple
-        hidden
-        onChange={({ target }) => {
-          onFiles([...(target.files ?? [])]);
-          target.value = ""; // or the same file could not be picked again
-        }}
-      />
+      {picker}
     </>
   );
 }

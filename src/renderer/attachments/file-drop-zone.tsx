@@ -2,19 +2,22 @@ import { useState, type ComponentProps, type DragEvent } from "react";
 
 interface FileDropZoneProps extends ComponentProps<"div"> {
   onFiles(files: File[], folders: File[]): void;
+  /** What a drop of files does. */
+  hint?: string;
   /** What else it takes: a kind of data that rows of this page are dragged as. */
   rows?: { type: string; hint: string; onDrop(data: string): void };
 }
 
 /** Takes the files that are dropped on it. Of two zones within each other, the inner one does. */
-export function FileDropZone({ onFiles, rows, className, children, ...element }: FileDropZoneProps) {
+export function FileDropZone({ onFiles, rows, className = "", children, ...props }: FileDropZoneProps) {
+  const { hint: hintForFiles = "松开以添加附件", ...element } = props;
   const [hint, setHint] = useState<string>();
 
   /** Answers what a drop would do, if it is for this zone. */
   function claim(event: DragEvent): string | undefined {
     const zone = event.target instanceof Element && event.target.closest("[data-file-drop]");
     const { types } = event.dataTransfer;
-    const deed = rows && types.includes(rows.type) ? rows.hint : types.includes("Files") && "松开以添加附件";
+    const deed = rows && types.includes(rows.type) ? rows.hint : types.includes("Files") && hintForFiles;
     if (zone !== event.currentTarget || !deed) return undefined;
     // On the way down, so that an editor within does not take the drop for text.
     event.preventDefault();

@@ -4,6 +4,7 @@ export { attachmentsIn, createAttachmentTray, entryOf, useTrayEntries, type Atta
 export { isTooComplexInline, useIsTooComplex } from "./complex-drawings";
 export { draftTrayOf, forgetDraftAttachments } from "./draft-attachments";
 export { FileDropZone } from "./file-drop-zone";
+export { useFilePicker } from "./file-picker";
 export { conversationKeeper } from "./file-keeper";
 export { copyPath, openInBrowser, openInOwnWindow, openOutside, showInFolder } from "./files/file-commands";
 export { findFile } from "./files/find-file";
@@ -15,3 +16,4 @@ export { attachFolder, forgetHeldFile, forgetHeldFiles, isHeld, readHeldFile, se
 export { AgentPictures, MessageAttachments } from "./message-attachments";
 export { InlinePicture } from "./picture";
 export { BasePathsContext, PictureSessionContext, type ShownAttachment } from "./picture-address";
+export { shareFiles } from "./share-files";

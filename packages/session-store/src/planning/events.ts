@@ -7,7 +7,7 @@ import type {
 import { assertTime, checkedTitle, textOrNull } from "./checks";
 import type { PlanningDatabase } from "./database";
 import { assertGroup, assertTags, assertTodo, CONFLICT, laterThan, relatedTo, replaceTags } from "./records";
-import { addReminders, assertReminders, replaceReminders } from "./reminders";
+import { addReminders, assertReminders, moveReminders, replaceReminders } from "./reminders";
 import { assertUnchanged } from "./todos";
 
 type EventRow = Omit<PlanningCalendarEvent, "allDay" | "group" | "tags" | "reminders"> & { allDay: number };
@@ -112,6 +112,7 @@ export function createEvents(database: () => PlanningDatabase) {
         if (changed === 0) throw new Error(CONFLICT);
         if (tagIds) replaceTags(database(), "calendar_event", id, tagIds);
         if (reminders) replaceReminders(database(), "calendar_event", id, reminders);
+        else if (startAt !== before.startAt) moveReminders(database(), "calendar_event", id, startAt - before.startAt);
       });
       return getCalendarEvent(id);
     },

@@ -52,10 +52,29 @@ test("a todo reminds of its due time by itself, unless its reminders were chosen
   expect(triggersOf(store.updateTodo({ id, dueAt: null })!)).toEqual([]);
   const [reminder] = store.updateTodo({ id, dueAt })!.reminders;
   store.snoozePlanningReminder(reminder!.id, 5);
-  expect(triggersOf(store.updateTodo({ id, dueAt: dueAt + minute })!)).toEqual([60]);
+  const putOff = store.updateTodo({ id, dueAt: tomorrow })!;
+  expect(triggersOf(putOff)).toEqual([23 * 60]);
+  expect(putOff.reminders[0]).not.toMatchObject({ snoozedUntil: expect.any(Number) as number });
   expect(store.updateTodo({ id, status: "completed" })!.reminders[0]!.status).toBe("completed");
   expect(store.updateTodo({ id, dueAt })!.reminders).toHaveLength(1);
   expect(store.updateTodo({ id, status: "open" })).toMatchObject({ reminders: [{ status: "completed" }] });
+});
+
+test("what is moved reminds as long before its new time as it would have before the old one", () => {
+  const reminders = [{ triggerAt: now - 15 * minute }, { triggerAt: now }];
+  const { id } = store.createCalendarEvent({ title: "评审", startAt: now, reminders });
+  expect(store.claimDuePlanningReminders()).toHaveLength(2);
+  const moved = store.updateCalendarEvent({ id, startAt: now + 90 * minute })!;
+  expect(triggersOf(moved)).toEqual([75, 90]);
+  vi.setSystemTime(now + 75 * minute);
+  expect(store.claimDuePlanningReminders()).toHaveLength(1);
+
+  const todo = store.createTodo({
+    title: "a",
+    dueAt: now + 300 * minute,
+    reminders: [{ triggerAt: now + 200 * minute }],
+  });
+  expect(triggersOf(store.updateTodo({ id: todo.id, dueAt: now + 400 * minute })!)).toEqual([300]);
 });
 
 test("a reminder is given once, and again when it was put off", () => {

@@ -57,21 +57,37 @@ export function replaceReminders(
   addReminders(database, targetType, targetId, reminders.filter(isNew));
 }
 
-/** The reminder that a todo gets by itself goes with its due time. One that the person chose or put off stays. */
-export function followDueTime(database: PlanningDatabase, todoId: string, dueAt: number | null | undefined): void {
+/** What is still to come goes with the time that it reminds of, and what was put off is due with it again. */
+export function moveReminders(
+  database: PlanningDatabase,
+  targetType: TargetType,
+  targetId: string,
+  difference: number,
+): void {
+  database.run(
+    `UPDATE planning_reminders
+     SET trigger_at = trigger_at + :difference, snoozed_until = NULL, last_notified_at = NULL, updated_at = :now
+     WHERE target_type = :targetType AND target_id = :targetId AND status = 'pending'`,
+    { targetType, targetId, difference, now: Date.now() },
+  );
+}
+
+/** A todo reminds of its due time by itself, unless its reminders were chosen. `former` is the time until now. */
+export function followDueTime(
+  database: PlanningDatabase,
+  todoId: string,
+  dueAt: number | null | undefined,
+  former?: number,
+): void {
   const now = Date.now();
   const triggerAt = dueAt ? reminderTimeFor(dueAt) : 0;
   const own = "target_type = 'todo' AND target_id = :todoId AND status = 'pending'";
-  const following = `${own} AND origin = 'todo_due_at' AND snoozed_until IS NULL`;
   if (triggerAt <= now) {
-    database.run(`DELETE FROM planning_reminders WHERE ${following}`, { todoId });
+    database.run(`DELETE FROM planning_reminders WHERE ${own} AND origin = 'todo_due_at'`, { todoId });
     return;
   }
-  const moved = database.run(
-    `UPDATE planning_reminders SET trigger_at = :triggerAt, last_notified_at = NULL, updated_at = :now WHERE ${following}`,
-    { todoId, triggerAt, now },
-  );
-  if (moved > 0 || database.get(`SELECT id FROM planning_reminders WHERE ${own}`, { todoId })) return;
+  if (former) moveReminders(database, "todo", todoId, triggerAt - reminderTimeFor(former));
+  if (database.get(`SELECT id FROM planning_reminders WHERE ${own}`, { todoId })) return;
   addReminders(database, "todo", todoId, [{ triggerAt }], "todo_due_at");
 }
 

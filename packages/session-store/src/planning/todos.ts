@@ -144,7 +144,7 @@ export function createTodos(database: () => PlanningDatabase) {
         if (changed === 0) throw new Error(CONFLICT);
         if (tagIds) replaceTags(database(), "todo", id, tagIds);
         const isMoved = dueAt !== undefined && (dueAt ?? undefined) !== before.dueAt;
-        if (isMoved && status === "open") followDueTime(database(), id, dueAt);
+        if (isMoved && status === "open") followDueTime(database(), id, dueAt, before.dueAt);
         if (status === "completed" && before.status === "open") {
           database().run(
             `UPDATE planning_reminders SET status = 'completed', updated_at = :updatedAt

@@ -118,6 +118,7 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
           allDay: z.boolean().optional(),
           groupId: idText.nullish(),
           tagIds,
+          reminders: reminders.optional().describe("不填则随开始时间一起移动"),
           todoId: idText.nullish(),
         }),
       run: async (update) => jsonOutcome({ event: operations.updateEvent(update) }),

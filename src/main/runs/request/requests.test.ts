@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { RunChannel } from "../ports";
 import { readSendRequest } from "./page-requests";
-import { applyHeadlessRequestProvenance, requestOfPerson, type RunRequest } from "./run-request";
+import { applyHeadlessRequestProvenance, promptTextFor, requestOfPerson, type RunRequest } from "./run-request";
 import { buildTaskContext, describeTaskTrigger, withTaskOrigin } from "./task-context";
 import { validateAgentRequest } from "./validate-request";
 
@@ -54,6 +54,15 @@ test.each<[Partial<RunRequest>, string | undefined, string, string, string | und
   const context = buildTaskContext(request);
   expect(context.trigger).toMatchObject({ kind, authorization: { kind: authority } });
   expect([describeTaskTrigger(context), request.internalPrompt]).toEqual([notice, undefined]);
+});
+
+test.each([
+  ["- 截图 1.PNG: /a/截图 1.PNG\n- b.jpg: /a/b.jpg", true],
+  ["- a.png: /a/a.png\n- b.pdf: /a/b.pdf", false],
+])("who sends only pictures wants something done: %j", (files, isAsked) => {
+  const userMessage = `<attached_files>\n${files}\n</attached_files>`;
+  expect(promptTextFor({ ...plain, userMessage }).includes("只发来了图片")).toBe(isAsked);
+  expect(promptTextFor({ ...plain, userMessage: `${userMessage}\n\n看看` })).toMatch(/看看$/);
 });
 
 test("the facts of a task's origin cannot close their block", () => {

@@ -1,6 +1,7 @@
 /** What a turn is asked to do, and on whose behalf. */
 import type { AgentQueueRequest, AgentSendRequest, RunInitiator, TaskReturnReference } from "@riziro/shared/messages";
 import type { Actor, MessageProvenance } from "@riziro/shared/provenance";
+import { IMAGE_ONLY_TURN_PROMPT } from "@riziro/shared/run-prompts";
 import { readQueueRequest, readSendRequest } from "./page-requests";
 
 export interface TaskOrigin {
@@ -43,6 +44,13 @@ export interface RunRequest extends AgentSendRequest {
 /** As it was written. What a command has printed is nobody's word. */
 export const writtenMessageOf = ({ taskNotice, rawUserMessage, userMessage }: RunRequest): string =>
   taskNotice ? "" : (rawUserMessage ?? userMessage);
+
+const ONLY_PICTURES =
+  /^\s*<attached_files>\n(?:- [^\n]+\.(?:png|jpe?g|gif|webp|bmp|svg|avif|heic|tiff?)\n)+<\/attached_files>\s*$/i;
+
+/** As the model reads it. Pictures without a word are a task all the same. */
+export const promptTextFor = ({ internalPrompt, userMessage }: RunRequest): string =>
+  internalPrompt ?? (ONLY_PICTURES.test(userMessage) ? `${userMessage}\n\n${IMAGE_ONLY_TURN_PROMPT}` : userMessage);
 
 /** Keeps the fields that a person may set, and no others: a page cannot pose as anybody else. */
 export const requestOfPerson = (sent: AgentSendRequest): RunRequest => signedByPerson(readSendRequest(sent));

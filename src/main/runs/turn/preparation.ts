@@ -9,7 +9,7 @@ import type { TurnProcesses } from "../../processes";
 import { resolveChannelRunCredentials } from "../credentials";
 import { askCompanions } from "../companions";
 import type { RunsPorts } from "../ports";
-import { writtenMessageOf } from "../request/run-request";
+import { promptTextFor, writtenMessageOf } from "../request/run-request";
 import { withTaskOrigin } from "../request/task-context";
 import type { RunContext } from "./admission";
 
@@ -46,7 +46,7 @@ export async function prepareProviderQuery(
     attachedFiles: files,
     shellPath: executionEnv.shellPath,
     userMessage: writtenMessageOf(request),
-    message: withTaskOrigin(request.internalPrompt ?? request.userMessage, context),
+    message: withTaskOrigin(promptTextFor(request), context),
     messageUuid: request.uuid,
     toolServers: ports.toolServers,
     describeSurroundings: () =>

@@ -4,7 +4,7 @@ import type { SDKMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
 import type { TurnPrompts } from "../../agent-setup";
 import { formatErrorDiagnostics } from "../diagnostics";
 import type { RunEntry } from "../ledger/run-entry";
-import type { RunRequest } from "../request/run-request";
+import { promptTextFor, type RunRequest } from "../request/run-request";
 import { buildTaskContext, describeTaskTrigger, withTaskOrigin, type TaskContext } from "../request/task-context";
 import type { Transcript } from "./transcript";
 
@@ -78,8 +78,8 @@ export function createQueuedInput({ adapter, transcript, entry, goesOn }: Queued
   }
 
   async function handOver(input: TakenInput, prompts: TurnPrompts): Promise<boolean> {
-    const { sessionId, uuid, userMessage, internalPrompt, interrupt = false } = input.request;
-    const text = withTaskOrigin(internalPrompt ?? userMessage, input.context);
+    const { sessionId, uuid, interrupt = false } = input.request;
+    const text = withTaskOrigin(promptTextFor(input.request), input.context);
     const { text: content, notice } = await prompts.queuedPromptOf(text, input.request);
     const isCurrent = () => state === "asking";
     let isTaken = false;

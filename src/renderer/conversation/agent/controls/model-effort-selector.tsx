@@ -11,6 +11,7 @@ import { AGENT_EFFORTS } from "../../../state/agents/efforts";
 import { channelsAtom } from "../../../state/channels/channel-list";
 import { useAppSetting } from "../../../state/settings/app-settings";
 import { LevelSlider } from "../../../ui/level-slider";
+import { Switch } from "../../../ui/switch";
 import { buildModelOptions, isSameModel } from "../../models/model-options";
 import { ModelSelector } from "../../models/model-selector";
 import { useBinding } from "../binding";
@@ -47,7 +48,8 @@ export function ModelEffortSelector({ session, presetEffort, ...selector }: Mode
   const [saving, setSaving] = useState<EffortLevel | null>(null);
   const [hovered, setHovered] = useState<EffortLevel | null>(null);
   const levels = capability?.levels ?? AGENT_EFFORTS;
-  const own = capability ? session.openAIThinkingLevel : session.agentEffort;
+  // A session has one level, whichever model it was chosen for.
+  const own = session.agentEffort ?? session.openAIThinkingLevel;
   const level = nearestLevel(levels, [saving, own, presetEffort, globalEffort].find(isEffortLevel) ?? "high");
 
   const save = useAction("切换思考强度失败", async (chosen: EffortLevel) => {
@@ -62,6 +64,9 @@ export function ModelEffortSelector({ session, presetEffort, ...selector }: Mode
       setSaving(null);
     }
   });
+  const setFastMode = useAction("切换快速模式失败", async (isOn: boolean) =>
+    showAgentSession(store, await desktopAPI.updateSessionCodexFastMode(session.id, isOn)),
+  );
 
   return (
     <ModelSelector
@@ -84,6 +89,20 @@ export function ModelEffortSelector({ session, presetEffort, ...selector }: Mode
               onChange={save.run}
               onHover={setHovered}
             />
+            {provider === "openai-codex" && (
+              <div className="flex items-center justify-between gap-3 pt-3">
+                <p>
+                  快速模式
+                  <span className="block text-caption text-muted-foreground">优先处理，订阅额度也用得更快</span>
+                </p>
+                <Switch
+                  aria-label="快速模式"
+                  checked={session.codexFastMode ?? false}
+                  isBusy={setFastMode.isBusy}
+                  onChange={setFastMode.run}
+                />
+              </div>
+            )}
           </>
         ),
       }}

@@ -1,7 +1,7 @@
 /** The two views that list files: what is the session's, and what all sessions of the workspace have. */
-import { FolderOpen, FolderPlus } from "lucide-react";
+import { FilePlus2, FolderOpen, FolderPlus } from "lucide-react";
 import type { ReactNode } from "react";
-import { openOutside } from "../../../attachments";
+import { FileDropZone, openOutside, shareFiles, useFilePicker } from "../../../attachments";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
 import { IconButton } from "../../../ui/icon-button";
@@ -29,12 +29,26 @@ export function SessionFiles() {
 export function WorkspaceFiles() {
   const { workspaceSlug, cwd, ownFolder, sharedFolder, attachedToWorkspace } = usePlaces();
   const attach = (directoryPath: string) => desktopAPI.attachWorkspaceDirectory({ workspaceSlug, directoryPath });
+  const share = useAction("没能加入工作区文件", (files: File[], folders?: File[]) =>
+    shareFiles(workspaceSlug, files, folders),
+  );
+  const { picker, askForFiles } = useFilePicker(share.run);
   return (
     <>
       {cwd !== ownFolder && <FolderSection title="项目文件" path={cwd} emptyHint="目录为空" />}
-      <FolderSection title="工作区文件" path={sharedFolder} emptyHint="放在这里的文件，工作区的每个会话都能用">
-        <AttachButton label="为整个工作区附加文件夹" attach={attach} />
-      </FolderSection>
+      <FileDropZone onFiles={share.run} hint="松开以加入工作区文件">
+        <FolderSection title="工作区文件" path={sharedFolder} emptyHint="放在这里的文件，工作区的每个会话都能用">
+          <IconButton
+            size="small"
+            label="添加文件到工作区"
+            icon={<FilePlus2 />}
+            isBusy={share.isBusy}
+            onClick={askForFiles}
+          />
+          <AttachButton label="为整个工作区附加文件夹" attach={attach} />
+        </FolderSection>
+        {picker}
+      </FileDropZone>
       <AttachedSections
         attached={attachedToWorkspace}
         detachDirectory={(directoryPath) => desktopAPI.detachWorkspaceDirectory({ workspaceSlug, directoryPath })}

@@ -2,6 +2,7 @@ import type { TaskGraph, TaskGraphNode } from "@riziro/shared/messages";
 import { useAtomValue, useStore } from "jotai";
 import { ArrowUp, X } from "lucide-react";
 import { useState, type KeyboardEvent } from "react";
+import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
 import { agentStateOf } from "../../../state/agents";
@@ -28,6 +29,14 @@ interface TaskDetailsProps {
 export function TaskDetails({ sessionId, task, graph, harness, onOpenWorker, onClose }: TaskDetailsProps) {
   const { id, subject, description, status, abandonReason, artifact } = task;
   const proceed = useAction("任务没能继续", () => desktopAPI.continuePiHarnessCandidate(sessionId, id));
+  // Who works on a task for the agent is stopped where they work.
+  const isOwn = !onOpenWorker && !abandonReason && status !== "completed";
+  const isCancelled = status === "cancelled";
+  const cancel = useAction(isCancelled ? "任务没能恢复" : "任务没能取消", async () => {
+    const payload = { newStatus: isCancelled ? "pending" : "cancelled" };
+    await desktopAPI.appendGraphEvent(sessionId, { type: "task_status_changed", taskId: id, payload });
+    toast.success(`任务已${isCancelled ? "恢复" : "取消"}`, { description: "Agent 收到下一条消息时会得知。" });
+  });
   return (
     <footer className="flex max-h-1/2 shrink-0 flex-col gap-2 border-t border-border px-5 py-3 text-control">
       <div className="flex min-h-0 flex-col gap-1 overflow-y-auto select-text">
@@ -47,7 +56,7 @@ export function TaskDetails({ sessionId, task, graph, harness, onOpenWorker, onC
         )}
         {artifact.length > 0 && <p className="break-all text-muted-foreground">产出文件：{artifact.join("、")}</p>}
       </div>
-      {(onOpenWorker || harness.canManuallyContinue) && (
+      {(onOpenWorker || harness.canManuallyContinue || isOwn) && (
         <div className="flex gap-2">
           {onOpenWorker && (
             <Button size="small" onClick={onOpenWorker}>
@@ -57,6 +66,11 @@ export function TaskDetails({ sessionId, task, graph, harness, onOpenWorker, onC
           {harness.canManuallyContinue && (
             <Button size="small" isBusy={proceed.isBusy} onClick={() => proceed.run()}>
               继续这个任务
+            </Button>
+          )}
+          {isOwn && (
+            <Button size="small" isBusy={cancel.isBusy} onClick={() => cancel.run()}>
+              {isCancelled ? "恢复任务" : "取消任务"}
             </Button>
           )}
         </div>

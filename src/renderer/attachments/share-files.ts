@@ -1,0 +1,23 @@
+import { desktopAPI } from "../lib/desktop-api";
+import { base64Of } from "./file-keeper";
+import { isLarge } from "./upload";
+
+/** Gives files to all sessions of a workspace, as copies. Folders and large files are read where they lie. */
+export async function shareFiles(workspaceSlug: string, files: readonly File[], folders: readonly File[] = []) {
+  for (const folder of folders) {
+    await desktopAPI.attachWorkspaceDirectory({ workspaceSlug, directoryPath: await pathOf(folder) });
+  }
+  for (const file of files) {
+    if (isLarge(file)) await desktopAPI.attachWorkspaceFile({ workspaceSlug, filePath: await pathOf(file) });
+    else {
+      const copy = { filename: file.name, data: await base64Of(file) };
+      await desktopAPI.saveFilesToWorkspaceFiles({ workspaceSlug, files: [copy] });
+    }
+  }
+}
+
+async function pathOf(file: File): Promise<string> {
+  const path = await desktopAPI.getPathForFile(file).catch(() => "");
+  if (path) return path;
+  throw new Error(`「${file.name}」无法取得本地路径，请先保存到磁盘上`);
+}
