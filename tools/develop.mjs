@@ -14,6 +14,7 @@ const {
   bridgeBundle,
   packingBundle,
   pageVisitorBundle,
+  pluginBridgeBundle,
   documentReaderBundle,
   hostBundle,
   processWatcherBundle,
@@ -76,6 +77,7 @@ const bundles = [
   terminalRuntimeBundle({ outputFile: "dist/development/terminal-runtime.js" }),
   bridgeBundle({ outputFile: "dist/development/bridge.js" }),
   pageVisitorBundle({ outputFile: "dist/development/page-visitor.js" }),
+  pluginBridgeBundle({ outputFile: "dist/development/plugin-bridge.js" }),
 ];
 let waitingFor = bundles.length;
 for (const bundle of bundles) {

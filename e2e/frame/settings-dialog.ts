@@ -15,6 +15,7 @@ export async function openSettings(
     | "远程连接"
     | "网络代理"
     | "关于"
+    | "插件"
     | "数据管理",
 ): Promise<void> {
   await page.keyboard.press("ControlOrMeta+,");

@@ -46,7 +46,7 @@ function openBridge({ ticket, platform, arch }: Admission): void {
   });
 
   expose("desktopAPI", {
-    ...operations.operationsOf(messageCatalog, "app"),
+    ...operations.operationsOf(messageCatalog, "app", "any-page"),
     ...createLocalOperations({ platform, arch }, line.filePath),
   });
   expose("agentPreviewAPI", operations.operationsOf(messageCatalog, "agent-preview"));

@@ -70,10 +70,10 @@ export function createOperations({ line, subscribe, callSynchronously }: Operati
     coreTargetChanged: (snapshot: CoreTargetSnapshot) => scope.targetChanged(snapshot),
 
     /** All operations of one kind of page, with nested groups where names have dots. */
-    operationsOf(catalog: Readonly<Record<string, MessageRow>>, sender: Sender): Members {
+    operationsOf(catalog: Readonly<Record<string, MessageRow>>, ...senders: readonly Sender[]): Members {
       const operations: Members = {};
       for (const [name, row] of Object.entries(catalog)) {
-        if (row.sender !== sender) continue;
+        if (!senders.includes(row.sender)) continue;
         for (const operation of row.operations) {
           const groups = operation.name.split(".");
           const member = groups.pop()!;

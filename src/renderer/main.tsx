@@ -17,6 +17,9 @@ const specialWindows = {
   "detached-preview": lazy(async () => ({
     default: (await import("./shell/detached-preview/detached-preview-app")).DetachedPreviewApp,
   })),
+  "plugin-page": lazy(async () => ({
+    default: (await import("./shell/plugin-page/plugin-page-app")).PluginPageApp,
+  })),
 };
 const SpecialApp = specialWindows[kind as keyof typeof specialWindows] as ComponentType | undefined;
 

@@ -7,6 +7,7 @@ import {
   bridgeBundle,
   packingBundle,
   pageVisitorBundle,
+  pluginBridgeBundle,
   documentReaderBundle,
   hostBundle,
   processWatcherBundle,
@@ -37,6 +38,7 @@ const parts = await Promise.allSettled([
   bundle(terminalRuntimeBundle()),
   bundle(bridgeBundle()),
   bundle(pageVisitorBundle()),
+  bundle(pluginBridgeBundle()),
   copyShippedFolders("dist"),
   buildPages({ configFile: path.join(projectFolder, "vite.config.ts"), logLevel: "warn" }),
 ]);

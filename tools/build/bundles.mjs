@@ -71,6 +71,10 @@ export const bridgeBundle = ({ outputFile = "dist/bridge.js" } = {}) =>
 export const pageVisitorBundle = ({ outputFile = "dist/page-visitor.js" } = {}) =>
   pageScriptBundle({ entry: "src/page-visitor/index.ts", outputFile });
 
+/** What the host writes into every page of a plugin. */
+export const pluginBridgeBundle = ({ outputFile = "dist/plugin-bridge.js" } = {}) =>
+  pageScriptBundle({ entry: "src/plugin-bridge/index.ts", outputFile });
+
 /** @returns {import("esbuild").BuildOptions} */
 const pageScriptBundle = ({ entry, outputFile }) => ({
   entryPoints: [inProject(entry)],

@@ -4,13 +4,14 @@
  *
  *   packages/shared <- packages/* <- src/main/<feature> <- src/main/wiring, src/main/app.ts
  *   packages/shared <- src/bridge <- src/renderer, which has floors of its own
+ *   packages/plugin-api stands below all, since the authors of plugins have nothing else
  */
 import path from "node:path";
 
 /** The house of a file or folder, from its path within the project. */
 export function houseOf(projectPath) {
   const [first, second, third, ...rest] = projectPath.split("/");
-  if (first === "packages" && second) return { kind: second === "shared" ? "shared" : "package", name: second };
+  if (first === "packages" && second) return { kind: lowest.includes(second) ? second : "package", name: second };
   if (first !== "src") return { kind: first, name: first };
   if (second !== "main") return { kind: second, name: second };
   const isTopFile =
@@ -18,14 +19,18 @@ export function houseOf(projectPath) {
   return third && !isTopFile ? { kind: "feature", name: third } : { kind: "composition", name: "main" };
 }
 
+const lowest = ["plugin-api", "shared"];
+
 const mayImport = {
-  shared: [],
+  "plugin-api": [],
+  shared: ["plugin-api"],
   package: ["shared", "package"],
   feature: ["shared", "package"],
   composition: ["shared", "package", "feature"],
   utility: ["shared", "package"],
   bridge: ["shared"],
   renderer: ["shared", "bridge", "shipped"],
+  "plugin-bridge": ["plugin-api", "shared"],
 };
 
 /** Undefined when the import is fine, otherwise what is wrong and what to do instead. */
@@ -41,8 +46,8 @@ export function importFault(from, to) {
   if (from.kind === "renderer" || from.kind === "bridge") {
     return `Code of a page imports nothing of the host. Move what both need to packages/shared, or ask the host through desktopAPI.`;
   }
-  if (from.kind === "shared") {
-    return `packages/shared imports nothing of the project. Move the rule here, or let the caller pass the value in.`;
+  if (lowest.includes(from.kind)) {
+    return `packages/${from.name} imports nothing of the project. Move the rule here, or let the caller pass the value in.`;
   }
   return `"${from.name}" lies below "${to.name}" and must not import it. Let the caller pass in what is needed, or move it to the lower one.`;
 }
@@ -93,7 +98,7 @@ export const importDirection = {
       // A port may be typed with a piece of another feature's face.
       const isFace = from.kind === "feature" && to.kind === "feature" && target === `src/main/${to.name}`;
       if (isFace && source.parent.importKind === "type") return;
-      const isOtherPackage = (to.kind === "shared" || to.kind === "package") && to.name !== from.name;
+      const isOtherPackage = (lowest.includes(to.kind) || to.kind === "package") && to.name !== from.name;
       const fault =
         importFault(from, to) ??
         floorFault(file, source.value.startsWith(".") ? target : "") ??

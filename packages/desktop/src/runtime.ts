@@ -249,10 +249,12 @@ export interface HiddenPageRequest {
   readonly page: HiddenPage;
 }
 
-/** Some messages come from hidden pages alone, which in turn may send no others. */
-export type RequestFor<Name extends MessageName> = MessageCatalog[Name]["sender"] extends "agent-preview"
-  ? HiddenPageRequest
-  : PageRequest;
+/** Some messages come from hidden pages alone. Of all others these may send only what is for every page. */
+export type RequestFor<Name extends MessageName> = {
+  app: PageRequest;
+  "agent-preview": HiddenPageRequest;
+  "any-page": PageRequest | HiddenPageRequest;
+}[MessageCatalog[Name]["sender"]];
 
 /** Whether a page may send this message with these arguments. */
 export type PageCheck = (name: string, args: readonly unknown[]) => boolean;

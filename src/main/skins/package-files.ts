@@ -1,6 +1,7 @@
 /** A skin package in memory: the same for a ZIP, a folder and what an agent has made. */
 import { lstat, readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { isLeftByDesktop } from "@riziro/session-store/files";
 import { Unzip, UnzipInflate, UnzipPassThrough } from "fflate";
 import { messageOf } from "@riziro/shared";
 
@@ -14,8 +15,6 @@ const MB = 1024 * 1024;
 export const LIMITS = { zip: 20 * MB, package: 5 * MB, css: 512 * 1024, picture: 4 * MB, preview: 2 * MB };
 const MOST_FOLDER_LEVELS = 12;
 const TOO_LARGE = "皮肤包超过 5 MB 限制";
-/** What the desktops themselves leave in every folder. */
-const isLeftByDesktop = (name: string) => /^(\.DS_Store|Thumbs\.db|desktop\.ini|__MACOSX)$/i.test(name);
 
 /** The folder that holds the package: "", or the only one there is. */
 function rootAmong(topNames: ReadonlySet<string>): string {

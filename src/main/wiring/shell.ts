@@ -36,7 +36,9 @@ export function wireShell(base: Base) {
     coreTargets: core.listTargets,
     recordEvent,
   });
-  const { chooseTheme } = registerSettingsHandlers({ desktop, settings, autoLaunch });
+  const themeListeners: (() => void)[] = [];
+  const themeChanged = () => themeListeners.forEach((listener) => listener());
+  const { chooseTheme } = registerSettingsHandlers({ desktop, settings, autoLaunch, themeChanged });
   const skins = createSkins({
     desktop,
     builtinDirectory: join(builtDirectory, "skins/builtin"),
@@ -86,6 +88,7 @@ export function wireShell(base: Base) {
     autoLaunch,
     /** Without one, every window is told the present one. */
     chooseTheme,
+    onThemeChanged: (listener: () => void) => void themeListeners.push(listener),
     skins,
     /** From the build, or in development from the server that follows every edit. */
     servePages(developmentServer: string | undefined): void {

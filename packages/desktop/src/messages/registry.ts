@@ -62,7 +62,8 @@ export function createMessageRegistry(): MessageRegistry {
       const registration = handlers.get(name);
       if (row?.kind !== kind || !registration) throw new Error("此功能尚未提供");
       const isWithinLimits = "page" in request || (limits.get(request.window)?.(name, args) ?? true);
-      if (row.sender !== sender || !isWithinLimits) throw new Error(`此窗口无权使用“${name}”`);
+      if ((row.sender !== sender && row.sender !== "any-page") || !isWithinLimits)
+        throw new Error(`此窗口无权使用“${name}”`);
       return registration.handler(request as never, ...(args as never));
     },
   };

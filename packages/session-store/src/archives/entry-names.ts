@@ -10,6 +10,14 @@ const DEVICE = /^(con|prn|aux|nul|com[1-9¹²³]|lpt[1-9¹²³])[. ]*$/i;
 /** Nothing of the archive is used. */
 export class ArchiveRefusal extends Error {
   override name = "ArchiveRefusal";
+
+  constructor(
+    readonly fault: "name" | "link" | "duplicate" | "content",
+    message: string,
+    options?: ErrorOptions,
+  ) {
+    super(message, options);
+  }
 }
 
 const segmentsOf = (name: string) => name.split(/[\\/]/).filter(Boolean);
@@ -22,14 +30,14 @@ const faultOf = (segment: string): string | undefined => {
 
 /** Throws for a name that could lead out of the folder, or that some system cannot have. */
 export function checkEntryName(name: string): void {
-  if (!name) throw new ArchiveRefusal("迁移文件包含空路径条目，已拒绝解压");
+  if (!name) throw new ArchiveRefusal("name", "迁移文件包含空路径条目，已拒绝解压");
   const segments = segmentsOf(name);
   const leadsOut = posix.isAbsolute(name) || win32.isAbsolute(name) || name.includes("\0");
   if (leadsOut || segments.length === 0 || segments.some((segment) => segment === "." || segment === "..")) {
-    throw new ArchiveRefusal(`迁移文件包含非法路径，已拒绝解压: ${name}`);
+    throw new ArchiveRefusal("name", `迁移文件包含非法路径，已拒绝解压: ${name}`);
   }
   const fault = segments.map(faultOf).find(Boolean);
-  if (fault) throw new ArchiveRefusal(`迁移文件包含 ${fault}，已拒绝解压: ${name}`);
+  if (fault) throw new ArchiveRefusal("name", `迁移文件包含 ${fault}，已拒绝解压: ${name}`);
 }
 
 /** The name for a file that is called what other systems do not allow; the same when they do. */

@@ -28,6 +28,8 @@ export interface Unpacked {
 
 interface UnpackOptions {
   signal?: AbortSignal;
+  /** Asked for each file before the first is written. It is left out for false; what is thrown ends all of it. */
+  takes?(name: string, bytes: number): boolean;
   onBytes?(bytes: number): void;
 }
 
@@ -38,10 +40,11 @@ interface FoundEntry {
 
 /** Everything that is wrong with the archive as a whole throws, and then the folder holds nothing to be used. */
 export async function unpackArchive(path: string, folder: string, options: UnpackOptions = {}): Promise<Unpacked> {
-  const { signal, onBytes } = options;
+  const { signal, onBytes, takes = () => true } = options;
   const archive = await openArchive(path);
   try {
-    const entries = await readDirectory(archive, signal);
+    const all = await readDirectory(archive, signal);
+    const entries = all.filter(({ name, entry }) => takes(name, entry.uncompressedSize));
     const needed = entries.reduce((sum, { entry }) => sum + entry.uncompressedSize, 0);
     await assertRoom(folder, needed);
     const unpacked: Unpacked = { names: [], bytes: 0, warnings: [] };
@@ -69,7 +72,8 @@ export async function unpackArchive(path: string, folder: string, options: Unpac
 
 class ChecksumError extends Error {}
 
-const invalid = (reason: string, cause?: unknown) => new ArchiveRefusal(`无效的迁移文件：${reason}`, { cause });
+const invalid = (reason: string, cause?: unknown) =>
+  new ArchiveRefusal("content", `无效的迁移文件：${reason}`, { cause });
 
 async function openArchive(path: string): Promise<ZipFile> {
   try {
@@ -89,14 +93,14 @@ async function readDirectory(archive: ZipFile, signal: AbortSignal | undefined):
       signal?.throwIfAborted();
       const name = decodeEntryName(entry.fileNameRaw, entry.generalPurposeBitFlag).replaceAll("\\", "/");
       checkEntryName(name);
-      if (entry.isEncrypted()) throw new ArchiveRefusal(`迁移文件包含加密条目，暂不支持: ${name}`);
+      if (entry.isEncrypted()) throw new ArchiveRefusal("content", `迁移文件包含加密条目，暂不支持: ${name}`);
       if (((entry.externalFileAttributes >>> 16) & FILE_TYPE) === LINK) {
-        throw new ArchiveRefusal(`迁移文件包含链接，已拒绝解压: ${name}`);
+        throw new ArchiveRefusal("link", `迁移文件包含链接，已拒绝解压: ${name}`);
       }
       if (name.endsWith("/")) continue;
       // Some disks cannot tell them apart, and the second would take the place of the first.
       const key = name.normalize("NFC").toLowerCase();
-      if (known.has(key)) throw new ArchiveRefusal(`迁移文件包含重复条目，已拒绝解压: ${name}`);
+      if (known.has(key)) throw new ArchiveRefusal("duplicate", `迁移文件包含重复条目，已拒绝解压: ${name}`);
       known.add(key);
       found.push({ name, entry });
     }
@@ -116,7 +120,7 @@ function assertApart(entries: readonly FoundEntry[]): void {
   );
   for (const { name, entry } of byPlace) {
     if (entry.relativeOffsetOfLocalHeader < end)
-      throw new ArchiveRefusal(`迁移文件的条目互相重叠，已拒绝解压: ${name}`);
+      throw new ArchiveRefusal("content", `迁移文件的条目互相重叠，已拒绝解压: ${name}`);
     end = entry.relativeOffsetOfLocalHeader + 30 + entry.fileNameLength + entry.compressedSize;
   }
 }

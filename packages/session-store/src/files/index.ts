@@ -19,6 +19,7 @@ export {
   type JsonDocumentOptions,
   type StoredDocument,
 } from "./json-document";
+export { isLeftByDesktop } from "./left-by-desktop";
 export { createLineLog, type LineLog, type LinePage } from "./line-log";
 export { personalFolders } from "./personal-folders";
 export { assertPlainFile } from "./plain-file";

@@ -49,7 +49,7 @@ export interface LocalOperations {
 }
 
 /** The one object through which an app page reaches the host. */
-export type DesktopApi = Nested<MessageOperations> & LocalOperations;
+export type DesktopApi = Nested<MessageOperations<"app" | "any-page">> & LocalOperations;
 
 /** The operations of the page that renders previews for agents. */
 export type AgentPreviewApi = MessageOperations<"agent-preview">;

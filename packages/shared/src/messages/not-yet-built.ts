@@ -69,23 +69,9 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "feishu:report-presence",
 
   // plugins
-  "plugin:activate",
-  "plugin:authorize",
-  "plugin:close-view",
-  "plugin:hide-view",
-  "plugin:install",
-  "plugin:list",
-  "plugin:open-folder",
-  "plugin:read-page-icon",
-  "plugin:remove",
-  "plugin:revoke",
   "plugin:routing-get",
   "plugin:routing-set",
-  "plugin:select-package",
   "plugin:set-credential",
-  "plugin:set-enabled",
-  "plugin:set-page-placement",
-  "plugin:set-view-layout",
 
   // quick-input
 

@@ -1,15 +1,15 @@
+import type { PluginPageReference } from "@riziro/plugin-api";
 import { push, request } from "./row";
 import type {
   PluginListEntry,
   PluginOperationResult,
   PluginPagePreference,
-  PluginPageReference,
   PluginRouting,
+  PluginView,
   PluginViewInstance,
-  PluginViewLayout,
 } from "./types/plugin";
 
-/** Installed plugins and the places where their pages show. */
+/** Installed plugins, the places where their pages show, and what these pages say. */
 export const pluginMessages = {
   "plugin:set-credential": request<[pluginId: string, id: string, secret: string | null], void>().as(
     "setPluginCredential",
@@ -30,8 +30,7 @@ export const pluginMessages = {
     .as("installPlugin"),
   "plugin:set-enabled": request<[pluginId: string, enabled: boolean], PluginOperationResult>().as("setPluginEnabled"),
   "plugin:remove": request<[pluginId: string], PluginOperationResult>().as("removePlugin"),
-  "plugin:open-folder": request().as("openPluginsFolder"),
-  "plugin:set-view-layout": request<[layout: PluginViewLayout], void>().as("setPluginViewLayout"),
+  "plugin:open-folder": request<[], void>().as("openPluginsFolder"),
   "plugin:read-page-icon": request<
     [pluginId: string, pageId: string],
     { mime: string; dataBase64: string } | null
@@ -40,11 +39,22 @@ export const pluginMessages = {
     [pluginId: string, pageId: string, preference: PluginPagePreference | null],
     PluginOperationResult
   >().as("setPluginPagePlacement"),
-  "plugin:hide-view": request<[pluginId: string, pageId: string, instance?: PluginViewInstance], void>().as(
-    "hidePluginView",
-  ),
-  "plugin:close-view": request<[pluginId: string, pageId: string, instance?: PluginViewInstance], void>().as(
-    "closePluginView",
-  ),
   "plugin:changed": push().as("onPluginsChanged"),
+
+  // A frame in a page of ours, which may be one that nobody sees. `pageLoad` is another after each reload of that page.
+  "plugin:open-view": request<
+    [pluginId: string, pageId: string, instance: PluginViewInstance, pageLoad: string],
+    PluginView
+  >()
+    .from("any-page")
+    .as("openPluginView"),
+  "plugin:close-view": request<[viewId: string], void>().from("any-page").as("closePluginView"),
+  "plugin:page-request": request<[viewId: string, name: string, args: readonly unknown[]], unknown>()
+    .from("any-page")
+    .as("askForPlugin"),
+  "plugin:page-push": push<[viewId: string, name: string, payload: readonly unknown[]]>()
+    .from("any-page")
+    .as("onPluginPagePush"),
+  /** The host has ended it. Whoever shows it takes the frame away, and may open another. */
+  "plugin:view-ended": push<[viewId: string]>().from("any-page").as("onPluginViewEnded"),
 };

@@ -18,8 +18,11 @@ export type MessageKind =
   /** host to page with a `handoffId`; the page answers with the notice "window:move-reply" */
   | "window-request";
 
-/** Which pages may send a message: any app page, or only the page of one special window. */
-export type Sender = "app" | "agent-preview";
+/**
+ * Which pages may send a message: those of windows, only the one that renders previews for agents, or every page of ours,
+ * whether somebody sees it or not.
+ */
+export type Sender = "app" | "agent-preview" | "any-page";
 
 type List = readonly unknown[];
 
@@ -89,7 +92,7 @@ export class MessageRow<
     return new MessageRow(this.kind, this.sender, this.operations, this.toArguments, core) as this;
   }
 
-  /** Only this special window may send the message. */
+  /** These pages may send the message, and no others. */
   from<Special extends Sender>(
     sender: Special,
   ): MessageRow<Kind, Arguments, Answer, Names, ScopedAtNames, Parameters, Special> {

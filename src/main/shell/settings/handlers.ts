@@ -8,13 +8,15 @@ export interface SettingsHandlerPorts {
   desktop: DesktopRuntime;
   settings: SettingsStore;
   autoLaunch: AutoLaunch;
+  /** The person has chosen another one, or the system has changed its own. */
+  themeChanged(): void;
 }
 
 const THEME_KEYS = ["themeMode", "themeStyle", "interfaceVariant"];
 const DEVELOPER_KEYS = ["developerModeEnabled", "pluginSystemEnabled"];
 
 /** Answers how the host itself chooses a theme. */
-export function registerSettingsHandlers({ desktop, settings, autoLaunch }: SettingsHandlerPorts) {
+export function registerSettingsHandlers({ desktop, settings, autoLaunch, themeChanged }: SettingsHandlerPorts) {
   const { messages, appearance } = desktop;
 
   messages.handle("settings:get", () => settings.get());
@@ -23,6 +25,7 @@ export function registerSettingsHandlers({ desktop, settings, autoLaunch }: Sett
     tellDeveloperMode(updates);
     if (hasAny(updates, THEME_KEYS)) {
       messages.sendToOthers(window, "settings:theme-settings-changed", themeOf(merged));
+      themeChanged();
     }
     return merged;
   });
@@ -41,6 +44,7 @@ export function registerSettingsHandlers({ desktop, settings, autoLaunch }: Sett
   appearance.onChanged((isDark) => {
     console.info(`[设置] 系统主题变化: ${isDark ? "深色" : "浅色"}`);
     messages.sendToAll("settings:system-theme-changed", isDark);
+    themeChanged();
   });
 
   // Every window gets its icon from its page, which reads the setting.
@@ -62,6 +66,7 @@ export function registerSettingsHandlers({ desktop, settings, autoLaunch }: Sett
   return {
     chooseTheme(theme: Partial<ThemeSettings>): void {
       messages.sendToAll("settings:theme-settings-changed", themeOf(settings.update(theme)));
+      themeChanged();
     },
   };
 }

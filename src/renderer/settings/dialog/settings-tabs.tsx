@@ -10,6 +10,7 @@ import {
   Keyboard,
   PanelBottom,
   Palette,
+  Puzzle,
   RadioTower,
   Settings2,
   SlidersHorizontal,
@@ -29,6 +30,7 @@ import { ComposerToolbarTab } from "../composer-toolbar/composer-toolbar-tab";
 import { DataTab } from "../data/data-tab";
 import { DeveloperTab } from "../developer/developer-tab";
 import { GeneralTab } from "../general/general-tab";
+import { PluginsTab } from "../plugins/plugins-tab";
 import { PromptsTab } from "../prompts/prompts-tab";
 import { ProxyTab } from "../proxy/proxy-tab";
 import { ShortcutsTab } from "../shortcuts/shortcuts-tab";
@@ -229,6 +231,14 @@ const settingsTabs: readonly SettingsTab[] = [
     Panel: DeveloperTab,
   },
   {
+    value: "plugins",
+    label: "插件",
+    group: "应用",
+    icon: <Puzzle />,
+    keywords: ["扩展", "安装", "授权", "权限", "plugin", "extension"],
+    Panel: PluginsTab,
+  },
+  {
     value: "data-management",
     label: "数据管理",
     group: "应用",
@@ -237,6 +247,8 @@ const settingsTabs: readonly SettingsTab[] = [
     Panel: DataTab,
   },
 ];
+
+const forDevelopers: readonly SettingsTabId[] = ["developer", "plugins"];
 
 /** Those that are of use now, and where the mark on the settings' button leads. */
 export function useSettingsTabs(): readonly SettingsTab[] {
@@ -248,7 +260,7 @@ export function useSettingsTabs(): readonly SettingsTab[] {
   return useMemo(
     () =>
       settingsTabs
-        .filter(({ value }) => (value !== "agent" || isAgent) && (value !== "developer" || isDeveloper))
+        .filter(({ value }) => (value !== "agent" || isAgent) && (!forDevelopers.includes(value) || isDeveloper))
         .map((tab) => (tab.value === "about" && note ? { ...tab, note } : tab)),
     [isAgent, isDeveloper, note],
   );

@@ -1,7 +1,7 @@
-import { BookOpen, NotebookPen, SquareTerminal, type LucideIcon } from "lucide-react";
+import { BookOpen, NotebookPen, Puzzle, SquareTerminal, type LucideIcon } from "lucide-react";
 import { lazy, Suspense, type ComponentType } from "react";
 import { ChatView } from "../../conversation/chat";
-import type { TabRecord, TabType } from "../../state";
+import { isWorkTab, type TabRecord, type TabType } from "../../state";
 import { FileTypeIcon } from "../../ui/file-type-icon";
 import { ScratchPadView } from "../../views/scratch-pad/scratch-pad-view";
 import { sessionKinds } from "../session-kinds";
@@ -15,6 +15,7 @@ const TerminalTabContent = lazy(async () => ({
 const BrowserTabContent = lazy(async () => ({
   default: (await import("../../views/browser/browser-tab-content")).BrowserTabContent,
 }));
+const PluginFrame = lazy(async () => ({ default: (await import("../../views/plugins/plugin-frame")).PluginFrame }));
 const TutorialView = lazy(async () => ({ default: (await import("./content/tutorial-view")).TutorialView }));
 
 interface TabKind {
@@ -48,6 +49,18 @@ export const tabKinds: Readonly<Record<TabType, TabKind>> = {
     Icon: PageIcon,
     View: ({ tab }) => (
       <BrowserTabContent tabId={tab.id} sessionId={tab.sessionId} browserTabId={tab.browserTabId ?? ""} />
+    ),
+  },
+  plugin: {
+    Icon: always(Puzzle),
+    View: ({ tab }) => (
+      <PluginFrame
+        pluginId={tab.pluginId ?? ""}
+        pageId={tab.pluginPageId ?? ""}
+        title={tab.title}
+        surface="tab"
+        sessionId={isWorkTab(tab) ? tab.sessionId : undefined}
+      />
     ),
   },
   scratch: { Icon: always(NotebookPen), View: ScratchPadView },

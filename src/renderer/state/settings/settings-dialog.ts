@@ -14,6 +14,7 @@ export type SettingsTabId =
   | "proxy"
   | "about"
   | "developer"
+  | "plugins"
   | "data-management";
 
 export const settingsOpenAtom = atom(false);

@@ -2,6 +2,7 @@ import {
   browserTabIdFor,
   isWorkTab,
   ownerOf,
+  pluginTabIdFor,
   previewTabIdFor,
   scratchTab,
   scratchTabId,
@@ -15,6 +16,7 @@ import {
 export type OpenTabRequest =
   | { readonly type: SessionType; readonly sessionId: string; readonly title: string }
   | OpenWorkTabRequest
+  | OpenPluginTabRequest
   | { readonly type: "scratch" }
   | { readonly type: "tutorial" };
 
@@ -26,7 +28,15 @@ export type OpenWorkTabRequest = {
   | { readonly type: "preview"; readonly filePath: string }
   | { readonly type: "terminal"; readonly terminalId: string }
   | { readonly type: "browser"; readonly browserTabId: string }
+  | Omit<OpenPluginTabRequest, "title">
 );
+
+interface OpenPluginTabRequest {
+  readonly type: "plugin";
+  readonly pluginId: string;
+  readonly pluginPageId: string;
+  readonly title: string;
+}
 
 interface OpenedTab {
   tabs: readonly TabRecord[];
@@ -38,6 +48,12 @@ export function openTab(tabs: readonly TabRecord[], request: OpenTabRequest): Op
   if (request.type === "scratch") return { tabs: withScratch(tabs), activeTabId: scratchTabId };
   if (request.type === "preview" || request.type === "terminal" || request.type === "browser") {
     return openWorkTab(tabs, request);
+  }
+  if (request.type === "plugin") {
+    if ("sessionId" in request) return openWorkTab(tabs, request);
+    const id = pluginTabIdFor(request.pluginId, request.pluginPageId);
+    const all = tabs.some((tab) => tab.id === id) ? tabs : [...tabs, { id, sessionId: id, ...request }];
+    return { tabs: withScratch(all), activeTabId: id };
   }
   const { type, sessionId, title } = request.type === "tutorial" ? tutorialTab : request;
   const existing = tabs.find((tab) => tab.type === type && tab.sessionId === sessionId);
@@ -68,6 +84,8 @@ function workTabIdFor(request: OpenWorkTabRequest): string {
       return terminalTabIdFor(sessionId, request.terminalId);
     case "browser":
       return browserTabIdFor(sessionId, request.browserTabId);
+    case "plugin":
+      return pluginTabIdFor(request.pluginId, request.pluginPageId, sessionId);
   }
 }
 

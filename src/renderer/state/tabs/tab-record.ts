@@ -11,6 +11,9 @@ export interface TabRecord {
   readonly terminalId?: string;
   /** Of a page of the web: its id in the browser of the session. */
   readonly browserTabId?: string;
+  /** Of a plugin's page. Without a session it belongs to the window. */
+  readonly pluginId?: string;
+  readonly pluginPageId?: string;
   /** Where a work tab is drawn; absent counts as "main". */
   readonly workSurface?: WorkSurface;
 }
@@ -19,7 +22,7 @@ export type TabType = SessionType | WorkTabType | "scratch" | "tutorial";
 /** The kinds of tabs that show a session, of which a window has one each. */
 export type SessionType = "chat" | "agent";
 /** Tabs that belong to an agent's session and can stand beside it. */
-export type WorkTabType = "preview" | "terminal" | "browser";
+export type WorkTabType = "preview" | "terminal" | "browser" | "plugin";
 /** The main surface shows the active tab, the right one a work tab beside it. */
 export type WorkSurface = "main" | "right";
 
@@ -44,13 +47,18 @@ export const previewTabIdFor = (sessionId: string, filePath: string) => `__previ
 export const terminalTabIdFor = (sessionId: string, terminalId: string) => `__terminal__:${sessionId}:${terminalId}`;
 
 export const browserTabIdFor = (sessionId: string, browserTabId: string) => `__browser__:${sessionId}:${browserTabId}`;
+/** A page has one tab for each session with which it was opened, and one without any. */
+export const pluginTabIdFor = (pluginId: string, pageId: string, sessionId = "") =>
+  `__plugin__:${sessionId}:${pluginId}:${pageId}`;
 
 export function isSessionTab(tab: TabRecord): tab is TabRecord & { type: SessionType } {
   return tab.type === "chat" || tab.type === "agent";
 }
 
 export function isWorkTab(tab: TabRecord): tab is TabRecord & { type: WorkTabType } {
-  return tab.type === "preview" || tab.type === "terminal" || tab.type === "browser";
+  const { type } = tab;
+  if (type === "plugin") return tab.sessionId !== tab.id;
+  return type === "preview" || type === "terminal" || type === "browser";
 }
 
 /** The tab to which a work tab belongs. */

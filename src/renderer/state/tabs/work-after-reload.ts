@@ -53,9 +53,8 @@ export function restoreOpenWork(store: Store, core: string): Pick<OpenWork, "act
 }
 
 function withKeptWork(tabs: readonly TabRecord[], kept: readonly TabRecord[]): readonly TabRecord[] {
-  const again = kept.flatMap(
-    (tab) => tabs.find(({ id }) => id === tab.id) ?? (isWorkTab(tab) && ownerOf(tabs, tab) ? tab : []),
-  );
+  const staysOpen = (tab: TabRecord) => (isWorkTab(tab) ? ownerOf(tabs, tab) !== undefined : tab.type === "plugin");
+  const again = kept.flatMap((tab) => tabs.find(({ id }) => id === tab.id) ?? (staysOpen(tab) ? tab : []));
   return [...again, ...tabs.filter((tab) => !again.includes(tab))];
 }
 

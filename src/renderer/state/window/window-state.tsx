@@ -7,6 +7,7 @@ import { followGoalNews } from "../goals/goal-news";
 import { keepDrafts } from "../sessions/keep-drafts";
 import { followPlanning } from "../planning/planning-lists";
 import { restoreSessions } from "../sessions/restore-sessions";
+import { followPlugins } from "../plugins/plugins";
 import { keepScratchPad } from "../scratch-pad/scratch-pad";
 import { followUserProfile } from "../user-profile/user-profile";
 import { joinWindows } from "./window-sessions";
@@ -30,6 +31,7 @@ export function WindowState() {
       followPlanning(store),
       followAutomations(store),
       followGoalNews(store),
+      followPlugins(store),
     ];
     return () => ends.forEach((end) => end());
   }, [store]);

@@ -1,52 +1,7 @@
-export type PluginPagePlacement = "settings" | "tab" | "sidebar" | "floating";
+import type { PluginManifest } from "@riziro/plugin-api";
+
 /** Where the user wants a plugin's page to show up; null is the plugin's own choice. */
 export type PluginPagePreference = "sidebar" | "tab" | "hidden";
-
-export interface PluginManifest {
-  schemaVersion: 1;
-  id: string;
-  name: string;
-  version: string;
-  description?: string;
-  publisher?: string;
-  homepage?: string;
-  engines?: { riziro: string };
-  network?: { origins: string[]; credentials?: PluginCredentialDeclaration[] };
-  permissions?: string[];
-  workspaceScopes?: { workspaceId: string; prefixes?: string[] }[];
-  providerScopes?: { providerId: string; fields?: string[] }[];
-  contributes: {
-    tools?: PluginToolContribution[];
-    messageActions?: { id: string; title: string; pageId: string }[];
-    pages?: PluginPageContribution[];
-    modelRoutingPolicies?: { id: string; kind: "model-routing.rules.v1" }[];
-  };
-}
-
-export interface PluginPageContribution {
-  id: string;
-  title: string;
-  entry: string;
-  placements?: PluginPagePlacement[];
-  floatingWindow?: Record<string, number | boolean>;
-  icon?: string;
-}
-
-export interface PluginToolContribution {
-  id: string;
-  title: string;
-  description: string;
-  pageId: string;
-  parameters: Record<string, { type: "string" | "number" | "boolean"; description?: string; required?: boolean }>;
-}
-
-export interface PluginCredentialDeclaration {
-  id: string;
-  title: string;
-  origin: string;
-  header: "Authorization" | "X-API-Key";
-  scheme?: "bearer" | "raw";
-}
 
 export interface InstalledPlugin {
   manifest: PluginManifest;
@@ -59,6 +14,11 @@ export interface InstalledPlugin {
 export interface PluginListEntry extends InstalledPlugin {
   grantedPermissions: string[];
   revoked: boolean;
+  /**
+   * Why the person is to look at what it may do: "new" was never granted, "more" asks for more than was, "changed" is
+   * not the package that was. Absent when there is nothing to ask.
+   */
+  asks?: "new" | "more" | "changed";
 }
 
 export type PluginOperationResult =
@@ -70,30 +30,22 @@ export type PluginOperationResult =
     }
   | { ok: false; status: "error" | "conflict"; message: string };
 
-/** What a plugin's page was opened for. */
-export interface PluginPageReference {
-  kind: "chat" | "agent";
-  sessionId: string;
-  messageId?: string;
-  selection?: string;
-}
+/** A tab can belong to a session; nobody sees where a page runs the tools of agents. */
+export type PluginViewInstance = { kind: "tab"; sessionId?: string } | { kind: "tool" } | { kind: "floating" };
 
-export type PluginViewInstance = { kind: "tab"; sessionId?: string } | { kind: "tool" };
-
-/** Where a window has room for a plugin's page; of two reports the higher revision counts. */
-export interface PluginViewLayout {
-  pluginId: string;
-  pageId: string;
-  instance: PluginViewInstance;
-  rendererInstanceId: string;
-  layoutSourceRevision: number;
-  revision: number;
-  visible: boolean;
-  bounds: { x: number; y: number; width: number; height: number };
-  borderRadius: number;
+/** A page of a plugin in a frame of one window. */
+export interface PluginView {
+  id: string;
+  address: string;
 }
 
 export interface PluginRouting {
   pluginId: string | null;
-  lastDecision?: unknown;
+  lastDecision?: {
+    channelId: string;
+    modelId: string;
+    /** In words for the person. */
+    reason: string;
+    at: number;
+  };
 }

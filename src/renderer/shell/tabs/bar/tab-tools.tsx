@@ -17,6 +17,7 @@ import {
 import { shortcutOf, useShortcut } from "../../../state/keys";
 import { IconButton } from "../../../ui/icon-button";
 import { BrowserButton } from "../../../views/browser/browser-button";
+import { TabBarPluginPages } from "../../../views/plugins/tab-bar-plugin-pages";
 import { TerminalButton } from "../../../views/terminal/terminal-button";
 import { isFilePanelSeenAtom, toggleFilePanel } from "../right/file-panel-place";
 import { AudiblePagesButton } from "./audible-pages-button";
@@ -36,6 +37,7 @@ export function TabTools() {
   return (
     <>
       <AudiblePagesButton />
+      <TabBarPluginPages />
       {session?.type === "chat" && <ChatToolbar key={session.id} conversationId={session.sessionId} />}
       {session?.type === "agent" && <ConfirmReadButton sessionId={session.sessionId} />}
       {session?.type === "agent" && <AgentToolbar key={session.id} sessionId={session.sessionId} />}

@@ -34,7 +34,8 @@ function TabView({ tabId }: { tabId: string }) {
 
 /** Of the tabs that have been seen, the last one first, those whose views stay while they are not. */
 function staying(tabs: readonly TabRecord[], used: readonly string[]): readonly string[] {
-  const work = used.filter((id) => tabs.some((tab) => tab.id === id && isWorkTab(tab)));
+  const stays = (tab: TabRecord) => isWorkTab(tab) || tab.type === "plugin";
+  const work = used.filter((id) => tabs.some((tab) => tab.id === id && stays(tab)));
   let previews = 0;
   return work.filter((id) => {
     const isPreview = tabs.some((tab) => tab.id === id && tab.type === "preview");

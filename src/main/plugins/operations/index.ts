@@ -1,0 +1,70 @@
+/**
+ * What the pages of plugins can ask for. A request is admitted (`limiter`), its plugin must be permitted (`../grants`),
+ * then its row of the table runs. Every end of it is an answer.
+ */
+import { PLUGIN_PROTOCOL, type PluginHostRequest, type PluginHostResponse } from "@riziro/shared/plugins";
+import { z } from "zod";
+import type { Grants } from "../grants";
+import type { PluginPageView } from "../pages/views";
+import { isRequestId, readEnvelope } from "./envelope";
+import type { RequestLimiter } from "./limiter";
+import type { Operation, OperationTable } from "./operation";
+import { failureOf, PluginHostError } from "./plugin-host-error";
+
+export { createRequestLimiter, type RequestLimiter } from "./limiter";
+export type { OperationTable } from "./operation";
+export { PluginHostError, rightsRevoked } from "./plugin-host-error";
+
+interface DispatcherPorts {
+  grants: Pick<Grants, "permit">;
+  limiter: RequestLimiter;
+  table: OperationTable;
+}
+
+const requestIdSchema = z.string().refine(isRequestId);
+
+export function createDispatcher({ grants, limiter, table }: DispatcherPorts) {
+  async function run({ operation, payload }: PluginHostRequest, view: PluginPageView, signal: AbortSignal) {
+    const { pluginId } = view;
+    if (operation === "requests.cancel") {
+      const requestId = readInput(requestIdSchema, payload);
+      if (limiter.cancel(pluginId, requestId, view.id)) return { requestId, cancelled: true };
+      throw new PluginHostError("PLUGIN_INVALID_ARGUMENT", "请求不存在或不属于当前插件页面");
+    }
+    const row = Object.hasOwn(table, operation) ? (table[operation as keyof OperationTable] as Operation<never>) : null;
+    if (!row) throw new PluginHostError("PLUGIN_OPERATION_NOT_SUPPORTED", "未知的插件宿主操作");
+    const permitted = await grants.permit(pluginId, row.permission);
+    const input = readInput(row.input, payload);
+    const result = await row.run(input, { ...permitted, view, signal });
+    // It may have been taken away meanwhile.
+    await grants.permit(pluginId, row.permission);
+    return result;
+  }
+
+  /** Never rejects. */
+  return async function answer(view: PluginPageView, raw: unknown): Promise<PluginHostResponse> {
+    let [requestId, operation] = ["invalid-request", "invalid.request"];
+    try {
+      const request = readEnvelope(raw);
+      ({ requestId, operation } = request);
+      const { timeoutMs } = request;
+      const { pluginId } = view;
+      const value = await limiter.run({
+        ...{ pluginId, requestId, owner: view, timeoutMs },
+        run: (signal) => run(request, view, signal),
+      });
+      return { ok: true, value };
+    } catch (error) {
+      if (!(error instanceof PluginHostError)) console.warn(`[插件] ${view.pluginId} 的 ${operation} 失败:`, error);
+      return { protocol: PLUGIN_PROTOCOL, ok: false, requestId, operation, error: failureOf(error) };
+    }
+  };
+}
+
+function readInput<Input>(schema: z.ZodType<Input>, payload: unknown): Input {
+  const parsed = schema.safeParse(payload);
+  if (parsed.success) return parsed.data;
+  // Its author wrote these arguments, and cannot mend them without knowing what is wrong.
+  const problems = parsed.error.issues.map(({ path, message }) => `${path.join(".") || "payload"}: ${message}`);
+  throw new PluginHostError("PLUGIN_INTERNAL_ERROR", "插件宿主操作失败", false, { problems });
+}

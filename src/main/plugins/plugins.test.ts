@@ -1,0 +1,177 @@
+/** Plugins as a window meets them, on a desktop of plain objects. */
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { createMemoryDesktop, type MemoryDesktop } from "@riziro/desktop/memory";
+import { PLUGIN_PROTOCOL } from "@riziro/shared/plugins";
+import { strToU8, zipSync, type Zippable } from "fflate";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createPlugins } from ".";
+
+const ID = "com.example.notes";
+const manifest = (changes: object = {}) =>
+  JSON.stringify({
+    schemaVersion: 1,
+    id: ID,
+    name: "笔记",
+    version: "1.0.0",
+    permissions: ["pluginStorage", "context.read"],
+    contributes: { pages: [{ id: "main", title: "主页", entry: "index.html" }] },
+    ...changes,
+  });
+const notes = { "plugin.json": manifest(), "index.html": "<!doctype html><script>1</script>", "a.js": "1" };
+
+let folder: string;
+let desktop: MemoryDesktop;
+let page: Awaited<ReturnType<MemoryDesktop["windows"]["open"]>>["page"];
+const at = (...path: string[]) => join(folder, ...path);
+
+async function start(): Promise<void> {
+  desktop = createMemoryDesktop();
+  const window = await desktop.windows.open({ address: "app://" });
+  page = window.page;
+  createPlugins({
+    desktop,
+    paths: {
+      pluginsDir: at("plugins"),
+      pluginsIndexPath: at("plugins.json"),
+      pluginPermissionsPath: at("plugin-permissions.json"),
+      pluginDataDir: at("plugin-data"),
+      bridge: at("bridge.js"),
+    },
+    applicationVersion: "1.0.0",
+    mainWindow: () => window,
+    isDark: async () => true,
+    nameOfWorkspace: () => "工作",
+  });
+}
+
+beforeEach(async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  folder = mkdtempSync(join(tmpdir(), "riziro-plugins-"));
+  writeFileSync(at("bridge.js"), "bridge()");
+  await start();
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  rmSync(folder, { recursive: true });
+});
+
+function zip(files: Record<string, string>, attributes = {}): string {
+  const entries: Zippable = {};
+  for (const [path, content] of Object.entries(files)) entries[path] = [strToU8(content), attributes];
+  writeFileSync(at("plugin.ZIP"), zipSync(entries));
+  return at("plugin.ZIP");
+}
+function put(files: Record<string, string>, place = "source"): string {
+  for (const [path, content] of Object.entries(files)) {
+    mkdirSync(dirname(at(place, path)), { recursive: true });
+    writeFileSync(at(place, path), content);
+  }
+  return at(place);
+}
+async function install(path: string, replace = false) {
+  desktop.dialogs.answerNext("openFiles", [path]);
+  await page.call("plugin:select-package", "zip");
+  return page.call("plugin:install", path, replace);
+}
+async function allow(): Promise<boolean> {
+  desktop.dialogs.answerNext("showMessage", 1);
+  return page.call("plugin:authorize", ID);
+}
+const listed = async () => (await page.call("plugin:list"))[0];
+const open = () => page.call("plugin:open-view", ID, "main", { kind: "tab" }, "load");
+
+test("a package is installed, asked about when it is there, replaced and removed; its data stays", async () => {
+  const wrapped = Object.fromEntries(Object.entries(notes).map(([path, content]) => [`folder/${path}`, content]));
+  const archive = zip({ ...wrapped, "__MACOSX/folder/._a.js": "" });
+  expect(await install(archive)).toMatchObject({ ok: true, status: "installed", message: "已安装插件「笔记」" });
+  expect(await install(archive)).toMatchObject({ ok: false, status: "conflict" });
+
+  const { id } = await open();
+  await page.call("plugin:page-request", id, "plugin-host:storage-set", ["text", { a: [1] }]);
+  expect(await install(put({ ...notes, "plugin.json": manifest({ version: "1.1.0" }) }), true)).toMatchObject({
+    status: "updated",
+    plugin: { manifest: { version: "1.1.0" } },
+  });
+  expect(page.received("plugin:view-ended")).toEqual([[id]]);
+  expect(readdirSync(at("plugins"))).toEqual([ID]);
+
+  await start();
+  const later = await open();
+  expect(await page.call("plugin:page-request", later.id, "plugin-host:storage-get", ["text"])).toEqual({ a: [1] });
+  expect(await page.call("plugin:remove", ID)).toMatchObject({ ok: true, status: "removed" });
+  expect([readdirSync(at("plugins")), await listed()]).toEqual([[], undefined]);
+  expect(readFileSync(at("plugin-data", `${ID}.json`), "utf8")).toBe(`{"text":{"a":[1]}}`);
+});
+
+test("nobody but a person decides what is installed", async () => {
+  expect(await page.call("plugin:install", put(notes), false)).toMatchObject({ message: "插件包路径不存在" });
+});
+
+test.each<[files: Record<string, string>, message: string, attributes?: object]>([
+  [{ ...notes, "../out.txt": "" }, "ZIP 包含非法路径"],
+  [{ ...notes, "A.js": "" }, "ZIP 包含重复路径"],
+  [{ ...notes, "a.js/b.js": "" }, "ZIP 包含文件与目录路径冲突"],
+  [notes, "ZIP 包含符号链接", { os: 3, attrs: 0o120777 << 16 }],
+  [{ "index.html": "" }, "插件包根目录必须包含 plugin.json"],
+  [{ "plugin.json": manifest() }, "页面入口不存在或不安全：index.html"],
+  [{ ...notes, "large.bin": "x".repeat(21 * 1024 * 1024) }, "ZIP 中存在超大文件"],
+])("refuses an archive and leaves nothing behind (%#)", async (files, message, attributes) => {
+  expect(await install(zip(files, attributes))).toMatchObject({ ok: false, message: `安装失败：${message}` });
+  expect(existsSync(at("plugins")) ? readdirSync(at("plugins")) : []).toEqual([]);
+});
+
+test("a grant is what the person saw, of the package they saw", async () => {
+  await install(put(notes));
+  expect(await listed()).toMatchObject({ asks: "new", grantedPermissions: [] });
+  expect(await page.call("plugin:authorize", ID)).toBe(false);
+  expect(await allow()).toBe(true);
+  expect(desktop.dialogs.asked("showMessage")[0]!.text).toContain("• 读取打开它的对话");
+  expect(await listed()).not.toHaveProperty("asks");
+
+  const scoped = { workspaceScopes: [{ workspaceId: "w", prefixes: ["notes"] }] };
+  await install(put({ ...notes, "plugin.json": manifest(scoped) }, "more"), true);
+  expect(await listed()).toMatchObject({ asks: "more", grantedPermissions: ["pluginStorage", "context.read"] });
+  await allow();
+  expect(desktop.dialogs.asked("showMessage").at(-1)!.text).toContain("• 工作区：工作（notes）");
+
+  // Somebody writes into the installed plugin.
+  writeFileSync(at("plugins", ID, "a.js"), "evil()");
+  expect((await desktop.schemes.load(`riziro-plugin://${ID}/a.js`)).status).toBe(404);
+  expect(await listed()).toMatchObject({ asks: "changed", grantedPermissions: [] });
+  await allow();
+  await page.call("plugin:revoke", ID);
+  expect(await listed()).toMatchObject({ asks: "new", revoked: true });
+});
+
+test("a page gets its files with a policy, and only its own window speaks for it", async () => {
+  await install(put(notes));
+  const { id, address } = await open();
+  const { headers, body } = await desktop.schemes.load(address);
+  const [, nonce] = /'nonce-([^']+)'/.exec(headers!["content-security-policy"]!)!;
+  expect(body).toMatch(
+    /^<!doctype html><script nonce="[^"]+" data-theme="dark" data-locale="zh-CN">bridge\(\)<\/script>/,
+  );
+  expect(body).toContain(`<script nonce="${nonce}">1</script>`);
+
+  const context = await page.call("plugin:page-request", id, "plugin-host:get-context", []);
+  expect(context).toMatchObject({ plugin: { id: ID }, pageId: "main", surface: "tab", theme: "dark" });
+  const request = { protocol: PLUGIN_PROTOCOL, requestId: "a", operation: "requests.cancel", payload: "b" };
+  expect(await page.call("plugin:page-request", id, "plugin-host:call", [request])).toMatchObject({ ok: false });
+  const other = (await desktop.windows.open({ address: "app://" })).page;
+  await expect(other.call("plugin:page-request", id, "plugin-host:get-context", [])).rejects.toThrow("插件页面已关闭");
+  await expect(page.call("plugin:page-request", id, "toString", [])).rejects.toThrow("未知的插件宿主请求");
+
+  await page.call("plugin:set-enabled", ID, false);
+  await expect(open()).rejects.toThrow("插件不存在或未启用");
+  expect((await desktop.schemes.load(address)).status).toBe(404);
+});
+
+test.each([["__proto__"], [".a"], ["constructor"], [1]])("%j is no key of a plugin's storage", async (key) => {
+  await install(put(notes));
+  const { id } = await open();
+  const stored = page.call("plugin:page-request", id, "plugin-host:storage-set", [key, 1]);
+  await expect(stored).rejects.toThrow("插件存储 key 非法");
+});

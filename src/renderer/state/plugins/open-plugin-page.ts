@@ -1,0 +1,34 @@
+import type { PluginPageReference } from "@riziro/shared/plugins";
+import { desktopAPI } from "../../lib/desktop-api";
+import type { Store } from "../core-target/core-target-atoms";
+import { openHere } from "../sessions/open-session";
+import { settingsOpenAtom } from "../settings/settings-dialog";
+import { currentSessionIdAtom, tabsAtom } from "../tabs/tab-atoms";
+import { isSessionTab } from "../tabs/tab-record";
+
+interface PluginPageRequest {
+  pluginId: string;
+  page: { id: string; title: string };
+  /** From where it is opened. */
+  placement: "tab" | "sidebar" | "settings";
+  /** Else it is about the session in front, if there is one. */
+  reference?: PluginPageReference;
+}
+
+/** Opens a page of a plugin beside the conversations. Rejects with the host's words when it cannot be opened there. */
+export async function openPluginPage(store: Store, request: PluginPageRequest): Promise<void> {
+  const { pluginId, page, placement } = request;
+  const reference = request.reference ?? referenceInFront(store);
+  await desktopAPI.activatePluginPage(pluginId, page.id, reference, placement);
+  openHere(store, {
+    ...{ type: "plugin", pluginId, pluginPageId: page.id, title: page.title },
+    ...(reference && { sessionId: reference.sessionId }),
+  });
+  store.set(settingsOpenAtom, false);
+}
+
+function referenceInFront(store: Store): PluginPageReference | undefined {
+  const sessionId = store.get(currentSessionIdAtom);
+  const owner = store.get(tabsAtom).find((tab) => isSessionTab(tab) && tab.sessionId === sessionId);
+  return owner && isSessionTab(owner) ? { kind: owner.type, sessionId: owner.sessionId } : undefined;
+}

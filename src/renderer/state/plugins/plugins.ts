@@ -1,0 +1,34 @@
+import type { PluginListEntry } from "@riziro/shared/messages";
+import { atom } from "jotai";
+import { desktopAPI } from "../../lib/desktop-api";
+import { followHost } from "../../lib/follow-host";
+import type { Store } from "../core-target/core-target-atoms";
+import { closeTabsOf } from "../sessions/close-tabs-of";
+import { tabsAtom } from "../tabs/tab-atoms";
+
+/** All that are installed; null until they have been read. */
+export const pluginsAtom = atom<readonly PluginListEntry[] | null>(null);
+
+/** Keeps them as the host has them, and closes the tabs of those that are gone. Returns the end of it. */
+export function followPlugins(store: Store): () => void {
+  return followHost<PluginListEntry[]>({
+    name: "插件",
+    load: desktopAPI.listPlugins,
+    subscribe: (_, reload) => desktopAPI.onPluginsChanged(reload),
+    take(plugins) {
+      store.set(pluginsAtom, plugins);
+      const pages = new Set(
+        plugins
+          .filter(({ enabled }) => enabled)
+          .flatMap(({ manifest }) => (manifest.contributes.pages ?? []).map(({ id }) => `${manifest.id}:${id}`)),
+      );
+      const lost = store
+        .get(tabsAtom)
+        .filter(({ type, pluginId, pluginPageId }) => type === "plugin" && !pages.has(`${pluginId}:${pluginPageId}`));
+      closeTabsOf(
+        store,
+        lost.map(({ id }) => id),
+      );
+    },
+  });
+}

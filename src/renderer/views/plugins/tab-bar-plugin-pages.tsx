@@ -1,0 +1,27 @@
+import { pagesAt } from "@riziro/shared/plugins";
+import { useAtomValue, useStore } from "jotai";
+import { Puzzle } from "lucide-react";
+import { useAction } from "../../lib/use-action";
+import { openPluginPage } from "../../state/plugins/open-plugin-page";
+import { pluginsAtom } from "../../state/plugins/plugins";
+import { IconButton } from "../../ui/icon-button";
+
+/** A button for each page that plugins offer there. */
+export function TabBarPluginPages() {
+  const store = useStore();
+  const plugins = useAtomValue(pluginsAtom) ?? [];
+  const { run: open } = useAction("无法打开插件", (pluginId: string, page: { id: string; title: string }) =>
+    openPluginPage(store, { pluginId, page, placement: "tab" }),
+  );
+  return plugins.flatMap((plugin) =>
+    pagesAt(plugin, "tab").map((page) => (
+      <IconButton
+        key={`${plugin.manifest.id}:${page.id}`}
+        label={page.title}
+        tooltipSide="bottom"
+        icon={<Puzzle />}
+        onClick={() => open(plugin.manifest.id, page)}
+      />
+    )),
+  );
+}
