@@ -1,6 +1,6 @@
 /**
- * A streaming speech service on this machine. It understands nothing: as sound arrives, it says more and more of the sentence
- * that it was given.
+ * A streaming speech service on this machine. It understands nothing: as it hears somebody speak, it says more and more of the
+ * sentence that it was given.
  */
 import { once } from "node:events";
 import type { AddressInfo } from "node:net";
@@ -30,6 +30,8 @@ export interface SpeechServiceOptions {
 
 const [REQUEST, AUDIO, ANSWER, ERROR] = [1, 2, 9, 15];
 const LAST = 2;
+/** A quiet room is below it. */
+const SPOKEN = 0.002;
 
 export type SpeechService = Awaited<ReturnType<typeof startSpeechService>>;
 
@@ -66,9 +68,10 @@ export async function startSpeechService(options: SpeechServiceOptions) {
       session.sound = Buffer.concat([session.sound, payload]);
       if (flags === LAST) {
         session.isEnded = true;
-        say(line, sentence, true);
+        if (said > 0) say(line, sentence, true);
         return line.close();
       }
+      if (loudnessOf(payload) < SPOKEN) return;
       said = Math.min(said + 2, letters.length);
       say(line, letters.slice(0, said).join(""), false);
       if (said < letters.length / 2) return;
@@ -91,6 +94,13 @@ export async function startSpeechService(options: SpeechServiceOptions) {
       await new Promise((resolve) => server.close(resolve));
     },
   };
+}
+
+/** The mean level, between 0 and 1. */
+export function loudnessOf(sound: Buffer): number {
+  let sum = 0;
+  for (let place = 0; place + 1 < sound.length; place += 2) sum += Math.abs(sound.readInt16LE(place));
+  return sum / (sound.length / 2 || 1) / 32_768;
 }
 
 /** With a sequence number, as the service sends its answers. */

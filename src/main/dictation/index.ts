@@ -2,7 +2,7 @@
  * Speaking instead of typing. A small window hears the person and sends the sound through here to the speech service; the
  * words that come back stand in that window while they grow, and at the end where the person was writing.
  */
-import type { DesktopRuntime, DesktopWindow } from "@riziro/desktop";
+import { UnavailableError, type DesktopRuntime, type DesktopWindow } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
 import type { SettingsStore } from "@riziro/session-store/settings";
 import type { VoiceCommitResult } from "@riziro/shared/messages";
@@ -11,6 +11,11 @@ import { createRecognition, type SpeechAccess } from "./recognition";
 import { createDictationWindow } from "./window";
 
 export const SPEECH_ADDRESS = "wss://openspeech.bytedance.com/api/v3/sauc/bigmodel_async";
+
+/** So long the window says where the text is. */
+const DONE_MS = 1_200;
+/** The person still has something to do. */
+const COPIED_MS = 3_000;
 
 export interface DictationPorts {
   desktop: Pick<DesktopRuntime, "windows" | "schemes" | "messages" | "clipboard" | "system">;
@@ -46,7 +51,10 @@ export function createDictation(ports: DictationPorts) {
     desktop,
     savedPlace: () => stored().windowPosition,
     savePlace: (windowPosition) => void update({ windowPosition }),
-    onPageGone: recognition.cancelOf,
+    onPageGone(window) {
+      recognition.cancelOf(window);
+      isUnderWay = false;
+    },
   });
 
   /** The window of ours in which the person was writing when they began to speak. */
@@ -54,6 +62,7 @@ export function createDictation(ports: DictationPorts) {
   /** Somebody speaks, or has words that are not put anywhere yet. */
   let isUnderWay = false;
   let calling: Promise<void> | undefined;
+  let hiding: NodeJS.Timeout | undefined;
 
   async function call(): Promise<void> {
     if (dictationWindow.isShown && isUnderWay) {
@@ -61,6 +70,7 @@ export function createDictation(ports: DictationPorts) {
       return;
     }
     if (!stored().enabled) return console.info("[语音输入] 功能未启用，忽略唤起请求");
+    clearTimeout(hiding);
     target = focusedWindow();
     isUnderWay = true;
     try {
@@ -70,9 +80,19 @@ export function createDictation(ports: DictationPorts) {
       const window = await dictationWindow.show();
       if (window !== waiting) window.send("voice-dictation:shown");
     } catch (error) {
+      // Its page listens already, and nobody would see that.
+      await dictationWindow.close().catch(() => {});
       isUnderWay = false;
       throw error;
     }
+  }
+
+  function hideSoon(window: DesktopWindow, ms: number): void {
+    hiding = setTimeout(() => {
+      if (window.isClosed) return;
+      window.send("voice-dictation:state", { status: "idle" });
+      dictationWindow.hide().catch((error: unknown) => console.warn("[语音输入] 浮窗没能隐藏:", error));
+    }, ms).unref();
   }
 
   async function commit(given: string): Promise<VoiceCommitResult> {
@@ -88,10 +108,15 @@ export function createDictation(ports: DictationPorts) {
       try {
         await desktop.system.pasteText(text);
         return { mode: "cursor", success: true, message: "已写入当前光标位置" };
-      } catch (error) {
-        console.warn("[语音输入] 自动粘贴失败，已保留文本到剪贴板:", (error as Error).message);
+      } catch (failure) {
+        const error = (failure as Error).message;
+        console.warn("[语音输入] 自动粘贴失败，已保留文本到剪贴板:", error);
         await desktop.clipboard.writeText(text);
-        return { mode: "clipboard", success: true, message: "自动粘贴失败，已复制到剪贴板" };
+        const isNeverPossible = failure instanceof UnavailableError;
+        const message = isNeverPossible
+          ? "这个桌面不允许自动输入，已复制到剪贴板，请自己粘贴"
+          : "自动粘贴失败，已复制到剪贴板";
+        return { mode: "clipboard", success: true, message, error };
       }
     }
     await desktop.clipboard.writeText(text);
@@ -111,7 +136,12 @@ export function createDictation(ports: DictationPorts) {
       await dictationWindow.prepare();
       console.info("[语音输入] 浮窗预创建完成");
     },
+    /** Nobody hears any more where words go. What was heard stays. */
+    pause(why: string): void {
+      if (isUnderWay) dictationWindow.waiting?.send("voice-dictation:state", { status: "error", message: why });
+    },
     async close(): Promise<void> {
+      clearTimeout(hiding);
       recognition.close();
       await dictationWindow.close();
     },
@@ -134,6 +164,8 @@ export function createDictation(ports: DictationPorts) {
       messages.handle("voice-dictation:toggle", toggle);
       messages.handle("voice-dictation:start", ({ window }, { sessionId }) => {
         if (window.isClosed) throw new Error("语音输入窗口不存在");
+        // The microphone is open only while the person sees it.
+        if (!isUnderWay) throw new Error("语音输入已关闭");
         return recognition.start(checkedId(sessionId), window);
       });
       messages.handle("voice-dictation:send-audio", (_, { sessionId, data }) => {
@@ -142,9 +174,10 @@ export function createDictation(ports: DictationPorts) {
       });
       messages.handle("voice-dictation:stop", (_, { sessionId }) => recognition.stop(sessionId));
       messages.handle("voice-dictation:cancel", (_, { sessionId }) => recognition.cancel(sessionId));
-      messages.handle("voice-dictation:commit", async (_, { text }) => {
+      messages.handle("voice-dictation:commit", async ({ window }, { text }) => {
         const result = await commit(text);
         isUnderWay = false;
+        hideSoon(window, result.mode === "clipboard" && result.success ? COPIED_MS : DONE_MS);
         return result;
       });
       messages.handle("voice-dictation:hide", async ({ window }) => {

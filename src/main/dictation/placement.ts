@@ -1,32 +1,44 @@
-import type { Rectangle } from "@riziro/desktop";
+import { nearest, type Rectangle } from "@riziro/desktop";
 import type { VoiceDictationSettings } from "@riziro/shared/settings";
 
 type Place = NonNullable<VoiceDictationSettings["windowPosition"]>;
 
-const SIZE = { width: 420, height: 220 };
+export const WIDTH = 420;
 /** In the middle, and high enough to leave the text below it in sight. */
 const USUAL = { relativeX: 0.5, relativeY: 0.28 };
 /** Below the top of the window: what lies under its header decides on which display it is. */
 const HEADER = 48;
 
-export function placeIn(area: Rectangle, saved: Partial<Place> | undefined): Rectangle {
+export function placeIn(area: Rectangle, saved: Partial<Place> | undefined, height: number): Rectangle {
   const [across, down] = saved
     ? [share(saved.relativeX, USUAL.relativeX), share(saved.relativeY, USUAL.relativeY)]
     : [USUAL.relativeX, undefined];
-  const x = Math.round(area.x + across * (area.width - SIZE.width));
-  const y = Math.round(area.y + (down === undefined ? area.height * USUAL.relativeY : down * room(area, SIZE)));
-  // On a display smaller than the window its top left corner is what must be seen.
-  return { ...SIZE, x: Math.max(area.x, x), y: Math.max(area.y, Math.min(y, area.y + room(area, SIZE))) };
+  const x = Math.round(area.x + across * (area.width - WIDTH));
+  const y = Math.round(area.y + (down === undefined ? area.height * USUAL.relativeY : down * (area.height - height)));
+  return within(area, { x, y, width: WIDTH, height });
 }
+
+/** On a display smaller than the window its top left corner is what must be seen. */
+const within = (area: Rectangle, window: Rectangle): Rectangle => ({
+  ...window,
+  x: Math.max(area.x, Math.min(window.x, area.x + area.width - window.width)),
+  y: Math.max(area.y, Math.min(window.y, area.y + area.height - window.height)),
+});
+
+/** A window that grows at the lower edge moves up. */
+export function insideOf(areas: readonly Rectangle[], window: Rectangle): Rectangle {
+  const area = areaOf(window, areas);
+  return area ? within(area, window) : window;
+}
+
+const areaOf = ({ x, y, width }: Rectangle, areas: readonly Rectangle[]) =>
+  nearest(areas, { x: x + width / 2, y: y + HEADER });
 
 /** Where a window stands, so that it finds its place again on a display of another size. */
 export function placeOf(window: Rectangle, areas: readonly Rectangle[]): Place | undefined {
-  const point = { x: window.x + window.width / 2, y: window.y + HEADER };
-  const distance = ({ x, y, width, height }: Rectangle) =>
-    Math.hypot(Math.max(x - point.x, 0, point.x - x - width), Math.max(y - point.y, 0, point.y - y - height));
-  const area = areas.toSorted((one, other) => distance(one) - distance(other))[0];
+  const area = areaOf(window, areas);
   if (!area) return undefined;
-  const [across, down] = [area.width - window.width, room(area, window)];
+  const [across, down] = [area.width - window.width, area.height - window.height];
   return {
     x: window.x,
     y: window.y,
@@ -35,6 +47,5 @@ export function placeOf(window: Rectangle, areas: readonly Rectangle[]): Place |
   };
 }
 
-const room = (area: Rectangle, { height }: { height: number }) => area.height - height;
 const share = (value: unknown, usual: number) =>
   typeof value === "number" && Number.isFinite(value) ? Math.min(Math.max(value, 0), 1) : usual;

@@ -1,7 +1,7 @@
 /** Speech becomes words: one line to the speech service for each session that the dictation page begins. */
 import { randomUUID } from "node:crypto";
 import type { DesktopWindow } from "@riziro/desktop";
-import { SocketRefused, type HttpClient, type LiveSocket } from "@riziro/desktop/network";
+import { SocketRefused, type HttpClient, type LiveSocket, type SocketRequest } from "@riziro/desktop/network";
 import { audioFrame, endFrame, readFrame, requestFrame } from "./frames";
 
 export interface SpeechAccess {
@@ -28,6 +28,8 @@ interface Session {
 
 const TEST_LIMIT_MS = 8_000;
 const START_LIMIT_MS = 10_000;
+/** Sound must not go into a dead line for long. */
+const BEAT_MS = 2_500;
 /** How long the service may think about the last words. */
 const LAST_WORDS_MS = 10_000;
 /** Silence after which a sentence has ended, and sound without which none begins. */
@@ -41,7 +43,7 @@ export function createRecognition({ http, address, access }: RecognitionPorts) {
   async function open(
     { appId, accessToken, resourceId }: SpeechAccess,
     limit: { ms: number; message: string },
-    { signal, hear, lost }: { signal?: AbortSignal; hear(data: string | Uint8Array): void; lost(): void },
+    { signal, hear, lost }: Pick<SocketRequest, "signal" | "hear" | "lost">,
   ): Promise<LiveSocket> {
     // The network library would repeat the token in its complaint.
     if (![appId, accessToken, resourceId].every((value) => /^[\x21-\x7e]+$/.test(value))) {
@@ -58,6 +60,7 @@ export function createRecognition({ http, address, access }: RecognitionPorts) {
           "X-Api-Connect-Id": randomUUID(),
         },
         signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
+        beatMs: BEAT_MS,
         hear,
         lost,
       });
@@ -133,7 +136,8 @@ export function createRecognition({ http, address, access }: RecognitionPorts) {
         session.line = await open(given, limit, {
           signal: session.ending.signal,
           hear,
-          lost: () => isCurrent() && end(sessionId) && tell("idle", "asr_session_ended"),
+          lost: (isBroken) =>
+            isCurrent() && end(sessionId) && tell("idle", isBroken ? "asr_connection_lost" : "asr_session_ended"),
         });
       } catch (error) {
         if (isCurrent()) {
@@ -142,7 +146,10 @@ export function createRecognition({ http, address, access }: RecognitionPorts) {
         }
         throw error;
       }
-      if (!isCurrent()) return session.line.close();
+      if (!isCurrent()) {
+        session.line.close();
+        throw new Error("语音识别已取消");
+      }
       session.line.send(requestFrame(firstRequest(given)));
       tell("recording", "正在听写");
     },

@@ -1,9 +1,11 @@
-import type { DesktopRuntime, DesktopWindow } from "@riziro/desktop";
+import type { DesktopRuntime, DesktopWindow, Rectangle } from "@riziro/desktop";
 import type { VoiceDictationSettings } from "@riziro/shared/settings";
-import { placeIn, placeOf } from "./placement";
+import { insideOf, placeIn, placeOf, WIDTH } from "./placement";
 
 const LEAST_HEIGHT = 80;
 const MOST_HEIGHT = 540;
+/** With one line of text. */
+const USUAL_HEIGHT = 150;
 
 export interface DictationWindowPorts {
   desktop: Pick<DesktopRuntime, "windows" | "schemes">;
@@ -16,12 +18,13 @@ export interface DictationWindowPorts {
 /** The small window that listens. The person goes on working where they are: it never takes the keys. */
 export function createDictationWindow(ports: DictationWindowPorts) {
   const { windows, schemes } = ports.desktop;
-  let height = 220;
+  /** Where it stands by our doing; somewhere else the person has moved it. */
+  let at: Rectangle = { x: 0, y: 0, width: WIDTH, height: USUAL_HEIGHT };
   let known: DesktopWindow | undefined;
   const popup = windows.createPopup({
     address: `${schemes.addressOf("app", "")}?window=voice-dictation`,
     leavesFocus: true,
-    place: (area) => ({ ...placeIn(area, ports.savedPlace()), height }),
+    place: (area) => (at = placeIn(area, ports.savedPlace(), at.height)),
   });
 
   function follow(window: DesktopWindow): DesktopWindow {
@@ -31,11 +34,6 @@ export function createDictationWindow(ports: DictationWindowPorts) {
     window.on("closed", gone);
     window.on("crashed", gone);
     return window;
-  }
-
-  async function keepPlace(window: DesktopWindow): Promise<void> {
-    const place = placeOf(window.state.normalBounds, await windows.workAreas());
-    if (place) ports.savePlace(place);
   }
 
   return {
@@ -55,13 +53,19 @@ export function createDictationWindow(ports: DictationWindowPorts) {
     show: async () => follow(await popup.show()),
     hide: () => popup.hide(),
     close: () => popup.close(),
-    /** Its page asks once more for the height that it has when the person has moved it. */
+    /** Its page also asks when the person has moved it. */
     async resize(window: DesktopWindow, asked: number): Promise<void> {
       if (!Number.isFinite(asked)) throw new Error("窗口高度无效");
-      const before = height;
-      height = Math.round(Math.min(Math.max(asked, LEAST_HEIGHT), MOST_HEIGHT));
-      await window.setBounds({ height });
-      if (height === before) await keepPlace(window);
+      const height = Math.round(Math.min(Math.max(asked, LEAST_HEIGHT), MOST_HEIGHT));
+      const areas = await windows.workAreas();
+      const { y } = at;
+      at = insideOf(areas, { ...at, height });
+      await window.setBounds(at.y === y ? { height } : { height, y: at.y });
+      const now = window.state.normalBounds;
+      if (Math.abs(now.x - at.x) < 2 && Math.abs(now.y - at.y) < 2) return;
+      at = { ...now, width: WIDTH, height };
+      const place = placeOf(at, areas);
+      if (place) ports.savePlace(place);
     },
   };
 }

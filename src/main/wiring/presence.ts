@@ -58,7 +58,10 @@ export function wirePresence(areas: Areas, { dictation }: { dictation: Dictation
   });
   presence.onPower((event) => {
     if (event === "resumed") console.info("[系统] 从休眠恢复，重建连接...");
-    if (event === "locked") console.info("[系统] 屏幕已锁定");
+    if (event === "locked") {
+      console.info("[系统] 屏幕已锁定");
+      dictation.pause("屏幕已锁定，听写已停止");
+    }
   });
 
   approvals.follow((sessionId, event) => {

@@ -89,7 +89,7 @@ export function WebView({ ticket, isShown, className, ...listeners }: WebViewPro
   }, [ticket, isShown]);
 
   return (
-    <div ref={root} tabIndex={0} aria-label="受管浏览器网页" className={className} style={viewStyle}>
+    <div ref={root} data-web-view tabIndex={0} aria-label="受管浏览器网页" className={className} style={viewStyle}>
       <canvas ref={canvas} className="block object-cover object-left-top" />
       <textarea
         ref={field}

@@ -1,6 +1,13 @@
+import { nearest } from "../nearest";
 import type { DesktopWindow, Popup, PopupOptions, Rectangle, Windows } from "../runtime";
-import { hasScreenServer } from "../system/linux/x11/connection";
-import { browserWindows, floatWindow, pointerPlace, type FloatingWindow } from "../system/linux/x11/windows";
+import { hasScreenServer, reachesPrograms } from "../system/linux/x11/connection";
+import {
+  browserWindows,
+  detachWindow,
+  floatWindow,
+  pointerPlace,
+  type FloatingWindow,
+} from "../system/linux/x11/windows";
 
 interface Shown {
   readonly window: DesktopWindow;
@@ -20,7 +27,7 @@ export function createPopup(
     const workArea = await workAreaAtPointer();
     const bounds = workArea && place(workArea);
     // Without a way to hide it, a quiet window would stay small.
-    const isQuiet = leavesFocus && hasScreenServer();
+    const isQuiet = leavesFocus && reachesPrograms();
     const window = await windows.open({ address, isPopup: true, isQuiet, ...(bounds && { bounds }) });
     window.on("closed", () => {
       popup = undefined;
@@ -29,7 +36,8 @@ export function createPopup(
     // It would come back as a window like any other.
     window.on("crashed", () => void window.destroy().catch(() => {}));
     const added = (await knownWindows()).find((id) => !before.has(id));
-    const floating = added === undefined ? undefined : await floatWindow(added, leavesFocus).catch(() => undefined);
+    const float = leavesFocus ? detachWindow : floatWindow;
+    const floating = added === undefined ? undefined : await float(added).catch(() => undefined);
     return { window, floating };
   }
 
@@ -50,7 +58,7 @@ export function createPopup(
       return isShown;
     },
     async prepare() {
-      if (!hasScreenServer()) return undefined;
+      if (!reachesPrograms()) return undefined;
       const { window, floating } = await opened();
       if (isShown) return window;
       if (floating) await floating.hide();
@@ -63,8 +71,9 @@ export function createPopup(
       isShown = true;
       try {
         const { window, floating } = await opened();
+        // Who leaves the focus may be asked for while it is in sight, and stays where the person has put it.
+        if (leavesFocus ? !wasShown : isThere) await floating?.show();
         if (isThere && !(leavesFocus && wasShown)) {
-          await floating?.show();
           const workArea = await workAreaAtPointer();
           const moved = workArea && window.setBounds(place(workArea));
           // Who leaves the focus is wanted at once, and takes its place meanwhile.
@@ -92,9 +101,3 @@ export function createPopup(
 }
 
 const knownWindows = () => (hasScreenServer() ? browserWindows().catch(() => []) : Promise.resolve([]));
-
-export function nearest(areas: readonly Rectangle[], { x, y }: { x: number; y: number }): Rectangle | undefined {
-  const distance = (area: Rectangle) =>
-    Math.hypot(Math.max(area.x - x, 0, x - area.x - area.width), Math.max(area.y - y, 0, y - area.y - area.height));
-  return areas.toSorted((one, other) => distance(one) - distance(other))[0];
-}

@@ -23,7 +23,7 @@ async function openLine({ autoPong }: { autoPong: boolean }) {
   const line = await client.openSocket({
     url: `ws://127.0.0.1:${(server.address() as AddressInfo).port}`,
     hear: (data) => heard.push(data),
-    lost: () => heard.push("lost"),
+    lost: (isBroken) => heard.push(isBroken ? "broken" : "ended"),
   });
   const [peer] = (await connected) as [WebSocket];
   return { line, peer, heard };
@@ -59,7 +59,16 @@ test("a line on which nobody answers any more is given up, and the other side is
   const closed = once(peer, "close");
   await passMinutes(1, peer);
   await closed;
-  expect(heard).toEqual(["lost"]);
+  expect(heard).toEqual(["broken"]);
+});
+
+test.each([
+  ["ended", (peer: WebSocket) => peer.close()],
+  ["broken", (peer: WebSocket) => peer.terminate()],
+])("who is left learns how: %s", async (how, leave) => {
+  const { peer, heard } = await openLine({ autoPong: true });
+  leave(peer);
+  await expect.poll(() => heard).toEqual([how]);
 });
 
 test("who is refused learns by which status", async () => {
@@ -83,6 +92,6 @@ test("an address where nobody listens any more is named", async () => {
   const host = `127.0.0.1:${(server.address() as AddressInfo).port}`;
   await new Promise((resolve) => server.close(resolve));
   const client = createHttpClient({ proxyUrl: async () => undefined, userAgent: "Riziro" });
-  await expect(client.openSocket({ url: `ws://${host}`, hear() {}, lost() {} })).rejects.toThrow(`与 ${host} 的连接`);
+  await expect(client.openSocket({ url: `ws://${host}`, hear() {}, lost() {} })).rejects.toThrow(`${host} 拒绝连接`);
   await client.close();
 });

@@ -13,9 +13,11 @@ export interface SocketRequest {
   signal?: AbortSignal;
   /** How long the other side may take to open it. */
   answerTimeoutMs?: number;
+  /** How often it is asked for a sign of life; it counts as dead when two have not come. */
+  beatMs?: number;
   hear(data: string | Uint8Array): void;
-  /** It has ended by itself. Once, and never after `close`. */
-  lost(): void;
+  /** It has ended by itself. Once, and never after `close`. `isBroken` when the other side has not ended it in order. */
+  lost(isBroken: boolean): void;
 }
 
 export interface LiveSocket {
@@ -34,14 +36,12 @@ export class SocketRefused extends HttpFailure {
   }
 }
 
-const BEAT_MS = 20_000;
-const LONGEST_SILENCE_MS = 2.5 * BEAT_MS;
 const PONGS = "undici:websocket:pong";
 
 export async function openLiveSocket(
   { WebSocket, ping }: typeof import("undici"),
   dispatcher: Dispatcher,
-  { url, headers = {}, protocol, signal, answerTimeoutMs = 30_000, hear, lost }: SocketRequest,
+  { url, headers = {}, protocol, signal, answerTimeoutMs = 30_000, beatMs = 20_000, hear, lost }: SocketRequest,
 ): Promise<LiveSocket> {
   signal?.throwIfAborted();
   const watched = watchRefusal(dispatcher);
@@ -67,21 +67,20 @@ export async function openLiveSocket(
     if ((news as { websocket: unknown }).websocket === socket) lastSign = performance.now();
   };
   const beat = setInterval(() => {
-    if (performance.now() - lastSign > LONGEST_SILENCE_MS) return void (end() && lost());
+    if (performance.now() - lastSign > 2.5 * beatMs) return void (end() && lost(true));
     if (socket.readyState === WebSocket.OPEN) ping(socket);
-  }, BEAT_MS).unref();
+  }, beatMs).unref();
   subscribe(PONGS, onPong);
 
   try {
     await new Promise<void>((resolve, reject) => {
       const fail = (code: string) => () => {
-        if (watched.status === undefined) reject(Object.assign(new Error("not opened"), { code }));
-        else reject(new SocketRefused(new URL(url).host, watched.status));
+        if (watched.status !== undefined) reject(new SocketRefused(new URL(url).host, watched.status));
+        else reject(watched.failure ?? Object.assign(new Error("not opened"), { code }));
       };
       signal?.addEventListener("abort", () => reject(signal.reason as Error), { once: true });
       const timer = setTimeout(fail("UND_ERR_HEADERS_TIMEOUT"), answerTimeoutMs);
       socket.addEventListener("open", () => resolve());
-      // The library keeps the reason to itself.
       socket.addEventListener("close", fail("UND_ERR_SOCKET"));
       socket.addEventListener("error", () => clearTimeout(timer));
       socket.addEventListener("open", () => clearTimeout(timer));
@@ -90,7 +89,7 @@ export async function openLiveSocket(
     end();
     throw error;
   }
-  socket.addEventListener("close", () => void (end() && lost()));
+  socket.addEventListener("close", ({ wasClean }) => void (end() && lost(!wasClean)));
   socket.addEventListener("message", ({ data }) => {
     lastSign = performance.now();
     if (!isOver) hear(typeof data === "string" ? data : new Uint8Array(data as ArrayBuffer));
@@ -103,9 +102,15 @@ export async function openLiveSocket(
   };
 }
 
-/** The library closes a line that was refused, and keeps the reason to itself. */
-function watchRefusal(dispatcher: Dispatcher): { dispatcher: Dispatcher; status: number | undefined } {
-  const watched = { dispatcher, status: undefined as number | undefined };
+interface Watched {
+  dispatcher: Dispatcher;
+  status?: number;
+  failure?: Error;
+}
+
+/** The library closes a line that was refused or found nobody, and keeps the reason to itself. */
+function watchRefusal(dispatcher: Dispatcher): Watched {
+  const watched: Watched = { dispatcher };
   watched.dispatcher = dispatcher.compose(
     (dispatch) => (options, handler) =>
       dispatch(options, {
@@ -117,7 +122,10 @@ function watchRefusal(dispatcher: Dispatcher): { dispatcher: Dispatcher; status:
         },
         onResponseData: (...news) => handler.onResponseData?.(...news),
         onResponseEnd: (...news) => handler.onResponseEnd?.(...news),
-        onResponseError: (...news) => handler.onResponseError?.(...news),
+        onResponseError(...news) {
+          watched.failure = news[1];
+          handler.onResponseError?.(...news);
+        },
       }),
   );
   return watched;

@@ -1,11 +1,13 @@
+import { isDictationReady, sharesKeysWithTerminal } from "@riziro/shared/global-shortcuts";
 import type { VoiceDictationSettings, VoiceDictationUpdate } from "@riziro/shared/settings";
+import { useAtomValue } from "jotai";
 import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
 import { useHostData } from "../../lib/use-host-data";
 import { useSavedOnLeaving } from "../../lib/use-saved-on-leaving";
 import { shortcutOf } from "../../state/keys";
-import { announceSettingsChange } from "../../state/settings/app-settings";
+import { announceSettingsChange, appSettingsAtom } from "../../state/settings/app-settings";
 import { Button } from "../../ui/button";
 import { Disclosure } from "../../ui/disclosure";
 import { SecretInput } from "../../ui/secret-input";
@@ -14,6 +16,7 @@ import { SettingGroup } from "../../ui/setting-group";
 import { StatusNotice } from "../../ui/status-notice";
 import { Switch } from "../../ui/switch";
 import { TextField } from "../../ui/text-field";
+import { tellKey } from "../shortcuts/global-shortcut-switch";
 import { ServiceTest, useConnectionTest } from "../tools/service-access";
 
 type OutputMode = NonNullable<VoiceDictationSettings["outputMode"]>;
@@ -27,17 +30,25 @@ const outputs: readonly { value: OutputMode; label: string }[] = [
 export function VoiceDictationCard() {
   const { value: stored, failure, reload, show } = useHostData("语音输入设置", desktopAPI.getVoiceDictationSettings);
 
+  const isForTerminalHere = sharesKeysWithTerminal(useAtomValue(appSettingsAtom));
+  const where = isForTerminalHere ? "在其他程序里" : "";
+
   async function save(changes: VoiceDictationUpdate): Promise<void> {
-    show(await desktopAPI.updateVoiceDictationSettings(changes));
+    const updated = await desktopAPI.updateVoiceDictationSettings(changes);
+    show(updated);
     announceSettingsChange();
+    const wasReady = stored && isDictationReady({ voiceDictation: stored });
+    if (!wasReady && isDictationReady({ voiceDictation: updated })) await tellKey("voice-dictation", "语音输入", where);
   }
   const turn = useAction("语音输入开关保存失败，请重试", (enabled: boolean) => save({ enabled }));
   const { text: keys } = shortcutOf("voice-dictation");
+  const begin = keys ? `：${where}按 ${keys}` : "：点输入框旁的麦克风";
+  const here = keys && isForTerminalHere ? `在 Riziro 里点输入框旁的麦克风，或在快捷键管理中换一个组合键。` : "";
 
   return (
     <SettingGroup
       title="语音输入"
-      description={`说话代替打字${keys ? `：按 ${keys}` : ""}，说完再按一次，文字就出现在光标处，在其他程序里也可以。语音由豆包语音识别服务转成文字`}
+      description={`说话代替打字${begin}，说完再按一次，文字就出现在光标处。${here}语音由豆包语音识别服务转成文字`}
       actions={
         stored && (
           <Switch

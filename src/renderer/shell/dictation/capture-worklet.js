@@ -1,6 +1,6 @@
 /* global AudioWorkletProcessor, registerProcessor */
 /** Passes on what the microphone hears, in pieces of some milliseconds. */
-const BLOCK = 512;
+const BLOCK = 256;
 
 class Capture extends AudioWorkletProcessor {
   block = new Float32Array(BLOCK);

@@ -23,14 +23,20 @@ function begin() {
     hideVoiceDictation: vi.fn(async () => {}),
     toggleVoiceDictation: vi.fn(async () => {}),
   };
-  const microphone = { open: vi.fn(async (listener: typeof hear) => void (hear = listener)), release: vi.fn() };
+  let unplug = () => {};
+  const microphone = {
+    open: vi.fn(async (listener: typeof hear, lost: () => void) => void ([hear, unplug] = [listener, lost])),
+    release: vi.fn(),
+  };
   const dictation = createDictation(host, microphone, (next) => (view = next));
   const settle = () => vi.advanceTimersByTimeAsync(0);
   return {
     ...{ dictation, host, microphone, opened, sent, settle },
     view: () => view!,
+    unplug: () => unplug(),
     speak: () => hear(new Float32Array(3_200), 16_000),
     ends: (sessionId: string) => dictation.hearState({ sessionId, status: "idle", message: "asr_session_ended" }),
+    breaks: (sessionId: string) => dictation.hearState({ sessionId, status: "idle", message: "asr_connection_lost" }),
   };
 }
 
@@ -39,8 +45,10 @@ test("what was said before the service listens is sent first, also when the pers
   void dictation.start();
   await settle();
   speak();
-  speak();
   dictation.stop();
+  speak(); // was still on its way
+  microphone.release.mockClear();
+  await vi.advanceTimersByTimeAsync(100);
   expect(microphone.release).toHaveBeenCalled();
   expect(sent).toEqual([]);
   const { id, open } = opened[0]!;
@@ -51,7 +59,11 @@ test("what was said before the service listens is sent first, also when the pers
     [id, 6_400],
   ]);
   expect(host.stopVoiceDictation).toHaveBeenCalledWith({ sessionId: id });
-  await vi.advanceTimersByTimeAsync(300);
+  for (const text of ["好", "好的"]) {
+    await vi.advanceTimersByTimeAsync(1_300);
+    dictation.hearText({ sessionId: id, text, isFinal: false });
+  }
+  await vi.advanceTimersByTimeAsync(1_300);
   dictation.hearText({ sessionId: id, text: "好的。", isFinal: true });
   await vi.advanceTimersByTimeAsync(179);
   expect(host.commitVoiceDictation).not.toHaveBeenCalled();
@@ -74,7 +86,49 @@ test("when the service ends a session the next one goes on, and an error keeps t
   expect(view()).toEqual({ status: "error", message: "断了", text: "今天很好" });
   expect(microphone.release).toHaveBeenCalled();
   dictation.stop();
-  expect(host.commitVoiceDictation).toHaveBeenCalledWith({ text: "今天很好" });
+  dictation.stop();
+  expect(host.commitVoiceDictation.mock.calls).toEqual([[{ text: "今天很好" }]]);
+  await settle();
+  expect(view().status).toBe("done");
+});
+
+test("what a broken line has swallowed is sent on the next one, however long that takes to open", async () => {
+  const { dictation, opened, sent, settle, speak, breaks, view } = begin();
+  void dictation.start();
+  await settle();
+  opened[0]!.open();
+  await settle();
+  speak();
+  dictation.hearText({ sessionId: opened[0]!.id, text: "今天", isFinal: false });
+  speak();
+  breaks(opened[0]!.id);
+  speak();
+  opened[1]!.refuse(new Error("没有网络"));
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(view()).toMatchObject({ status: "recording", text: "今天" });
+  sent.length = 0;
+  opened[2]!.open();
+  await settle();
+  expect(sent).toHaveLength(2);
+});
+
+test("who tries again after an error goes on where they were", async () => {
+  const { dictation, host, opened, sent, settle, speak, unplug, view } = begin();
+  void dictation.start();
+  await settle();
+  opened[0]!.open();
+  await settle();
+  dictation.hearText({ sessionId: opened[0]!.id, text: "今天", isFinal: false });
+  speak();
+  unplug();
+  expect(view()).toMatchObject({ status: "error", message: "麦克风已断开，请重新连接后再试", text: "今天" });
+  host.toggleVoiceDictation.mockImplementation(() => dictation.start());
+  dictation.tryAgain();
+  await settle();
+  sent.length = 0;
+  opened[1]!.open();
+  await settle();
+  expect([view().text, sent.length]).toEqual(["今天", 1]);
 });
 
 test("a service that ends every session at once is not called again without end", async () => {

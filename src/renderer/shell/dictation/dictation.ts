@@ -1,5 +1,5 @@
 /** One dictation after the other: from the microphone through the host to the text that grows, and to where it belongs. */
-import type { DesktopApi } from "@riziro/shared/messages";
+import type { DesktopApi, VoiceDictationState } from "@riziro/shared/messages";
 import { failureText } from "../../lib/failure-text";
 import type { Microphone } from "./microphone";
 import { createChunks, toPcm } from "./pcm";
@@ -26,14 +26,21 @@ export interface DictationView {
   text: string;
 }
 
+/** How long the service may think, after the person has finished and after each word that still comes. */
 const COMMIT_MS = 1_400;
 const COMMIT_AFTER_LAST_WORDS_MS = 180;
 /** Nothing has come back yet, and the service still has the sound. */
 const PATIENCE_MS = 6_000;
-const DONE_MS = 1_200;
+/** What the microphone has heard arrives a little later. */
+const TAIL_MS = 100;
 /** A session that ends sooner than that, and without a word, was never one. */
 const SHORT_SESSION_MS = 2_000;
 const MOST_SHORT_SESSIONS = 3;
+/** Networks change while people speak. */
+const RECONNECT_MS = 10_000;
+const RECONNECT_PAUSE_MS = 1_000;
+/** 30 seconds. */
+const MOST_UNHEARD = 150;
 
 export function createDictation(host: Host, microphone: Microphone, show: (view: DictationView) => void) {
   let view: DictationView = { status: "idle", message: "", text: "" };
@@ -45,7 +52,11 @@ export function createDictation(host: Host, microphone: Microphone, show: (view:
   let openedAt = 0;
   let shortSessions = 0;
   let stoppedAt = 0;
+  /** Sound for the next session that opens. */
   let pending: Uint8Array[] = [];
+  /** What was sent since the last words came: with a broken line it is lost. */
+  let unheard: Uint8Array[] = [];
+  let isGoingOn = false;
   let isKnownEnabled = false;
   /** It was heard before: who takes the permission away meanwhile is told by the browser. */
   let isMicrophoneKnown = false;
@@ -66,6 +77,7 @@ export function createDictation(host: Host, microphone: Microphone, show: (view:
   const log = (what: string) => (error: unknown) => console.error(`[语音输入] ${what}:`, error);
 
   function sendAudio(data: Uint8Array): void {
+    unheard = [...unheard.slice(1 - MOST_UNHEARD), data];
     host.sendVoiceDictationAudio({ sessionId, data }).catch(log("声音没能发送"));
   }
 
@@ -74,38 +86,52 @@ export function createDictation(host: Host, microphone: Microphone, show: (view:
     microphone.release();
   }
 
-  /** What was heard so far stays, and can still be put where it belongs. */
-  function fail(message: string): void {
+  function endSession(): void {
     clearTimeout(timer);
     endCapture();
-    isOpen = isMicrophoneKnown = false;
-    pending = [];
     if (sessionId) host.cancelVoiceDictation({ sessionId }).catch(log("会话没能取消"));
     sessionId = "";
+    isOpen = false;
+  }
+
+  function takeBackUnheard(): void {
+    pending = [...unheard, ...pending];
+    unheard = [];
+  }
+
+  /** What was heard so far stays: the words can still be put where they belong, and the sound be sent once more. */
+  function fail(message: string): void {
+    endSession();
+    takeBackUnheard();
+    isMicrophoneKnown = false;
     become({ status: "error", message });
   }
 
-  async function openSession(): Promise<void> {
+  async function openSession(reconnectUntil = 0): Promise<void> {
     const id = (sessionId = crypto.randomUUID());
     isOpen = false;
-    pending = [];
-    openedAt = performance.now();
-    try {
-      await host.startVoiceDictation({ sessionId: id });
-    } catch (error) {
-      if (id === sessionId) fail(failureText(error) || "未知错误");
-      return;
+    openedAt = Infinity;
+    while (!isOpen) {
+      try {
+        await host.startVoiceDictation({ sessionId: id });
+        if (id !== sessionId) return;
+        isOpen = true;
+      } catch (error) {
+        if (id !== sessionId) return;
+        if (performance.now() >= reconnectUntil) return fail(failureText(error) || "未知错误");
+        become({ message: "连接中断，正在重新连接" });
+        await new Promise((resolve) => setTimeout(resolve, RECONNECT_PAUSE_MS));
+        if (id !== sessionId) return;
+      }
     }
-    if (id !== sessionId) return;
-    isOpen = true;
+    openedAt = performance.now();
     for (const chunk of pending.splice(0)) sendAudio(chunk);
-    if (isStopping) finish();
-    else become({ status: "recording", message: "正在听写" });
+    if (!isStopping) become({ status: "recording", message: "正在听写" });
+    else if (!isCapturing) finish();
   }
 
   /** The last sound goes out, and the last words may come. */
   function finish(): void {
-    endCapture();
     chunks.finish();
     host.stopVoiceDictation({ sessionId }).catch(log("会话没能结束"));
     stoppedAt = performance.now();
@@ -113,38 +139,40 @@ export function createDictation(host: Host, microphone: Microphone, show: (view:
   }
 
   async function commit(): Promise<void> {
-    const text = textOf(transcript);
-    if (!text && isOpen && performance.now() - stoppedAt < PATIENCE_MS)
+    const isUnanswered = isOpen && transcript.currentSessionId !== sessionId;
+    if (isUnanswered && performance.now() - stoppedAt < PATIENCE_MS)
       return wait(COMMIT_AFTER_LAST_WORDS_MS, () => void commit());
-    clearTimeout(timer);
-    const id = sessionId;
-    sessionId = "";
-    isOpen = false;
-    if (id) host.cancelVoiceDictation({ sessionId: id }).catch(log("会话没能取消"));
+    endSession();
+    const text = textOf(transcript);
+    become({ status: "finishing", message: "正在写入" });
+    let result: Partial<DictationView>;
     try {
       const { success, message } = await host.commitVoiceDictation({ text });
-      if (sessionId || isCapturing) return; // the next one has begun
-      become({ status: success || !text ? "done" : "error", message });
-      if (view.status === "done") wait(DONE_MS, hide);
+      result = { status: success || !text ? "done" : "error", message };
     } catch (error) {
-      become({ status: "error", message: failureText(error) });
+      result = { status: "error", message: failureText(error) };
     }
+    // Otherwise the person has closed the window meanwhile, or speaks again.
+    if (!sessionId && view.status === "finishing") become(result);
   }
 
   function hide(): void {
-    clearTimeout(timer);
-    endCapture();
-    const id = sessionId;
-    sessionId = "";
-    if (id) host.cancelVoiceDictation({ sessionId: id }).catch(log("会话没能取消"));
+    endSession();
+    pending = unheard = [];
     become({ status: "idle", message: "", text: "" });
     host.hideVoiceDictation().catch(log("窗口没能隐藏"));
   }
 
   /** The person may be somewhere else by now, which the host finds out. */
   async function tryAgain(): Promise<void> {
-    await host.hideVoiceDictation();
-    await host.toggleVoiceDictation();
+    isGoingOn = true;
+    try {
+      await host.hideVoiceDictation();
+      await host.toggleVoiceDictation();
+    } catch (error) {
+      isGoingOn = false;
+      become({ message: failureText(error) });
+    }
   }
 
   /** Undefined when the person may speak. */
@@ -165,21 +193,26 @@ export function createDictation(host: Host, microphone: Microphone, show: (view:
 
   return {
     async start(): Promise<void> {
-      clearTimeout(timer);
-      endCapture();
-      transcript = emptyTranscript;
-      isOpen = isStopping = false;
+      endSession();
+      if (!isGoingOn) {
+        transcript = emptyTranscript;
+        pending = [];
+        chunks.clear();
+      }
+      isGoingOn = isStopping = false;
+      unheard = [];
       shortSessions = 0;
-      pending = [];
-      chunks.clear();
       const turn = (sessionId = crypto.randomUUID());
-      become({ status: "recording", message: "请开始说话", text: "" });
+      become({ status: "recording", message: "请开始说话", text: textOf(transcript) });
       try {
         const why = await whyNot();
         if (turn !== sessionId) return;
         if (why) return fail(why);
         isCapturing = true;
-        const heard = microphone.open((samples, rate) => isCapturing && chunks.add(toPcm(samples, rate)));
+        const heard = microphone.open(
+          (samples, rate) => isCapturing && chunks.add(toPcm(samples, rate)),
+          () => fail("麦克风已断开，请重新连接后再试"),
+        );
         const opened = openSession();
         await Promise.all([heard, opened]);
       } catch (error) {
@@ -191,40 +224,52 @@ export function createDictation(host: Host, microphone: Microphone, show: (view:
     stop(): void {
       if (view.status === "error") {
         if (textOf(transcript)) void commit();
-        else tryAgain().catch(log("没能重试"));
+        else void tryAgain();
       } else if (view.status === "recording" && !isStopping) {
         isStopping = true;
         become({ status: "finishing", message: "正在整理文字" });
-        if (isOpen) finish();
-        else endCapture();
+        wait(TAIL_MS, () => {
+          endCapture();
+          if (isOpen) finish();
+        });
       } else if (view.status === "idle") hide();
     },
+    /** After an error: speaks on, and what the service has not heard is sent first. */
+    tryAgain: () => void tryAgain(),
     hide,
 
     hearText({ sessionId: id, text, isFinal }: { sessionId: string; text: string; isFinal: boolean }): void {
       if (id !== sessionId) return;
       transcript = withHeard(transcript, id, text);
+      unheard = [];
       become({ text: textOf(transcript) });
-      if (isStopping && isOpen && isFinal) wait(COMMIT_AFTER_LAST_WORDS_MS, () => void commit());
+      if (isStopping && isOpen && !isCapturing)
+        wait(isFinal ? COMMIT_AFTER_LAST_WORDS_MS : COMMIT_MS, () => void commit());
     },
 
-    hearState({ sessionId: id, status, message }: { sessionId: string; status: string; message?: string }): void {
-      if (id !== sessionId || status === "connecting") return;
-      if (status === "error") return fail(message || "未知错误");
+    /** Without a session it is about the window: it goes away now, or nobody is there any more. */
+    hearState({ sessionId: id = "", status, message }: VoiceDictationState): void {
+      if (id === "" && status === "idle" && view.status === "done") become({ status: "idle", message: "", text: "" });
+      if (id === "" && status === "error" && sessionId) fail(message || "未知错误");
+      if (id === "" || id !== sessionId) return;
+      // What keeps a session from opening is the answer to its start.
+      if (status === "error" && isOpen) return fail(message || "未知错误");
       if (status !== "idle") return;
       isOpen = false;
+      const isBroken = message === "asr_connection_lost";
+      if (isBroken) takeBackUnheard();
       // After the last words the service closes the line.
-      if (isStopping) return wait(COMMIT_AFTER_LAST_WORDS_MS, () => void commit());
+      else if (isStopping) return wait(COMMIT_AFTER_LAST_WORDS_MS, () => void commit());
+      if (isStopping) {
+        clearTimeout(timer);
+        endCapture();
+      }
       const isShort = performance.now() - openedAt < SHORT_SESSION_MS && transcript.currentSessionId !== id;
       shortSessions = isShort ? shortSessions + 1 : 0;
       if (shortSessions >= MOST_SHORT_SESSIONS) fail("语音识别服务一再中断，请检查凭证和服务额度后再试");
-      else void openSession();
+      else void openSession(performance.now() + RECONNECT_MS);
     },
 
-    end(): void {
-      clearTimeout(timer);
-      endCapture();
-      if (sessionId) host.cancelVoiceDictation({ sessionId }).catch(log("会话没能取消"));
-    },
+    end: endSession,
   };
 }

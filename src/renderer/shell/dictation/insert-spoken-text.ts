@@ -4,7 +4,8 @@ import { focusHome, isEditable } from "../../state/keys";
 
 /** Writes where the caret is, as if it had been typed: in the composer, the notes, a terminal, a page of the browser. */
 export async function insertSpokenText(text: string): Promise<void> {
-  if (!isEditable(document.activeElement)) focusHome();
+  // In a page of the browser the person sees that no field has the caret: the words must not turn up elsewhere.
+  if (!isEditable(document.activeElement) && !document.activeElement?.closest("[data-web-view]")) focusHome();
   if (pasteIntoTerminal(text)) return;
   if (isEditable(document.activeElement) && document.execCommand("insertText", false, text)) return;
   try {

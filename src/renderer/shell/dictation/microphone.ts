@@ -2,8 +2,8 @@ import workletAddress from "./capture-worklet.js?url&no-inline";
 import { SAMPLE_RATE } from "./pcm";
 
 export interface Microphone {
-  /** Resolves when sound arrives. Rejects with a sentence for the person. */
-  open(hear: (samples: Float32Array, rate: number) => void): Promise<void>;
+  /** Resolves when sound arrives. Rejects with a sentence for the person. `lost` when it was unplugged. */
+  open(hear: (samples: Float32Array, rate: number) => void, lost: () => void): Promise<void>;
   release(): void;
 }
 
@@ -21,7 +21,9 @@ export function createMicrophone(): Microphone {
   let release = () => {};
 
   async function prepare(): Promise<AudioContext> {
-    const context = new AudioContext({ sampleRate: SAMPLE_RATE, latencyHint: "interactive" });
+    // Without a loudspeaker: to open one takes time, and some computers have none.
+    const options = { sampleRate: SAMPLE_RATE, latencyHint: "interactive", sinkId: { type: "none" } } as const;
+    const context = new AudioContext(options);
     await context.audioWorklet.addModule(workletAddress);
     await context.suspend();
     return context;
@@ -44,7 +46,7 @@ export function createMicrophone(): Microphone {
   }
 
   return {
-    async open(hear) {
+    async open(hear, lost) {
       release();
       const mine = ++turn;
       try {
@@ -62,14 +64,18 @@ export function createMicrophone(): Microphone {
         const capture = new AudioWorkletNode(context, "riziro-capture", { numberOfOutputs: 0 });
         capture.port.onmessage = ({ data }) => hear(data as Float32Array, context.sampleRate);
         source.connect(capture);
+        const [track] = stream.getAudioTracks();
+        track?.addEventListener("ended", lost);
         release = () => {
           release = () => {};
+          track?.removeEventListener("ended", lost);
           capture.port.onmessage = null;
           source.disconnect();
           stop();
         };
       } catch (error) {
-        if (mine === turn) release();
+        if (mine !== turn) return;
+        release();
         throw new Error(sentenceOf(error), { cause: error });
       }
     },

@@ -10,7 +10,12 @@ export function useWindowHeight(shown: unknown): { panel: RefObject<HTMLElement 
     const fit = (fitting.current = createFitting(panel.current!));
     const observer = new ResizeObserver(() => fit());
     for (const part of [panel.current!, ...panel.current!.children]) observer.observe(part);
-    return () => observer.disconnect();
+    const refit = () => fit(true);
+    window.addEventListener("resize", refit);
+    return () => {
+      observer.disconnect();
+      window.removeEventListener("resize", refit);
+    };
   }, []);
   useLayoutEffect(() => fitting.current?.(), [shown]);
   /** For a window that has another place, or was given another size. */

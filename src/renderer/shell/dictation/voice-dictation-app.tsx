@@ -66,6 +66,7 @@ export function VoiceDictationApp() {
                 复制
               </Button>
             )}
+            {view.status === "error" && <Button onClick={dictation.tryAgain}>重试</Button>}
             {(view.status === "recording" || (view.status === "error" && isWithWords)) && (
               <Button kind="primary" onClick={dictation.stop}>
                 {view.status === "error" ? "写入" : "完成"}

@@ -9,7 +9,7 @@ import { openWithDefault, showInFolder } from "./open";
 import { secretTool } from "./secret-tool";
 import { moveToTrash } from "./trash";
 import { showTray } from "./tray";
-import { hasScreenServer } from "./x11/connection";
+import { reachesPrograms } from "./x11/connection";
 import { pasteText } from "./x11/paste";
 import { grabShortcut } from "./x11/shortcuts";
 
@@ -37,10 +37,8 @@ export function createLinux(): Platform {
       if (ability === "clipboard" || ability === "clipboard-images") return clipboard.whyUnavailable(ability);
       const needsBus = ability === "tray" || ability === "badge";
       if (needsBus && !process.env["DBUS_SESSION_BUS_ADDRESS"]) return "没有会话总线，桌面收不到托盘图标和角标。";
-      if (ability === "global-shortcuts" && !hasScreenServer()) return "没有 X11 显示器，无法登记全局快捷键。";
-      // There the screen server reaches only old programs.
-      const isWayland = Boolean(process.env["WAYLAND_DISPLAY"]);
-      if (ability === "paste-text" && (isWayland || !hasScreenServer())) return "这个桌面不让程序向别的程序输入文字。";
+      if (ability === "global-shortcuts" && !reachesPrograms()) return "这个桌面不让程序登记全局快捷键。";
+      if (ability === "paste-text" && !reachesPrograms()) return "这个桌面不让程序向别的程序输入文字。";
       return undefined;
     },
   };

@@ -13,7 +13,8 @@ export interface VoiceTranscript {
 }
 
 export interface VoiceDictationState {
-  sessionId: string;
+  /** Without one it is about the whole window. */
+  sessionId?: string;
   status: "connecting" | "recording" | "error" | "idle";
   message?: string;
 }
@@ -22,6 +23,8 @@ export interface VoiceCommitResult {
   success: boolean;
   mode: string;
   message: string;
+  /** Why nothing could be pasted. */
+  error?: string;
 }
 
 export interface MicrophonePermission {

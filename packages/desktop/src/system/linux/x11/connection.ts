@@ -13,9 +13,14 @@ export interface ScreenServer {
   atom(name: string): Promise<number>;
   /** Does something, and resolves with whether the server has refused a part of it. */
   isRefused(work: () => void): Promise<boolean>;
+  /** Whether two windows belong to one program. */
+  isSameProgram(one: number, other: number): boolean;
 }
 
 export const hasScreenServer = (): boolean => process.platform === "linux" && Boolean(process.env["DISPLAY"]);
+
+/** Under Wayland there is a screen server too, but only for old programs. */
+export const reachesPrograms = (): boolean => hasScreenServer() && !process.env["WAYLAND_DISPLAY"];
 
 let connecting: Promise<ScreenServer> | undefined;
 
@@ -66,6 +71,7 @@ export async function connectToScreen(onEnd = () => {}): Promise<ScreenServer> {
       await client.sync();
       return refusals > before;
     },
+    isSameProgram: (one, other) => ((one ^ other) & ~display.resource_mask) === 0,
   };
 }
 

@@ -1,8 +1,10 @@
 /** The part of the library that we use; it has no types of its own. */
 declare module "x11" {
-  export interface KeyPressEvent {
-    name: "KeyPress";
+  export interface KeyEvent {
+    name: "KeyPress" | "KeyRelease";
     keycode: number;
+    /** In milliseconds of the server. */
+    time: number;
     /** The modifiers that are held. */
     buttons: number;
   }
@@ -36,7 +38,7 @@ declare module "x11" {
     selection: number;
   }
   export type ScreenEvent =
-    KeyPressEvent | WindowEvent | PropertyEvent | SelectionRequest | SelectionNotify | SelectionClear;
+    KeyEvent | WindowEvent | PropertyEvent | SelectionRequest | SelectionNotify | SelectionClear;
   export interface PropertyValue {
     type: number;
     /** Bits of each of its parts. */
@@ -69,7 +71,8 @@ declare module "x11" {
       answer: Answer<PropertyValue>,
     ): void;
     ChangeProperty(
-      mode: 0,
+      /** 0 to replace what it holds, 2 to append to it. */
+      mode: 0 | 2,
       window: number,
       name: number,
       type: number,
@@ -96,12 +99,14 @@ declare module "x11" {
     ConvertSelection(requestor: number, selection: number, target: number, property: number): void;
     SendEvent(destination: number, propagate: 0 | 1, eventMask: number, event: SelectionNotify): void;
     QueryKeymap(answer: Answer<Buffer>): void;
+    GetInputFocus(answer: Answer<{ focus: number }>): void;
     GetAtomName(atom: number, answer: Answer<string>): void;
-    ChangeWindowAttributes(window: number, attributes: { eventMask: number }): void;
-    QueryTree(window: number, answer: Answer<{ children: number[] }>): void;
+    ChangeWindowAttributes(window: number, attributes: { eventMask?: number; overrideRedirect?: 0 | 1 }): void;
+    QueryTree(window: number, answer: Answer<{ parent: number; children: number[] }>): void;
     QueryPointer(window: number, answer: Answer<{ rootX: number; rootY: number }>): void;
     MapWindow(window: number): void;
     UnmapWindow(window: number): void;
+    RaiseWindow(window: number): void;
     MoveResizeWindow(window: number, x: number, y: number, width: number, height: number): void;
     SendClientMessage(destination: number, window: number, type: number, width: 32, data: number[]): void;
   }
@@ -109,6 +114,8 @@ declare module "x11" {
     client: Client;
     min_keycode: number;
     max_keycode: number;
+    /** The bits that tell the things of one program apart. */
+    resource_mask: number;
     screen: { root: number }[];
   }
   export function createClient(answer: (error: unknown, display: Display) => void): Client;

@@ -1,5 +1,5 @@
 /** What is copied and what is selected. On X11 nothing of it lies anywhere: whoever has copied hands it out when asked. */
-import type { PropertyValue, ScreenEvent, SelectionNotify } from "x11";
+import type { PropertyValue, ScreenEvent, SelectionNotify, SelectionRequest } from "x11";
 import type { ScreenServer } from "./connection";
 
 /** Copied content in all its forms, by their names. */
@@ -9,37 +9,51 @@ export interface Selections {
   readonly clipboard: number;
   /** What is marked with the mouse; terminals paste it. */
   readonly primary: number;
+  /** A window of the program that hands it out; 0 when nobody does. */
+  ownerOf(selection: number): Promise<number>;
+  /** As much as its program gives in a moment, which may be nothing. */
   read(selection: number): Promise<Copied>;
   /** From now on others get this when they paste. */
   offer(selection: number, copied: Copied): Promise<void>;
+  /** Offers what there was before, unless somebody has copied something since. */
+  giveBack(selection: number, copied: Copied): Promise<void>;
   textAs(text: string): Copied;
-  /** Somebody has taken what we offer in a form that says more than which forms there are. */
-  onTaken(listener: () => void): void;
+  /** A program has taken what we offer, in a form that says more than which forms there are. */
+  onTaken(listener: (window: number) => void): void;
   /** Others have copied something since: nobody asks us any more. */
   readonly isOver: Promise<void>;
 }
 
 const propertyChange = 0x400000;
 const inputOnly = 2;
-const answerMs = 700;
-/** One request to the server holds no more. */
+/** Office programs make each of their twenty forms when asked for it, and one that hangs answers nothing. */
+const readMs = 600;
 const largestBytes = 12 * 1024 * 1024;
+/** A request to the server holds no more than 256 KiB. */
+const pieceBytes = 128 * 1024;
 const wholeLength = 0x1fffffff;
+
+/** With these most of what was copied is kept; the others are asked for while there is time. */
+const usefulForms = [
+  ...["UTF8_STRING", "text/plain;charset=utf-8", "text/html", "image/png"],
+  ...["text/uri-list", "x-special/gnome-copied-files", "STRING"],
+];
+/** These are questions and no content. */
+const questions = /^(TARGETS|MULTIPLE|TIMESTAMP|SAVE_TARGETS|DELETE|INSERT_\w+)$/;
 
 export async function openSelections(server: ScreenServer): Promise<Selections> {
   const { client, root, ask, atom } = server;
-  const [clipboard, primary, targets, incremental, place, utf8, atomType] = (await Promise.all(
-    ["CLIPBOARD", "PRIMARY", "TARGETS", "INCR", "RIZIRO_SELECTION", "UTF8_STRING", "ATOM"].map(atom),
-  )) as [number, number, number, number, number, number, number];
+  const [clipboard, primary, targets, incremental, utf8, atomType] = (await Promise.all(
+    ["CLIPBOARD", "PRIMARY", "TARGETS", "INCR", "UTF8_STRING", "ATOM"].map(atom),
+  )) as [number, number, number, number, number, number];
   const textForms = await Promise.all(["UTF8_STRING", "text/plain;charset=utf-8", "text/plain", "TEXT"].map(atom));
-  const png = await atom("image/png");
   const window = client.AllocID();
   client.CreateWindow(window, root, 0, 0, 1, 1, 0, 0, inputOnly, 0, { eventMask: propertyChange });
 
   const offered = new Map<number, Copied>();
   const over = Promise.withResolvers<void>();
   const waiting = new Set<(event: ScreenEvent) => void>();
-  let taken = () => {};
+  let taken: (window: number) => void = () => {};
 
   client.on("event", (event) => {
     for (const hear of [...waiting]) hear(event);
@@ -47,19 +61,21 @@ export async function openSelections(server: ScreenServer): Promise<Selections> 
       offered.delete(event.selection);
       if (offered.size === 0) over.resolve();
     }
-    if (event.name !== "SelectionRequest") return;
-    const copied = offered.get(event.selection);
-    const content = event.target === targets ? formsOf(copied) : copied?.get(event.target);
-    // Old programs name no property and mean the one with the name of the form.
-    const property = content ? event.property || event.target : 0;
-    if (content) {
-      const { type, format, data } = content;
-      client.ChangeProperty(0, event.requestor, property, type, format, data);
-    }
-    const { requestor, selection, target, time } = event;
-    client.SendEvent(requestor, 0, 0, { name: "SelectionNotify", requestor, selection, target, time, property });
-    if (content && event.target !== targets) taken();
+    if (event.name === "SelectionRequest") handOut(event);
   });
+
+  function handOut({ requestor, selection, target, time, property: wanted }: SelectionRequest): void {
+    const copied = offered.get(selection);
+    const content = target === targets ? formsOf(copied) : copied?.get(target);
+    // Old programs name no property and mean the one with the name of the form.
+    const property = content ? wanted || target : 0;
+    for (let from = 0; content && (from === 0 || from < content.data.length); from += pieceBytes) {
+      const piece = content.data.subarray(from, from + pieceBytes);
+      client.ChangeProperty(from === 0 ? 0 : 2, requestor, property, content.type, content.format, piece);
+    }
+    client.SendEvent(requestor, 0, 0, { name: "SelectionNotify", requestor, selection, target, time, property });
+    if (content && target !== targets) taken(requestor);
+  }
 
   function formsOf(copied: Copied | undefined): PropertyValue | undefined {
     if (!copied) return undefined;
@@ -70,38 +86,41 @@ export async function openSelections(server: ScreenServer): Promise<Selections> 
 
   function next<Event extends ScreenEvent>(
     isMeant: (event: ScreenEvent) => event is Event,
+    end: number,
   ): Promise<Event | undefined> {
     return new Promise((resolve) => {
-      const end = (event?: Event) => {
+      const finish = (event?: Event) => {
         waiting.delete(hear);
         clearTimeout(timer);
         resolve(event);
       };
-      const hear = (event: ScreenEvent) => isMeant(event) && end(event);
-      const timer = setTimeout(end, answerMs);
+      const hear = (event: ScreenEvent) => isMeant(event) && finish(event);
+      const timer = setTimeout(finish, end - performance.now());
       waiting.add(hear);
     });
   }
 
-  const takeProperty = () =>
-    ask<PropertyValue>((answer) => client.GetProperty(1, window, place, 0, 0, wholeLength, answer));
-
-  async function convert(selection: number, form: number): Promise<PropertyValue | undefined> {
+  /** Each selection arrives in the property with its own name: a late answer disturbs nobody. */
+  async function convert(selection: number, form: number, end: number): Promise<PropertyValue | undefined> {
+    const take = () =>
+      ask<PropertyValue>((answer) => client.GetProperty(1, window, selection, 0, 0, wholeLength, answer));
     const answered = next(
-      (event): event is SelectionNotify => event.name === "SelectionNotify" && event.target === form,
+      (event): event is SelectionNotify =>
+        event.name === "SelectionNotify" && event.selection === selection && event.target === form,
+      end,
     );
-    client.ConvertSelection(window, selection, form, place);
+    client.ConvertSelection(window, selection, form, selection);
     if (!(await answered)?.property) return undefined;
     const isNews = (event: ScreenEvent): event is Extract<ScreenEvent, { name: "PropertyNotify" }> =>
-      event.name === "PropertyNotify" && event.wid === window && event.atom === place && event.state === 0;
-    let news = next(isNews);
-    const content = await takeProperty();
+      event.name === "PropertyNotify" && event.wid === window && event.atom === selection && event.state === 0;
+    let news = next(isNews, end);
+    const content = await take();
     if (content.type !== incremental) return content;
     // What is large comes in pieces, each of which is fetched before the next one is sent.
     const pieces: Buffer[] = [];
     for (let bytes = 0; await news;) {
-      news = next(isNews);
-      const piece = await takeProperty();
+      news = next(isNews, end);
+      const piece = await take();
       if (piece.data.length === 0) return { ...piece, data: Buffer.concat(pieces) };
       if ((bytes += piece.data.length) <= largestBytes) pieces.push(Buffer.from(piece.data));
       else return undefined;
@@ -109,38 +128,48 @@ export async function openSelections(server: ScreenServer): Promise<Selections> 
     return undefined;
   }
 
+  const ownerOf = (selection: number) => ask<number>((answer) => client.GetSelectionOwner(selection, answer));
+
+  async function offer(selection: number, copied: Copied): Promise<void> {
+    offered.set(selection, copied);
+    client.SetSelectionOwner(window, selection);
+    await client.sync();
+  }
+
   return {
     clipboard,
     primary,
+    ownerOf,
+    offer,
     isOver: over.promise,
     onTaken: (listener) => void (taken = listener),
 
     async read(selection) {
       const copied = new Map<number, PropertyValue>();
-      if (!(await ask<number>((answer) => client.GetSelectionOwner(selection, answer)))) return copied;
-      const list = await convert(selection, targets);
-      const forms = Array.from({ length: (list?.data.length ?? 0) / 4 }, (_, index) =>
-        list!.data.readUInt32LE(index * 4),
+      if (!(await ownerOf(selection))) return copied;
+      const end = performance.now() + readMs;
+      const { data } = (await convert(selection, targets, end)) ?? { data: Buffer.alloc(0) };
+      const forms = await Promise.all(
+        Array.from({ length: data.length / 4 }, async (_, index) => {
+          const form = data.readUInt32LE(index * 4);
+          return { form, name: await ask<string>((answer) => client.GetAtomName(form, answer)).catch(() => "") };
+        }),
       );
-      const names = await Promise.all(
-        forms.map((form) => ask<string>((answer) => client.GetAtomName(form, answer)).catch(() => "")),
-      );
-      for (const [index, form] of forms.entries()) {
-        const name = names[index]!;
-        // These are questions and no content. Of a picture one form is enough: the others are made out of it.
-        if (/^(TARGETS|MULTIPLE|TIMESTAMP|SAVE_TARGETS|DELETE|INSERT_\w+)$/.test(name)) continue;
-        if (name.startsWith("image/") && forms.includes(png) && form !== png) continue;
-        const content = await convert(selection, form);
+      const rank = ({ name }: { name: string }) => (usefulForms.indexOf(name) + 1 || usefulForms.length + 1) - 1;
+      const hasPng = forms.some(({ name }) => name === "image/png");
+      for (const { form, name } of forms.toSorted((one, other) => rank(one) - rank(other))) {
+        // Of a picture one form is enough: the others are made out of it.
+        if (questions.test(name) || (hasPng && name.startsWith("image/") && name !== "image/png")) continue;
+        if (performance.now() >= end) break;
+        const content = await convert(selection, form, end);
         if (content && content.data.length <= largestBytes)
           copied.set(form, { ...content, data: Buffer.from(content.data) });
       }
       return copied;
     },
 
-    async offer(selection, copied) {
-      offered.set(selection, copied);
-      client.SetSelectionOwner(window, selection);
-      await client.sync();
+    async giveBack(selection, copied) {
+      if (copied.size > 0 && offered.has(selection)) await offer(selection, copied);
     },
 
     textAs(text) {

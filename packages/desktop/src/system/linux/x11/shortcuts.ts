@@ -44,14 +44,16 @@ export async function grabShortcut(keys: string, run: () => void): Promise<Relea
     release();
     return undefined;
   }
-  let isHeld = true;
+  let isGrabbed = true;
+  let releasedAt: number | undefined;
   client.on("event", (event) => {
-    if (!isHeld || event.name !== "KeyPress") return;
-    const { keycode, buttons } = event;
-    if (keycode === code && (buttons & countedBits) === modifiers) run();
+    if (!isGrabbed || (event.name !== "KeyPress" && event.name !== "KeyRelease") || event.keycode !== code) return;
+    if (event.name === "KeyRelease") releasedAt = event.time;
+    // A key that is held comes again and again, each time released and pressed in one moment.
+    else if (event.time !== releasedAt && (event.buttons & countedBits) === modifiers) run();
   });
   return () => {
-    isHeld = false;
+    isGrabbed = false;
     release();
   };
 }

@@ -11,7 +11,7 @@ const [substructureNotify, propertyChange] = [0x80000, 0x400000];
 
 export interface FloatingWindow {
   hide(): Promise<void>;
-  /** Shows it again, in front and with the keyboard. */
+  /** Shows it again, in front. */
   show(): Promise<void>;
 }
 
@@ -35,7 +35,7 @@ async function findBelow(server: ScreenServer, window: number, depth: number): P
 const isOurs = async (server: ScreenServer, window: number) =>
   (await textOf(server, window, "WM_CLASS")).split("\0")[1] === className;
 
-async function textOf({ client, ask, atom }: ScreenServer, window: number, property: string): Promise<string> {
+export async function textOf({ client, ask, atom }: ScreenServer, window: number, property: string): Promise<string> {
   const name = await atom(property);
   const answer = await ask<{ data: Buffer }>((tell) => client.GetProperty(0, window, name, 0, 0, 256, tell)).catch(
     () => undefined,
@@ -82,11 +82,8 @@ export async function introduceWindow(title: string, isNew: (shown: string) => b
   client.ChangeWindowAttributes(root, { eventMask: substructureNotify });
 }
 
-/**
- * Takes the frame of a window away and keeps it above all others and out of their lists. One that leaves the focus gets no
- * keys at all, and is there on every desktop.
- */
-export async function floatWindow(window: number, leavesFocus = false): Promise<FloatingWindow> {
+/** Takes the frame of a window away and keeps it above all others and out of their lists. */
+export async function floatWindow(window: number): Promise<FloatingWindow> {
   const { client, root, atom } = await screenServer();
   const [atoms, hints, state, active] = await Promise.all(
     ["ATOM", "_MOTIF_WM_HINTS", "_NET_WM_STATE", "_NET_ACTIVE_WINDOW"].map(atom),
@@ -96,7 +93,6 @@ export async function floatWindow(window: number, leavesFocus = false): Promise<
   );
   const withoutFrame = [2, 0, 0, 0, 0];
   client.ChangeProperty(0, window, hints!, hints!, 32, withoutFrame);
-  if (leavesFocus) await refuseFocus(window);
   for (const each of floating) client.SendClientMessage(root, window, state!, 32, [1, each, 0, 2, 0]);
   await client.sync();
 
@@ -110,23 +106,33 @@ export async function floatWindow(window: number, leavesFocus = false): Promise<
       client.ChangeProperty(0, window, state!, atoms!, 32, floating);
       // The browser puts the frame back when its colours change.
       client.ChangeProperty(0, window, hints!, hints!, 32, withoutFrame);
-      if (leavesFocus) await refuseFocus(window);
       client.MapWindow(window);
-      if (!leavesFocus) client.SendClientMessage(root, window, active!, 32, [2, 0, 0, 0, 0]);
+      client.SendClientMessage(root, window, active!, 32, [2, 0, 0, 0, 0]);
       await client.sync();
     },
   };
 }
 
-async function refuseFocus(window: number): Promise<void> {
-  const { client, atom } = await screenServer();
-  const [managerHints, cardinal, desktop, userTime] = await Promise.all(
-    ["WM_HINTS", "CARDINAL", "_NET_WM_DESKTOP", "_NET_WM_USER_TIME"].map(atom),
-  );
-  const [takesNoKeys, shownNormally] = [0, 1];
-  client.ChangeProperty(0, window, managerHints!, managerHints!, 32, [3, takesNoKeys, shownNormally, 0, 0, 0, 0, 0, 0]);
-  client.ChangeProperty(0, window, userTime!, cardinal!, 32, [0]);
-  client.ChangeProperty(0, window, desktop!, cardinal!, 32, [0xffffffff]);
+/**
+ * Takes a window out of the window manager's hands, and hides it until it is shown. So it gets no frame and no keys, and is
+ * there on every desktop and above programs that fill the screen.
+ */
+export async function detachWindow(window: number): Promise<FloatingWindow> {
+  const { client } = await screenServer();
+  const hide = async () => {
+    client.UnmapWindow(window);
+    await client.sync();
+  };
+  await hide();
+  client.ChangeWindowAttributes(window, { overrideRedirect: 1 });
+  return {
+    hide,
+    async show() {
+      client.MapWindow(window);
+      client.RaiseWindow(window);
+      await client.sync();
+    },
+  };
 }
 
 export async function pointerPlace(): Promise<{ x: number; y: number }> {

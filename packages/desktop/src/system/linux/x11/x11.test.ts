@@ -1,0 +1,65 @@
+import { execFile, spawn } from "node:child_process";
+import { once } from "node:events";
+import { promisify } from "node:util";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type { TestExtension } from "x11";
+import { connectToScreen, screenServer } from "./connection";
+import { openSelections } from "./selections";
+import { codeOf, grabShortcut, symbolOf } from "./shortcuts";
+
+const run = promisify(execFile);
+let endScreen = () => {};
+let hasScreen = false;
+
+/** A screen on which nobody else does anything. */
+beforeAll(async () => {
+  const screen = spawn("Xvfb", ["-displayfd", "1", "-nolisten", "tcp"], { stdio: ["ignore", "pipe", "ignore"] });
+  const started = await Promise.race([once(screen.stdout, "data"), once(screen, "error").then(() => undefined)]);
+  if (!started) return;
+  hasScreen = true;
+  endScreen = () => void screen.kill();
+  vi.stubEnv("DISPLAY", `:${String(started[0]).trim()}`);
+});
+afterAll(async () => {
+  if (hasScreen) (await screenServer()).client.terminate();
+  vi.unstubAllEnvs();
+  endScreen();
+});
+
+test("a key that is held calls once", async ({ skip }) => {
+  if (!hasScreen) return skip("There is no program for a screen of our own.");
+  const called = vi.fn();
+  const release = await grabShortcut("F5", called);
+  const server = await screenServer();
+  const input = await server.ask<TestExtension>((answer) => server.client.require("xtest", answer));
+  const code = (await codeOf(server, symbolOf("F5")!))!;
+  const press = (type: number) => input.FakeInput(type, code, 0, 0, 0, 0);
+  press(input.KeyPress);
+  await new Promise((resolve) => setTimeout(resolve, 900));
+  press(input.KeyRelease);
+  await server.client.sync();
+  expect(called).toHaveBeenCalledTimes(1);
+  press(input.KeyPress);
+  press(input.KeyRelease);
+  await expect.poll(() => called.mock.calls.length).toBe(2);
+  release!();
+});
+
+test("what was copied before is handed out whole, however long it is", async ({ skip }) => {
+  if (!hasScreen) return skip("There is no program for a screen of our own.");
+  const server = await connectToScreen();
+  const selections = await openSelections(server);
+  const png = await server.atom("image/png");
+  const picture = Buffer.from(Array.from({ length: 1_000_003 }, (_, place) => place % 251));
+  await selections.offer(selections.clipboard, new Map([[png, { type: png, format: 8, data: picture }]]));
+  const reader = await connectToScreen();
+  const others = await openSelections(reader);
+  expect((await others.read(others.clipboard)).get(png)?.data.equals(picture)).toBe(true);
+  const pasted = await run("xclip", ["-selection", "clipboard", "-o", "-t", "image/png"], {
+    encoding: "buffer",
+    maxBuffer: 2 ** 24,
+  });
+  expect(pasted.stdout.equals(picture)).toBe(true);
+  server.client.terminate();
+  reader.client.terminate();
+});
