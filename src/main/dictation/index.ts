@@ -185,8 +185,8 @@ export function createDictation(ports: DictationPorts) {
         isUnderWay = false;
         await dictationWindow.hide();
       });
-      messages.handle("voice-dictation:resize", async ({ window }, { height }) => {
-        if (dictationWindow.isOf(window)) await dictationWindow.resize(window, height);
+      messages.handle("voice-dictation:resize", async ({ window }, wanted) => {
+        if (dictationWindow.isOf(window)) await dictationWindow.resize(window, wanted);
       });
       messages.handle("voice-dictation:check-mic-permission", async () => ({
         status: await desktop.system.microphoneAccess(),

@@ -18,7 +18,7 @@ export interface DictationWindowPorts {
 /** The small window that listens. The person goes on working where they are: it never takes the keys. */
 export function createDictationWindow(ports: DictationWindowPorts) {
   const { windows, schemes } = ports.desktop;
-  /** Where it stands by our doing; somewhere else the person has moved it. */
+  /** Where it stands when it is shown. */
   let at: Rectangle = { x: 0, y: 0, width: WIDTH, height: USUAL_HEIGHT };
   let known: DesktopWindow | undefined;
   const popup = windows.createPopup({
@@ -54,18 +54,20 @@ export function createDictationWindow(ports: DictationWindowPorts) {
     hide: () => popup.hide(),
     close: () => popup.close(),
     /** Its page also asks when the person has moved it. */
-    async resize(window: DesktopWindow, asked: number): Promise<void> {
+    async resize(window: DesktopWindow, { height: asked, isMoved }: { height: number; isMoved?: boolean }) {
       if (!Number.isFinite(asked)) throw new Error("窗口高度无效");
       const height = Math.round(Math.min(Math.max(asked, LEAST_HEIGHT), MOST_HEIGHT));
       const areas = await windows.workAreas();
-      const { y } = at;
-      at = insideOf(areas, { ...at, height });
-      await window.setBounds(at.y === y ? { height } : { height, y: at.y });
-      const now = window.state.normalBounds;
-      if (Math.abs(now.x - at.x) < 2 && Math.abs(now.y - at.y) < 2) return;
-      at = { ...now, width: WIDTH, height };
-      const place = placeOf(at, areas);
-      if (place) ports.savePlace(place);
+      if (isMoved) {
+        await window.setBounds({ height });
+        at = { ...window.state.normalBounds, height };
+        const place = placeOf(at, areas);
+        if (place) ports.savePlace(place);
+      } else {
+        const { y } = at;
+        at = insideOf(areas, { ...at, height });
+        await window.setBounds(at.y === y ? { height } : { height, y: at.y });
+      }
     },
   };
 }

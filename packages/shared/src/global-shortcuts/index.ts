@@ -29,6 +29,6 @@ export function sharesKeysWithTerminal({ shortcutAccelerators: own = {} }: Reado
 }
 
 /** Speech becomes words only with a service that the person has an account with. */
-function isDictationReady({ voiceDictation: own }: Readonly<AppSettings>): boolean {
+export function isDictationReady({ voiceDictation: own }: Pick<AppSettings, "voiceDictation">): boolean {
   return Boolean(own?.enabled && own.appId && own.resourceId && own.hasAccessToken);
 }

@@ -35,7 +35,8 @@ export const quickInputMessages = {
   "voice-dictation:cancel": request<[input: { sessionId: string }], void>().as("cancelVoiceDictation"),
   "voice-dictation:commit": request<[input: { text: string }], VoiceCommitResult>().as("commitVoiceDictation"),
   "voice-dictation:hide": request<[], void>().as("hideVoiceDictation"),
-  "voice-dictation:resize": request<[input: { height: number }], void>().as("resizeVoiceDictation"),
+  /** `isMoved` when the person has put the window somewhere else. */
+  "voice-dictation:resize": request<[input: { height: number; isMoved?: boolean }], void>().as("resizeVoiceDictation"),
   "voice-dictation:check-mic-permission": request<[], MicrophonePermission>().as("checkMicrophonePermission"),
   "voice-dictation:request-mic-permission": request<[], MicrophonePermission>().as("requestMicrophonePermission"),
   "voice-dictation:shown": push().as("onVoiceDictationShown"),

@@ -20,7 +20,7 @@ import { useWindowHeight } from "./use-window-height";
 export function VoiceDictationApp() {
   const [view, setView] = useState<DictationView>({ status: "idle", message: "", text: "" });
   const dictation = useMemo(() => createDictation(desktopAPI, createMicrophone(), setView), []);
-  const { panel, refit } = useWindowHeight(view);
+  const { panel, tellMove } = useWindowHeight(view);
   const copy = useAction("没能复制", () => navigator.clipboard.writeText(view.text));
 
   const store = useStore();
@@ -45,7 +45,7 @@ export function VoiceDictationApp() {
     <>
       <ThemeInitializer />
       <main ref={panel} className="flex h-full flex-col border border-border bg-card px-4 py-3">
-        <header {...dragging(refit)} className="flex shrink-0 cursor-move items-center gap-2 pb-2">
+        <header {...dragging(tellMove)} className="flex shrink-0 cursor-move items-center gap-2 pb-2">
           <StatusIcon status={view.status} />
           <p role="status" className="min-w-0 flex-1 text-control font-medium wrap-anywhere">
             {view.message || "语音输入"}

@@ -33,6 +33,12 @@ declare module "x11" {
   export interface SelectionNotify extends Omit<SelectionRequest, "name"> {
     name: "SelectionNotify";
   }
+  export interface UnmapNotify {
+    name: "UnmapNotify";
+    event: number;
+    wid: number;
+    fromConfigure: 0 | 1;
+  }
   export interface SelectionClear {
     name: "SelectionClear";
     selection: number;
@@ -97,7 +103,7 @@ declare module "x11" {
     GetSelectionOwner(selection: number, answer: Answer<number>): void;
     SetSelectionOwner(owner: number, selection: number): void;
     ConvertSelection(requestor: number, selection: number, target: number, property: number): void;
-    SendEvent(destination: number, propagate: 0 | 1, eventMask: number, event: SelectionNotify): void;
+    SendEvent(destination: number, propagate: 0 | 1, eventMask: number, event: SelectionNotify | UnmapNotify): void;
     QueryKeymap(answer: Answer<Buffer>): void;
     GetInputFocus(answer: Answer<{ focus: number }>): void;
     GetAtomName(atom: number, answer: Answer<string>): void;

@@ -1,4 +1,5 @@
 /** What the browser cannot do with its windows: take the frame away, keep one above all others, hide it, name it early. */
+import { setTimeout as delay } from "node:timers/promises";
 import { statusIconPixels } from "../../../icon";
 import { connectToScreen, screenServer, type ScreenServer } from "./connection";
 
@@ -7,7 +8,11 @@ const className = "Riziro";
 const frameWindows = 3;
 /** How long a browser may take until its first page has told its title. */
 const introductionMs = 10_000;
+/** How long a window manager may take to let go of a window. */
+const withdrawalMs = 1_000;
 const [substructureNotify, propertyChange] = [0x80000, 0x400000];
+/** What window managers listen to. */
+const substructure = substructureNotify | 0x100000;
 
 export interface FloatingWindow {
   hide(): Promise<void>;
@@ -118,18 +123,26 @@ export async function floatWindow(window: number): Promise<FloatingWindow> {
  * there on every desktop and above programs that fill the screen.
  */
 export async function detachWindow(window: number): Promise<FloatingWindow> {
-  const { client } = await screenServer();
+  const { client, root, ask, atom } = await screenServer();
+  const [atoms, state, above] = await Promise.all(["ATOM", "_NET_WM_STATE", "_NET_WM_STATE_ABOVE"].map(atom));
   const hide = async () => {
     client.UnmapWindow(window);
     await client.sync();
   };
   await hide();
+  // A minimised window was hidden already, and its manager would keep it.
+  client.SendEvent(root, 0, substructure, { name: "UnmapNotify", event: root, wid: window, fromConfigure: 0 });
+  for (const end = performance.now() + withdrawalMs; performance.now() < end; await delay(10)) {
+    if ((await ask<{ parent: number }>((answer) => client.QueryTree(window, answer))).parent === root) break;
+  }
   client.ChangeWindowAttributes(window, { overrideRedirect: 1 });
   return {
     hide,
     async show() {
       client.MapWindow(window);
       client.RaiseWindow(window);
+      // Nobody else tells the browser that it is no longer minimised.
+      client.ChangeProperty(0, window, state!, atoms!, 32, [above!]);
       await client.sync();
     },
   };
