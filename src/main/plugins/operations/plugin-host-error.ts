@@ -1,11 +1,11 @@
-import type { PluginErrorCode, PluginFailure } from "@riziro/shared/plugins";
+import type { PluginFailure } from "@riziro/shared/plugins";
 
 /** Crosses to the plugin's page as it is. Of every other failure the page learns nothing. */
 export class PluginHostError extends Error {
   override name = "PluginHostError";
 
   constructor(
-    readonly code: PluginErrorCode,
+    readonly code: PluginFailure["code"],
     message: string,
     readonly retryable = false,
     readonly details?: Record<string, unknown>,
