@@ -1,5 +1,5 @@
 /** What commands answer: data, so that a platform with cards can draw it, and everybody else reads it as text. */
-import type { CommandRow } from "./commands";
+import { WITHOUT_COMMAND, type ChatCommand } from "@riziro/shared/bots";
 
 export interface ListedSession {
   id: string;
@@ -17,7 +17,7 @@ export interface ListedItem {
 
 export type ChatAnswer =
   | string
-  | { kind: "help"; commands: readonly CommandRow[] }
+  | { kind: "help"; commands: readonly ChatCommand[] }
   | {
       kind: "sessions";
       groups: { id: string; name: string; sessions: ListedSession[] }[];
@@ -63,7 +63,7 @@ function linesOf(answer: Exclude<ChatAnswer, string>): string[] {
       return [
         "🤖 Riziro 命令:",
         ...answer.commands.map(({ name, short, purpose }) => `  /${name}${short ? ` (/${short})` : ""} ${purpose}`),
-        ...["", "直接发送文本会自动创建新会话或发送到当前绑定的会话。"],
+        ...["", WITHOUT_COMMAND],
       ];
     case "sessions":
       return [

@@ -1,3 +1,4 @@
+import { chatCommands, WITHOUT_COMMAND } from "@riziro/shared/bots";
 import { useAtomValue, useSetAtom } from "jotai";
 import { useState } from "react";
 import { toast } from "sonner";
@@ -12,31 +13,18 @@ import { SettingRow } from "../../ui/setting-row";
 
 const NONE = "";
 
-const commands = [
-  ["/help (/h)", "显示帮助"],
-  ["/new (/n)", "创建新 Agent 会话"],
-  ["/list (/ls)", "列出所有会话"],
-  ["/stop (/s)", "停止当前 Agent"],
-  ["/switch (/sw)", "切换到已有会话（序号）"],
-  ["/workspace (/ws)", "设置默认工作区"],
-  ["/model (/m)", "查看或切换渠道 / 模型"],
-  ["/now", "查看当前状态（工作区、会话、模型、MCP、Skills）"],
-] as const;
-
 /** What holds for the bots of all platforms. */
 export function BotDefaults() {
   return (
     <div className="flex flex-col gap-6">
       <DefaultWorkspace />
       <SettingGroup title="机器人命令" description="在任意机器人平台中发送以下命令（括号内为简写）">
-        {commands.map(([command, purpose]) => (
-          <SettingRow key={command} label={<code>{command}</code>}>
+        {chatCommands.map(({ name, short, purpose }) => (
+          <SettingRow key={name} label={<code>{`/${name}${short ? ` (/${short})` : ""}`}</code>}>
             <span className="text-control text-muted-foreground">{purpose}</span>
           </SettingRow>
         ))}
-        <p className="px-4 py-3 text-control text-muted-foreground">
-          直接发送文本会自动创建新会话或发送到当前绑定的会话。
-        </p>
+        <p className="px-4 py-3 text-control text-muted-foreground">{WITHOUT_COMMAND}</p>
       </SettingGroup>
     </div>
   );

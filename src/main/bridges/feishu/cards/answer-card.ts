@@ -1,4 +1,5 @@
 /** What commands answer, as cards. Undefined for what is said in a line of text. */
+import { WITHOUT_COMMAND } from "@riziro/shared/bots";
 import type { ChatAnswer, ChatStatus, ListedItem, ListedSession } from "../../chat/answers";
 import { divider, markdown, messageCard, note, type MessageCard } from "./message-card";
 
@@ -15,8 +16,7 @@ export function cardOfAnswer(answer: ChatAnswer): MessageCard | undefined {
       const lines = answer.commands.map(
         ({ name, short, purpose }) => `**/${name}**${short ? `（/${short}）` : ""} ${purpose}`,
       );
-      const usage = "直接发送文本会自动创建新会话或发送到当前绑定的会话。";
-      return messageCard("Riziro 命令", "blue", [markdown(lines.join("\n")), divider, note(usage)]);
+      return messageCard("Riziro 命令", "blue", [markdown(lines.join("\n")), divider, note(WITHOUT_COMMAND)]);
     }
     case "sessions": {
       const groups = answer.groups.map(({ id, name, sessions }) => {
