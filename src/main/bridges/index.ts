@@ -7,12 +7,12 @@
  */
 import type { AgentTool } from "@riziro/agent-core/contract";
 import type { PageMessages } from "@riziro/desktop";
-import { rootPlaces, type RootPlace } from "@riziro/session-store/root";
-import type { MessagingPlatform } from "@riziro/shared/messages";
+import { rootPlaces } from "@riziro/session-store/root";
+import type { BotStatus, MessagingPlatform } from "@riziro/shared/messages";
 import type { CarriedDocument } from "../backup";
 import type { TurnCompanion } from "../runs";
 import { createBots, type Bots } from "./bots";
-import { createBotStore, formOfApps } from "./bots/bot-store";
+import { createBotStore, formOfApps, type AppFields, type BotFileForm } from "./bots/bot-store";
 import { registerBotHandlers } from "./bots/handlers";
 import { createDingTalk } from "./dingtalk";
 import { createFeishu, FEISHU_ADDRESS } from "./feishu";
@@ -20,6 +20,7 @@ import { sendAutomationNotices, type AutomationEnd } from "./feishu/automation-n
 import { createHistoryTool } from "./feishu/history";
 import { createSessionMirrors } from "./feishu/mirrors";
 import { createAppRegistrations } from "./feishu/registration";
+import type { Platform, PlatformBot } from "./platform";
 import type { BridgesPorts } from "./ports";
 import { createSelfHealing } from "./self-healing";
 import { createWeChat, formOfWeChat } from "./wechat";
@@ -29,45 +30,41 @@ export { DINGTALK_ADDRESS } from "./dingtalk";
 export { FEISHU_ADDRESS } from "./feishu";
 export { WECHAT_ADDRESS } from "./wechat";
 
-const placesOfBots: Record<MessagingPlatform, RootPlace> = {
-  dingtalk: rootPlaces.dingTalkConfigPath,
-  feishu: rootPlaces.feishuConfigPath,
-  wechat: rootPlaces.weChatConfigPath,
-};
+/** In the data folder. */
+const fileOf = {
+  dingtalk: "dingTalkConfigPath",
+  feishu: "feishuConfigPath",
+  wechat: "weChatConfigPath",
+} as const satisfies Record<MessagingPlatform, keyof typeof rootPlaces>;
+
+const dingTalkApps: AppFields = { account: "clientId", secret: "clientSecret", nameOfFirst: "钉钉助手" };
+const feishuApps: AppFields = { account: "appId", secret: "appSecret", nameOfFirst: "飞书助手" };
 
 export function createBridges(ports: BridgesPorts) {
   const { layout, secrets, http, windows, addresses } = ports;
-  const dingtalk = createBots({
-    ports,
-    platform: createDingTalk({ http, secrets, address: addresses.dingtalk }),
-    store: createBotStore({
-      path: layout.dingTalkConfigPath,
-      label: "钉钉",
-      form: formOfApps("clientId", "clientSecret", "钉钉助手"),
-      secrets,
-    }),
-    show: (status) => windows.sendToAll("dingtalk:status-changed", status),
-  });
-  const feishu = createBots({
-    ports,
-    platform: createFeishu({ http, address: addresses.feishu }),
-    store: createBotStore({
-      path: layout.feishuConfigPath,
-      label: "飞书",
-      form: formOfApps("appId", "appSecret", "飞书助手"),
-      secrets,
-    }),
-    show: (status) => windows.sendToAll("feishu:status-changed", status),
-  });
-  const wechat = createBots({
-    ports,
-    platform: createWeChat({ http, address: addresses.wechat }),
-    store: createBotStore({ path: layout.weChatConfigPath, label: "微信", form: formOfWeChat, secrets }),
-    show: () => weChatAccount.show(),
-  });
+  function botsOn<Place extends PlatformBot>(
+    platform: Platform<Place>,
+    form: BotFileForm,
+    show: (status: BotStatus) => void,
+  ): Bots<Place> {
+    const { source, label } = platform;
+    return createBots({
+      ...{ ports, platform, show },
+      store: createBotStore({ path: layout[fileOf[source]], label, form, secrets }),
+    });
+  }
+  const dingtalk = botsOn(
+    createDingTalk({ http, secrets, address: addresses.dingtalk }),
+    formOfApps(dingTalkApps),
+    (status) => windows.sendToAll("dingtalk:status-changed", status),
+  );
+  const feishu = botsOn(createFeishu({ http, address: addresses.feishu }), formOfApps(feishuApps), (status) =>
+    windows.sendToAll("feishu:status-changed", status),
+  );
+  const wechat = botsOn(createWeChat({ http, address: addresses.wechat }), formOfWeChat, () => weChatAccount.show());
   const weChatAccount = createWeChatAccount({ http, address: addresses.wechat, bots: wechat, windows });
-  const platforms: Record<MessagingPlatform, Pick<Bots, "allow">> = { feishu, dingtalk, wechat };
-  const all = [feishu, dingtalk, wechat];
+  const platforms = { feishu, dingtalk, wechat };
+  const all = Object.values(platforms);
   const selfHealing = createSelfHealing(all, ports.presence);
   const isTriedOut = addresses.feishu !== FEISHU_ADDRESS;
   const registrations = createAppRegistrations({ http, address: addresses.feishu, isTriedOut });
@@ -105,16 +102,14 @@ export function createBridges(ports: BridgesPorts) {
         .map(({ botId = "", chatId, chatType, groupName }) => ({ botId, chatId, chatType, groupName })),
     /** For a package: the bots of each platform that is there. */
     carried: all.map((bots): CarriedDocument => ({
-      place: placesOfBots[bots.source],
+      place: rootPlaces[fileOf[bots.source]],
       needsSessions: true,
       besides: bots.bindingsNames,
       join: (packed, { beside }) => bots.join(packed, beside),
     })),
     registerHandlers(messages: PageMessages): void {
-      const apps = { account: "clientId", secret: "clientSecret", nameOfFirst: "钉钉助手" } as const;
-      registerBotHandlers(messages, "dingtalk", dingtalk, apps);
-      const feishuApps = { account: "appId", secret: "appSecret", nameOfFirst: "飞书助手" } as const;
-      registerBotHandlers(messages, "feishu", feishu, { ...feishuApps, made: registrations });
+      registerBotHandlers(messages, "dingtalk", dingtalk, dingTalkApps);
+      registerBotHandlers(messages, "feishu", feishu, feishuApps, registrations);
       registrations.registerHandlers(messages);
       weChatAccount.registerHandlers(messages);
       messages.handle("bots:allow-sender", (_, platform, botId, userId) => {

@@ -14,7 +14,7 @@ function storeWith(text?: string) {
   const store = createBotStore({
     path,
     label: "钉钉",
-    form: formOfApps("clientId", "clientSecret", "钉钉助手"),
+    form: formOfApps({ account: "clientId", secret: "clientSecret", nameOfFirst: "钉钉助手" }),
     secrets,
   });
   return { store, path, folder };

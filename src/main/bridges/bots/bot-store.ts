@@ -136,11 +136,15 @@ export function createBotStore({ path, label, form, secrets }: BotStorePorts): B
   };
 }
 
-/**
- * For platforms where an app with an id and a secret stands for a bot. The first version of such a file held one bot
- * and nothing else.
- */
-export function formOfApps(accountField: string, secretField: string, nameOfFirst: string): BotFileForm {
+/** Where an app with an id and a secret stands for a bot: what its platform calls the two, in our file and in pages. */
+export interface AppFields {
+  account: "appId" | "clientId";
+  secret: "appSecret" | "clientSecret";
+  nameOfFirst: string;
+}
+
+/** The first version of such a file held one bot and nothing else. */
+export function formOfApps({ account: accountField, secret: secretField, nameOfFirst }: AppFields): BotFileForm {
   function botIn(stored: Record<string, unknown>): Bot {
     const optional = (name: string) => (typeof stored[name] === "string" && stored[name] ? stored[name] : undefined);
     const ids = Array.isArray(stored.allowedUserIds) ? stored.allowedUserIds : [];

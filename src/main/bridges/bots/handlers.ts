@@ -6,22 +6,16 @@ import type { Bots } from ".";
 import type { PlatformBot } from "../platform";
 import type { AppRegistrations } from "../feishu/registration";
 import { textIn } from "../read-record";
-import type { Bot } from "./bot-store";
+import type { AppFields, Bot } from "./bot-store";
 import { readBotSettings } from "./page-input";
-
-interface AppFields {
-  account: "appId" | "clientId";
-  secret: "appSecret" | "clientSecret";
-  nameOfFirst: string;
-  /** Apps that the host itself has just had made. */
-  made?: Pick<AppRegistrations, "find" | "forget">;
-}
 
 export function registerBotHandlers<Place extends PlatformBot>(
   messages: PageMessages,
   platform: "dingtalk" | "feishu",
   bots: Bots<Place>,
   fields: AppFields,
+  /** Apps that the host itself has just had made. */
+  made?: Pick<AppRegistrations, "find" | "forget">,
 ): void {
   const { store } = bots;
   /** A page never gets a secret, in no form. */
@@ -35,10 +29,10 @@ export function registerBotHandlers<Place extends PlatformBot>(
     const given = { ...(stored && forPage(stored)), ...(isRecord(input) && input) };
     const account = textIn(given, fields.account).trim();
     const isSameApp = stored?.account === account;
-    const made = isSameApp ? stored : fields.made?.find(account);
-    const secret = textIn(given, fields.secret) || (!isSameApp && made?.secret) || "";
-    const saved = bots.save({ ...readBotSettings(given), account, secret, address: made?.address });
-    fields.made?.forget(account);
+    const app = isSameApp ? stored : made?.find(account);
+    const secret = textIn(given, fields.secret) || (!isSameApp && app?.secret) || "";
+    const saved = bots.save({ ...readBotSettings(given), account, secret, address: app?.address });
+    made?.forget(account);
     return saved;
   }
 

@@ -2,11 +2,11 @@
 import type { DesktopRuntime, PageMessages } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
 import { isRecord, messageOf } from "@riziro/shared";
-import type { WeChatBridgeState, WeChatConfig } from "@riziro/shared/messages";
+import type { WeChatBridgeState } from "@riziro/shared/messages";
 import type { Bots } from "../bots";
 import { readBotSettings } from "../bots/page-input";
 import { drawCode } from "../draw-code";
-import { WECHAT_BOT } from "./config-file";
+import { configOf, WECHAT_BOT } from "./config-file";
 import { awaitScan, fetchLoginCode } from "./login";
 
 interface AccountParts {
@@ -72,16 +72,7 @@ export function createWeChatAccount({ http, address, bots, windows }: AccountPar
     }
   }
 
-  function config(): WeChatConfig {
-    const bot = store.find(WECHAT_BOT);
-    if (!bot) return { enabled: false, credentials: null };
-    const { enabled, account: ilinkBotId, address: baseUrl = "", ownerId: ilinkUserId = "", defaultWorkspaceId } = bot;
-    return {
-      ...{ enabled, credentials: { ilinkBotId, baseUrl, ilinkUserId } },
-      ...(defaultWorkspaceId && { defaultWorkspaceId }),
-      allowedUserIds: bot.allowedUserIds.filter((id) => id !== ilinkUserId),
-    };
-  }
+  const config = () => configOf(store.find(WECHAT_BOT));
   function loggedIn() {
     const bot = store.find(WECHAT_BOT);
     if (!bot) throw new Error("没有已保存的微信凭证，请先扫码登录");

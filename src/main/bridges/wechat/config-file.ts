@@ -1,5 +1,6 @@
 /** One account, whose owner may always write to it. */
 import { isRecord } from "@riziro/shared";
+import type { WeChatConfig } from "@riziro/shared/messages";
 import type { Bot, BotFileForm } from "../bots/bot-store";
 import { asText } from "../read-record";
 
@@ -24,13 +25,18 @@ export const formOfWeChat: BotFileForm = {
     return { bots: [bot] };
   },
   write([bot]) {
-    if (!bot) return { enabled: false, credentials: null };
-    const { enabled, account: ilinkBotId, secret: botToken, address: baseUrl = "", ownerId: ilinkUserId = "" } = bot;
-    return {
-      enabled,
-      credentials: { botToken, ilinkBotId, baseUrl, ilinkUserId },
-      defaultWorkspaceId: bot.defaultWorkspaceId,
-      allowedUserIds: bot.allowedUserIds.filter((id) => id !== ilinkUserId),
-    };
+    const config = configOf(bot);
+    return { ...config, credentials: bot ? { botToken: bot.secret, ...config.credentials } : null };
   },
 };
+
+/** As pages see it: the secret stays in the file. */
+export function configOf(bot: Bot | undefined): WeChatConfig {
+  if (!bot) return { enabled: false, credentials: null };
+  const { enabled, account: ilinkBotId, address: baseUrl = "", ownerId: ilinkUserId = "", defaultWorkspaceId } = bot;
+  return {
+    ...{ enabled, credentials: { ilinkBotId, baseUrl, ilinkUserId } },
+    ...(defaultWorkspaceId && { defaultWorkspaceId }),
+    allowedUserIds: bot.allowedUserIds.filter((id) => id !== ilinkUserId),
+  };
+}
