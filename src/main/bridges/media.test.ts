@@ -31,7 +31,7 @@ test("a picture is followed only within its platform, and only so far as it is s
     await close();
   });
   const fetched = async (path: string) => {
-    const bytes = await fetchMedia(http, `${address}${path}`, placesOf(address, []));
+    const bytes = await fetchMedia({ http, isOurs: placesOf(address, []) }, `${address}${path}`);
     return new TextDecoder().decode(bytes);
   };
   expect(await fetched("/?to=/small")).toBe("picture");

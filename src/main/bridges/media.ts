@@ -1,17 +1,23 @@
-/** Pictures and files of messages. Only a platform's own places are asked for them, also when one leads to another. */
+/** Where a platform is, and the pictures and files that lie with it. */
 import { followRedirects, readWhole, type HttpClient } from "@riziro/desktop/network";
 
 const MOST_BYTES = 20 * 1024 * 1024;
 const TIME_LIMIT_MS = 60_000;
 
+export interface PlatformSite {
+  http: HttpClient;
+  /** Of its open interface. */
+  address: string;
+  /** Nothing that it names is asked elsewhere. */
+  isOurs(url: URL): boolean;
+}
+
 export async function fetchMedia(
-  http: HttpClient,
+  { http, isOurs }: Pick<PlatformSite, "http" | "isOurs">,
   url: string,
-  isOfPlatform: (url: URL) => boolean,
   headers: Readonly<Record<string, string>> = {},
 ): Promise<Uint8Array> {
-  const request = { url, headers, signal: AbortSignal.timeout(TIME_LIMIT_MS) };
-  const answer = await followRedirects(http, request, isOfPlatform);
+  const answer = await followRedirects(http, { url, headers, signal: AbortSignal.timeout(TIME_LIMIT_MS) }, isOurs);
   if (answer.status < 200 || answer.status > 299) throw new Error(`HTTP ${answer.status}`);
   return readWhole(answer, MOST_BYTES, "超过 20MB");
 }

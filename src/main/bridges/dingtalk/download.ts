@@ -1,40 +1,32 @@
 /** What needs a token: the pictures of messages. */
-import { startWatch } from "@riziro/shared";
+import { createAccessToken, type GivenToken } from "../access-token";
+import { fetchMedia, type PlatformSite } from "../media";
 import type { BotCredentials } from "../platform";
-import { fetchMedia } from "../media";
-import { askDingTalk, type DingTalkService } from "./service";
+import { askDingTalk } from "./service";
 
 export type Download = (code: string, robotCode: string | undefined) => Promise<Uint8Array>;
 
-export function createAccess(service: DingTalkService, credentials: () => BotCredentials): { download: Download } {
-  let token: { value: string; account: string; age: () => number; lifetimeMs: number } | undefined;
-
-  async function currentToken(): Promise<string> {
-    const { account: appKey, secret: appSecret } = credentials();
-    if (token && token.account === appKey && token.age() < token.lifetimeMs) return token.value;
+export function createDownload(site: PlatformSite, credentials: () => BotCredentials): Download {
+  async function request({ account: appKey, secret: appSecret }: BotCredentials): Promise<GivenToken> {
     const answer = await askDingTalk(
-      service,
+      site,
       "/v1.0/oauth2/accessToken",
       { appKey, appSecret },
       { failure: "获取 access_token 失败", secrets: [appSecret] },
     );
-    const lifetime = Number(answer.expireIn ?? answer.expiresIn ?? 7200);
-    const lifetimeMs = Math.max(60, lifetime - 300) * 1000;
-    token = { value: String(answer.accessToken), account: appKey, age: startWatch(), lifetimeMs };
-    return token.value;
+    return { value: String(answer.accessToken), seconds: Number(answer.expireIn ?? answer.expiresIn ?? 7200) };
   }
+  const accessToken = createAccessToken(credentials, request);
 
-  return {
-    async download(downloadCode, robotCode = credentials().account) {
-      const value = await currentToken();
-      const { downloadUrl } = await askDingTalk(
-        service,
-        "/v1.0/robot/messageFiles/download",
-        { downloadCode, robotCode },
-        { failure: "换取下载 URL 失败", secrets: [value], token: value },
-      );
-      if (typeof downloadUrl !== "string" || !downloadUrl) throw new Error("钉钉返回空 downloadUrl");
-      return fetchMedia(service.http, downloadUrl, service.isOurs);
-    },
+  return async (downloadCode, robotCode = credentials().account) => {
+    const token = await accessToken.current();
+    const { downloadUrl } = await askDingTalk(
+      site,
+      "/v1.0/robot/messageFiles/download",
+      { downloadCode, robotCode },
+      { failure: "换取下载 URL 失败", secrets: [token], token },
+    );
+    if (typeof downloadUrl !== "string" || !downloadUrl) throw new Error("钉钉返回空 downloadUrl");
+    return fetchMedia(site, downloadUrl);
   };
 }

@@ -8,7 +8,7 @@ import { placesOf } from "../media";
 import type { JoiningBot, Platform, PlatformBot } from "../platform";
 import { readRecord } from "../read-record";
 import { createSpeaking, PlatformRefusal } from "../speaking";
-import { createAccess } from "./access";
+import { createDownload } from "./download";
 import { openReplyAddresses } from "./reply-addresses";
 import { readRobotMessage } from "./robot-message";
 import { openStream, ROBOT_MESSAGES } from "./stream";
@@ -25,11 +25,10 @@ interface DingTalkParts {
 }
 
 export function createDingTalk({ http, address, secrets }: DingTalkParts): Platform {
-  const isOurs = placesOf(address, DOMAINS);
-  const service = { http, address, isOurs };
+  const site = { http, address, isOurs: placesOf(address, DOMAINS) };
 
   function join({ credentials, memory }: JoiningBot): PlatformBot {
-    const access = createAccess(service, credentials);
+    const download = createDownload(site, credentials);
     const webhooks = openReplyAddresses(memory, secrets);
 
     async function post(chatId: string, content: string): Promise<void> {
@@ -54,16 +53,16 @@ export function createDingTalk({ http, address, secrets }: DingTalkParts): Platf
 
     return {
       say: createSpeaking(MOST_CHARACTERS, post),
-      read: (record) => readRobotMessage(record, access.download)?.message,
+      read: (record) => readRobotMessage(record, download)?.message,
       open: ({ hear, lost }) =>
-        openStream(service, credentials(), {
+        openStream(site, credentials(), {
           topics: [ROBOT_MESSAGES],
           lost,
           async hear(data) {
-            const found = readRobotMessage(data, access.download);
+            const found = readRobotMessage(data, download);
             if (!found) return;
             const { message, webhook } = found;
-            if (isOurs(webhook)) webhooks.set(message.chatId, webhook.href);
+            if (site.isOurs(webhook)) webhooks.set(message.chatId, webhook.href);
             await hear(message);
           },
         }),
@@ -78,7 +77,7 @@ export function createDingTalk({ http, address, secrets }: DingTalkParts): Platf
     join,
     async test(credentials) {
       // Without the topic of messages: this line would take some away from the one that is used.
-      const line = await openStream(service, credentials, { topics: [], hear: async () => {}, lost() {} });
+      const line = await openStream(site, credentials, { topics: [], hear: async () => {}, lost() {} });
       line.close();
       return "连接成功！Stream 通道已验证。";
     },

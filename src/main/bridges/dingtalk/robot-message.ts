@@ -1,7 +1,7 @@
 import { isRecord } from "@riziro/shared";
 import { asText, readRecord, textIn } from "../read-record";
 import type { HeardFile, HeardMessage } from "../platform";
-import type { Download } from "./access";
+import type { Download } from "./download";
 
 /** Undefined for what is no message to the bot, and for kinds of which an agent could make nothing. */
 export function readRobotMessage(

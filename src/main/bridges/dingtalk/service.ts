@@ -1,16 +1,11 @@
 /** DingTalk's open interface. */
-import { askService, type HttpClient } from "@riziro/desktop/network";
+import { askService } from "@riziro/desktop/network";
+import type { PlatformSite } from "../media";
 import { readRecord } from "../read-record";
-
-export interface DingTalkService {
-  http: HttpClient;
-  address: string;
-  isOurs(url: URL): boolean;
-}
 
 /** Rejects with `failure` and what the service says. Its answer never repeats the secrets. */
 export async function askDingTalk(
-  { http, address }: DingTalkService,
+  { http, address }: PlatformSite,
   path: string,
   body: object,
   { failure, secrets, token }: { failure: string; secrets: readonly string[]; token?: string },

@@ -1,8 +1,9 @@
 /** The line over which DingTalk delivers. Each frame is answered when what it brings is safe; until then it comes again. */
 import { isRecord } from "@riziro/shared";
+import type { PlatformSite } from "../media";
 import type { BotCredentials, BotLine } from "../platform";
 import { readRecord } from "../read-record";
-import { askDingTalk, type DingTalkService } from "./service";
+import { askDingTalk } from "./service";
 
 export const ROBOT_MESSAGES = "/v1.0/im/bot/messages/get";
 
@@ -21,22 +22,22 @@ interface Frame {
 }
 
 export async function openStream(
-  service: DingTalkService,
+  site: PlatformSite,
   { account: clientId, secret: clientSecret }: BotCredentials,
   { topics, hear, lost }: StreamHearing,
 ): Promise<BotLine> {
   const subscriptions = [{ type: "EVENT", topic: "*" }, ...topics.map((topic) => ({ type: "CALLBACK", topic }))];
   const { endpoint, ticket } = await askDingTalk(
-    service,
+    site,
     "/v1.0/gateway/connections/open",
     { clientId, clientSecret, subscriptions, ua: "riziro" },
     { failure: "钉钉没有接受 Client ID 和 Client Secret", secrets: [clientSecret] },
   );
   const url = typeof endpoint === "string" ? URL.parse(endpoint) : null;
-  if (!url || !service.isOurs(url) || typeof ticket !== "string") throw new Error("钉钉没有给出可用的连接地址");
+  if (!url || !site.isOurs(url) || typeof ticket !== "string") throw new Error("钉钉没有给出可用的连接地址");
   url.searchParams.set("ticket", ticket);
 
-  const socket = await service.http.openSocket({ url: url.href, lost, hear: (text) => void take(text) });
+  const socket = await site.http.openSocket({ url: url.href, lost, hear: (text) => void take(text) });
   const answer = ({ headers }: Frame, data: unknown) =>
     socket.send(
       JSON.stringify({

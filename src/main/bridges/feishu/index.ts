@@ -6,7 +6,7 @@ import { createKeyedQueue } from "@riziro/session-store/work";
 import { isRecord } from "@riziro/shared";
 import type { HttpClient } from "@riziro/desktop/network";
 import { textIn } from "../read-record";
-import { placesOf } from "../media";
+import { placesOf, type PlatformSite } from "../media";
 import type { Hearing, JoiningBot, Platform, PlatformBot } from "../platform";
 import { textOfAnswer } from "../chat/answers";
 import { cardOfAnswer } from "./cards/answer-card";
@@ -29,16 +29,16 @@ interface FeishuParts {
 }
 
 export function createFeishu({ http, address }: FeishuParts): Platform<FeishuBotPlace> {
-  const place = { http, address, isOurs: placesOf(address, DOMAINS) };
+  const site = { http, address, isOurs: placesOf(address, DOMAINS) };
   return {
     source: "feishu",
     label: "飞书",
     incomplete: "请先配置 App ID 和 App Secret",
     isPatient: true,
-    join: (bot) => joinFeishu(place, bot),
+    join: (bot) => joinFeishu(site, bot),
     async test(credentials) {
       try {
-        await requestToken(place, credentials);
+        await requestToken(site, credentials);
       } catch (error) {
         throw error instanceof FeishuRefusal ? new Error(`飞书 API 错误: ${error.message}`) : error;
       }
@@ -47,8 +47,8 @@ export function createFeishu({ http, address }: FeishuParts): Platform<FeishuBot
   };
 }
 
-function joinFeishu(feishu: Parameters<typeof createFeishuService>[0], { credentials, memory, ownerOf }: JoiningBot) {
-  const service = createFeishuService(feishu, credentials);
+function joinFeishu(site: PlatformSite, { credentials, memory, ownerOf }: JoiningBot) {
+  const service = createFeishuService(site, credentials);
   const messenger = createMessenger(service);
   const groups = createGroups(service);
   const arriving = createKeyedQueue();
@@ -132,7 +132,7 @@ function joinFeishu(feishu: Parameters<typeof createFeishuService>[0], { credent
       });
     },
     async open({ hear, lost }) {
-      const line = await openLine(feishu, credentials(), {
+      const line = await openLine(site, credentials(), {
         lost,
         async hear({ header, event }) {
           if (textIn(header, "event_type") !== "im.message.receive_v1") return;

@@ -1,10 +1,11 @@
 /** The line over which Feishu delivers. An event that is not answered within three seconds comes again. */
 import { isRecord } from "@riziro/shared";
 import { askService } from "@riziro/desktop/network";
+import type { PlatformSite } from "../media";
 import type { BotCredentials, BotLine } from "../platform";
 import { readRecord, textIn } from "../read-record";
 import { pingFrame, readFrame, type Frame } from "./frames";
-import { dataOf, FeishuRefusal, homeOf, readAnswer, type FeishuPlace } from "./service";
+import { dataOf, FeishuRefusal, homeOf, readAnswer } from "./service";
 
 interface LineHearing {
   /** Never rejects. Resolves when the event is safe. */
@@ -17,14 +18,14 @@ const MOST_PIECES = 64;
 const MOST_UNFINISHED = 20;
 
 export async function openLine(
-  place: FeishuPlace,
+  site: PlatformSite,
   credentials: BotCredentials,
   { hear, lost }: LineHearing,
 ): Promise<BotLine> {
-  const { http, isOurs } = place;
+  const { http, isOurs } = site;
   const { account: AppID, secret: AppSecret } = credentials;
   const request = {
-    url: `${homeOf(place, credentials)}/callback/ws/endpoint`,
+    url: `${homeOf(site, credentials)}/callback/ws/endpoint`,
     method: "POST",
     headers: { "content-type": "application/json", locale: "zh" },
     body: JSON.stringify({ AppID, AppSecret }),

@@ -1,17 +1,12 @@
 /** Feishu's open interface, as the app that stands for a bot. */
 import { setTimeout as wait } from "node:timers/promises";
 import { isRecord } from "@riziro/shared";
-import { askService, type HttpClient, type HttpRequest } from "@riziro/desktop/network";
-import { fetchMedia } from "../media";
+import { askService, type HttpRequest } from "@riziro/desktop/network";
+import { createAccessToken, type GivenToken } from "../access-token";
+import { fetchMedia, type PlatformSite } from "../media";
 import type { BotCredentials } from "../platform";
 import { readRecord } from "../read-record";
 import { PlatformRefusal } from "../speaking";
-
-export interface FeishuPlace {
-  http: HttpClient;
-  address: string;
-  isOurs(url: URL): boolean;
-}
 
 export interface FeishuRequest {
   method?: HttpRequest["method"];
@@ -20,7 +15,7 @@ export interface FeishuRequest {
 }
 
 /** An app of the international platform only exists there. */
-export function homeOf({ address, isOurs }: FeishuPlace, { address: own = "" }: BotCredentials): string {
+export function homeOf({ address, isOurs }: PlatformSite, { address: own = "" }: BotCredentials): string {
   const url = URL.parse(own);
   return url && isOurs(url) ? url.origin : address;
 }
@@ -41,27 +36,18 @@ const TOKEN_GONE = [99991661, 99991663, 99991664, 99991665, 99991668];
 const TOO_FAST = [99991400, 230020, 11232];
 const MOST_TRIES = 4;
 
-export function createFeishuService(place: FeishuPlace, credentials: () => BotCredentials) {
-  const { http, isOurs } = place;
-  let token: { value: string; account: string; expiresAt: number } | undefined;
-
-  async function currentToken(): Promise<string> {
-    const now = credentials();
-    if (token && token.account === now.account && Date.now() < token.expiresAt) return token.value;
-    const { value, lifetime } = await requestToken(place, now);
-    token = { value, account: now.account, expiresAt: Date.now() + Math.max(60, lifetime - 300) * 1000 };
-    return value;
-  }
+export function createFeishuService(site: PlatformSite, credentials: () => BotCredentials) {
+  const token = createAccessToken(credentials, (now) => requestToken(site, now));
 
   async function askOnce(path: string, { method = "GET", query = {}, body }: FeishuRequest) {
-    const value = await currentToken();
-    const url = new URL(`${homeOf(place, credentials())}${path}`);
+    const value = await token.current();
+    const url = new URL(`${homeOf(site, credentials())}${path}`);
     for (const [name, given] of Object.entries(query)) {
       if (given !== undefined) url.searchParams.set(name, String(given));
     }
     const headers = { authorization: `Bearer ${value}`, "content-type": "application/json; charset=utf-8" };
     const request = { url: url.href, method, headers, ...(body && { body: JSON.stringify(body) }) };
-    return readAnswer(await askService(http, request, [value]));
+    return readAnswer(await askService(site.http, request, [value]));
   }
 
   return {
@@ -74,29 +60,29 @@ export function createFeishuService(place: FeishuPlace, credentials: () => BotCr
           const code = error instanceof FeishuRefusal ? error.code : 0;
           const isTokenGone = TOKEN_GONE.includes(code);
           if (tries === MOST_TRIES || !(isTokenGone || TOO_FAST.includes(code))) throw error;
-          if (isTokenGone) token = undefined;
+          if (isTokenGone) token.forget();
           else await wait(500 * tries);
         }
       }
     },
     async download(path: string): Promise<Uint8Array> {
-      const url = `${homeOf(place, credentials())}${path}`;
-      return fetchMedia(http, url, isOurs, { authorization: `Bearer ${await currentToken()}` });
+      const url = `${homeOf(site, credentials())}${path}`;
+      return fetchMedia(site, url, { authorization: `Bearer ${await token.current()}` });
     },
   };
 }
 
-export async function requestToken(place: FeishuPlace, credentials: BotCredentials) {
+export async function requestToken(site: PlatformSite, credentials: BotCredentials): Promise<GivenToken> {
   const { account, secret } = credentials;
   const request = {
-    url: `${homeOf(place, credentials)}/open-apis/auth/v3/tenant_access_token/internal`,
+    url: `${homeOf(site, credentials)}/open-apis/auth/v3/tenant_access_token/internal`,
     method: "POST",
     headers: { "content-type": "application/json; charset=utf-8" },
     body: JSON.stringify({ app_id: account, app_secret: secret }),
   } as const;
-  const answer = readAnswer(await askService(place.http, request, [secret]));
+  const answer = readAnswer(await askService(site.http, request, [secret]));
   if (typeof answer.tenant_access_token !== "string") throw new Error("飞书没有给出访问令牌");
-  return { value: answer.tenant_access_token, lifetime: Number(answer.expire ?? 7200) };
+  return { value: answer.tenant_access_token, seconds: Number(answer.expire ?? 7200) };
 }
 
 /** Refusals come with any status, and successes may lack a code. */

@@ -24,7 +24,7 @@ const EXPIRED = "微信会话已过期，请重新扫码登录";
 
 export function createWeChat({ http, address }: { http: HttpClient; address: string }): Platform {
   const { isOurs, mediaAddress } = weChatPlaces(address);
-  const download = createMedia({ http, isOurs, mediaAddress });
+  const download = createMedia({ http, isOurs }, mediaAddress);
 
   function join({ credentials, memory }: JoiningBot): PlatformBot {
     /** What an answer has to bring along, by chat. */

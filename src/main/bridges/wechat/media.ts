@@ -1,29 +1,22 @@
 /** Pictures and files. Mostly they lie encrypted with the platform, and the message brings the key. */
 import { createDecipheriv } from "node:crypto";
-import type { HttpClient } from "@riziro/desktop/network";
 import { isRecord } from "@riziro/shared";
-import { fetchMedia } from "../media";
+import { fetchMedia, type PlatformSite } from "../media";
 import { asText } from "../read-record";
 
 export type DownloadMedia = (item: Record<string, unknown>) => Promise<Uint8Array>;
 
-interface MediaParts {
-  http: HttpClient;
-  isOurs(url: URL): boolean;
-  mediaAddress: string;
-}
-
-export function createMedia({ http, isOurs, mediaAddress }: MediaParts): DownloadMedia {
+export function createMedia(site: Pick<PlatformSite, "http" | "isOurs">, mediaAddress: string): DownloadMedia {
   return async ({ image_item: image, file_item: file }) => {
     const item = isRecord(image) ? image : isRecord(file) ? file : {};
-    if (item === image && asText(item.url)) return fetchMedia(http, asText(item.url), isOurs);
+    if (item === image && asText(item.url)) return fetchMedia(site, asText(item.url));
     if (!isRecord(item.media)) throw new Error("消息里没有媒体的位置");
     const { encrypt_query_param: query, full_url: whole, aes_key: keyOfMedia } = item.media;
     if (!asText(query) && !asText(whole)) throw new Error("缺少 encrypt_query_param 和 full_url");
     const address =
       asText(whole) || `${mediaAddress}/download?encrypted_query_param=${encodeURIComponent(asText(query))}`;
     const key = (item === image && asText(item.aeskey)) || asText(keyOfMedia);
-    const data = await fetchMedia(http, address, isOurs);
+    const data = await fetchMedia(site, address);
     return key ? decryptMedia(data, readMediaKey(key)) : data;
   };
 }
