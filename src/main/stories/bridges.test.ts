@@ -5,7 +5,8 @@ import type { AgentRuntime } from "@riziro/shared/sessions";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { startDingTalkService, type DingTalkService } from "../../../tools/dingtalk-service";
 import type { Question, Script } from "../../../tools/model-provider";
-import { startAgentHost, until, type AgentHost } from "./test-agent-host";
+import { until, type AgentHost } from "./test-agent-host";
+import { PICTURE, startBotHost } from "./test-bots";
 import { provideHome } from "./test-home";
 
 provideHome();
@@ -25,12 +26,7 @@ afterEach(async () => {
 });
 
 async function startWithBot(runtime: AgentRuntime, allowedUserIds?: string[], answer?: (question: Question) => Script) {
-  host = await startAgentHost(runtime, { project: true, ...(answer && { answer }) });
-  await host.page.call("settings:update", {
-    agentChannelId: host.channelId,
-    agentRuntime: runtime,
-    turnSuggestionsEnabled: false,
-  });
+  host = await startBotHost(runtime, answer && { answer });
   const bot = await host.page.call("dingtalk:save-bot-config", {
     ...{ name: "小助手", enabled: true, clientId: " ding-app ", clientSecret, defaultWorkspaceId: host.workspace.id },
     ...(allowedUserIds && { allowedUserIds }),
@@ -40,10 +36,6 @@ async function startWithBot(runtime: AgentRuntime, allowedUserIds?: string[], an
 }
 const answersIn = (chatId = "cid-1") => dingtalk.answersIn(chatId);
 const answered = (text: string, chatId?: string) => until(() => answersIn(chatId).find((one) => one.includes(text)));
-const PIXEL = Buffer.from(
-  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
-  "base64",
-);
 
 test.each<AgentRuntime>(["pi", "claude"])("on %s a stranger is let in, and gets work done", async (runtime) => {
   const { id: botId } = await startWithBot(runtime);
@@ -100,7 +92,7 @@ test("questions come as text, pictures wait for their words, and commands find t
   await dingtalk.write({ text: "改一下文件" });
   await answered("你要甲还是乙？");
 
-  await dingtalk.write({ pictures: [PIXEL] });
+  await dingtalk.write({ pictures: [PICTURE] });
   await dingtalk.write({ text: "/NOW" });
   host.provider.play({ steps: [{ say: "一个点" }] });
   await dingtalk.write({ text: "图里是什么" });
@@ -165,7 +157,7 @@ test("a line that ends is opened again, and a kill loses and repeats nothing", a
   // What was accepted and not answered is told, or taken up again.
   host.provider.play({ steps: ["silence"] });
   await dingtalk.write({ text: "写一份长报告" });
-  await dingtalk.write({ pictures: [PIXEL], chatId: "cid-2" });
+  await dingtalk.write({ pictures: [PICTURE], chatId: "cid-2" });
   await answered("已收到 1 张图片", "cid-2");
   await until(() => host.asked().some((body) => body.includes("长报告")));
   await host.restart({ isKilled: true });

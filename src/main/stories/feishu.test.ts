@@ -3,7 +3,8 @@ import { readFileSync } from "node:fs";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { BOT_OPEN_ID, startFeishuService, type FeishuService } from "../../../tools/feishu-service";
-import { startAgentHost, until, type AgentHost } from "./test-agent-host";
+import { until, type AgentHost } from "./test-agent-host";
+import { PICTURE, startBotHost } from "./test-bots";
 import { provideHome } from "./test-home";
 
 provideHome();
@@ -23,12 +24,7 @@ afterEach(async () => {
 });
 
 async function startWithBot(runtime: AgentRuntime, allowedUserIds: string[] = ["ou_1"]) {
-  host = await startAgentHost(runtime, { project: true });
-  await host.page.call("settings:update", {
-    agentChannelId: host.channelId,
-    agentRuntime: runtime,
-    turnSuggestionsEnabled: false,
-  });
+  host = await startBotHost(runtime);
   const bot = await host.page.call("feishu:save-bot-config", {
     ...{ name: "小助手", enabled: true, appId: "cli_app", appSecret, defaultWorkspaceId: host.workspace.id },
     allowedUserIds,
@@ -38,10 +34,6 @@ async function startWithBot(runtime: AgentRuntime, allowedUserIds: string[] = ["
 }
 const answersIn = (chatId = "oc_direct") => feishu.answersIn(chatId);
 const answered = (text: string, chatId?: string) => until(() => answersIn(chatId).find((one) => one.includes(text)));
-const PIXEL = Buffer.from(
-  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
-  "base64",
-);
 
 test.each<AgentRuntime>(["pi", "claude"])(
   "on %s what is written in pieces is one turn, in one card",
@@ -59,7 +51,7 @@ test.each<AgentRuntime>(["pi", "claude"])(
     );
     await Promise.all([
       feishu.write({ text: "写周报" }),
-      feishu.write({ pictures: [PIXEL] }),
+      feishu.write({ pictures: [PICTURE] }),
       feishu.write({ text: "要短" }),
     ]);
     const card = await answered("Agent 已完成");

@@ -34,7 +34,7 @@ async function startHost(root: string) {
   };
 }
 
-interface AgentHostOptions {
+export interface AgentHostOptions {
   /** Where the host's own folder is made. */
   parent?: string;
   /** The session works in a project: this folder, or a new and empty one. */

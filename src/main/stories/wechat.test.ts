@@ -3,7 +3,8 @@ import { readFileSync } from "node:fs";
 import type { WeChatBridgeState } from "@riziro/shared/messages";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { startWeChatService, type WeChatService } from "../../../tools/wechat-service";
-import { startAgentHost, until, type AgentHost } from "./test-agent-host";
+import { until, type AgentHost } from "./test-agent-host";
+import { PICTURE, startBotHost } from "./test-bots";
 import { provideHome } from "./test-home";
 
 provideHome();
@@ -15,11 +16,7 @@ let host: AgentHost;
 beforeEach(async () => {
   wechat = await startWeChatService();
   vi.stubEnv("RIZIRO_WECHAT_ADDRESS", wechat.url);
-  host = await startAgentHost("pi", { project: true });
-  await host.page.call("settings:update", {
-    ...{ agentChannelId: host.channelId, agentRuntime: "pi", agentWorkspaceId: host.workspace.id },
-    turnSuggestionsEnabled: false,
-  });
+  host = await startBotHost("pi");
 });
 afterEach(async () => {
   await host.end();
@@ -39,10 +36,6 @@ async function logIn(owner?: string): Promise<void> {
 }
 const answersIn = (chatId = "wx-owner") => wechat.answersIn(chatId);
 const answered = (text: string, chatId?: string) => until(() => answersIn(chatId).find((one) => one.includes(text)));
-const PIXEL = Buffer.from(
-  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
-  "base64",
-);
 
 test("who scans the code gets work done, a stranger only when allowed, and a kill loses nothing", async () => {
   await logIn();
@@ -56,7 +49,7 @@ test("who scans the code gets work done, a stranger only when allowed, and a kil
       .slice(1),
   ).toEqual([4000, 1]);
 
-  wechat.write({ pictures: [PIXEL], files: [{ name: "合同.txt", data: Buffer.from("甲方") }] });
+  wechat.write({ pictures: [PICTURE], files: [{ name: "合同.txt", data: Buffer.from("甲方") }] });
   await answered("📎 已收到 2 个文件");
   host.provider.play({ steps: [{ say: "看过了" }] });
   wechat.write({ text: "看一下" });
