@@ -1,8 +1,10 @@
-import { expect } from "vitest";
-import { atHome, connect, pair } from "../tools/phone";
+import { expect, onTestFinished } from "vitest";
+import { atHome, connect, fromElsewhere, pair } from "../tools/phone";
 import { scan } from "../tools/phone/scan";
+import { startTunnelReleases } from "../tools/tunnel-service";
 import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
+import { until } from "./frame/until";
 
 test("a person lets their phone in by a code, and sends it away again", async ({ startAgent }) => {
   const { page } = await startAgent({ environment: { RIZIRO_REMOTE_HOST: "127.0.0.1" } });
@@ -20,3 +22,39 @@ test("a person lets their phone in by a code, and sends it away again", async ({
   await page.getByText("暂无配对设备").waitFor();
   expect(await phone.ended()).toBe("4001 unauthorized");
 });
+
+test.skipIf(process.platform !== "linux")(
+  "a phone finds its way over the person's own server",
+  async ({ startAgent }) => {
+    const releases = await startTunnelReleases("0.71.0");
+    onTestFinished(releases.close);
+    const { page } = await startAgent({
+      environment: { RIZIRO_REMOTE_HOST: "127.0.0.1", RIZIRO_ADDRESSES: releases.addresses },
+    });
+    await openSettings(page, "远程连接");
+    await page.getByRole("switch", { name: "允许手机连接这台电脑" }).click();
+    const picture = page.getByRole("img", { name: "Kelvo 一次性配对二维码" });
+    await picture.waitFor();
+
+    await page.getByRole("button", { name: "在外面也能连接" }).click();
+    await page.getByLabel("服务器地址").fill("127.0.0.1");
+    await page.getByRole("button", { name: "高级" }).click();
+    const port = 20_000 + Math.floor(Math.random() * 20_000);
+    await page.getByLabel("手机端口").fill(String(port));
+    await page.getByRole("button", { name: "准备" }).click();
+    await page.getByText("已准备好").waitFor();
+    await page.getByRole("button", { name: "开始连接" }).click();
+    await page.getByText("已接通").waitFor();
+
+    // The code on show has become worthless, and another one takes its place.
+    const code = await until("a code with the new way", async () => {
+      const shown = await picture.getAttribute("src", { timeout: 1000 }).catch(() => null);
+      const read = shown && scan(shown);
+      return read && read.p ? read : undefined;
+    });
+    expect(code.p).toBe(`127.0.0.1:${port}`);
+    const phone = await connect(await pair(code, fromElsewhere(code)), fromElsewhere(code));
+    expect((await phone.command<{ sessions: object[] }>("list_sessions")).sessions).toHaveLength(1);
+    phone.leave();
+  },
+);

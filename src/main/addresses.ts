@@ -15,6 +15,8 @@ const addressesSchema = z.object({
   tunnelReleases: z.object({ list: address, downloads: address }).default({ list: "", downloads: "" }),
   /** Lists official installers of programs that agents need, each with its checksum. */
   installers: address,
+  /** The phone's program, as a package for Android. */
+  phonePackage: address,
   /** Where a person finds the newest release. */
   releasePage: address,
   releaseService: address,

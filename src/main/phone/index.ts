@@ -8,18 +8,25 @@ import type { PageMessages } from "@riziro/desktop";
 import { isSameSecret } from "@riziro/desktop/network";
 import { KeychainWaiting } from "@riziro/session-store/secrets";
 import { createKeyedQueue } from "@riziro/session-store/work";
-import type { RemoteServiceStatus } from "@riziro/shared/messages";
-import { buildPairingPayloadV2, buildPairingPayloadV3, CONNECTED_BY_HAND } from "@riziro/shared/phone";
+import type { ManualAddress, RemoteServiceStatus } from "@riziro/shared/messages";
+import {
+  buildPairingPayloadV2,
+  buildPairingPayloadV3,
+  CONNECTED_BY_HAND,
+  type ConnectionEndpoint,
+} from "@riziro/shared/phone";
 import { openIdentity } from "./access/identity";
 import { createPairingCodes } from "./access/pairing-codes";
 import { createTokenFile } from "./access/token";
 import { createTlsIdentityStore, type TlsIdentity } from "./certificates/tls-identity";
 import { createCommands } from "./commands";
 import { createEventFeed } from "./events";
+import { drawCode, drawPackageCode } from "./draw-code";
 import type { PhonePorts } from "./ports";
 import { addressesOf, createProfiles } from "./profile";
 import { createPublicAddress } from "./public-address";
 import { createTunnel } from "./tunnel";
+import tunnelGuide from "./tunnel/guide.md?raw";
 import { DEFAULT_PORT, startService, type Service } from "./service";
 import type { Visits } from "./service/visit";
 
@@ -193,8 +200,7 @@ export function createPhone(ports: PhonePorts) {
   }
 
   function status(): RemoteServiceStatus {
-    const outside = publicAddress.endpoint(shownKey);
-    const pin = outside && "trustMode" in outside && outside.trustMode === "pinned" ? outside.pin.value : undefined;
+    const outside = tunnel.endpoint() ?? publicAddress.endpoint(shownKey);
     const publicEndpoint = identity.publicEndpoint() ?? null;
     const addresses = service ? addressesOf(service.host) : [];
     const problem = service && publicProblem();
@@ -211,7 +217,7 @@ export function createPhone(ports: PhonePorts) {
       ...(problem && { publicProblem: problem }),
       ...(service && {
         manual: { host: addresses[0] ?? "127.0.0.1", port: service.port },
-        ...(outside && publicEndpoint && { manualOutside: { ...publicEndpoint, ...(pin && { pin }) } }),
+        ...(outside && { manualOutside: manualAddress(outside) }),
         ...(token && { token }),
       }),
     };
@@ -257,9 +263,7 @@ export function createPhone(ports: PhonePorts) {
     const isPublic = current.endpoints.some(({ scope }) => scope === "public");
     const payload = (isPublic ? buildPairingPayloadV3 : buildPairingPayloadV2)(current, code, expiresAt);
     console.info(`[Remote] 配对二维码 v${payload.v} ${payload.h} ${"p" in payload ? payload.p : "(无)"}`);
-    const { default: drawing } = await import("qrcode");
-    const options = { width: isPublic ? 480 : 320, margin: 2, errorCorrectionLevel: "M" } as const;
-    return { dataUrl: await drawing.toDataURL(JSON.stringify(payload), options), expiresAt };
+    return { dataUrl: await drawCode(JSON.stringify(payload), isPublic ? 480 : 320), expiresAt };
   }
 
   const inTurn = async (work: () => unknown): Promise<RemoteServiceStatus> => {
@@ -286,6 +290,8 @@ export function createPhone(ports: PhonePorts) {
         }),
       );
       messages.handle("remote:pairing-qr", drawPairingCode);
+      messages.handle("settings:get-apk-qr", () => drawPackageCode(ports.packageAddress));
+      messages.handle("chat:get-frp-guide-content", () => tunnelGuide);
       messages.handle("remote:pairing-audit", codes.audit);
       messages.handle("remote:bindings", identity.phones);
       messages.handle("remote:frp", ({ window }, action, input) => tunnel.act(action, input, window));
@@ -296,4 +302,10 @@ export function createPhone(ports: PhonePorts) {
       });
     },
   };
+}
+
+function manualAddress(endpoint: ConnectionEndpoint): ManualAddress {
+  const { hostname, port } = new URL(endpoint.url);
+  const pin = "pin" in endpoint ? endpoint.pin.value : undefined;
+  return { host: hostname.replace(/^\[|\]$/g, ""), port: Number(port || 443), ...(pin && { pin }) };
 }

@@ -40,6 +40,8 @@ export interface PhonePorts {
   files: Pick<Files, "locate">;
   chat: Pick<Chat, "followReplies">;
   listChannels(): readonly PhoneChannel[];
+  /** Where phones get their program; empty when the makers offer none. */
+  packageAddress: string;
   tunnel: Pick<TunnelPorts, "http" | "releases" | "copy" | "askWhereToSave">;
   environment: PhoneEnvironment;
 }

@@ -8,6 +8,7 @@ export function wirePhone(areas: Areas, { goals }: { goals: Goals }): void {
   const phone = createPhone({
     ...{ layout, secrets, settings, sessions, runs, files, chat, goals },
     person: runs.person,
+    packageAddress: addresses.phonePackage,
     listChannels: services.channels.store.list,
     tunnel: {
       http: () => services.channels.http,

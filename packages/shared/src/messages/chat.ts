@@ -133,7 +133,7 @@ export const chatMessages = {
   "chat:create-welcome-conversation": conversationRequest<[], ConversationMeta | null>().as(
     "createWelcomeConversation",
   ),
-  "chat:get-frp-guide-content": requestHere().as("getFrpGuideContent"),
+  "chat:get-frp-guide-content": requestHere<[], string>().as("getFrpGuideContent"),
   "chat:stream:chunk": push<[event: ChatStreamDelta]>().servedByCore("chat").as("onStreamChunk"),
   "chat:stream:reasoning": push<[event: ChatStreamDelta]>().servedByCore("chat").as("onStreamReasoning"),
   "chat:stream:complete": push<[event: ChatStreamComplete]>().servedByCore("chat").as("onStreamComplete"),

@@ -30,7 +30,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
 
   // chat
   "chat:estimate-paper-pages",
-  "chat:get-frp-guide-content",
   "chat:parse-paper",
   "chat:parse-paper-by-path",
 
@@ -86,9 +85,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "agent:core-session-fs-op",
   "agent:core-session-list-directory",
   "agent:write-clipboard-preview",
-
-  // settings
-  "settings:get-apk-qr",
 
   // storage
   "core-domain:storage-gc-quarantine",

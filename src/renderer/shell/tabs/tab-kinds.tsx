@@ -16,7 +16,7 @@ const BrowserTabContent = lazy(async () => ({
   default: (await import("../../views/browser/browser-tab-content")).BrowserTabContent,
 }));
 const PluginFrame = lazy(async () => ({ default: (await import("../../views/plugins/plugin-frame")).PluginFrame }));
-const TutorialView = lazy(async () => ({ default: (await import("./content/tutorial-view")).TutorialView }));
+const DocumentTab = lazy(async () => ({ default: (await import("./content/document-tab")).DocumentTab }));
 
 interface TabKind {
   Icon: ComponentType<{ tab: TabRecord }>;
@@ -64,7 +64,8 @@ export const tabKinds: Readonly<Record<TabType, TabKind>> = {
     ),
   },
   scratch: { Icon: always(NotebookPen), View: ScratchPadView },
-  tutorial: { Icon: always(BookOpen), View: TutorialView },
+  tutorial: { Icon: always(BookOpen), View: DocumentTab },
+  "frp-guide": { Icon: always(BookOpen), View: DocumentTab },
 };
 
 function always(Icon: LucideIcon) {

@@ -7,7 +7,8 @@ import {
   scratchTab,
   scratchTabId,
   terminalTabIdFor,
-  tutorialTab,
+  documentTabs,
+  type DocumentType,
   type SessionType,
   type TabRecord,
   type WorkSurface,
@@ -18,7 +19,7 @@ export type OpenTabRequest =
   | OpenWorkTabRequest
   | OpenPluginTabRequest
   | { readonly type: "scratch" }
-  | { readonly type: "tutorial" };
+  | { readonly type: DocumentType };
 
 export type OpenWorkTabRequest = {
   readonly sessionId: string;
@@ -55,7 +56,7 @@ export function openTab(tabs: readonly TabRecord[], request: OpenTabRequest): Op
     const all = tabs.some((tab) => tab.id === id) ? tabs : [...tabs, { id, sessionId: id, ...request }];
     return { tabs: withScratch(all), activeTabId: id };
   }
-  const { type, sessionId, title } = request.type === "tutorial" ? tutorialTab : request;
+  const { type, sessionId, title } = "sessionId" in request ? request : documentTabs[request.type];
   const existing = tabs.find((tab) => tab.type === type && tab.sessionId === sessionId);
   const opened = existing ? tabs : [...tabs, { id: sessionId, type, sessionId, title }];
   return { tabs: withScratch(opened), activeTabId: existing?.id ?? sessionId };

@@ -18,9 +18,11 @@ export interface TabRecord {
   readonly workSurface?: WorkSurface;
 }
 
-export type TabType = SessionType | WorkTabType | "scratch" | "tutorial";
+export type TabType = SessionType | WorkTabType | "scratch" | DocumentType;
 /** The kinds of tabs that show a session, of which a window has one each. */
 export type SessionType = "chat" | "agent";
+/** Texts that Riziro brings along. */
+export type DocumentType = "tutorial" | "frp-guide";
 /** Tabs that belong to an agent's session and can stand beside it. */
 export type WorkTabType = "preview" | "terminal" | "browser" | "plugin";
 /** The main surface shows the active tab, the right one a work tab beside it. */
@@ -36,11 +38,9 @@ export interface TabState {
 
 export const scratchTabId = "__scratch__";
 export const scratchTab: TabRecord = { id: scratchTabId, type: "scratch", sessionId: scratchTabId, title: "草稿" };
-export const tutorialTab: TabRecord = {
-  id: "__tutorial__",
-  type: "tutorial",
-  sessionId: "__tutorial__",
-  title: "使用教程",
+export const documentTabs: Readonly<Record<DocumentType, TabRecord>> = {
+  tutorial: { id: "__tutorial__", type: "tutorial", sessionId: "__tutorial__", title: "使用教程" },
+  "frp-guide": { id: "__frp_guide__", type: "frp-guide", sessionId: "__frp_guide__", title: "在外面连接" },
 };
 
 export const previewTabIdFor = (sessionId: string, filePath: string) => `__preview__:${sessionId}:${filePath}`;

@@ -45,8 +45,8 @@ export function AddressForm({ phones: { service, busy, act } }: { phones: PhoneS
     });
   return (
     <SettingGroup
-      title="在外面也能连接"
-      description="需要在路由器上把一个公网端口转发到这台电脑。没有公网地址时留空，手机在家里照常使用。"
+      title="通过家里的路由器"
+      description="适合宽带有公网 IP、并且会设置路由器的人。不确定有没有，就用上面的云服务器。"
     >
       <SettingRow label="公网 IP 或域名">
         <TextField placeholder="203.0.113.7" value={host} onChange={(next) => setDrafts({ ...drafts, host: next })} />

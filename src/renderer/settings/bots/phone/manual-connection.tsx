@@ -7,20 +7,18 @@ import { copyText } from "../../../lib/copy-text";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
 import { Button } from "../../../ui/button";
-import { Confirmation } from "../../../ui/confirmation";
 import { IconButton } from "../../../ui/icon-button";
 import { SegmentedChoice } from "../../../ui/segmented-choice";
 import { SettingGroup } from "../../../ui/setting-group";
 import { SettingRow } from "../../../ui/setting-row";
+import { ConfirmedButton } from "./confirmed-button";
 
 /** For a phone that cannot scan. */
 export function ManualConnection({ service }: { service: RemoteServiceStatus }) {
   const { manual, manualOutside, token } = service;
   const [isOutside, setIsOutside] = useState(false);
-  const [isReplacing, setIsReplacing] = useState(false);
   const replace = useAction("没能更换 Token", async () => {
     await desktopAPI.revokeRemoteBinding(CONNECTED_BY_HAND);
-    setIsReplacing(false);
     toast.success("Token 已更换，用旧 Token 的手机已断开");
   });
   const shown = (isOutside && manualOutside) || manual;
@@ -63,22 +61,16 @@ export function ManualConnection({ service }: { service: RemoteServiceStatus }) 
       <CopyRow label="端口" value={String(port)} />
       {token && (
         <CopyRow label="Token" value={token} secret description={service.isManualOnline && "有设备正用它连接"}>
-          <Button size="small" onClick={() => setIsReplacing(true)}>
-            更换
-          </Button>
+          <ConfirmedButton
+            label="更换"
+            title="更换 Token？"
+            description="手动连接的手机会立刻断开，要填入新的 Token 才能再次连接。扫码配对的手机不受影响。"
+            isBusy={replace.isBusy}
+            onConfirm={() => replace.run()}
+          />
         </CopyRow>
       )}
       {pin && <CopyRow label="证书指纹" value={pin} />}
-      <Confirmation
-        isOpen={isReplacing}
-        title="更换 Token？"
-        description="手动连接的手机会立刻断开，要填入新的 Token 才能再次连接。扫码配对的手机不受影响。"
-        confirmLabel="更换 Token"
-        tone="danger"
-        isBusy={replace.isBusy}
-        onConfirm={() => replace.run()}
-        onCancel={() => setIsReplacing(false)}
-      />
     </SettingGroup>
   );
 }

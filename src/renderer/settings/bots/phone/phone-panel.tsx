@@ -12,9 +12,10 @@ import { SkeletonRows } from "../../../ui/skeleton";
 import { Switch } from "../../../ui/switch";
 import { AddressForm } from "./address-form";
 import { ManualConnection } from "./manual-connection";
+import { PackageCode } from "./package-code";
 import { PairingPanel } from "./pairing-panel";
 import { PortForm } from "./port-form";
-import { TunnelPanel } from "./tunnel-panel";
+import { TunnelPanel } from "./tunnel/tunnel-panel";
 import { isFaulty, phoneServiceLabel } from "./service-label";
 import { usePhoneService } from "./use-phone-service";
 
@@ -40,7 +41,7 @@ export function PhonePanel() {
       <SettingGroup title="移动连接服务" description="在手机上查看 Agent 的进度，回答它的问题，发送消息或让它停下。">
         <SettingRow
           label="允许手机连接这台电脑"
-          description={running ? reachText(addresses, port) : "开启后，同一网络里配对过的手机才能连接。"}
+          description={running ? reachText(addresses, port) : "开启后，同一个 Wi-Fi 里配对过的手机就能连接。"}
         >
           <Badge tone={isFault ? "danger" : enabled && running ? "primary" : "neutral"}>
             {phoneServiceLabel(service, timedOut)}
@@ -67,12 +68,17 @@ export function PhonePanel() {
       {service.warning && <Notice tone="warning">{service.warning}</Notice>}
       {problem && <Notice tone="danger">{problem}</Notice>}
       {running && <PairingPanel key={service.codeKey} />}
-      <Disclosure title="更多连接方式" isOpenAtFirst={isFault || Boolean(publicEndpoint)}>
+      {running && <PackageCode />}
+      <Disclosure title="在外面也能连接" isOpenAtFirst={Boolean(publicEndpoint)}>
         <div className="flex flex-col gap-6">
-          <AddressForm phones={phones} />
           <TunnelPanel isServiceRunning={running} />
-          <PortForm phones={phones} />
+          <AddressForm phones={phones} />
+        </div>
+      </Disclosure>
+      <Disclosure title="无法扫码，或提示端口被占用" isOpenAtFirst={isFault}>
+        <div className="flex flex-col gap-6">
           <ManualConnection service={service} />
+          <PortForm phones={phones} />
         </div>
       </Disclosure>
     </div>
@@ -81,5 +87,5 @@ export function PhonePanel() {
 
 const reachText = (addresses: readonly string[], port: number) =>
   addresses.length > 0
-    ? `手机和电脑连接同一个 Wi-Fi 即可。本机地址：${addresses.map((address) => `${address}:${port}`).join("、")}`
+    ? `手机和电脑连接同一个 Wi-Fi 即可，请只在信任的网络里开启。本机地址：${addresses.map((address) => `${address}:${port}`).join("、")}`
     : "这台电脑现在没有连接网络，手机还找不到它。";

@@ -3,6 +3,7 @@ import { List } from "lucide-react";
 import { useRef } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useHostData } from "../../../lib/use-host-data";
+import type { TabRecord } from "../../../state";
 import { MessageMarkdown } from "../../../timeline/markdown/message-markdown";
 import { DocumentToc } from "../../../ui/document-toc/document-toc";
 import { documentTocOpenAtom } from "../../../ui/document-toc/toc-open";
@@ -10,14 +11,17 @@ import { IconButton } from "../../../ui/icon-button";
 import { ScrollRegion } from "../../../ui/scroll-region";
 import { StatusNotice } from "../../../ui/status-notice";
 
-/** How to work with Riziro, with its chapters beside it where there is room. */
-export function TutorialView() {
-  const { value: tutorial, failure, reload } = useHostData("使用教程", desktopAPI.getTutorialContent);
-  if (tutorial) return <Tutorial text={tutorial} />;
-  return failure && <StatusNotice message={`使用教程没能读取：${failure}`} onRetry={reload} />;
+/** What Riziro brings along to read. */
+const documents = { tutorial: desktopAPI.getTutorialContent, "frp-guide": desktopAPI.getFrpGuideContent };
+
+export function DocumentTab({ tab: { type, title } }: { tab: TabRecord }) {
+  const { value: text, failure, reload } = useHostData(title, documents[type as keyof typeof documents]);
+  if (text) return <Document text={text} />;
+  return failure && <StatusNotice message={`${title}没能读取：${failure}`} onRetry={reload} />;
 }
 
-function Tutorial({ text }: { text: string }) {
+/** With its chapters beside it where there is room. */
+function Document({ text }: { text: string }) {
   const scroller = useRef<HTMLDivElement>(null);
   const [isTocOpen, setIsTocOpen] = useAtom(documentTocOpenAtom);
   return (
