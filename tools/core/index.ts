@@ -6,7 +6,7 @@ import type { IncomingMessage } from "node:http";
 import { json } from "node:stream/consumers";
 import { createMemoryDesktop, type MemoryPage } from "@riziro/desktop/memory";
 import { layoutOf } from "@riziro/session-store/root";
-import { CORE_PROTOCOL_VERSION, coreSocket, routeOf, type CoreIdentity } from "@riziro/shared/core";
+import { CORE_PROTOCOL_VERSION, coreSocket, routeOf, type CoreIdentity, type CoreRefusal } from "@riziro/shared/core";
 import type { RequestName } from "@riziro/shared/messages";
 import { WebSocketServer } from "ws";
 import { createHost } from "../../src/main/app";
@@ -58,7 +58,7 @@ export async function startCore(options: CoreOptions) {
 
   const service = await startLoopbackServer(
     async (request, response) => sendJson(response, ...(await answer(request))),
-    { port, ...(identity && { identity }), explain: (error) => ({ error: (error as Error).message }) },
+    { port, ...(identity && { identity }), explain: (error) => refusalOf(error as Error & { code?: string }) },
   );
   const sockets = new WebSocketServer({
     server: service.server,
@@ -89,3 +89,8 @@ export async function startCore(options: CoreOptions) {
 
 const ask = (page: MemoryPage, name: RequestName, args: readonly unknown[]) =>
   (page.call as (name: RequestName, ...args: readonly unknown[]) => Promise<unknown>)(name, ...args);
+
+const refusalOf = ({ message, code }: Error & { code?: string }): CoreRefusal => ({
+  error: message,
+  ...(code && { code }),
+});

@@ -91,6 +91,7 @@ test.each<[RequestName, string]>([
 });
 
 const manage = "resources.manage";
+const ofCore = { sessionId: "core:here:s1" };
 const preset = { presetScope: "user-global", presetId: "p" };
 test.each<[RequestName, unknown[], capabilities: string[], answer: unknown]>([
   ["agent:list-presets", ["ws"], [manage], ["resource", "listAgentPresets", ["ws"]]],
@@ -103,6 +104,9 @@ test.each<[RequestName, unknown[], capabilities: string[], answer: unknown]>([
   ["agent:search-messages", ["词"], ["domain.sessionMessageSearch.v1"], ["domain", "sessionMessageSearch", ["词"]]],
   ["agent:search-messages", ["词"], [], "当前 Core 未向本连接开放领域操作：sessionMessageSearch"],
   ["agent:toggle-pin", ["s1"], [], ["session", "agent:toggle-pin", ["s1"]]],
+  ["file:resolve-and-read", ["/a", ofCore], [], ["session", "file:resolve-and-read", ["/a", { sessionId: "s1" }]]],
+  ["file:resolve-and-read", ["/a"], [], ["/a"]],
+  ["file:resolve-path", ["/a", ofCore], [], "文件在另一台设备上"],
 ])("%s %j goes to a Core that owns the data and has %j", async (name, sent, capabilities, answer) => {
   const { targets } = coreWith(capabilities);
   const asked = askDesktop(name, [...sent, wrapped(current)], targets);

@@ -1,7 +1,7 @@
 import type { PageMessages } from "@riziro/desktop";
 import { isRecord } from "@riziro/shared";
 import { coreFamilies, type CoreService } from "@riziro/shared/core";
-import { coreScopeKey, type CoreResourceScope } from "@riziro/shared/core-target";
+import { coreScopeKey, isCoreSessionId, type CoreResourceScope } from "@riziro/shared/core-target";
 import { messageCatalog } from "@riziro/shared/messages";
 import { askCore } from "./ask-core";
 import type { CoreTargets } from "./selection";
@@ -27,7 +27,8 @@ export function answeredByOwner(messages: PageMessages, targets: CoreTargets): P
           const isSelected = scope.targetId === selection.targetId && scope.generation === selection.generation;
           if (!isSelected) throw refusal(family.stale);
         }
-        const isOwnedByCore = selection.owner !== "desktop" && !service.byDesktop;
+        const isMeant = !service.byDesktop && (!service.byName || args.some(namesCoreSession));
+        const isOwnedByCore = selection.owner !== "desktop" && isMeant;
         if (isOwnedByCore && family.outOfReach) {
           if (!selection.client || !family.carried) throw refusal(family.outOfReach);
           if (scope == null && family.carried.unscoped) throw refusal(family.carried.unscoped);
@@ -51,6 +52,11 @@ function takeScope({ scopeAt }: CoreService, args: readonly unknown[]): { scope?
 
 function withoutTrailingAbsent(args: readonly unknown[]): unknown[] {
   return args.slice(0, args.findLastIndex((argument) => argument !== undefined) + 1);
+}
+
+function namesCoreSession(argument: unknown): boolean {
+  const id = isRecord(argument) ? argument.sessionId : argument;
+  return typeof id === "string" && isCoreSessionId(id);
 }
 
 function isScope(value: unknown): value is CoreResourceScope {

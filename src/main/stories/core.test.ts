@@ -1,7 +1,7 @@
 import { mkdtempSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { createCertificate, createKey, pinOf } from "@riziro/desktop/certificates";
-import { createMemoryDesktop } from "@riziro/desktop/memory";
+import { createMemoryDesktop, type MemoryPage } from "@riziro/desktop/memory";
 import { layoutOf } from "@riziro/session-store/root";
 import { coreScopeKey } from "@riziro/shared/core-target";
 import { messageCatalog, type AnswerOf, type ArgumentsOf, type RequestName } from "@riziro/shared/messages";
@@ -24,11 +24,14 @@ const rootOfCore = mkdtempSync(join(home, "core-"));
 const page = () => desktop.windows.all()[0]!.page;
 
 /** As the bridge sends it: for the Core that the window works with now. */
-async function ask<Name extends RequestName>(name: Name, ...args: ArgumentsOf<Name>): Promise<AnswerOf<Name>> {
-  const { currentId: targetId, generation } = await page().call("core-target:list");
-  const scope = messageCatalog[name].core ? [{ [coreScopeKey]: { targetId, generation } }] : [];
-  return page().call(name, ...([...args, ...scope] as never));
-}
+const askingFrom =
+  (from: () => MemoryPage) =>
+  async <Name extends RequestName>(name: Name, ...args: ArgumentsOf<Name>): Promise<AnswerOf<Name>> => {
+    const { currentId: targetId, generation } = await from().call("core-target:list");
+    const scope = messageCatalog[name].core ? [{ [coreScopeKey]: { targetId, generation } }] : [];
+    return from().call(name, ...([...args, ...scope] as never));
+  };
+const ask = askingFrom(page);
 
 beforeAll(async () => {
   provider = await startModelProvider({ key: KEY });
@@ -126,4 +129,26 @@ test("a person works on a Core as here, and comes back", async () => {
   const files = readdirSync(rootOfDesktop, { recursive: true, encoding: "utf8" });
   expect(files.filter((name) => name.includes(ownId))).toEqual([]);
   await expect(ask("agent:get-sdk-messages", session.id, { turns: 1 })).rejects.toThrow("不属于当前本机");
+});
+
+test("two windows work with two targets side by side, also when a line breaks", async () => {
+  const [target] = (await ask("core-target:list")).targets.slice(1);
+  const { id: sessionId, title } = await ask("chat:create-conversation", "这里的对话");
+  await ask("window:open-tab-in-new-window", { id: sessionId, type: "chat", sessionId, title });
+  const beside = desktop.windows.all().at(-1)!.page;
+  const askBeside = askingFrom(() => beside);
+  await beside.call("core-target:select", target!.id);
+
+  const far = await askBeside("chat:create-conversation", "那边的对话");
+  const titles = async (asking: typeof ask) => (await asking("chat:list-conversations")).map((each) => each.title);
+  expect(await titles(ask)).toEqual(["这里的对话"]);
+  expect(await titles(askBeside)).toContain("那边的对话");
+  await expect(ask("chat:get-messages", far.id)).rejects.toThrow("与当前目标不一致");
+
+  const { generation } = await ask("core-target:list");
+  const before = await beside.call("core-target:list");
+  core.breakLines();
+  await until(async () => (await beside.call("core-target:list")).generation !== before.generation);
+  expect(await titles(askBeside)).toContain("那边的对话");
+  expect((await ask("core-target:list")).generation).toBe(generation);
 });

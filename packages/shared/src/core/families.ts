@@ -17,6 +17,8 @@ export interface CoreService {
   readonly answers?: NamedRecord;
   /** It needs this machine's dialogs, clipboard or files, and is answered here whoever owns the data. */
   readonly byDesktop?: true;
+  /** It can mean files of this desktop as well: a Core is meant only when the request names one of its sessions. */
+  readonly byName?: true;
 }
 
 /** What a Core and the pages of a desktop call differently, so that nobody takes one Core's for another's. */
@@ -138,7 +140,9 @@ const families = {
     },
   },
   session,
-  /** The same, for what is no answer but a task taken on. */
+  /** Files that have to lie on this machine, to be opened or shown by their address. */
+  "files-here": { ...session, outOfReach: "文件在另一台设备上，不能在这台电脑上打开", carried: undefined },
+  /** The same as for sessions, for what is no answer but a task taken on. */
   "session-submission": { ...session, isHeardLate: true },
   planning: {
     ...session,

@@ -56,7 +56,9 @@ export const browserMessages = {
   "agent:refresh-browser-preview-theme": request<[theme: BrowserPreviewTheme], number>().as(
     "refreshBrowserPreviewTheme",
   ),
-  "agent:open-file-in-browser": request<[input: BrowserFileRequest], BrowserPageProjection>().as("openFileInBrowser"),
+  "agent:open-file-in-browser": request<[input: BrowserFileRequest], BrowserPageProjection>()
+    .servedByCore("files-here", undefined, { byName: true })
+    .as("openFileInBrowser"),
   "agent:connect-browser-guest-host": request<[], BrowserGuestRequest[]>().as("connectBrowserGuestHost"),
 
   "agent:get-browser-guests": request<[], BrowserGuestRequest[]>().as("getBrowserGuests"),

@@ -12,47 +12,59 @@ import type {
 export const fileMessages = {
   "shell:open-external": request<[url: string], void>().as("openExternal"),
   /** What would run when it is opened is only shown in its folder. */
-  "shell:system-open-file": request<
-    [filePath: string, appName?: string, access?: FileAccess],
-    "opened" | "revealed"
-  >().as("systemOpenFile"),
+  "shell:system-open-file": request<[filePath: string, appName?: string, access?: FileAccess], "opened" | "revealed">()
+    .servedByCore("files-here", undefined, { byName: true })
+    .as("systemOpenFile"),
   "shell:show-item-in-folder": request<[filePath: string, candidateBasePaths?: string[]], void>().as(
     "showItemInFolder",
   ),
   "shell:scan-editors": request<[], SystemApplication[]>().as("scanEditors"),
-  "shell:get-default-app-for-file": request<[filePath: string, access?: FileAccess], SystemApplication | null>().as(
-    "getDefaultAppForFile",
-  ),
+  "shell:get-default-app-for-file": request<[filePath: string, access?: FileAccess], SystemApplication | null>()
+    .servedByCore("files-here", undefined, { byName: true })
+    .as("getDefaultAppForFile"),
 
-  "file:resolve-path": request<
-    [filePath: string, access?: FileAccess],
-    { url: string; resolvedPath: string } | null
-  >().as("resolveFilePath"),
-  "file:describe-path": request<[filePath: string, access?: FileAccess], PathDescription>().as("describePath"),
-  "file:resolve-and-read": request<[filePath: string, access?: FileAccess], TextFile | null>().as("resolveAndReadFile"),
+  "file:resolve-path": request<[filePath: string, access?: FileAccess], { url: string; resolvedPath: string } | null>()
+    .servedByCore("files-here", undefined, { byName: true })
+    .as("resolveFilePath"),
+  "file:describe-path": request<[filePath: string, access?: FileAccess], PathDescription>()
+    .servedByCore("session", undefined, { byName: true })
+    .as("describePath"),
+  "file:resolve-and-read": request<[filePath: string, access?: FileAccess], TextFile | null>()
+    .servedByCore("session", undefined, { byName: true })
+    .as("resolveAndReadFile"),
   /** `version` changes with the file. */
   "file:read-binary-base64": request<
     [filePath: string, access?: FileAccess, maxSize?: number],
     { resolvedPath: string; dataUrl: string; version: string } | null
-  >().as("readBinaryBase64"),
+  >()
+    .servedByCore("session", undefined, { byName: true })
+    .as("readBinaryBase64"),
   /** `basedOn` is the text that was changed. Over another one nothing is written: the error's code is "TEXT_CHANGED". */
-  "file:write-text": request<[filePath: string, content: string, access?: FileAccess, basedOn?: string], boolean>().as(
-    "writeTextFile",
-  ),
-  "file:search-candidate": request<[request: FileCandidateRequest], FileCandidateResult>().as("searchFileCandidate"),
+  "file:write-text": request<[filePath: string, content: string, access?: FileAccess, basedOn?: string], boolean>()
+    .servedByCore("session", undefined, { byName: true })
+    .as("writeTextFile"),
+  "file:search-candidate": request<[request: FileCandidateRequest], FileCandidateResult>()
+    .servedByCore("session", undefined, { byName: true })
+    .as("searchFileCandidate"),
   "file:cancel-search": request<[requestId: string], void>().as("cancelFileSearch"),
   /** The edition is another one whenever something has changed that the page had loaded: itself, a style, a script. */
   "file:resolve-html-preview-path": request<
     [filePath: string, access?: FileAccess],
     { url: string; edition: number } | null
-  >().as("resolveHtmlPreviewPath"),
-  "file:prepare-pdf-preview": request<[filePath: string, access?: FileAccess], { tmpHtmlUrl: string } | null>().as(
-    "preparePdfPreview",
-  ),
+  >()
+    .servedByCore("files-here", undefined, { byName: true })
+    .as("resolveHtmlPreviewPath"),
+  "file:prepare-pdf-preview": request<[filePath: string, access?: FileAccess], { tmpHtmlUrl: string } | null>()
+    .servedByCore("files-here", undefined, { byName: true })
+    .as("preparePdfPreview"),
   "file:register-preview-path": request<[filePath: string], string | null>().as("registerPreviewPath"),
-  "file:docx-to-html": request<[filePath: string, access?: FileAccess], { html: string } | null>().as("docxToHtml"),
+  "file:docx-to-html": request<[filePath: string, access?: FileAccess], { html: string } | null>()
+    .servedByCore("session", undefined, { byName: true })
+    .as("docxToHtml"),
   "file:office-to-html": request<
     [filePath: string, access?: FileAccess],
     { resolvedPath: string; kind: "spreadsheet" | "presentation"; html: string; text: string } | null
-  >().as("officeToHtml"),
+  >()
+    .servedByCore("session", undefined, { byName: true })
+    .as("officeToHtml"),
 };

@@ -17,7 +17,9 @@ import type { ShownVisualization, VisualizationRecord, VisualizationRef } from "
 
 /** Previews in windows of their own, pictures of pages, visualizations, and previews drawn for agents. */
 export const previewMessages = {
-  "preview:open-detached": request<[input: DetachedPreviewRequest], string | null>().as("openDetachedPreview"),
+  "preview:open-detached": request<[input: DetachedPreviewRequest], string | null>()
+    .servedByCore("files-here", undefined, { byName: true })
+    .as("openDetachedPreview"),
   "preview:get-detached-data": request<[previewId: string], DetachedPreviewData | null>().as("getDetachedPreviewData"),
 
   "screenshot:capture": request<[input: ScreenshotRequest], ScreenshotResult>().as("screenshotCapture"),

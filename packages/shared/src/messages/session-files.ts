@@ -28,7 +28,9 @@ export const sessionFileMessages = {
   "agent:list-attached-directory": request<[dirPath: string, access?: FileAccess], DirectoryEntry[]>()
     .servedByCore("session")
     .as("listAttachedDirectory"),
-  "agent:show-attached-in-folder": request<[filePath: string, access?: FileAccess], void>().as("showAttachedInFolder"),
+  "agent:show-attached-in-folder": request<[filePath: string, access?: FileAccess], void>()
+    .servedByCore("files-here", undefined, { byName: true })
+    .as("showAttachedInFolder"),
   "agent:rename-attached-file": request<[filePath: string, newName: string, access?: FileAccess], void>()
     .servedByCore("session")
     .as("renameAttachedFile"),
