@@ -1,7 +1,7 @@
 import type { HttpClient } from "@riziro/desktop/network";
 import { messageOf } from "@riziro/shared";
 import { withoutKey } from "@riziro/shared/providers";
-import type { OpenedModel } from "./model-access";
+import { clientFor, type OpenedModel } from "./model-access";
 import type { ProviderRequest } from "./protocols";
 
 export type TitleAnswer = { title: string } | { title: null; status?: number; reason: string };
@@ -38,7 +38,7 @@ export async function askPlainly(
   signal = AbortSignal.timeout(TIME_LIMIT_MS),
 ): Promise<TitleAnswer> {
   try {
-    const answer = await http.send({ ...request, method: "POST", signal, answerTimeoutMs: 0 });
+    const answer = await clientFor(model, http).send({ ...request, method: "POST", signal, answerTimeoutMs: 0 });
     const { status } = answer;
     const { text } = await answer.readText(MAXIMUM_BYTES);
     const excerpt = withoutKey(text.trim(), model.apiKey).slice(0, 300);

@@ -1,3 +1,5 @@
+import { accountRefusalIn } from "@riziro/shared/account";
+
 /** What the user reads when a model provider fails. */
 import { messageOf } from "@riziro/shared";
 export interface ShownFailure {
@@ -8,6 +10,8 @@ export interface ShownFailure {
 export function describeFailure(provider: string, failure: unknown): ShownFailure {
   const text = messageOf(failure);
   const status = Number(/ API 错误 \((\d{3})\)/.exec(text)?.[1] ?? 0);
+  const refusal = accountRefusalIn(text);
+  if (refusal) return refusal;
   const label = provider.toLowerCase() === "xai" ? "xAI" : "上游模型服务";
 
   if (status === 429) {

@@ -3,7 +3,14 @@
 export { askForTitle } from "./ask-for-title";
 export { askOnce, type OneShotQuestion } from "./ask-once";
 export { describeFailure } from "./failure-message";
-export { openModel, type ChannelPorts, type ModelChannel, type OpenedModel } from "./model-access";
+export {
+  clientFor,
+  openModel,
+  type ChannelPorts,
+  type ModelChannel,
+  type ModelRoute,
+  type OpenedModel,
+} from "./model-access";
 export type { ModelMessage, ModelRequest, ModelToolDefinition, ModelToolResult, ProviderRequest } from "./protocols";
 export type { EndReason, ModelToolCall, ReplyEvent } from "./stream/reply";
 export { streamReply } from "./stream/stream-reply";

@@ -1,5 +1,8 @@
+import type { HttpClient } from "@riziro/desktop/network";
 import type { ChannelApiProtocol } from "@riziro/shared/providers";
 import { chooseProtocol, type ChosenProtocol, type ModelAccess } from "./protocols";
+import { anthropicMessages } from "./protocols/anthropic-messages";
+import { googleGenerativeAi } from "./protocols/google-generative-ai";
 
 /** A channel as the client needs it. */
 export interface ModelChannel {
@@ -13,16 +16,33 @@ export interface ModelChannel {
   readonly models: readonly { readonly id: string; readonly enabled: boolean }[];
 }
 
+/** The way to models that leads through somebody else, who knows the key. */
+export interface ModelRoute {
+  /** Both in the place of the channel's own, where they are given. */
+  baseUrl?: string;
+  apiKey?: string;
+  through(http: HttpClient): HttpClient;
+}
+
 export interface ChannelPorts {
   findChannel(id: string): ModelChannel | undefined;
   /** The key in clear. */
   keyOf(channelId: string): string;
+  /** Undefined for a channel whose own key opens it. Throws a sentence for the user when the way is closed. */
+  routeOf?(channelId: string, path: "messages" | "chat" | "root"): ModelRoute | undefined;
 }
 
-export type OpenedModel = ModelAccess & ChosenProtocol;
+export type OpenedModel = ModelAccess & ChosenProtocol & { route?: ModelRoute | undefined };
+
+/** What carries the requests to this model. */
+export const clientFor = ({ route }: OpenedModel, http: HttpClient): HttpClient => route?.through(http) ?? http;
 
 /** How the host itself reaches a model, for replies and titles. Throws a sentence for the user when it cannot. */
-export function openModel({ findChannel, keyOf }: ChannelPorts, channelId: string, modelId: string): OpenedModel {
+export function openModel(
+  { findChannel, keyOf, routeOf }: ChannelPorts,
+  channelId: string,
+  modelId: string,
+): OpenedModel {
   const channel = findChannel(channelId);
   if (!channel) throw new Error("所选渠道已不存在，请重新选择模型");
   if (!channel.enabled) throw new Error(`渠道「${channel.name}」已停用，请在设置中启用它或选择其他模型`);
@@ -33,5 +53,10 @@ export function openModel({ findChannel, keyOf }: ChannelPorts, channelId: strin
   if (provider === "xai" && credentialMode === "oauth") {
     throw new Error("xAI 订阅登录的渠道不支持 Chat 模式，请使用 API Key 渠道");
   }
-  return { ...chooseProtocol(provider, baseUrl, apiProtocol), baseUrl, apiKey: keyOf(channelId), modelId };
+  const protocol = chooseProtocol(provider, baseUrl, apiProtocol);
+  const { adapter } = protocol;
+  // Google's protocol names the model in the path.
+  const path = adapter === anthropicMessages ? "messages" : adapter === googleGenerativeAi ? "root" : "chat";
+  const route = routeOf?.(channelId, path);
+  return { ...protocol, baseUrl, apiKey: route?.apiKey ?? keyOf(channelId), modelId, route };
 }

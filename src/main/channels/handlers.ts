@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { PageMessages } from "@riziro/desktop";
 import { isOnThisMachine, type HttpClient } from "@riziro/desktop/network";
+import type { ChannelPorts as ModelAccessPorts } from "@riziro/model-client";
 import type { ChannelLoginPrompt, DeviceIdentity } from "@riziro/shared/messages";
 import { createPageRequests } from "./page-requests";
 import type { ChannelProbes } from "./probes";
@@ -11,6 +12,14 @@ import type { ChannelStore } from "./store/channel-store";
 import { toPageChannel } from "./store/stored-channel";
 import type { Subscriptions } from "./subscriptions";
 
+/** The team account, whose models are channels too. */
+export interface ChannelAccount {
+  isSignedIn(): boolean;
+  /** Looks whether the account has other models by now. */
+  syncSoon(): void;
+  routeOf: NonNullable<ModelAccessPorts["routeOf"]>;
+}
+
 export interface ChannelHandlerPorts {
   deviceIdentity(): Promise<DeviceIdentity>;
   store: ChannelStore;
@@ -18,17 +27,25 @@ export interface ChannelHandlerPorts {
   subscriptions: Subscriptions;
   proxy: Proxy;
   http: HttpClient;
+  account: ChannelAccount;
   /** Every window loads its list of channels again. */
   channelsChanged(): void;
 }
 
 export function registerChannelHandlers(messages: PageMessages, ports: ChannelHandlerPorts): void {
-  const { deviceIdentity, store, probes, subscriptions, proxy, http, channelsChanged } = ports;
+  const { deviceIdentity, store, probes, subscriptions, proxy, http, account, channelsChanged } = ports;
   const requests = createPageRequests();
 
   messages.handle("auth:get-device-identity", () => deviceIdentity());
 
-  messages.handle("channel:list", () => store.list().map(toPageChannel));
+  messages.handle("channel:list", (_, options) => {
+    if (!options?.localOnly) account.syncSoon();
+    const isSignedIn = account.isSignedIn();
+    return store
+      .list()
+      .filter(({ serverManaged }) => isSignedIn || !serverManaged)
+      .map(toPageChannel);
+  });
   messages.handle("channel:create", (_, input) => {
     const channel = store.create(input);
     channelsChanged();
@@ -85,14 +102,4 @@ export function registerChannelHandlers(messages: PageMessages, ports: ChannelHa
         store.list().find(({ enabled, baseUrl }) => enabled && baseUrl && !isOnThisMachine(baseUrl))?.baseUrl,
     }),
   );
-
-  // Without an account there is no official channel, and nothing that one would forbid.
-  messages.handle("channel:get-official-health", () => []);
-  messages.handle("channel:get-build-target", () => "oss" as const);
-  messages.handle("channel:get-commercial-mode", () => false);
-  messages.handle("channel:get-account-capabilities", () => ({
-    commercialMode: false,
-    canSelfConfig: true,
-    membershipTier: "free",
-  }));
 }

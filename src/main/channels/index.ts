@@ -10,7 +10,7 @@ import type { SecretBox } from "@riziro/session-store/secrets";
 import { createAskModel, type AskModel } from "./ask-model";
 import { createDeviceIdentity } from "./device-identity";
 import { createDurableDeviceId } from "./durable-device-id";
-import { registerChannelHandlers } from "./handlers";
+import { registerChannelHandlers, type ChannelAccount } from "./handlers";
 import { createChannelProbes } from "./probes";
 import { createProxy } from "./proxy";
 import { createChannelStore, type ChannelStore } from "./store/channel-store";
@@ -37,6 +37,7 @@ export interface ChannelPorts {
   paths: { channelsPath: string; proxySettingsPath: string; deviceIdentityPath: string };
   secrets: SecretBox;
   productVersion: string;
+  account: ChannelAccount;
   /** In the person's own browser. */
   openAddress(address: string): Promise<void>;
   /** Every window loads its list of channels again. */
@@ -44,14 +45,18 @@ export interface ChannelPorts {
 }
 
 export function createChannels(ports: ChannelPorts): Channels {
-  const { paths, secrets, productVersion, openAddress, channelsChanged } = ports;
+  const { paths, secrets, productVersion, account, openAddress, channelsChanged } = ports;
   const store = createChannelStore({ path: paths.channelsPath, secrets });
   const proxy = createProxy({ path: paths.proxySettingsPath, secrets, run: runSystemProgram });
   const http = createHttpClient({ proxyUrl: proxy.address, userAgent: productUserAgent(productVersion) });
   const probes = createChannelProbes({ store, http, productVersion });
   const services = createSubscriptionServices(http, productVersion);
   const subscriptions = createSubscriptions({ store, services, openAddress });
-  const models: ModelAccessPorts = { findChannel: store.find, keyOf: (id) => store.keyOf(store.find(id)!) };
+  const models: ModelAccessPorts = {
+    findChannel: store.find,
+    keyOf: (id) => store.keyOf(store.find(id)!),
+    routeOf: account.routeOf,
+  };
   const deviceIdentity = createDeviceIdentity({
     path: paths.deviceIdentityPath,
     durableId: createDurableDeviceId(process.platform, runSystemProgram),
@@ -66,7 +71,10 @@ export function createChannels(ports: ChannelPorts): Channels {
     askModel: createAskModel({ models, http, subscriptions, services }),
     deviceIdentity,
     registerHandlers: (messages) =>
-      registerChannelHandlers(messages, { deviceIdentity, store, probes, subscriptions, proxy, http, channelsChanged }),
+      registerChannelHandlers(messages, {
+        ...{ deviceIdentity, store, probes, subscriptions, proxy, http },
+        ...{ account, channelsChanged },
+      }),
     async close() {
       await subscriptions.close();
       return http.close();

@@ -34,6 +34,7 @@ export async function startTestDesktop(): Promise<TestDesktop> {
       proxySettingsPath: join(root, "proxy-settings.json"),
       deviceIdentityPath: join(root, "device-identity.json"),
     },
+    account: { isSignedIn: () => false, syncSoon: () => {}, routeOf: () => undefined },
     secrets: createSecretBox({
       secureStorage: desktop.secureStorage,
       installationSecretPath: join(root, "installation-secret.key"),

@@ -32,7 +32,7 @@ export async function startTestChat({ isOwnedByCore = false } = {}) {
   const pictures: Pictures = createPictures({
     http,
     settings: () => chat.pictureAccount(),
-    account: { session: () => undefined, recoverSession: async () => undefined },
+    account: { isSignedIn: () => false, session: async () => undefined, recoverSession: async () => undefined },
   });
   const chat = createChat({
     layout,

@@ -4,6 +4,7 @@
  * person's key goes to no site but the one in their settings.
  */
 import { askService, type HttpClient, type HttpRequest, type ServiceAnswer } from "@riziro/desktop/network";
+import { ACCOUNT_SIGNED_OUT } from "@riziro/shared/account";
 import { withoutKey } from "@riziro/shared/providers";
 import { extensionOf, itemIn, PictureRefusal, readPicture, type PictureFile } from "./answer";
 import { askManagedRoute, type PictureAccount } from "./managed-route";
@@ -95,7 +96,7 @@ export function createPictures(ports: PicturesPorts): Pictures {
   async function make(settings: PictureSettings, request: PictureRequest): Promise<MadePicture> {
     const { signal, idempotencyKey, references = [] } = request;
     const { mode, provider, apiKey } = settings;
-    const session = mode === "official" ? account.session() : undefined;
+    const session = mode === "official" ? await account.session() : undefined;
     const order: PictureOrder = {
       prompt: request.prompt.trim(),
       size: pictureSizes.find((size) => size === request.size) ?? "auto",
@@ -118,6 +119,7 @@ export function createPictures(ports: PicturesPorts): Pictures {
           signal,
         })
       : await askWithKey(settings, order, signal);
+    if (session && answer.status === 401) throw new PictureRefusal(ACCOUNT_SIGNED_OUT);
     const item = itemIn(answer);
     const source = {
       trustedOrigin: new URL(session?.baseUrl ?? addressOf(settings)).origin,
@@ -140,7 +142,7 @@ export function createPictures(ports: PicturesPorts): Pictures {
 
   return {
     services: pictureServices,
-    hasAccount: () => account.session() !== undefined,
+    hasAccount: account.isSignedIn,
 
     async make(request) {
       const settings = ports.settings();
@@ -163,11 +165,11 @@ export function createPictures(ports: PicturesPorts): Pictures {
       const check = (url: string, key: string) =>
         askService(http, { url, headers: { authorization: `Bearer ${key}` } }, [key], { timeLimitMs: 10_000 });
       if (mode === "official") {
-        const session = account.session();
+        const session = await account.session();
         if (!session) return failure("请先登录 Riziro 团队账号");
         try {
-          const { baseUrl, token } = session;
-          const { isSuccess, status } = await check(`${baseUrl.replace(/\/+$/, "")}/v1/account/channels/health`, token);
+          const { baseUrl, accessToken } = session;
+          const { isSuccess, status } = await check(`${baseUrl.replace(/\/+$/, "")}/v1/account/channels/health`, accessToken);
           if (isSuccess) return { success: true, message: "连接成功，Riziro 官方生图服务可用" };
           const isSignedOut = status === 401 || status === 403;
           return failure(isSignedOut ? "Riziro 团队账号登录已失效，请重新登录" : `官方生图服务检查失败 (${status})`);

@@ -4,15 +4,17 @@ import type { OrderBody } from "./order";
 
 export interface AccountSession {
   baseUrl: string;
-  token: string;
+  bearer: string;
+  accessToken: string;
 }
 
 /** The person's account with the service that makes pictures without a key of theirs. */
 export interface PictureAccount {
+  isSignedIn(): boolean;
   /** Undefined while nobody is signed in. */
-  session(): AccountSession | undefined;
-  /** After the service has refused a session. */
-  recoverSession(): Promise<AccountSession | undefined>;
+  session(): Promise<AccountSession | undefined>;
+  /** After the service has refused this token. */
+  recoverSession(refused: string): Promise<AccountSession | undefined>;
 }
 
 interface ManagedOrder extends OrderBody {
@@ -35,7 +37,7 @@ export async function askManagedRoute(
   { isEdit, idempotencyKey, signal, body, contentType }: ManagedOrder,
 ): Promise<ServiceAnswer> {
   const placeOf = ({ baseUrl }: AccountSession) => `${baseUrl.replace(/\/+$/, "")}/v1/proxy/images`;
-  const authorization = ({ token }: AccountSession) => ({ authorization: `Bearer ${token}` });
+  const authorization = ({ bearer }: AccountSession) => ({ authorization: `Bearer ${bearer}` });
 
   async function recovered(session: AccountSession): Promise<ServiceAnswer | undefined> {
     const operation = [isEdit ? "edit" : "generation", idempotencyKey].map(encodeURIComponent).join("/");
@@ -69,6 +71,6 @@ export async function askManagedRoute(
 
   const answer = await order(session);
   if (answer.status !== 401) return answer;
-  const renewed = await account.recoverSession();
+  const renewed = await account.recoverSession(session.bearer);
   return renewed ? order(renewed) : answer;
 }

@@ -20,11 +20,18 @@ async function start({ settings, tokens = [], ...options }: Setup = {}) {
     await Promise.all([http.close(), service.close()]);
     vi.restoreAllMocks();
   });
-  const session = () => (tokens[0] ? { baseUrl: `${service.url}/`, token: tokens[0] } : undefined);
+  const session = async () => {
+    const [bearer] = tokens;
+    return bearer ? { baseUrl: `${service.url}/`, bearer, accessToken: bearer } : undefined;
+  };
   const pictures = createPictures({
     http,
     settings: () => ({ mode: "byok", provider: "openai", apiKey: KEY, baseUrl: service.url, model: "", ...settings }),
-    account: { session, recoverSession: async () => (tokens.shift(), session()) },
+    account: {
+      isSignedIn: () => tokens.length > 0,
+      session,
+      recoverSession: async () => (tokens.shift(), session()),
+    },
     recoveryDelaysMs: [1, 1, 1],
   });
   const make = (request: Partial<PictureRequest> = {}) =>

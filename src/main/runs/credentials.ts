@@ -1,6 +1,8 @@
 import type { RunCredentials } from "@riziro/agent-core/contract";
+import { describeFailure } from "@riziro/agent-core/errors";
 import { KeychainWaiting } from "@riziro/session-store/secrets";
 import { messageOf } from "@riziro/shared";
+import { accountRefusalIn } from "@riziro/shared/account";
 import { resolveAgentEndpoint, resolveAgentTransport, subscriptionOf } from "@riziro/shared/providers";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import type { RunChannel, RunChannels } from "./ports";
@@ -8,7 +10,7 @@ import { AgentRuntimeError } from "./turn/failure";
 
 /** What a runtime needs to reach the channel's models with the channel's own key or login. */
 export async function resolveChannelRunCredentials(
-  { keyOf, subscriptionCredentials, proxyAddress }: RunChannels,
+  { keyOf, routeOf, subscriptionCredentials, proxyAddress }: RunChannels,
   channel: RunChannel,
   runtime: AgentRuntime,
 ): Promise<RunCredentials> {
@@ -16,10 +18,14 @@ export async function resolveChannelRunCredentials(
   const subscription = subscriptionOf(channel);
   let access: Omit<RunCredentials, "proxyUrl">;
   try {
-    access = subscription
-      ? await subscriptionCredentials(channel.id, subscription)
-      : { provider, baseUrl: runEndpointOf(channel, runtime), apiKey: keyOf(channel.id), apiProtocol };
+    const route = routeOf?.(channel.id, "root");
+    access = route?.apiKey
+      ? { provider, baseUrl: "", apiKey: "", apiProtocol, forceBearerAuth: true, ...route }
+      : subscription
+        ? await subscriptionCredentials(channel.id, subscription)
+        : { provider, baseUrl: runEndpointOf(channel, runtime), apiKey: keyOf(channel.id), apiProtocol, ...route };
   } catch (error) {
+    if (accountRefusalIn(messageOf(error))) throw new AgentRuntimeError(describeFailure(messageOf(error)));
     const isWaiting = error instanceof KeychainWaiting;
     throw new AgentRuntimeError({
       code: "api_key_decrypt_failed",

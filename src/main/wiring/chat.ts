@@ -16,8 +16,7 @@ export function wireChat(areas: With<"services">) {
   const pictures: Pictures = createPictures({
     http: channels.http,
     settings: () => chat.pictureAccount(),
-    // Nobody can sign in to the account yet, so every picture needs a key of the person's own.
-    account: { session: () => undefined, recoverSession: async () => undefined },
+    account: areas.services.account,
   });
   const chat = createChat({
     layout,

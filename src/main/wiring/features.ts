@@ -13,3 +13,4 @@ export { wireUpdates } from "./updates";
 export { wireFeedback } from "./feedback";
 export { wireCore } from "./core";
 export { wirePlugins } from "./plugins";
+export { wireAccount } from "./account";

@@ -7,7 +7,10 @@ export function wireFeedback({ desktop, addresses, services }: Areas): void {
   desktop.messages.handle("makers:send-feedback", (_, feedback) =>
     sendFeedback(feedback, {
       http: services.channels.http,
-      service: () => (service ? { address: service } : undefined),
+      async service() {
+        const session = await services.account.session().catch(() => undefined);
+        return service ? { address: service, ...(session && { accessToken: session.accessToken }) } : undefined;
+      },
     }),
   );
 }

@@ -1,10 +1,13 @@
 import { join } from "node:path";
 import { createDocumentReader } from "@riziro/core/documents";
 import { rootPlaces } from "@riziro/session-store/root";
+import { isAgentCapableChannel } from "@riziro/shared/providers";
 import { version } from "../../../package.json";
+import { createAccount, type Account } from "../account";
 import { createAttachments } from "../attachments";
 import { withoutChannelKeys } from "../backup/secrets";
 import { createChannels } from "../channels";
+import type { StoredChannel } from "../channels/store/stored-channel";
 import type { Base } from "./base";
 
 interface SessionFolders {
@@ -13,8 +16,13 @@ interface SessionFolders {
 
 /** What Chat and agents both use: models, the network, attached files. */
 export function wireServices(base: Base) {
-  const { layout, secrets, desktop, catalogChanged, builtDirectory } = base;
+  const { layout, secrets, desktop, catalogChanged, builtDirectory, addresses } = base;
   const channels = createChannels({
+    account: {
+      isSignedIn: () => account.isSignedIn(),
+      syncSoon: () => account.syncChannels(),
+      routeOf: (...channel) => account.routeOf(...channel),
+    },
     paths: layout,
     secrets,
     productVersion: version,
@@ -22,6 +30,19 @@ export function wireServices(base: Base) {
     channelsChanged: () => catalogChanged("channels"),
   });
   channels.registerHandlers(desktop.messages);
+  const account: Account = createAccount({
+    address: addresses.service,
+    http: channels.http,
+    layout,
+    secrets,
+    deviceIdentity: channels.deviceIdentity,
+    productVersion: version,
+    channels: channels.store,
+    changed: () => catalogChanged("account"),
+    channelsChanged: () => catalogChanged("channels"),
+    modelsArrived: () => provideAgentModel(base.settings, channels.store.list()),
+  });
+  account.registerHandlers(desktop.messages, addresses.edition);
   base.carried.documents.push({
     place: rootPlaces.channelsPath,
     packedAs: "config/channels.json",
@@ -42,10 +63,29 @@ export function wireServices(base: Base) {
   });
   return {
     channels,
+    account,
     models,
     documents,
     attachments,
     /** Sessions keep attachments, which may lie in the folders of sessions. */
     connectSessions: (given: SessionFolders) => void (sessions = given),
   };
+}
+
+/** Whoever has chosen no channel for agents yet gets the first that can serve them. */
+function provideAgentModel({ get, update }: Base["settings"], channels: readonly StoredChannel[]): void {
+  const { agentChannelIds, agentChannelId, agentModelId } = get();
+  const capable = channels.filter((channel) => channel.enabled && isAgentCapableChannel(channel));
+  const [first] = capable;
+  if (agentChannelIds?.length || !first) return;
+  try {
+    update({
+      agentChannelIds: capable.map(({ id }) => id),
+      agentChannelId: agentChannelId ?? first.id,
+      agentModelId: agentModelId ?? first.models.find(({ enabled }) => enabled)?.id,
+    });
+    console.info(`[渠道管理] 首次自动配置 ${capable.length} 个 Agent 供应商`);
+  } catch (error) {
+    console.warn("[渠道管理] 自动配置 Agent 供应商失败:", error);
+  }
 }

@@ -2,7 +2,7 @@ import { desktopAPI } from "../lib/desktop-api";
 
 /** Calls back when something that pages keep has changed in the host; returns the end of it. */
 export function onCatalogChanged(
-  catalog: "channels" | "conversations" | "presets" | "scratch-pad" | "system-prompts" | "user-profile",
+  catalog: "account" | "channels" | "conversations" | "presets" | "scratch-pad" | "system-prompts" | "user-profile",
   changed: () => void,
 ): () => void {
   let newestRevision = 0;

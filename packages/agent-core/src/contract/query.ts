@@ -1,3 +1,4 @@
+import type { HttpClient } from "@riziro/desktop/network";
 import type { PermissionMode } from "@riziro/shared/permissions";
 import type { ChannelApiProtocol } from "@riziro/shared/providers";
 import type { RetryStatus } from "@riziro/shared/messages";
@@ -17,6 +18,8 @@ export interface RunCredentials {
   isFastMode?: boolean | undefined;
   apiProtocol?: ChannelApiProtocol | undefined;
   forceBearerAuth?: boolean;
+  /** What carries the requests to the model, where somebody on the way knows its key better. */
+  through?(http: HttpClient): HttpClient;
   /** The person's proxy, when one applies. */
   proxyUrl?: string | undefined;
 }

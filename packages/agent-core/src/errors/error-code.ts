@@ -1,3 +1,4 @@
+import { accountRefusalIn } from "@riziro/shared/account";
 import { isThinkingSignatureError } from "@riziro/shared/agent-messages";
 import { SIGN_IN_AGAIN } from "@riziro/shared/providers";
 import {
@@ -34,6 +35,8 @@ const RULES = [
   ["thinking_signature_invalid", ({ said }) => isThinkingSignatureError(said)],
   ["agent_runtime_not_found", says(/agent_runtime_not_found|runtime (?:is )?not (?:installed|found)/i)],
   ["empty_output", ({ kind }) => kind === "empty_output"],
+  ["account_signed_out", ({ said }) => accountRefusalIn(said)?.code === "account_signed_out"],
+  ["insufficient_credits", ({ said }) => accountRefusalIn(said)?.code === "insufficient_credits"],
   // "API Error" is how a library begins every failure; it says nothing of a key.
   ["invalid_api_key", says(/api(?! error).*key|unauthorized|authentication|invalid.*credential/i)],
   ["invalid_api_key", ({ said, status }) => status === 401 || said.includes(SIGN_IN_AGAIN)],

@@ -1,3 +1,4 @@
+import { accountRefusalIn } from "@riziro/shared/account";
 import { FAILURE_ADVICE } from "@riziro/shared/failures";
 import { SIGN_IN_AGAIN } from "@riziro/shared/providers";
 import { classifyFailure, DISK_FULL, PLAN_USED_UP, PROGRAM_KILLED, type AgentErrorCode } from "./error-code";
@@ -51,6 +52,8 @@ function timeUntil(minutes: number): string {
 
 /** What the person can do about a failure, followed by the provider's own words where they add something. */
 export function friendlyErrorMessage(raw: string, code = classifyFailure("", raw)): string {
+  const refusal = accountRefusalIn(raw);
+  if (refusal) return refusal.message;
   if (raw.endsWith(SIGN_IN_AGAIN)) return raw;
   const usedUp = PLAN_USED_UP.exec(raw);
   if (usedUp) return `ChatGPT 订阅的额度已用完，请${timeUntil(Number(usedUp[1]))}再试，或换一个渠道`;

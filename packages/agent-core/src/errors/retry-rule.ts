@@ -4,6 +4,8 @@ import { extractHttpStatus, isNetworkFailureText, isProviderBusyText, isServiceE
 /** Asking again changes nothing, whatever else the text says. */
 const LASTING: readonly AgentErrorCode[] = [
   "invalid_api_key",
+  "account_signed_out",
+  "insufficient_credits",
   "billing_error",
   "prompt_too_long",
   "thinking_signature_invalid",

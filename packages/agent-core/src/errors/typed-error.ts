@@ -7,6 +7,8 @@ import { CHECK_CHANNEL, friendlyErrorMessage } from "./friendly-message";
 const CODES: Record<AgentErrorCode, readonly [title: string, canRetry: boolean]> = {
   invalid_api_key: [FAILURE_TITLES.invalid_api_key, true],
   billing_error: [FAILURE_TITLES.billing_error, false],
+  account_signed_out: ["登录已失效", true],
+  insufficient_credits: ["额度不足", true],
   rate_limited: [FAILURE_TITLES.rate_limited, true],
   prompt_too_long: ["上下文过长", false],
   invalid_request: [FAILURE_TITLES.invalid_request, false],
@@ -25,6 +27,11 @@ const NEW_SESSION = { key: "n", label: "在新对话继续", action: "retry_in_n
 const RETRY = { key: "r", label: "重试", action: "retry" };
 const SELECT_MODEL = { key: "m", label: "重新选择模型", action: "select_model" };
 const SETTINGS = { key: "s", label: "设置", action: "settings" };
+/** Both lead into the settings, and not to a channel, where the person has nothing to mend. */
+const OF_ACCOUNT: Partial<Record<AgentErrorCode, typeof SETTINGS>> = {
+  account_signed_out: { key: "a", label: "登录团队账号", action: "open_account" },
+  insufficient_credits: { key: "c", label: "查看额度", action: "open_credits" },
+};
 const COMPACT = { key: "c", label: "压缩上下文", action: "compact" };
 
 /** `kind` is the runtime's own name for the failure, or empty. */
@@ -42,7 +49,8 @@ function typedError(code: AgentErrorCode, message: string, raw: string | undefin
   const [title, mayPass] = CODES[code];
   const canRetry = mayPass || PROGRAM_KILLED.test(raw ?? "");
   const isSignature = code === THINKING_SIGNATURE_ERROR.code;
-  const wayOut = isSignature ? NEW_SESSION : message.includes(CHECK_CHANNEL) ? SELECT_MODEL : SETTINGS;
+  const usualWayOut = isSignature ? NEW_SESSION : message.includes(CHECK_CHANNEL) ? SELECT_MODEL : SETTINGS;
+  const wayOut = OF_ACCOUNT[code] ?? usualWayOut;
   return {
     code,
     title,

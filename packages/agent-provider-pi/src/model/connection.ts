@@ -48,7 +48,7 @@ export function createConnection(
     return new Error(networkFailure);
   }
 
-  const hostFetch = createHostFetch(http, { timeoutMs, explain: noted });
+  const hostFetch = createHostFetch(credentials.through?.(http) ?? http, { timeoutMs, explain: noted });
   let lastKey = key;
 
   const fetch: typeof globalThis.fetch = async (address, options) => {

@@ -7,6 +7,8 @@ const MAXIMUM_BYTES = 2 * 1024 * 1024;
 export interface ServiceAnswer {
   status: number;
   isSuccess: boolean;
+  /** When the service has answered, by its own clock. */
+  date: number | undefined;
   isJson: boolean;
   /** False when there was more than is read. */
   isComplete: boolean;
@@ -35,6 +37,7 @@ export async function askService(
     return {
       status: answer.status,
       isSuccess: answer.status >= 200 && answer.status < 300,
+      date: Date.parse(String(answer.headers["date"])) || undefined,
       isJson: String(answer.headers["content-type"]).includes("application/json"),
       isComplete,
       text: secrets.reduce((rest, secret) => withoutKey(rest, secret), text),

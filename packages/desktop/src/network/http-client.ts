@@ -22,7 +22,7 @@ export interface HttpClient {
 
 export interface HttpRequest {
   url: string;
-  method?: "GET" | "POST" | "PUT" | "DELETE";
+  method?: "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
   headers?: Readonly<Record<string, string>>;
   body?: string | Uint8Array;
   /** Ends the request at any moment, also while its answer is read. */

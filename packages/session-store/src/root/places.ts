@@ -88,8 +88,13 @@ export const rootPlaces = {
   taskServiceDir: machine("任务服务", "agent-fabric"),
 
   channelsPath: joined("模型渠道", "channels.json"),
+  /** As they were before the account's channels were last renewed. */
+  channelsBeforeSyncPath: machine("模型渠道", "channels.json.server-backup"),
   proxySettingsPath: machine("网络代理", "proxy-settings.json"),
   accountTokensPath: machine("账号登录状态", "auth-tokens.enc"),
+  accountServersPath: machine("账号登录状态", "team-servers.json"),
+  /** What was ordered of the account's service and is not settled yet. */
+  accountOrdersPath: machine("账号的订单", "account-orders.json"),
   hostedAccountPath: joined("账号", "cloud-auth.json"),
   deviceIdentityPath: machine("设备身份", "device-identity.json"),
   /** The key of the secrets that the operating system does not keep. Without it they cannot be read. */

@@ -1,6 +1,8 @@
 import { push, request } from "./row";
 import type {
   AccountCredentials,
+  AccountPageAnswer,
+  AccountPageRequest,
   AccountStatus,
   DeviceIdentity,
   LoginResult,
@@ -8,22 +10,25 @@ import type {
   RegistrationCredentials,
   RegistrationResult,
   TeamDevice,
+  UserIdentity,
   UserProfile,
 } from "./types/account";
 
 /** The hosted account, its devices, and the user's own profile. */
 export const accountMessages = {
   "auth:get-device-identity": request<[], DeviceIdentity>().as("auth.getDeviceIdentity"),
-  "auth:get-user-identity": request().as("auth.getUserIdentity"),
-  "auth:update-profile": request<[updates: unknown]>().as("auth.updateProfile"),
+  "auth:get-user-identity": request<[], UserIdentity>().as("auth.getUserIdentity"),
+  "auth:update-profile": request<[updates: unknown], UserIdentity>().as("auth.updateProfile"),
   "auth:login": request<[credentials: AccountCredentials], LoginResult>().as("auth.login"),
   "auth:logout": request<[], { channelsCleared: unknown; channelsBackedUp: false; warning?: string }>().as(
     "auth.logout",
   ),
   "auth:get-auth-status": request<[], AccountStatus>().as("auth.getAuthStatus"),
   "auth:register": request<[credentials: RegistrationCredentials], RegistrationResult>().as("auth.register"),
-  "auth:get-server-info": request().as("auth.getServerInfo"),
-  "auth:get-team-auth": request<[], { baseUrl: string; token?: string } | null>().as("auth.getTeamAuth"),
+  "auth:get-server-info": request<[], { name?: unknown; version?: unknown }>().as("auth.getServerInfo"),
+  "auth:get-team-auth": request<[], { baseUrl: string } | null>().as("auth.getTeamAuth"),
+  /** To the account's service, with a token that no page gets. Null when nobody is signed in. */
+  "auth:request": request<[request: AccountPageRequest], AccountPageAnswer | null>().as("auth.request"),
   "auth:list-devices": request<
     [],
     { ok: true; devices: TeamDevice[]; currentDeviceId: string } | { ok: false; error: string; currentDeviceId: string }
@@ -31,7 +36,7 @@ export const accountMessages = {
   "auth:revoke-device": request<[slotId: string], { ok: true } | { ok: false; error: string }>().as(
     "auth.revokeDevice",
   ),
-  "auth:get-registration-options": request().as("auth.getRegistrationOptions"),
+  "auth:get-registration-options": request<[], { emailOtp: boolean }>().as("auth.getRegistrationOptions"),
   "auth:send-registration-otp": request<
     [email: string],
     { success: boolean; otpToken?: string; resendAfterSec?: number; error?: string }

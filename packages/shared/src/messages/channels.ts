@@ -26,9 +26,7 @@ export const channelMessages = {
   "channel:test": request<[channelId: string], ChannelTestResult>().as("testChannel"),
   "channel:fetch-models": request<[input: ChannelProbeInput], ChannelModelsResult>().as("fetchModels"),
   "channel:test-direct": request<[input: ChannelProbeInput], ChannelTestResult>().as("testChannelDirect"),
-  "channel:sync-from-server": request<[serverBaseUrl: string, accessToken: string], void>().as(
-    "syncChannelsFromServer",
-  ),
+  "channel:sync-from-server": request<[], void>().as("syncChannelsFromServer"),
   "channel:codex-login": request<[target: string | ChannelCreateInput, scope?: CoreResourceScope | null], Channel>().as(
     "loginCodexOAuth",
   ),

@@ -2,21 +2,6 @@ import type { NoticeName, RequestName, SynchronousName } from "./catalog";
 
 /** What a page can send although no handler answers it yet. A feature takes its names out when it handles them. */
 export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
-  // account
-  "auth:get-auth-status",
-  "auth:get-registration-options",
-  "auth:get-server-info",
-  "auth:get-team-auth",
-  "auth:get-user-identity",
-  "auth:list-devices",
-  "auth:login",
-  "auth:logout",
-  "auth:register",
-  "auth:revoke-device",
-  "auth:send-registration-otp",
-  "auth:update-profile",
-  "auth:verify-registration-otp",
-
   // agent-runs
   "agent:cancel-queued-message",
   "agent:promote-queued-message",
@@ -24,9 +9,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   // agent-sessions
   "agent:resolve-message-payload",
   "agent:set-quoteable-selection",
-
-  // channels
-  "channel:sync-from-server",
 
   // chat
   "chat:estimate-paper-pages",

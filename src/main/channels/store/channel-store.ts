@@ -5,6 +5,7 @@ import { createJsonDocument, DocumentRefusal, errorCode } from "@riziro/session-
 import { isEncryptedToken, type SecretBox } from "@riziro/session-store/secrets";
 import { changeChannel, formNewChannel } from "./channel-changes";
 import { checkChannelsConfig } from "./check-config";
+import { withManagedChannels } from "./managed-channels";
 import { hasOpenKey, migrateConfig } from "./migrate-config";
 import type { ChannelsConfig, StoredChannel } from "./stored-channel";
 
@@ -18,6 +19,10 @@ export interface ChannelStore {
   create(input: ChannelCreateInput): StoredChannel;
   update(id: string, changes: ChannelChanges): StoredChannel;
   remove(id: string): void;
+  /** Puts the account's channels in the place of those that it gave before. Answers whether anything is new. */
+  replaceManaged(offered: readonly unknown[]): boolean;
+  /** Answers how many there were. */
+  removeManaged(): number;
   /** Takes in what is not here yet of another computer's file, with keys that are encrypted here. */
   join(packed: unknown): boolean;
   /** The key in clear; only for a request to the provider. A subscription has none, and this throws. */
@@ -116,12 +121,34 @@ export function createChannelStore({ path, secrets }: { path: string; secrets: S
       console.info(`[渠道管理] 已删除渠道: ${name} (${id})`);
     },
 
+    replaceManaged(offered) {
+      const config = read();
+      const next = withManagedChannels(config.channels, offered, secrets);
+      if (next === config.channels) return false;
+      write(config, [...next]);
+      console.info(`[渠道管理] 已从服务端同步 ${next.length} 个渠道`);
+      return true;
+    },
+
+    removeManaged() {
+      const config = read();
+      const own = config.channels.filter(({ serverManaged }) => !serverManaged);
+      const removed = config.channels.length - own.length;
+      if (removed === 0) return 0;
+      write(config, own);
+      console.info(`[渠道管理] 登出已移除 ${removed} 个官方渠道，保留 ${own.length} 个自配渠道`);
+      return removed;
+    },
+
     join(packed) {
       const config = read();
-      const foreign = checkChannelsConfig(packed).channels.map((channel) => ({
-        ...channel,
-        apiKey: isEncryptedToken(channel.apiKey) ? channel.apiKey : secrets.encryptToken(channel.apiKey),
-      }));
+      const foreign = checkChannelsConfig(packed)
+        // Those of an account come with it.
+        .channels.filter(({ serverManaged }) => !serverManaged)
+        .map((channel) => ({
+          ...channel,
+          apiKey: isEncryptedToken(channel.apiKey) ? channel.apiKey : secrets.encryptToken(channel.apiKey),
+        }));
       const newcomers = foreign.filter(({ id }) => !config.channels.some((own) => own.id === id));
       // It may have come without its key before.
       const completed = config.channels.map((own) => {

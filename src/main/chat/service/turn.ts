@@ -1,4 +1,5 @@
 import {
+  clientFor,
   type OpenedModel,
   type ModelToolDefinition,
   type ModelToolResult,
@@ -69,7 +70,7 @@ export async function runTurn(input: TurnInput, reply: GatheredReply, ports: Tur
   for (;;) {
     const { provider, adapter, apiKey } = model;
     const step = await streamReply({
-      http: ports.http,
+      http: clientFor(model, ports.http),
       adapter,
       provider,
       apiKey,

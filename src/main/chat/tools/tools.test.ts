@@ -39,7 +39,7 @@ async function start(stored?: (url: string) => object) {
   const pictures: Pictures = createPictures({
     http,
     settings: () => tools.pictureAccount(),
-    account: { session: () => undefined, recoverSession: async () => undefined },
+    account: { isSignedIn: () => false, session: async () => undefined, recoverSession: async () => undefined },
   });
   const attachments = createAttachments({
     layout: { attachmentsDir: join(root, "files"), attachmentBackupsDir: join(root, "backups") },

@@ -42,7 +42,8 @@ export async function openKeyRelay(credentials: RunCredentials, productVersion: 
   const { baseUrl, apiKey, proxyUrl } = credentials;
   const root = normalizeAnthropicBaseUrl(baseUrl || PROVIDER_DIRECTORY.anthropic.baseUrl);
   const ownHeaders = credentialHeaders(credentials, productVersion);
-  const http = createHttpClient({ proxyUrl: async () => proxyUrl, userAgent: productUserAgent(productVersion) });
+  const client = createHttpClient({ proxyUrl: async () => proxyUrl, userAgent: productUserAgent(productVersion) });
+  const http = credentials.through?.(client) ?? client;
   const pass = randomBytes(24).toString("hex");
   const strangers = createStrangers();
   let lastFailure: HttpFailure | undefined;

@@ -3,11 +3,13 @@ import {
   BookOpen,
   Bot,
   Boxes,
+  CircleUser,
   CodeXml,
   Globe,
   HardDrive,
   Info,
   Keyboard,
+  MonitorSmartphone,
   PanelBottom,
   Palette,
   Puzzle,
@@ -18,9 +20,12 @@ import {
 } from "lucide-react";
 import { useMemo, type ComponentType } from "react";
 import { appModeAtom } from "../../state";
+import { accountAtom } from "../../state/account/account";
 import { environmentNeedsAttentionAtom } from "../../state/environment/environment";
 import { useAppSetting } from "../../state/settings/app-settings";
 import type { Option } from "../../ui/option";
+import { AccountTab } from "../account/account-tab";
+import { DevicesTab } from "../account/devices-tab";
 import { AboutTab } from "../about/about-tab";
 import { AgentTab } from "../agent/agent-tab";
 import { AppearanceTab } from "../appearance/appearance-tab";
@@ -40,6 +45,8 @@ import { updateAvailableAtom } from "../../state/updates/updates";
 import type { SettingsTabId } from "../../state/settings/settings-dialog";
 
 export interface SettingsTab extends Option<SettingsTabId> {
+  /** What of the team account must be there for it to be of use. */
+  needs?: "isAvailable" | "isLoggedIn" | "hasCredits";
   group: "工作偏好" | "模型与能力" | "连接" | "账户" | "应用";
   Panel: ComponentType;
 }
@@ -201,6 +208,24 @@ const settingsTabs: readonly SettingsTab[] = [
     Panel: ProxyTab,
   },
   {
+    value: "account",
+    label: "账号",
+    group: "账户",
+    icon: <CircleUser />,
+    keywords: ["登录", "注册", "退出", "团队", "邀请码", "头像", "用户名", "account"],
+    needs: "isAvailable",
+    Panel: AccountTab,
+  },
+  {
+    value: "devices",
+    label: "登录设备",
+    group: "账户",
+    icon: <MonitorSmartphone />,
+    keywords: ["名额", "登出", "设备上限", "devices"],
+    needs: "isLoggedIn",
+    Panel: DevicesTab,
+  },
+  {
     value: "about",
     label: "关于",
     group: "应用",
@@ -257,11 +282,13 @@ export function useSettingsTabs(): readonly SettingsTab[] {
   const note = needsAttention ? "需处理" : hasUpdate ? "有更新" : undefined;
   const isAgent = useAtomValue(appModeAtom) === "agent";
   const isDeveloper = useAppSetting("developerModeEnabled");
+  const account = useAtomValue(accountAtom);
   return useMemo(
     () =>
       settingsTabs
+        .filter(({ needs }) => !needs || account[needs])
         .filter(({ value }) => (value !== "agent" || isAgent) && (!forDevelopers.includes(value) || isDeveloper))
         .map((tab) => (tab.value === "about" && note ? { ...tab, note } : tab)),
-    [isAgent, isDeveloper, note],
+    [account, isAgent, isDeveloper, note],
   );
 }

@@ -1,5 +1,6 @@
 import { useStore } from "jotai";
 import { useEffect } from "react";
+import { followAccount } from "../account/account";
 import { followAutomations } from "../automations/automations";
 import { takeImportedDrafts } from "../backup/imported-drafts";
 import { followCoreTarget } from "../core-target/core-target-atoms";
@@ -28,6 +29,7 @@ export function WindowState() {
       takeImportedDrafts(store),
       nameWindow(store),
       followUserProfile(store),
+      followAccount(store),
       followPlanning(store),
       followAutomations(store),
       followGoalNews(store),

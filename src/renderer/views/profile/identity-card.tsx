@@ -3,8 +3,8 @@ import { useAction } from "../../lib/use-action";
 import { updateUserProfileAtom, userAvatarAtom, userProfileAtom } from "../../state/user-profile/user-profile";
 import { Progress } from "../../ui/progress";
 import { Spinner } from "../../ui/spinner";
-import { AvatarPicker } from "./avatar-picker";
-import { ProfileNameEditor } from "./name-editor";
+import { AvatarPicker } from "../../controls/profile/avatar-picker";
+import { ProfileNameEditor } from "../../controls/profile/name-editor";
 
 interface ProfileIdentityCardProps {
   summaryLine: string;

@@ -45,7 +45,27 @@ export interface TeamDevice {
   lastUsedAt: unknown;
 }
 
+export interface AccountPageRequest {
+  method: "GET" | "POST" | "PATCH" | "DELETE";
+  path: string;
+  body?: unknown;
+}
+
+export interface AccountPageAnswer {
+  ok: boolean;
+  status: number;
+  /** What the answer's JSON says, or its text. */
+  data: unknown;
+}
+
+export interface UserIdentity {
+  userId: string;
+  displayName: string;
+}
+
 export interface AccountStatus {
+  /** There is a service to sign in to. */
+  isAvailable: boolean;
   isLoggedIn: boolean;
   teamAccountId?: string;
   teamEmail?: string;

@@ -34,6 +34,8 @@ export function ErrorMessage({ id, message, actions }: ErrorMessageProps) {
     ["retry_in_new_session", actions?.onRetryInNewSession && (() => actions.onRetryInNewSession?.())],
     ["select_model", actions?.onSelectModel && (() => actions.onSelectModel?.())],
     ["open_channel_settings", () => openSettings("channels")],
+    ["open_account", () => openSettings("account")],
+    ["open_credits", () => openSettings("credits")],
     ["settings", () => openSettings("channels")],
     ["open_external", openWebAddress],
   ]);

@@ -1,0 +1,17 @@
+/** What people read when their team account cannot pay for a model, wherever they had asked it. */
+import { SIGN_IN_AGAIN } from "../providers";
+
+export const ACCOUNT_SIGNED_OUT = `团队账号的登录已失效，${SIGN_IN_AGAIN}`;
+export const OUT_OF_CREDITS = "团队账号的积分不足";
+
+/** The same words in the middle of whatever a library or a protocol has put around them. */
+export function accountRefusalIn(
+  text: string,
+): { code: "account_signed_out" | "insufficient_credits"; message: string } | undefined {
+  if (text.includes(ACCOUNT_SIGNED_OUT)) return { code: "account_signed_out", message: ACCOUNT_SIGNED_OUT };
+  if (text.includes(OUT_OF_CREDITS)) {
+    const [message] = /团队账号的积分不足[^"\\\n]*/.exec(text)!;
+    return { code: "insufficient_credits", message };
+  }
+  return undefined;
+}

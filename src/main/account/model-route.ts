@@ -1,0 +1,114 @@
+/**
+ * How models are asked that the account pays for. Chat, titles and both runtimes form their requests as for any provider;
+ * on its way each gets a token that holds, and what the account's service refuses is told in words for the person.
+ */
+import type { HttpAnswer, HttpClient, HttpRequest } from "@riziro/desktop/network";
+import { ACCOUNT_SIGNED_OUT, OUT_OF_CREDITS } from "@riziro/shared/account";
+import { withoutKey } from "@riziro/shared/providers";
+import { creditsShortageIn } from "./credits-shortage";
+import type { AccountSession, Session } from "./session";
+
+type Through = (http: HttpClient) => HttpClient;
+
+interface RoutePorts {
+  session: Pick<Session, "current" | "recover">;
+  /** Below which the service takes questions to models. */
+  root: string;
+  /** Chat's questions have places of their own; the others keep the paths of their protocols. */
+  path: "messages" | "chat" | "root";
+}
+
+const REFUSAL_BYTES = 256 * 1024;
+const PROTOCOL_PATH = /(?:\/v1\/messages|\/chat\/completions|\/responses|\/v1beta\/models\/).*$/;
+const OWN_CREDENTIALS = /^(?:authorization|x-api-key|x-goog-api-key|api-key)$/i;
+
+export function routeThroughAccount({ session, root, path }: RoutePorts): Through {
+  const addressOf = (url: string) => root + (path === "root" ? (PROTOCOL_PATH.exec(url)?.[0] ?? "") : `/${path}`);
+  return (http) => ({
+    ...http,
+    async send(request) {
+      const signedIn = await session.current();
+      if (!signedIn) return refusal(401, ACCOUNT_SIGNED_OUT);
+      const form = ({ bearer }: AccountSession): HttpRequest => ({
+        ...request,
+        url: addressOf(request.url),
+        headers: {
+          ...Object.fromEntries(Object.entries(request.headers ?? {}).filter(([name]) => !OWN_CREDENTIALS.test(name))),
+          authorization: `Bearer ${bearer}`,
+        },
+      });
+      const answer = await http.send(form(signedIn));
+      if (answer.status < 300) return answer;
+      if (answer.status !== 401) return explained(answer, signedIn);
+      await answer.readText(REFUSAL_BYTES);
+      const renewed = await session.recover(signedIn.bearer);
+      request.signal?.throwIfAborted();
+      if (!renewed) return refusal(401, ACCOUNT_SIGNED_OUT);
+      const second = await http.send(form(renewed));
+      if (second.status < 300) return second;
+      return second.status === 401 ? refusal(401, ACCOUNT_SIGNED_OUT) : explained(second, renewed);
+    },
+  });
+}
+
+/** For models that are asked at their provider, with a key that the account has given. When that fails, it may have taken them back. */
+export function routeDirectly(throughAccount: Through, mayGoThrough: () => Promise<boolean>): Through {
+  let hasLeft = false;
+  return (http) => ({
+    ...http,
+    async send(request) {
+      if (hasLeft) return throughAccount(http).send(request);
+      let answer: HttpAnswer | undefined;
+      let failure: unknown;
+      try {
+        answer = await http.send(request);
+        if (answer.status < 300) return answer;
+      } catch (error) {
+        if (request.signal?.aborted) throw error;
+        failure = error;
+      }
+      hasLeft = await mayGoThrough().catch((error: unknown) => {
+        console.warn("[渠道管理] 直连失败后的 Relay 渠道同步失败:", (error as Error).message);
+        return false;
+      });
+      request.signal?.throwIfAborted();
+      if (hasLeft) {
+        console.info("[渠道管理] 上游直连失败，已切换到 Relay 重试");
+        return throughAccount(http).send(request);
+      }
+      if (answer) return answer;
+      throw failure;
+    },
+  });
+}
+
+async function explained(answer: HttpAnswer, { bearer }: AccountSession): Promise<HttpAnswer> {
+  const { text: said } = await answer.readText(REFUSAL_BYTES);
+  const text = withoutKey(said, bearer);
+  const shortage = creditsShortageIn(text, answer.status);
+  // With 402, whatever the service has chosen: no runtime tries that again.
+  return shortage === undefined
+    ? whole(answer.status, answer.headers, text)
+    : refusal(402, `${OUT_OF_CREDITS}：${shortage}`);
+}
+
+/** In the form that all protocols share. */
+const refusal = (status: number, message: string): HttpAnswer =>
+  whole(
+    status,
+    { "content-type": "application/json" },
+    JSON.stringify({ type: "error", error: { type: "account_error", message } }),
+  );
+
+function whole(status: number, headers: HttpAnswer["headers"], text: string): HttpAnswer {
+  const { "content-length": _, "transfer-encoding": _1, ...others } = headers;
+  async function* body() {
+    yield new TextEncoder().encode(text);
+  }
+  return {
+    status,
+    headers: others,
+    body: body(),
+    readText: async (maximumBytes) => ({ text: text.slice(0, maximumBytes), isComplete: text.length <= maximumBytes }),
+  };
+}

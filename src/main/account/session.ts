@@ -1,0 +1,244 @@
+/**
+ * Who is signed in. The tokens never leave the host: others get a bearer token for one request at a time. A renewal uses
+ * up the refresh token, so there is one at a time, and its answer counts at once. Whatever comes late, after somebody
+ * has signed out or in, is dropped.
+ */
+import { createSingleFlight } from "@riziro/session-store/work";
+import { withoutKey } from "@riziro/shared/providers";
+import * as z from "zod";
+import type { KeptSession, SessionKeeping } from "./kept-session";
+import type { AccountAnswer, AccountService } from "./service";
+
+const text = z.string().trim().min(1);
+const lenient = <Schema extends z.ZodType>(schema: Schema) => schema.optional().catch(undefined);
+
+const tokensSchema = z.object({
+  accessToken: text,
+  refreshToken: lenient(text),
+  relayToken: lenient(text),
+  membershipTier: lenient(text),
+  canSelfConfigApi: lenient(z.boolean()),
+  expiresAt: z.number(),
+  commercialMode: lenient(z.boolean()),
+  isAdmin: lenient(z.boolean()),
+});
+const signInSchema = tokensSchema.extend({ refreshToken: text, userId: text, email: text });
+
+export interface AccountSession {
+  baseUrl: string;
+  /** What the account's models are asked with. */
+  bearer: string;
+  accessToken: string;
+  accountId: string;
+}
+
+export interface DeviceFields {
+  deviceId: string;
+  deviceName: string;
+  platform: string;
+  appVersion: string;
+}
+
+export interface SessionPorts {
+  service: AccountService;
+  keeping: SessionKeeping;
+  device(): Promise<DeviceFields>;
+  /** Somebody is signed in or out, or has other rights. */
+  changed(): void;
+}
+
+export type Session = ReturnType<typeof createSession>;
+
+/** A request that begins now must not outlast its token. */
+const LEAST_REST_MS = 60_000;
+const RENEWAL_MARGIN_MS = 5 * 60_000;
+const SHORTEST_WAIT_MS = 30_000;
+/** A timer with more than 31 bits of milliseconds fires at once. */
+const LONGEST_TIMER_MS = 24 * 3600_000;
+const RETRY_MINUTES = [1, 2, 5, 10];
+
+export function createSession({ service, keeping, device, changed }: SessionPorts) {
+  const renewals = createSingleFlight<boolean>();
+  const underWay = new Set<Promise<unknown>>();
+  /** Another number for another person, or for the same who has signed in anew. */
+  let generation = 0;
+  let timer: NodeJS.Timeout | undefined;
+  let failures = 0;
+
+  const hasTime = ({ tokenExpiresAt }: KeptSession, leastMs = 0) => tokenExpiresAt - Date.now() > leastMs;
+
+  function snapshot(): AccountSession | undefined {
+    const kept = keeping.current();
+    if (!kept || !hasTime(kept)) return undefined;
+    const { accessToken, relayToken, commercialMode, teamAccountId: accountId } = kept;
+    const bearer = (commercialMode && relayToken) || accessToken;
+    return { baseUrl: service.baseUrl, bearer, accessToken, accountId };
+  }
+
+  /** What others than the service see of it, as they have last been told. */
+  let told = "";
+  function tell(): void {
+    const kept = keeping.current();
+    const { teamAccountId, teamEmail, membershipTier, commercialMode, canSelfConfigApi } = kept ?? {};
+    const fields = [teamAccountId, teamEmail, membershipTier, commercialMode, canSelfConfigApi];
+    const now = kept && hasTime(kept) ? `${generation} ${JSON.stringify(fields)}` : "";
+    if (now === told) return;
+    told = now;
+    changed();
+  }
+
+  function keep(session: KeptSession | undefined): void {
+    keeping.keep(session);
+    schedule();
+    tell();
+  }
+
+  async function renewOnce(): Promise<boolean> {
+    const kept = keeping.current();
+    if (!kept?.refreshToken) return false;
+    const begun = generation;
+    const { refreshToken } = kept;
+    let answer: AccountAnswer;
+    try {
+      const body = { refreshToken, ...(await device()) };
+      answer = await service.ask({ method: "POST", path: "/v1/auth/refresh", body });
+    } catch (error) {
+      console.warn("[认证] 刷新请求异常:", (error as Error).message);
+      return false;
+    }
+    if (begun !== generation) {
+      console.info("[认证] 已忽略登出前发起的 token 刷新结果");
+      return false;
+    }
+    const { data } = tokensSchema.safeParse(answer.data);
+    if (answer.isSuccess && data) {
+      const { expiresAt: _, ...given } = data;
+      const present = Object.fromEntries(Object.entries(given).filter(([, value]) => value !== undefined));
+      const tokenExpiresAt = endOf(data.expiresAt, answer);
+      keep({ ...kept, ...present, tokenExpiresAt });
+      console.info(`[认证] 刷新成功，新 token 过期时间: ${new Date(tokenExpiresAt).toISOString()}`);
+      return true;
+    }
+    const words = typeof answer.data === "string" ? answer.data : JSON.stringify(answer.data);
+    const excerpt = answer.isSuccess ? "回答中没有可用的 token" : withoutKey(words, refreshToken).slice(0, 200);
+    console.warn(`[认证] 刷新失败: HTTP ${answer.status} — ${excerpt}`);
+    if (answer.status === 401) {
+      generation++;
+      keep(undefined);
+      console.warn(`[认证] 已清除服务器 ${service.baseUrl} 的失效 token，请重新登录`);
+    }
+    return false;
+  }
+
+  function renew(): Promise<boolean> {
+    const renewal = renewals.run(String(generation), renewOnce);
+    underWay.add(renewal);
+    return renewal.finally(() => underWay.delete(renewal));
+  }
+
+  function arm(waitMs: number, then: () => void): void {
+    clearTimeout(timer);
+    const isLong = waitMs > LONGEST_TIMER_MS;
+    timer = setTimeout(isLong ? schedule : then, isLong ? LONGEST_TIMER_MS : waitMs).unref();
+  }
+
+  /** Renews the session some minutes before it ends; one that has ended too, since the network may come back. */
+  function schedule(): void {
+    clearTimeout(timer);
+    const kept = keeping.current();
+    if (!kept?.refreshToken) return;
+    arm(Math.max(SHORTEST_WAIT_MS, kept.tokenExpiresAt - Date.now() - RENEWAL_MARGIN_MS), () => void renewInTime());
+  }
+
+  async function renewInTime(): Promise<void> {
+    if (await renew()) {
+      failures = 0;
+      return;
+    }
+    tell();
+    if (!keeping.current()) return;
+    const minutes = RETRY_MINUTES[Math.min(failures++, RETRY_MINUTES.length - 1)]!;
+    console.warn(`[认证] Token 自动续期失败（第 ${failures} 次），将在 ${minutes} 分钟后重试`);
+    arm(minutes * 60_000, schedule);
+  }
+
+  return {
+    generation: () => generation,
+    /** As it is known here, without a request. */
+    kept: () => keeping.current(),
+    snapshot,
+    renew,
+
+    /** Renewed when its time is up. Undefined when nobody is signed in, or the service does not say who. */
+    async current(): Promise<AccountSession | undefined> {
+      keeping.save();
+      const kept = keeping.current();
+      if (kept && !hasTime(kept, LEAST_REST_MS)) await renew();
+      return snapshot();
+    },
+
+    /** After the service has refused a token. Another request may have renewed it already. */
+    async recover(refused: string): Promise<AccountSession | undefined> {
+      const now = snapshot();
+      if (now && now.bearer !== refused && now.accessToken !== refused) return now;
+      return (await renew()) ? snapshot() : undefined;
+    },
+
+    /**
+     * What the service has given to somebody who signs in. Undefined when it cannot be read, or when somebody has
+     * signed in or out since the `generation` in which they were asked.
+     */
+    begin(answer: AccountAnswer, askedIn: number): KeptSession | undefined {
+      const { data } = signInSchema.safeParse(answer.data);
+      if (!data || askedIn !== generation) return undefined;
+      const { expiresAt, userId: teamAccountId, email: teamEmail, ...given } = data;
+      const { membershipTier = "free", canSelfConfigApi = false, commercialMode = false, isAdmin = false } = given;
+      generation++;
+      keep({
+        ...{ accessToken: given.accessToken, refreshToken: given.refreshToken, relayToken: given.relayToken },
+        ...{ membershipTier, canSelfConfigApi, commercialMode, isAdmin, teamAccountId, teamEmail },
+        tokenExpiresAt: endOf(expiresAt, answer),
+      });
+      return keeping.current();
+    },
+
+    /** From now on nobody is signed in. Answers what the services have to be told. */
+    end() {
+      generation++;
+      const ended = keeping.takeAll();
+      schedule();
+      tell();
+      return ended;
+    },
+
+    /** At start, and after the machine has slept. */
+    async restore(): Promise<boolean> {
+      const kept = keeping.current();
+      if (kept && !hasTime(kept)) {
+        console.info("[认证] accessToken 已过期，尝试用 refreshToken 恢复会话...");
+        const isRestored = await renew();
+        console.info(isRestored ? "[认证] 会话恢复成功" : "[认证] 会话恢复失败：refreshToken 可能已过期或网络不通");
+      }
+      schedule();
+      tell();
+      return snapshot() !== undefined;
+    },
+
+    /** A renewal that is cut off has used up the sign-in, and has kept nothing. */
+    async close(): Promise<void> {
+      clearTimeout(timer);
+      await Promise.allSettled(underWay);
+      keeping.save();
+    },
+  };
+}
+
+const FRESH_MS = 5 * 60_000;
+const LONGEST_LIFE_MS = 366 * 24 * 3600_000;
+
+/** The service speaks of its own time, and the clocks may be hours apart. What it has just given is good for a while. */
+function endOf(expiresAt: number, { clockAheadMs }: AccountAnswer): number {
+  const now = Date.now();
+  const rest = [expiresAt - clockAheadMs - now, expiresAt - now].find((ms) => ms > 0) ?? FRESH_MS;
+  return now + Math.min(rest, LONGEST_LIFE_MS);
+}

@@ -1,0 +1,98 @@
+import { useAtom, useAtomValue, useSetAtom } from "jotai";
+import { useState } from "react";
+import { toast } from "sonner";
+import { AvatarPicker } from "../../controls/profile/avatar-picker";
+import { ProfileNameEditor } from "../../controls/profile/name-editor";
+import { desktopAPI } from "../../lib/desktop-api";
+import { useAction } from "../../lib/use-action";
+import { accountAtom, readAccount } from "../../state/account/account";
+import { updateUserProfileAtom, userAvatarAtom, userProfileAtom } from "../../state/user-profile/user-profile";
+import { Button } from "../../ui/button";
+import { SettingGroup } from "../../ui/setting-group";
+import { SettingRow } from "../../ui/setting-row";
+import { SignInDialog } from "./sign-in-dialog";
+
+export function AccountTab() {
+  return (
+    <div className="flex flex-col gap-6">
+      <TeamAccount />
+      <OwnProfile />
+    </div>
+  );
+}
+
+function TeamAccount() {
+  const [account, setAccount] = useAtom(accountAtom);
+  const [isSigningIn, setIsSigningIn] = useState(false);
+  /** One of them at a time. */
+  const [busy, setBusy] = useState<"refresh" | "sign-out" | null>(null);
+  const { isLoggedIn, teamEmail } = account;
+
+  async function refresh(): Promise<void> {
+    setBusy("refresh");
+    try {
+      const now = await readAccount();
+      setAccount(now);
+      if (now.isLoggedIn) toast.success("登录状态已刷新");
+      else toast.error("未检测到有效登录会话");
+    } catch {
+      toast.error("刷新失败，请检查网络");
+    }
+    setBusy(null);
+  }
+
+  async function signOut(): Promise<void> {
+    setBusy("sign-out");
+    try {
+      const { warning } = await desktopAPI.auth.logout();
+      setAccount({ isAvailable: true, isLoggedIn: false, hasCredits: false });
+      if (warning) toast.warning(warning);
+      else toast.success("已退出登录，自配模型渠道已保留");
+    } catch {
+      toast.error("退出登录未能完成，正在重新读取登录状态");
+      await readAccount().then(setAccount, () => toast.error("无法确认登录状态，请刷新后重试"));
+    }
+    setBusy(null);
+  }
+
+  return (
+    <SettingGroup title="团队账号" description="登录一次，就能使用团队提供的模型、额度和设备。你自己的渠道不受影响。">
+      <SettingRow
+        label={isLoggedIn ? (teamEmail ?? "已登录") : "未登录"}
+        description={isLoggedIn ? "已登录到团队账号" : "用团队的邮箱登录，或用邀请码注册"}
+      >
+        {isLoggedIn ? (
+          <>
+            <Button disabled={busy === "sign-out"} isBusy={busy === "refresh"} onClick={() => void refresh()}>
+              刷新登录状态
+            </Button>
+            <Button disabled={busy === "refresh"} isBusy={busy === "sign-out"} onClick={() => void signOut()}>
+              退出登录
+            </Button>
+          </>
+        ) : (
+          <Button kind="primary" onClick={() => setIsSigningIn(true)}>
+            登录或注册
+          </Button>
+        )}
+      </SettingRow>
+      <SignInDialog isOpen={isSigningIn} onClose={() => setIsSigningIn(false)} />
+    </SettingGroup>
+  );
+}
+
+function OwnProfile() {
+  const { userName } = useAtomValue(userProfileAtom);
+  const avatar = useAtomValue(userAvatarAtom);
+  const update = useSetAtom(updateUserProfileAtom);
+  const saveName = useAction("用户名保存失败", async (name: string) => void (await update({ userName: name })));
+  const saveAvatar = useAction("头像保存失败", async (picture: string) => void (await update({ avatar: picture })));
+  return (
+    <SettingGroup title="个人资料" description="只在这台电脑上，显示在你的消息旁边。">
+      <div className="flex items-center gap-4 p-4">
+        <AvatarPicker avatar={avatar} isSaving={saveAvatar.isBusy} onSave={saveAvatar.run} />
+        <ProfileNameEditor name={userName} isSaving={saveName.isBusy} onSave={saveName.run} />
+      </div>
+    </SettingGroup>
+  );
+}

@@ -1,0 +1,80 @@
+import { atom } from "jotai";
+import type { Store } from "../core-target/core-target-atoms";
+import { desktopAPI } from "../../lib/desktop-api";
+import { accountAtom } from "./account";
+import { isFields, type Fields } from "./requests";
+
+export interface AccountCredits {
+  /** As they are shown: ten times what the service counts. */
+  balance: number;
+  ofPackage: number;
+  ofReferrals: number;
+  purchased: number;
+  consumed: number;
+  /** What the present period began with; null until the service says so. */
+  cycleTotal: number | null;
+  membershipTier: string;
+}
+
+/** Null until the balance is known: what could not be read is not 0. */
+export const creditsAtom = atom<AccountCredits | null>(null);
+
+export type CreditsState = "normal" | "low" | "exhausted" | "overdrawn";
+
+const LOW_SHARE = 0.1;
+const LOW_CREDITS = 20;
+/** In which the service counts the quota of keys, for one credit as it is shown. */
+const QUOTA_PER_CREDIT = 50_000;
+
+export function creditsStateOf({ balance, cycleTotal }: AccountCredits): CreditsState {
+  if (balance < 0) return "overdrawn";
+  if (balance === 0) return "exhausted";
+  return balance < Math.max(LOW_CREDITS, (cycleTotal ?? 0) * LOW_SHARE) ? "low" : "normal";
+}
+
+const numbers = new Intl.NumberFormat("zh-CN", { maximumFractionDigits: 1 });
+export const creditsText = (credits: number): string => numbers.format(credits);
+export const shownCredits = (counted: number): number => Math.round(counted * 100) / 10;
+
+export const toQuotaDisplayAmount = (amount?: number | null): number =>
+  amount && amount > 0 ? Math.max(0.001, Math.round((amount / QUOTA_PER_CREDIT) * 1000) / 1000) : 0;
+
+export const toQuota = (credits: number): number => Math.round(credits * QUOTA_PER_CREDIT);
+
+export function readCredits(data: unknown): AccountCredits | null {
+  if (!isFields(data) || typeof data.balance !== "number") return null;
+  const { balance, balancePackage, balanceReferral, balancePurchased, lifetimeConsumed, membershipTier } = data;
+  const amount = (value: unknown) => shownCredits(typeof value === "number" ? value : 0);
+  const { totalAllocated } = (data.cycleSummary ?? {}) as Fields;
+  return {
+    balance: shownCredits(balance),
+    ofPackage: amount(balancePackage),
+    ofReferrals: amount(balanceReferral),
+    purchased: amount(balancePurchased),
+    consumed: amount(lifetimeConsumed),
+    cycleTotal: typeof totalAllocated === "number" ? shownCredits(totalAllocated) : null,
+    membershipTier: typeof membershipTier === "string" && membershipTier ? membershipTier : "free",
+  };
+}
+
+let reading: Promise<void> | undefined;
+
+/** What was known stays when the service does not answer, and goes when it knows nobody here. */
+export function refreshAccountCredits(store: Store): Promise<void> {
+  return (reading ??= read(store).finally(() => (reading = undefined)));
+}
+
+async function read(store: Store): Promise<void> {
+  const { hasCredits, teamAccountId } = store.get(accountAtom);
+  if (!hasCredits) return store.set(creditsAtom, null);
+  if (!navigator.onLine) return;
+  try {
+    const answer = await desktopAPI.auth.request({ method: "GET", path: "/v1/account/credits" });
+    if (store.get(accountAtom).teamAccountId !== teamAccountId) return;
+    if (!answer || answer.status === 401 || answer.status === 403) return store.set(creditsAtom, null);
+    const credits = answer.ok ? readCredits(answer.data) : null;
+    if (credits) store.set(creditsAtom, credits);
+  } catch {
+    // the next reading may succeed
+  }
+}

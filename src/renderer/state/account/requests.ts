@@ -1,0 +1,72 @@
+/** What pages ask of the account's service. The host sends it, and only what stands on its list. */
+import type { AccountPageAnswer, AccountPageRequest } from "@riziro/shared/messages";
+import { desktopAPI } from "../../lib/desktop-api";
+
+export type PostResult =
+  { kind: "unauthenticated" } | { kind: "failed"; message?: string } | { kind: "success"; data: Fields };
+export type Fields = Record<string, unknown>;
+
+export interface PayInfo {
+  /** "online", "manual" or another way. */
+  method?: unknown;
+  adminWechat?: unknown;
+  qrcode?: unknown;
+  payUrl?: unknown;
+}
+
+export const isFields = (value: unknown): value is Fields =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+const ask = (method: AccountPageRequest["method"], path: string, body?: object): Promise<AccountPageAnswer | null> =>
+  desktopAPI.auth.request({ method, path: `/v1/account/${path}`, ...(body && { body }) });
+
+/** Null when nobody is signed in, and for whatever the service does not answer. */
+export async function readAccountData(path: string): Promise<unknown> {
+  try {
+    const answer = await ask("GET", path);
+    return answer?.ok ? answer.data : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Rejects when the service cannot be reached. */
+export async function sendToAccount(
+  method: "POST" | "PATCH" | "DELETE",
+  path: string,
+  body: object = {},
+): Promise<PostResult> {
+  const answer = await ask(method, path, body);
+  if (!answer) return { kind: "unauthenticated" };
+  const { ok, data } = answer;
+  if (ok && method === "DELETE") return { kind: "success", data: {} };
+  if (!isFields(data)) {
+    if (!ok) return { kind: "failed" };
+    throw new Error("无效的账户响应");
+  }
+  if (ok) return { kind: "success", data };
+  return { kind: "failed", ...(typeof data.error === "string" && { message: data.error }) };
+}
+
+/** An order that nobody can ask about again counts as failed, unless the person pays somebody by hand. */
+export async function placeOrder(
+  path: "credits/recharge" | "subscription/purchase",
+  order: object,
+): Promise<PostResult> {
+  const result = await sendToAccount("POST", path, order);
+  if (result.kind !== "success") return result;
+  const { orderId, payInfo } = result.data;
+  const { method } = (payInfo ?? {}) as PayInfo;
+  const isKnown = typeof orderId === "string" && orderId.trim() !== "";
+  return method === "manual" || isKnown ? result : { kind: "failed" };
+}
+
+/** "paid", "cancelled", "expired", or another word while it is open; null when nobody can say. */
+export async function readOrderStatus(kind: "credits/recharge" | "subscription/purchase", orderId: string) {
+  const data = await readAccountData(`${kind}/status?orderId=${encodeURIComponent(orderId)}`);
+  return isFields(data) && typeof data.status === "string" ? data.status : null;
+}
+
+export async function openPaymentPage(address: unknown): Promise<void> {
+  if (typeof address === "string" && /^https?:\/\//i.test(address)) await desktopAPI.openExternal(address);
+}
