@@ -100,7 +100,7 @@ export async function startAccountService({ models, pictures, port = 0 }: Accoun
     channels: [
       {
         ...{ id: "team-claude", name: "团队 Claude", provider: "anthropic-compatible" },
-        ...{ baseUrl: models.url, apiKey: "sk-of-the-team", managedType: "pool", familyId: "claude" },
+        ...{ baseUrl: models.url, apiKey: "sk-for-nobody", managedType: "pool", familyId: "claude" },
         models: [
           { id: "riziro-small", name: "Riziro Small", enabled: true },
           { id: "riziro-large", name: "Riziro Large", enabled: true },

@@ -29,7 +29,7 @@ export interface ChannelPorts {
   /** The key in clear. */
   keyOf(channelId: string): string;
   /** Undefined for a channel whose own key opens it. Throws a sentence for the user when the way is closed. */
-  routeOf?(channelId: string, path: "messages" | "chat" | "root"): ModelRoute | undefined;
+  routeOf(channelId: string, path: "messages" | "chat" | "root"): ModelRoute | undefined;
 }
 
 export type OpenedModel = ModelAccess & ChosenProtocol & { route?: ModelRoute | undefined };
@@ -57,6 +57,6 @@ export function openModel(
   const { adapter } = protocol;
   // Google's protocol names the model in the path.
   const path = adapter === anthropicMessages ? "messages" : adapter === googleGenerativeAi ? "root" : "chat";
-  const route = routeOf?.(channelId, path);
+  const route = routeOf(channelId, path);
   return { ...protocol, baseUrl, apiKey: route?.apiKey ?? keyOf(channelId), modelId, route };
 }

@@ -17,7 +17,7 @@ export interface ChannelAccount {
   isSignedIn(): boolean;
   /** Looks whether the account has other models by now. */
   syncSoon(): void;
-  routeOf: NonNullable<ModelAccessPorts["routeOf"]>;
+  routeOf: ModelAccessPorts["routeOf"];
 }
 
 export interface ChannelHandlerPorts {

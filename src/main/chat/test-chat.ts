@@ -41,7 +41,7 @@ export async function startTestChat({ isOwnedByCore = false } = {}) {
     isOwnedByCore: () => isOwnedByCore,
     listChanged,
     listUnreadable: () => {},
-    channels: { findChannel: (id) => channels.get(id), keyOf: () => TEST_KEY },
+    channels: { findChannel: (id) => channels.get(id), keyOf: () => TEST_KEY, routeOf: () => undefined },
     http: () => http,
     attachments,
     webSearch,

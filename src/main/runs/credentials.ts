@@ -18,7 +18,7 @@ export async function resolveChannelRunCredentials(
   const subscription = subscriptionOf(channel);
   let access: Omit<RunCredentials, "proxyUrl">;
   try {
-    const route = routeOf?.(channel.id, "root");
+    const route = routeOf(channel.id, "root");
     access = route?.apiKey
       ? { provider, baseUrl: "", apiKey: "", apiProtocol, forceBearerAuth: true, ...route }
       : subscription

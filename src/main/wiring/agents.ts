@@ -61,6 +61,7 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
     channels: {
       findChannel: (id) => channels.store.find(id),
       keyOf: models.keyOf,
+      routeOf: models.routeOf,
       askModel: channels.askModel,
       subscriptionCredentials: channels.subscriptionCredentials,
       proxyAddress: channels.proxyAddress,

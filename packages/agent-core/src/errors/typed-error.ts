@@ -1,3 +1,4 @@
+import { ACCOUNT_TITLES } from "@riziro/shared/account";
 import { THINKING_SIGNATURE_ERROR } from "@riziro/shared/agent-messages";
 import { FAILURE_TITLES } from "@riziro/shared/failures";
 import type { TypedAgentError } from "../contract";
@@ -7,8 +8,8 @@ import { CHECK_CHANNEL, friendlyErrorMessage } from "./friendly-message";
 const CODES: Record<AgentErrorCode, readonly [title: string, canRetry: boolean]> = {
   invalid_api_key: [FAILURE_TITLES.invalid_api_key, true],
   billing_error: [FAILURE_TITLES.billing_error, false],
-  account_signed_out: ["登录已失效", true],
-  insufficient_credits: ["额度不足", true],
+  account_signed_out: [ACCOUNT_TITLES.account_signed_out, true],
+  insufficient_credits: [ACCOUNT_TITLES.insufficient_credits, true],
   rate_limited: [FAILURE_TITLES.rate_limited, true],
   prompt_too_long: ["上下文过长", false],
   invalid_request: [FAILURE_TITLES.invalid_request, false],

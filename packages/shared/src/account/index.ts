@@ -4,6 +4,8 @@ import { SIGN_IN_AGAIN } from "../providers";
 export const ACCOUNT_SIGNED_OUT = `团队账号的登录已失效，${SIGN_IN_AGAIN}`;
 export const OUT_OF_CREDITS = "团队账号的积分不足";
 
+export const ACCOUNT_TITLES = { account_signed_out: "登录已失效", insufficient_credits: "额度不足" } as const;
+
 /** The same words in the middle of whatever a library or a protocol has put around them. */
 export function accountRefusalIn(
   text: string,

@@ -1,5 +1,6 @@
 import { useAtomValue, useSetAtom } from "jotai";
 import { TriangleAlert } from "lucide-react";
+import { accountAtom } from "../../state/account/account";
 import { channelsAtom } from "../../state/channels/channel-list";
 import { addChannelAtom, openSettingsAtom } from "../../state/settings/settings-dialog";
 import { Button } from "../../ui/button";
@@ -19,7 +20,10 @@ export function BindingNotice({ sessionId, onSelectModel }: { sessionId: string;
   const channels = useAtomValue(channelsAtom);
   const openSettings = useSetAtom(openSettingsAtom);
   const addChannel = useSetAtom(addChannelAtom);
+  const { isAvailable, isLoggedIn } = useAtomValue(accountAtom);
   if (!channels || !status || status === "ok") return null;
+  /** The account's channels are there only while somebody is signed in. */
+  const mayBeAccounts = status === "channel_missing" && isAvailable && !isLoggedIn;
 
   const canChoose = buildModelOptions(channels, runtime).some((model) => !model.runtimeUnavailableReason);
   const goOn = canChoose ? onSelectModel : channels.length > 0 ? () => openSettings("channels") : addChannel;
@@ -30,8 +34,17 @@ export function BindingNotice({ sessionId, onSelectModel }: { sessionId: string;
     >
       <TriangleAlert aria-hidden className="size-4 shrink-0 text-warning" />
       <span className="min-w-0 flex-1">
-        {status === "unbound" && canChoose ? "该会话还没有选择模型" : texts[status]}
+        {mayBeAccounts
+          ? "该会话绑定的渠道不在了。如果它来自团队账号，请先登录"
+          : status === "unbound" && canChoose
+            ? "该会话还没有选择模型"
+            : texts[status]}
       </span>
+      {mayBeAccounts && (
+        <Button size="small" onClick={() => openSettings("account")}>
+          登录
+        </Button>
+      )}
       <Button size="small" onClick={() => goOn()}>
         {canChoose ? "重新选择模型" : "前往设置"}
       </Button>

@@ -3,6 +3,7 @@ import type { ProviderId } from "@riziro/shared/providers";
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { ArrowLeft, Plus } from "lucide-react";
 import { useEffect, useState } from "react";
+import { desktopAPI } from "../../lib/desktop-api";
 import { channelRefreshTriggerAtom, desktopChannelsAtom, channelsFailureAtom } from "../../state/channels/channel-list";
 import { Button } from "../../ui/button";
 import { IconButton } from "../../ui/icon-button";
@@ -14,6 +15,8 @@ import { newChannelWantedAtom } from "../../state/settings/settings-dialog";
 import { NewChannelView } from "./editor/new-channel-view";
 import { SavedChannelView } from "./editor/saved-channel-view";
 import { ChannelRow } from "./list/channel-row";
+import { readHealth } from "./list/model-health";
+import { OfficialGroup } from "./list/official-group";
 import { ProviderChooser } from "./providers/provider-chooser";
 
 type View =
@@ -112,6 +115,7 @@ interface ChannelListProps {
 }
 
 function ChannelList({ channels, cameFrom, onAdd, onEdit }: ChannelListProps) {
+  const own = channels.filter(({ serverManaged }) => !serverManaged);
   return (
     <div className="flex flex-col gap-3">
       <header className="flex items-center gap-3">
@@ -120,16 +124,44 @@ function ChannelList({ channels, cameFrom, onAdd, onEdit }: ChannelListProps) {
           添加渠道
         </Button>
       </header>
-      <SettingGroup>
-        {channels.map((channel) => (
-          <ChannelRow
-            key={channel.id}
-            channel={channel}
-            isEntrance={channel.id === cameFrom}
-            onEdit={() => onEdit(channel.id)}
-          />
-        ))}
-      </SettingGroup>
+      <OfficialChannels channels={channels.filter(({ serverManaged }) => serverManaged)} />
+      {own.length > 0 && (
+        <SettingGroup>
+          {own.map((channel) => (
+            <ChannelRow
+              key={channel.id}
+              channel={channel}
+              isEntrance={channel.id === cameFrom}
+              onEdit={() => onEdit(channel.id)}
+            />
+          ))}
+        </SettingGroup>
+      )}
     </div>
+  );
+}
+
+/** Those of the team account, the same ones together. Their list is renewed when somebody looks at it. */
+function OfficialChannels({ channels }: { channels: readonly Channel[] }) {
+  const [health, setHealth] = useState<ReturnType<typeof readHealth>>(new Map());
+  const hasSome = channels.length > 0;
+  useEffect(() => {
+    if (!hasSome) return;
+    let isGone = false;
+    void desktopAPI.listChannels().catch(() => {});
+    desktopAPI.getOfficialModelHealth().then(
+      (answer) => !isGone && setHealth(readHealth(answer)),
+      () => {}, // the models can be used all the same
+    );
+    return () => void (isGone = true);
+  }, [hasSome]);
+  if (!hasSome) return null;
+  const groups = Map.groupBy(channels, ({ name, provider }) => JSON.stringify([name, provider]));
+  return (
+    <SettingGroup title="团队账号提供">
+      {Array.from(groups, ([key, group]) => (
+        <OfficialGroup key={key} channels={group} health={health} />
+      ))}
+    </SettingGroup>
   );
 }

@@ -5,10 +5,13 @@ import {
   Boxes,
   CircleUser,
   CodeXml,
+  Coins,
+  Gem,
   Globe,
   HardDrive,
   Info,
   Keyboard,
+  KeyRound,
   MonitorSmartphone,
   PanelBottom,
   Palette,
@@ -25,7 +28,10 @@ import { environmentNeedsAttentionAtom } from "../../state/environment/environme
 import { useAppSetting } from "../../state/settings/app-settings";
 import type { Option } from "../../ui/option";
 import { AccountTab } from "../account/account-tab";
+import { ApiKeysTab } from "../account/api-keys-tab";
+import { CreditsTab } from "../account/credits-tab";
 import { DevicesTab } from "../account/devices-tab";
+import { SubscriptionTab } from "../account/subscription-tab";
 import { AboutTab } from "../about/about-tab";
 import { AgentTab } from "../agent/agent-tab";
 import { AppearanceTab } from "../appearance/appearance-tab";
@@ -224,6 +230,33 @@ const settingsTabs: readonly SettingsTab[] = [
     keywords: ["名额", "登出", "设备上限", "devices"],
     needs: "isLoggedIn",
     Panel: DevicesTab,
+  },
+  {
+    value: "credits",
+    label: "我的积分",
+    group: "账户",
+    icon: <Coins />,
+    keywords: ["额度", "充值", "用量", "余额", "credits"],
+    needs: "hasCredits",
+    Panel: CreditsTab,
+  },
+  {
+    value: "subscription",
+    label: "立即订阅",
+    group: "账户",
+    icon: <Gem />,
+    keywords: ["套餐", "兑换码", "购买", "会员", "subscription"],
+    needs: "hasCredits",
+    Panel: SubscriptionTab,
+  },
+  {
+    value: "openapi",
+    label: "API 密钥",
+    group: "账户",
+    icon: <KeyRound />,
+    keywords: ["API Key", "配额", "openapi"],
+    needs: "hasCredits",
+    Panel: ApiKeysTab,
   },
   {
     value: "about",

@@ -15,6 +15,7 @@ import { sessionKinds, sessionTypes } from "../session-kinds";
 import { chooseMode } from "./mode-switcher";
 import { newSession } from "./new-session";
 import { isListHiddenAtom, searchOpenAtom, sidebarCollapsedAtom } from "./sidebar-atoms";
+import { CreditsBadge } from "./credits-badge";
 import { ProjectHoverMenu } from "./workspaces/project-hover-menu";
 
 /** What can be reached whether the list is shown or not. */
@@ -86,6 +87,7 @@ export function Rail() {
       )}
       <span className="flex-1" />
       <CoreSwitcher />
+      <CreditsBadge />
       <IconButton
         label="使用教程"
         tooltipSide="right"

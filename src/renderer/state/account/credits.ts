@@ -78,3 +78,15 @@ async function read(store: Store): Promise<void> {
     // the next reading may succeed
   }
 }
+
+export const cycleShare = ({ balance, cycleTotal }: AccountCredits): number =>
+  cycleTotal && cycleTotal > 0 ? Math.min(1, Math.max(0, balance / cycleTotal)) : 0;
+
+export function cycleText(credits: AccountCredits): string {
+  const { balance, cycleTotal } = credits;
+  if (cycleTotal === null) return "本周期额度同步中…";
+  return `本周期: ${creditsText(balance)} / ${creditsText(cycleTotal)}（${Math.round(cycleShare(credits) * 100)}%）`;
+}
+
+export const sourcesText = ({ ofPackage, ofReferrals, purchased }: AccountCredits): string =>
+  `套餐: ${creditsText(ofPackage)} | 返利: ${creditsText(ofReferrals)} | 充值: ${creditsText(purchased)}`;

@@ -2,6 +2,7 @@ import type { ChatStreamComplete, ConversationMessage } from "@riziro/shared/mes
 import { useStore } from "jotai";
 import { useEffect } from "react";
 import { followChatTools } from "../../../state/chat-tools/chat-tools";
+import { refreshAccountCredits } from "../../../state/account/credits";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { tabsAtom, type Store } from "../../../state";
 import { renameUserMessage } from "../../../timeline";
@@ -57,6 +58,10 @@ function listen(store: Store): () => void {
       const state = stateOfRun(run);
       if (!state) return;
       noteRecommendation(store, run.conversationId, activity);
+      // The account has paid for it.
+      if (activity.type === "result" && activity.toolName === "generate_image" && !activity.isError) {
+        void refreshAccountCredits(store);
+      }
       store.set(state.reply, (reply) => reply && { ...reply, toolActivities: [...reply.toolActivities, activity] });
     }),
     desktopAPI.onStreamComplete((run) => {
@@ -65,7 +70,8 @@ function listen(store: Store): () => void {
       end(run, state);
       nameConversation(run.conversationId, state);
     }),
-    desktopAPI.onStreamError(({ error, ...run }) => {
+    desktopAPI.onStreamError(({ error, code, ...run }) => {
+      if (code === "insufficient_credits") void refreshAccountCredits(store);
       const state = stateOfRun(run);
       if (!state) return;
       console.error("[GlobalChatListeners] 流式错误:", error);

@@ -22,7 +22,7 @@ const causes: readonly [Cause, RegExp, advice?: string][] = [
   ["invalid_request", / API 错误 \(4\d\d\)/, FAILURE_ADVICE.invalid_request],
 ];
 
-interface Failure {
+export interface Failure {
   text: string;
   cause?: Cause;
   /** Where the words alone would leave the person helpless. */

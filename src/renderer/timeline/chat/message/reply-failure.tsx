@@ -1,9 +1,10 @@
+import { ACCOUNT_TITLES, accountRefusalIn } from "@riziro/shared/account";
 import { FAILURE_TITLES } from "@riziro/shared/failures";
 import { useSetAtom } from "jotai";
 import { openSettingsAtom } from "../../../state/settings/settings-dialog";
 import { Button } from "../../../ui/button";
 import { Notice } from "../../../ui/notice";
-import { explainFailure } from "./failure-cause";
+import { explainFailure, type Failure } from "./failure-cause";
 
 interface ReplyFailureProps {
   error: string;
@@ -14,11 +15,28 @@ interface ReplyFailureProps {
 
 export function ReplyFailure({ error, hasBegun, onRetry }: ReplyFailureProps) {
   const openSettings = useSetAtom(openSettingsAtom);
-  const { text, cause, advice } = explainFailure(error);
+  const refusal = accountRefusalIn(String(error));
+  const { text, cause, advice }: Failure = refusal ? { text: refusal.message } : explainFailure(error);
   const isAboutKey = cause === "invalid_api_key";
-  const title = cause ? FAILURE_TITLES[cause] : hasBegun ? "回复中断了" : "没有得到回复";
+  const title = refusal
+    ? ACCOUNT_TITLES[refusal.code]
+    : cause
+      ? FAILURE_TITLES[cause]
+      : hasBegun
+        ? "回复中断了"
+        : "没有得到回复";
   const actions = (
     <>
+      {refusal?.code === "account_signed_out" && (
+        <Button size="small" onClick={() => openSettings("account")}>
+          登录团队账号
+        </Button>
+      )}
+      {refusal?.code === "insufficient_credits" && (
+        <Button size="small" onClick={() => openSettings("credits")}>
+          查看额度
+        </Button>
+      )}
       {isAboutKey && (
         <Button size="small" kind="primary" onClick={() => openSettings("channels")}>
           打开渠道设置
@@ -33,7 +51,7 @@ export function ReplyFailure({ error, hasBegun, onRetry }: ReplyFailureProps) {
   );
   return (
     <div className={hasBegun ? "mt-3" : ""}>
-      <Notice tone="danger" title={title} actions={(isAboutKey || onRetry) && actions}>
+      <Notice tone="danger" title={title} actions={(refusal || isAboutKey || onRetry) && actions}>
         {advice && <p>{advice}</p>}
         <span className="select-text">{text}</span>
       </Notice>

@@ -1,0 +1,195 @@
+import { useState } from "react";
+import { toast } from "sonner";
+import { useAction } from "../../lib/use-action";
+import { creditsText, toQuota, toQuotaDisplayAmount } from "../../state/account/credits";
+import { isFields, sendToAccount } from "../../state/account/requests";
+import { Button } from "../../ui/button";
+import { Confirmation } from "../../ui/confirmation";
+import { Dialog } from "../../ui/dialog";
+import { EmptyState } from "../../ui/empty-state";
+import { Notice } from "../../ui/notice";
+import { SettingGroup } from "../../ui/setting-group";
+import { SettingRow } from "../../ui/setting-row";
+import { StatusNotice } from "../../ui/status-notice";
+import { TextField } from "../../ui/text-field";
+import { useAccountData } from "./use-account-data";
+
+interface ApiKey {
+  id: string;
+  name: string;
+  /** Its last characters. */
+  preview: string;
+  /** As the service counts it; null without a limit. */
+  quotaLimit: number | null;
+  quotaUsed: number;
+}
+
+/** With these keys other programs use the account's models. */
+export function ApiKeysTab() {
+  const { data, reload } = useAccountData("api-keys");
+  const [edited, setEdited] = useState<ApiKey | "new" | null>(null);
+  const [made, setMade] = useState<string | null>(null);
+  const [leaving, setLeaving] = useState<ApiKey | null>(null);
+  const remove = useAction("密钥没能删除", async ({ id }: ApiKey) => {
+    const result = await sendToAccount("DELETE", `api-keys/${encodeURIComponent(id)}`);
+    if (result.kind !== "success") throw new Error(result.kind === "failed" ? result.message : "未登录，请先登录");
+    setLeaving(null);
+    reload();
+  });
+  const keys = readKeys(data);
+  const create = (
+    <Button kind="primary" onClick={() => setEdited("new")}>
+      新建密钥
+    </Button>
+  );
+  return (
+    <div className="flex flex-col gap-4">
+      {made && <MadeKey text={made} onDone={() => setMade(null)} />}
+      <SettingGroup
+        title="API 密钥"
+        description="其他程序可以用密钥调用团队的模型，费用从你的积分里扣。"
+        actions={keys && keys.length > 0 && create}
+      >
+        {data === undefined ? (
+          <StatusNotice isLoading message="加载中..." />
+        ) : !keys ? (
+          <StatusNotice message="密钥暂时无法读取" onRetry={reload} />
+        ) : keys.length === 0 ? (
+          <EmptyState title="还没有密钥" action={create} />
+        ) : (
+          keys.map((key) => (
+            <SettingRow
+              key={key.id}
+              label={key.name || "未命名"}
+              description={`${key.preview} · 已用 ${creditsText(toQuotaDisplayAmount(key.quotaUsed))} · ${quotaText(key)}`}
+            >
+              <Button aria-label={`编辑 ${key.name}`} onClick={() => setEdited(key)}>
+                编辑
+              </Button>
+              <Button aria-label={`删除 ${key.name}`} tone="danger" onClick={() => setLeaving(key)}>
+                删除
+              </Button>
+            </SettingRow>
+          ))
+        )}
+      </SettingGroup>
+      <Dialog
+        isOpen={edited !== null}
+        onClose={() => setEdited(null)}
+        title={edited === "new" ? "新建密钥" : "编辑密钥"}
+      >
+        {edited && (
+          <KeyForm
+            edited={edited === "new" ? undefined : edited}
+            onSaved={(text) => {
+              setEdited(null);
+              if (text) setMade(text);
+              reload();
+            }}
+          />
+        )}
+      </Dialog>
+      <Confirmation
+        isOpen={leaving !== null}
+        title={`删除密钥「${leaving?.name}」？`}
+        description="使用它的程序会立即失去访问权限。删除后无法恢复。"
+        confirmLabel="删除密钥"
+        tone="danger"
+        isBusy={remove.isBusy}
+        onConfirm={() => leaving && remove.run(leaving)}
+        onCancel={() => setLeaving(null)}
+      />
+    </div>
+  );
+}
+
+const quotaText = ({ quotaLimit }: ApiKey) =>
+  quotaLimit === null ? "不限额度" : `上限 ${creditsText(toQuotaDisplayAmount(quotaLimit))} 积分`;
+
+function readKeys(data: unknown): ApiKey[] | undefined {
+  if (!isFields(data) || !Array.isArray(data.keys)) return undefined;
+  const textOr = (value: unknown) => (typeof value === "string" ? value : "");
+  return data.keys.filter(isFields).flatMap(({ id, name, preview, quotaLimit, quotaUsed }) =>
+    typeof id === "string"
+      ? [
+          {
+            ...{ id, name: textOr(name), preview: textOr(preview) },
+            quotaLimit: typeof quotaLimit === "number" ? quotaLimit : null,
+            quotaUsed: typeof quotaUsed === "number" ? quotaUsed : 0,
+          },
+        ]
+      : [],
+  );
+}
+
+/** Null without a limit; undefined for what is no amount: a key without the limit that was meant could cost a lot. */
+export function readQuota(typed: string): number | null | undefined {
+  const text = typed.trim();
+  if (!text) return null;
+  const credits = /^\d+(\.\d+)?$/.test(text) ? Number(text) : NaN;
+  return credits > 0 ? toQuota(credits) : undefined;
+}
+
+function KeyForm({ edited, onSaved }: { edited: ApiKey | undefined; onSaved(key?: string): void }) {
+  const [name, setName] = useState(edited?.name ?? "");
+  const [quota, setQuota] = useState(edited?.quotaLimit ? String(toQuotaDisplayAmount(edited.quotaLimit)) : "");
+  const quotaLimit = readQuota(quota);
+  const save = useAction(edited ? "保存失败" : "创建失败", async () => {
+    if (quotaLimit === undefined) return;
+    const fields = { name: name.trim(), quotaLimit };
+    const result = edited
+      ? await sendToAccount("PATCH", `api-keys/${encodeURIComponent(edited.id)}`, fields)
+      : await sendToAccount("POST", "api-keys", fields);
+    if (result.kind !== "success") throw new Error(result.kind === "failed" ? result.message : "未登录，请先登录");
+    if (edited) toast.success("已保存");
+    const { key } = result.data;
+    onSaved(!edited && typeof key === "string" ? key : undefined);
+  });
+  return (
+    <form
+      className="flex flex-col gap-4"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (name.trim() && quotaLimit !== undefined) save.run();
+      }}
+    >
+      <TextField label="名称" autoFocus maxLength={80} value={name} onChange={setName} />
+      <TextField
+        label="积分上限"
+        description="留空表示不限"
+        inputMode="decimal"
+        value={quota}
+        onChange={setQuota}
+        error={quotaLimit === undefined ? "请输入大于 0 的数字" : undefined}
+      />
+      <Button type="submit" kind="primary" disabled={!name.trim() || quotaLimit === undefined} isBusy={save.isBusy}>
+        {edited ? "保存" : "创建"}
+      </Button>
+    </form>
+  );
+}
+
+function MadeKey({ text, onDone }: { text: string; onDone(): void }) {
+  const copy = useAction("没能复制", async () => {
+    await navigator.clipboard.writeText(text);
+    toast.success("密钥已复制");
+  });
+  return (
+    <Notice
+      tone="success"
+      title="密钥已创建，只显示这一次"
+      actions={
+        <>
+          <Button kind="primary" size="small" onClick={copy.run}>
+            复制密钥
+          </Button>
+          <Button size="small" onClick={onDone}>
+            我已保存
+          </Button>
+        </>
+      }
+    >
+      <code className="select-text">{text}</code>
+    </Notice>
+  );
+}

@@ -1,0 +1,186 @@
+import { useAtomValue, useStore } from "jotai";
+import { useEffect, useState } from "react";
+import { toast } from "sonner";
+import { useAction } from "../../lib/use-action";
+import {
+  creditsAtom,
+  creditsStateOf,
+  creditsText,
+  cycleShare,
+  cycleText,
+  refreshAccountCredits,
+  shownCredits,
+  sourcesText,
+} from "../../state/account/credits";
+import { isFields, sendToAccount, type Fields } from "../../state/account/requests";
+import { useAppSetting, updateAppSettingsAtom } from "../../state/settings/app-settings";
+import { Button } from "../../ui/button";
+import { Progress } from "../../ui/progress";
+import { SegmentedChoice } from "../../ui/segmented-choice";
+import { SettingGroup } from "../../ui/setting-group";
+import { SettingRow } from "../../ui/setting-row";
+import { StatusNotice } from "../../ui/status-notice";
+import { Switch } from "../../ui/switch";
+import { PendingOrderCard } from "./pending-order";
+import { useAccountData } from "./use-account-data";
+import { usePayment } from "./use-payment";
+
+/** What the account has left for models, where it went, and how there is more of it. */
+export function CreditsTab() {
+  return (
+    <div className="flex flex-col gap-6">
+      <Balance />
+      <Recharge />
+      <Usage />
+    </div>
+  );
+}
+
+function Balance() {
+  const store = useStore();
+  const credits = useAtomValue(creditsAtom);
+  const isInSidebar = useAppSetting("showCreditsInSidebar");
+  const refresh = useAction("积分没能刷新", () => refreshAccountCredits(store));
+  const claim = useAction("每日积分没能领取", async () => {
+    const result = await sendToAccount("POST", "subscription/claim-drip");
+    if (result.kind !== "success") throw new Error(result.kind === "failed" ? result.message : "未登录，请先登录");
+    await refreshAccountCredits(store);
+    toast.success("已领取今天的积分");
+  });
+  useEffect(() => void refreshAccountCredits(store), [store]);
+
+  return (
+    <SettingGroup
+      title="余额"
+      actions={
+        <Button isBusy={refresh.isBusy} onClick={refresh.run}>
+          刷新
+        </Button>
+      }
+    >
+      {credits ? (
+        <div className="flex flex-col gap-3 p-4 text-control">
+          <p className="text-title font-semibold tabular-nums">{creditsText(credits.balance)}</p>
+          <Progress label="本周期剩余" value={cycleShare(credits)} isWarning={creditsStateOf(credits) !== "normal"} />
+          <p className="text-muted-foreground">{cycleText(credits)}</p>
+          <p className="text-caption text-muted-foreground">
+            {sourcesText(credits)} | 累计使用: {creditsText(credits.consumed)}
+          </p>
+        </div>
+      ) : (
+        <StatusNotice message="积分余额暂时无法读取" onRetry={refresh.run} isLoading={refresh.isBusy} />
+      )}
+      <SettingRow label="每日积分" description="有套餐的成员每天可以领取一次">
+        <Button isBusy={claim.isBusy} onClick={claim.run}>
+          领取
+        </Button>
+      </SettingRow>
+      <SettingRow label="在侧边栏显示积分">
+        <Switch
+          checked={isInSidebar}
+          onChange={(showCreditsInSidebar) => void store.set(updateAppSettingsAtom, { showCreditsInSidebar })}
+        />
+      </SettingRow>
+    </SettingGroup>
+  );
+}
+
+const PAY_TYPES: Readonly<Record<string, string>> = { wxpay: "微信支付", alipay: "支付宝", manual: "联系管理员" };
+
+function Recharge() {
+  const payment = usePayment();
+  const { data, reload } = useAccountData("credits/recharge-config");
+  const [amount, setAmount] = useState<string | null>(null);
+  const [payType, setPayType] = useState<string | null>(null);
+  if (data === undefined) return null;
+  const { amounts, payTypes, creditsPerRmb } = isFields(data) ? data : {};
+  const choices = Array.isArray(amounts) ? amounts.filter((one) => typeof one === "number" && one > 0) : [];
+  const ways = Array.isArray(payTypes) ? payTypes.filter((one) => typeof one === "string") : ["wxpay"];
+  const chosen = Number(amount ?? choices[0]);
+  const way = payType ?? ways[0]!;
+  const label = `充值 ¥${chosen}`;
+  return (
+    <>
+      <SettingGroup title="充值">
+        {choices.length === 0 ? (
+          <StatusNotice message="充值暂时不可用" onRetry={reload} />
+        ) : (
+          <>
+            <SettingRow
+              label="金额"
+              description={
+                typeof creditsPerRmb === "number" && `到账 ${creditsText(shownCredits(chosen * creditsPerRmb))} 积分`
+              }
+            >
+              <SegmentedChoice
+                options={choices.map((one) => ({ value: String(one), label: `¥${one}` }))}
+                value={String(chosen)}
+                onChange={setAmount}
+              />
+            </SettingRow>
+            <SettingRow label="支付方式">
+              <SegmentedChoice
+                options={ways.map((one) => ({ value: one, label: PAY_TYPES[one] ?? one }))}
+                value={way}
+                onChange={setPayType}
+              />
+              <Button
+                kind="primary"
+                disabled={payment.pending !== null}
+                isBusy={payment.busy === "order"}
+                onClick={() => void payment.order("credits/recharge", label, { amountRmb: chosen, payType: way })}
+              >
+                充值
+              </Button>
+            </SettingRow>
+          </>
+        )}
+      </SettingGroup>
+      <PendingOrderCard payment={payment} />
+    </>
+  );
+}
+
+function Usage() {
+  const byModel = useAccountData("credits/usage-by-model?days=30").data;
+  const usage = useAccountData("credits/usage?limit=30").data;
+  const models = Array.isArray(byModel) ? byModel.filter(isFields) : [];
+  const logs = isFields(usage) && Array.isArray(usage.logs) ? usage.logs.filter(isFields) : [];
+  if (usage === undefined || byModel === undefined) return null;
+  return (
+    <>
+      <SettingGroup title="30 天内各模型的用量">
+        {models.length === 0 ? (
+          <Nothing isUnknown={byModel === null} />
+        ) : (
+          models.map((model, place) => (
+            <SettingRow key={place} label={String(model.modelId)} description={requestsText(model)}>
+              <span className="tabular-nums">{amountText(model)}</span>
+            </SettingRow>
+          ))
+        )}
+      </SettingGroup>
+      <SettingGroup title="最近的消费">
+        {logs.length === 0 ? (
+          <Nothing isUnknown={usage === null} />
+        ) : (
+          logs.map((log, place) => (
+            <SettingRow
+              key={place}
+              label={String(log.modelId ?? log.description ?? "")}
+              description={typeof log.createdAt === "number" && new Date(log.createdAt).toLocaleString()}
+            >
+              <span className="tabular-nums">{amountText(log)}</span>
+            </SettingRow>
+          ))
+        )}
+      </SettingGroup>
+    </>
+  );
+}
+
+const Nothing = ({ isUnknown }: { isUnknown: boolean }) => (
+  <p className="px-4 py-3 text-control text-muted-foreground">{isUnknown ? "暂时无法读取" : "还没有用量"}</p>
+);
+const amountText = ({ amount }: Fields) => (typeof amount === "number" ? creditsText(shownCredits(amount)) : "—");
+const requestsText = ({ requests }: Fields) => typeof requests === "number" && `${requests} 次请求`;

@@ -1,0 +1,39 @@
+import { useEffect, useState } from "react";
+import { Button } from "../../ui/button";
+import type { usePayment } from "./use-payment";
+
+/** What is still to be paid, with the code to scan. */
+export function PendingOrderCard({ payment }: { payment: ReturnType<typeof usePayment> }) {
+  const { pending, busy, check } = payment;
+  if (!pending) return null;
+  return (
+    <section
+      aria-label="待支付订单"
+      className="flex flex-wrap items-center gap-4 rounded-lg border border-border bg-card p-4 text-control"
+    >
+      {pending.qrcode && <PaymentCode text={pending.qrcode} />}
+      <div className="flex min-w-0 flex-1 basis-48 flex-col items-start gap-2">
+        <p className="font-medium">{pending.label} · 等待支付</p>
+        <p className="text-caption text-muted-foreground">支付后会自动确认。订单号：{pending.orderId}</p>
+        <Button isBusy={busy === "check"} disabled={busy === "order"} onClick={() => void check()}>
+          我已支付，立即查询
+        </Button>
+      </div>
+    </section>
+  );
+}
+
+/** The service sends a picture, or the text that belongs into one. */
+function PaymentCode({ text }: { text: string }) {
+  const [picture, setPicture] = useState(text.startsWith("data:image/") ? text : "");
+  useEffect(() => {
+    if (text.startsWith("data:image/")) return;
+    let isGone = false;
+    void import("qrcode")
+      .then(({ toDataURL }) => toDataURL(text, { margin: 2, width: 320 }))
+      .then((drawn) => !isGone && setPicture(drawn));
+    return () => void (isGone = true);
+  }, [text]);
+  // A camera needs the light ground also in the dark.
+  return picture && <img src={picture} alt="支付二维码" width={160} className="rounded-md bg-white" />;
+}
