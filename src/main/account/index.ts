@@ -9,7 +9,7 @@ import type { ConfigLayout } from "@riziro/session-store/root";
 import type { SecretBox } from "@riziro/session-store/secrets";
 import { ACCOUNT_SIGNED_OUT } from "@riziro/shared/account";
 import type { DeviceIdentity } from "@riziro/shared/messages";
-import type { ChannelStore } from "../channels/store/channel-store";
+import type { Channels } from "../channels";
 import { createDevices } from "./devices";
 import { registerAccountHandlers } from "./handlers";
 import { keepSessions } from "./kept-session";
@@ -31,7 +31,7 @@ export interface AccountPorts {
   secrets: SecretBox;
   deviceIdentity(): Promise<DeviceIdentity>;
   productVersion: string;
-  channels: ChannelStore;
+  channels: Channels["store"];
   /** Every window asks anew who is signed in. */
   changed(): void;
   channelsChanged(): void;

@@ -58,9 +58,8 @@ export function keepSessions({ baseUrl, paths, secrets }: Ports): SessionKeeping
 
   function load(): Held | undefined {
     if (held) return held;
-    let text = "";
     try {
-      text = readFileSync(path, "utf8").trim();
+      const text = readFileSync(path, "utf8").trim();
       const isPlain = text.startsWith("{");
       const stored = text && (JSON.parse(isPlain ? text : secrets.decryptToken(text)) as object);
       held = { servers: serverList.read().value, sessions: readSessions(stored) };

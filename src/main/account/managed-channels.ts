@@ -4,14 +4,14 @@ import { diskReason, errorCode } from "@riziro/session-store/files";
 import type { SecretBox } from "@riziro/session-store/secrets";
 import { createSingleFlight } from "@riziro/session-store/work";
 import { isRecord } from "@riziro/shared";
-import type { ChannelStore } from "../channels/store/channel-store";
+import type { Channels } from "../channels";
 import type { AccountService } from "./service";
 import type { Session } from "./session";
 
 export interface ManagedChannelsPorts {
   service: AccountService;
   session: Session;
-  store: Pick<ChannelStore, "list" | "replaceManaged" | "removeManaged" | "join">;
+  store: Pick<Channels["store"], "list" | "replaceManaged" | "removeManaged" | "join">;
   secrets: SecretBox;
   paths: { channelsPath: string; channelsBeforeSyncPath: string };
   /** Every window loads its list of channels again. */

@@ -169,7 +169,10 @@ export function createPictures(ports: PicturesPorts): Pictures {
         if (!session) return failure("请先登录 Riziro 团队账号");
         try {
           const { baseUrl, accessToken } = session;
-          const { isSuccess, status } = await check(`${baseUrl.replace(/\/+$/, "")}/v1/account/channels/health`, accessToken);
+          const { isSuccess, status } = await check(
+            `${baseUrl.replace(/\/+$/, "")}/v1/account/channels/health`,
+            accessToken,
+          );
           if (isSuccess) return { success: true, message: "连接成功，Riziro 官方生图服务可用" };
           const isSignedOut = status === 401 || status === 403;
           return failure(isSignedOut ? "Riziro 团队账号登录已失效，请重新登录" : `官方生图服务检查失败 (${status})`);

@@ -7,6 +7,7 @@ test("nobody is told to enter a key again that only waits for the keychain", asy
   const keyOf = (): string => {
     throw new KeychainWaiting();
   };
-  const resolving = resolveChannelRunCredentials({ keyOf } as unknown as RunChannels, {} as RunChannel, "pi");
+  const channels = { keyOf, routeOf: () => undefined };
+  const resolving = resolveChannelRunCredentials(channels as unknown as RunChannels, {} as RunChannel, "pi");
   await expect(resolving).rejects.toMatchObject({ typed: { message: expect.stringContaining("解锁"), actions: [] } });
 });

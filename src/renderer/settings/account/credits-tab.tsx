@@ -101,6 +101,7 @@ function Recharge() {
   const label = `充值 ¥${chosen}`;
   return (
     <>
+      <PendingOrderCard payment={payment} />
       <SettingGroup title="充值">
         {choices.length === 0 ? (
           <StatusNotice message="充值暂时不可用" onRetry={reload} />
@@ -136,7 +137,6 @@ function Recharge() {
           </>
         )}
       </SettingGroup>
-      <PendingOrderCard payment={payment} />
     </>
   );
 }

@@ -24,7 +24,7 @@ export function DevicesTab() {
 
   useEffect(() => {
     let isGone = false;
-    desktopAPI.auth
+    void desktopAPI.auth
       .listDevices()
       .catch(() => ({ ok: false as const, error: "" }))
       .then((answer) => {

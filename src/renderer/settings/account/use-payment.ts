@@ -48,7 +48,10 @@ export function usePayment() {
         // Somebody may have asked by hand, and heard it already.
         setPending((shown) => (shown?.orderId === order.orderId ? null : shown));
         if (status === "paid") await refreshAccountCredits(store);
-        if (status === "paid") toast.success(`${order.label} 已开通`, { id: order.orderId });
+        if (status === "paid")
+          toast.success(`${order.label} ${order.kind === "credits/recharge" ? "已到账" : "已开通"}`, {
+            id: order.orderId,
+          });
         else toast.error("订单未完成支付", { id: order.orderId });
         return;
       }
