@@ -3,11 +3,11 @@
  * provider on this machine, for credits; it can be slow, refuse, or have a clock of its own.
  */
 import { randomUUID } from "node:crypto";
-import { createServer, request as forward, type IncomingMessage, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
+import { request as forward, type IncomingMessage, type ServerResponse } from "node:http";
 import { buffer } from "node:stream/consumers";
 import { setTimeout as wait } from "node:timers/promises";
-import { sendJson } from "../model-provider/behaviours";
+import { isRecord, parseJson } from "@riziro/shared";
+import { sendJson, startLoopbackServer } from "../testing/loopback-server";
 
 type Fields = Record<string, unknown>;
 type Answer = readonly [status: number, json?: object];
@@ -405,15 +405,9 @@ export async function startAccountService({ models, pictures, port = 0 }: Accoun
     return route ? reply(route(member, asked, token.slotId)) : sendJson(response, 404, { error: "没有这个接口" });
   }
 
-  const server = createServer((request, response) => {
-    answer(request, response).catch((error: unknown) => sendJson(response, 500, { error: String(error) }));
-  });
-  await new Promise<void>((resolve, reject) => {
-    server.once("error", reject).listen(port, "127.0.0.1", resolve);
-  });
-
+  const server = await startLoopbackServer(answer, { port });
   return Object.assign(state, {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    url: server.url,
     addMember,
     /** What a member holds is worth nothing from now on, as after a sign-out elsewhere. Without "all" it can be renewed. */
     revoke(which: "access" | "all"): void {
@@ -425,19 +419,11 @@ export async function startAccountService({ models, pictures, port = 0 }: Accoun
       order.status = status;
       if (status === "paid") order.settle();
     },
-    close: () =>
-      new Promise<void>((resolve) => {
-        server.close(() => resolve());
-        server.closeAllConnections();
-      }),
+    close: server.close,
   });
 }
 
 function parse(bytes: Buffer): Fields {
-  try {
-    const value: unknown = JSON.parse(String(bytes));
-    return typeof value === "object" && value !== null ? (value as Fields) : {};
-  } catch {
-    return {};
-  }
+  const value = parseJson(String(bytes));
+  return isRecord(value) ? value : {};
 }

@@ -1,3 +1,5 @@
+import { parseJson } from "@riziro/shared";
+
 /** Whether a refusal means that the account's credits are used up, and what the service says of it. */
 export function creditsShortageIn(text: string, status: number): string | undefined {
   const isProvidersBalance = /insufficient\s+account\s+balance/i.test(text);
@@ -9,11 +11,7 @@ export function creditsShortageIn(text: string, status: number): string | undefi
 }
 
 function wordsIn(text: string): string | undefined {
-  try {
-    const { message, error } = Object(JSON.parse(text)) as { message?: unknown; error?: unknown };
-    const words = [message, Object(error).message, error].find((value) => typeof value === "string" && value.trim());
-    return (words as string | undefined)?.replaceAll(/["\\\n]/g, " ").slice(0, 300);
-  } catch {
-    return undefined;
-  }
+  const { message, error } = Object(parseJson(text)) as { message?: unknown; error?: unknown };
+  const words = [message, Object(error).message, error].find((value) => typeof value === "string" && value.trim());
+  return (words as string | undefined)?.replaceAll(/["\\\n]/g, " ").slice(0, 300);
 }

@@ -3,7 +3,7 @@ import { copyFileSync, readFileSync, rmSync } from "node:fs";
 import { diskReason, errorCode } from "@riziro/session-store/files";
 import type { SecretBox } from "@riziro/session-store/secrets";
 import { createSingleFlight } from "@riziro/session-store/work";
-import { isRecord } from "@riziro/shared";
+import { isRecord, messageOf } from "@riziro/shared";
 import type { Channels } from "../channels";
 import type { AccountService } from "./service";
 import type { Session } from "./session";
@@ -70,7 +70,7 @@ export function createManagedChannels(ports: ManagedChannelsPorts) {
     syncSoon(): void {
       if (!session.kept()?.commercialMode) return;
       sync().catch((error: unknown) =>
-        console.warn("[渠道管理] 后台同步渠道失败，继续使用本地缓存:", (error as Error).message),
+        console.warn("[渠道管理] 后台同步渠道失败，继续使用本地缓存:", messageOf(error)),
       );
     },
 

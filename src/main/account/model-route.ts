@@ -3,6 +3,7 @@
  * on its way each gets a token that holds, and what the account's service refuses is told in words for the person.
  */
 import type { HttpAnswer, HttpClient, HttpRequest } from "@riziro/desktop/network";
+import { messageOf } from "@riziro/shared";
 import { ACCOUNT_SIGNED_OUT, OUT_OF_CREDITS } from "@riziro/shared/account";
 import { withoutKey } from "@riziro/shared/providers";
 import { creditsShortageIn } from "./credits-shortage";
@@ -68,7 +69,7 @@ export function routeDirectly(throughAccount: Through, mayGoThrough: () => Promi
         failure = error;
       }
       hasLeft = await mayGoThrough().catch((error: unknown) => {
-        console.warn("[渠道管理] 直连失败后的 Relay 渠道同步失败:", (error as Error).message);
+        console.warn("[渠道管理] 直连失败后的 Relay 渠道同步失败:", messageOf(error));
         return false;
       });
       request.signal?.throwIfAborted();

@@ -1,3 +1,4 @@
+import { parseJson } from "@riziro/shared";
 import { askService, type HttpClient, type HttpRequest } from "@riziro/desktop/network";
 
 const TIME_LIMIT_MS = 10_000;
@@ -49,15 +50,12 @@ export function createAccountService(http: HttpClient, address: string): Account
         timeLimitMs,
       });
       if (!isComplete) throw new Error("团队服务器的回答过长");
-      return { status, isSuccess, data: parse(text), clockAheadMs: date === undefined ? 0 : date - Date.now() };
+      return {
+        status,
+        isSuccess,
+        data: parseJson(text) ?? text,
+        clockAheadMs: date === undefined ? 0 : date - Date.now(),
+      };
     },
   };
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return text;
-  }
 }

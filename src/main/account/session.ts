@@ -3,6 +3,7 @@
  * up the refresh token, so there is one at a time, and its answer counts at once. Whatever comes late, after somebody
  * has signed out or in, is dropped.
  */
+import { messageOf } from "@riziro/shared";
 import { createSingleFlight } from "@riziro/session-store/work";
 import { withoutKey } from "@riziro/shared/providers";
 import * as z from "zod";
@@ -103,7 +104,7 @@ export function createSession({ service, keeping, device, changed }: SessionPort
       const body = { refreshToken, ...(await device()) };
       answer = await service.ask({ method: "POST", path: "/v1/auth/refresh", body });
     } catch (error) {
-      console.warn("[认证] 刷新请求异常:", (error as Error).message);
+      console.warn("[认证] 刷新请求异常:", messageOf(error));
       return false;
     }
     if (begun !== generation) {

@@ -1,4 +1,4 @@
-import { isRecord } from "@riziro/shared";
+import { isRecord, messageOf } from "@riziro/shared";
 import type {
   AccountCredentials,
   LoginResult,
@@ -46,7 +46,7 @@ export function createSignIn(ports: Ports) {
     try {
       return await service.ask({ method: "POST", path, body });
     } catch (error) {
-      console.warn(`[认证] 请求失败 (${path}):`, (error as Error).message);
+      console.warn(`[认证] 请求失败 (${path}):`, messageOf(error));
       return undefined;
     }
   }

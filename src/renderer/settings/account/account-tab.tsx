@@ -76,7 +76,7 @@ function TeamAccount() {
           </Button>
         )}
       </SettingRow>
-      <SignInDialog isOpen={isSigningIn} onClose={() => setIsSigningIn(false)} />
+      {isSigningIn && <SignInDialog onClose={() => setIsSigningIn(false)} />}
     </SettingGroup>
   );
 }

@@ -1,12 +1,13 @@
 import { useState } from "react";
 import { toast } from "sonner";
+import { copyText } from "../../lib/copy-text";
 import { useAction } from "../../lib/use-action";
 import { creditsText, toQuota, toQuotaDisplayAmount } from "../../state/account/credits";
 import { isFields, sendToAccount } from "../../state/account/requests";
 import { Button } from "../../ui/button";
 import { Confirmation } from "../../ui/confirmation";
-import { Dialog } from "../../ui/dialog";
 import { EmptyState } from "../../ui/empty-state";
+import { FormDialog } from "../../ui/form-dialog";
 import { Notice } from "../../ui/notice";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
@@ -73,22 +74,17 @@ export function ApiKeysTab() {
           ))
         )}
       </SettingGroup>
-      <Dialog
-        isOpen={edited !== null}
-        onClose={() => setEdited(null)}
-        title={edited === "new" ? "新建密钥" : "编辑密钥"}
-      >
-        {edited && (
-          <KeyForm
-            edited={edited === "new" ? undefined : edited}
-            onSaved={(text) => {
-              setEdited(null);
-              if (text) setMade(text);
-              reload();
-            }}
-          />
-        )}
-      </Dialog>
+      {edited && (
+        <KeyForm
+          edited={edited === "new" ? undefined : edited}
+          onClose={() => setEdited(null)}
+          onSaved={(text) => {
+            setEdited(null);
+            if (text) setMade(text);
+            reload();
+          }}
+        />
+      )}
       <Confirmation
         isOpen={leaving !== null}
         title={`删除密钥「${leaving?.name}」？`}
@@ -130,7 +126,15 @@ export function readQuota(typed: string): number | null | undefined {
   return credits > 0 ? toQuota(credits) : undefined;
 }
 
-function KeyForm({ edited, onSaved }: { edited: ApiKey | undefined; onSaved(key?: string): void }) {
+interface KeyFormProps {
+  /** Absent for a new one. */
+  edited: ApiKey | undefined;
+  onClose(): void;
+  /** With the text of a new key. */
+  onSaved(key?: string): void;
+}
+
+function KeyForm({ edited, onClose, onSaved }: KeyFormProps) {
   const [name, setName] = useState(edited?.name ?? "");
   const [quota, setQuota] = useState(edited?.quotaLimit ? String(toQuotaDisplayAmount(edited.quotaLimit)) : "");
   const quotaLimit = readQuota(quota);
@@ -146,41 +150,39 @@ function KeyForm({ edited, onSaved }: { edited: ApiKey | undefined; onSaved(key?
     onSaved(!edited && typeof key === "string" ? key : undefined);
   });
   return (
-    <form
-      className="flex flex-col gap-4"
-      onSubmit={(event) => {
-        event.preventDefault();
-        if (name.trim() && quotaLimit !== undefined) save.run();
-      }}
+    <FormDialog
+      isOpen
+      size="small"
+      title={edited ? "编辑密钥" : "新建密钥"}
+      onClose={onClose}
+      submitLabel={edited ? "保存" : "创建"}
+      canSubmit={name.trim() !== "" && quotaLimit !== undefined}
+      isBusy={save.isBusy}
+      onSubmit={save.run}
     >
-      <TextField label="名称" autoFocus maxLength={80} value={name} onChange={setName} />
-      <TextField
-        label="积分上限"
-        description="留空表示不限"
-        inputMode="decimal"
-        value={quota}
-        onChange={setQuota}
-        error={quotaLimit === undefined ? "请输入大于 0 的数字" : undefined}
-      />
-      <Button type="submit" kind="primary" disabled={!name.trim() || quotaLimit === undefined} isBusy={save.isBusy}>
-        {edited ? "保存" : "创建"}
-      </Button>
-    </form>
+      <div className="flex flex-col gap-4">
+        <TextField label="名称" autoFocus maxLength={80} value={name} onChange={setName} />
+        <TextField
+          label="积分上限"
+          description="留空表示不限"
+          inputMode="decimal"
+          value={quota}
+          onChange={setQuota}
+          error={quotaLimit === undefined ? "请输入大于 0 的数字" : undefined}
+        />
+      </div>
+    </FormDialog>
   );
 }
 
 function MadeKey({ text, onDone }: { text: string; onDone(): void }) {
-  const copy = useAction("没能复制", async () => {
-    await navigator.clipboard.writeText(text);
-    toast.success("密钥已复制");
-  });
   return (
     <Notice
       tone="success"
       title="密钥已创建，只显示这一次"
       actions={
         <>
-          <Button kind="primary" size="small" onClick={copy.run}>
+          <Button kind="primary" size="small" onClick={() => void copyText(text, "密钥已复制")}>
             复制密钥
           </Button>
           <Button size="small" onClick={onDone}>

@@ -6,17 +6,12 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { accountAtom, readAccount } from "../../state/account/account";
 import { Button } from "../../ui/button";
 import { Dialog } from "../../ui/dialog";
-import { Notice } from "../../ui/notice";
+import { FormDialog } from "../../ui/form-dialog";
 import { SecretInput } from "../../ui/secret-input";
 import { SegmentedChoice } from "../../ui/segmented-choice";
 import { TextField } from "../../ui/text-field";
 import { DeviceRow } from "./device-row";
 import { EmailCode, type VerifiedCode } from "./email-code";
-
-interface SignInDialogProps {
-  isOpen: boolean;
-  onClose(): void;
-}
 
 type DeviceLimit = NonNullable<Extract<LoginResult, { success: false }>["deviceLimit"]>;
 type SignedIn = Extract<LoginResult | RegistrationResult, { success: true }>;
@@ -26,15 +21,7 @@ const MODES: readonly { value: "login" | "register"; label: string }[] = [
   { value: "register", label: "注册" },
 ];
 
-export function SignInDialog({ isOpen, onClose }: SignInDialogProps) {
-  return (
-    <Dialog isOpen={isOpen} onClose={onClose} title="团队账号">
-      <SignInForm onDone={onClose} />
-    </Dialog>
-  );
-}
-
-function SignInForm({ onDone }: { onDone(): void }) {
+export function SignInDialog({ onClose }: { onClose(): void }) {
   const setAccount = useSetAtom(accountAtom);
   const [mode, setMode] = useState<"login" | "register">("login");
   const [email, setEmail] = useState("");
@@ -71,7 +58,7 @@ function SignInForm({ onDone }: { onDone(): void }) {
     } else {
       toast.success(`注册成功：${teamEmail}，可前往「立即订阅」兑换套餐码`);
     }
-    onDone();
+    onClose();
   }
 
   async function signIn(revokeSlotId?: string): Promise<void> {
@@ -115,10 +102,12 @@ function SignInForm({ onDone }: { onDone(): void }) {
 
   if (limit) {
     return (
-      <div className="flex flex-col gap-4">
-        <Notice tone="warning" title="登录的设备已满">
-          这个账号最多登录 {limit.maxDevices} 台设备。登出一台不再使用的设备，就能在这里登录。
-        </Notice>
+      <Dialog
+        isOpen
+        title="登录的设备已满"
+        description={`这个账号最多登录 ${limit.maxDevices} 台设备。登出一台不再使用的设备，就能在这里登录。`}
+        onClose={onClose}
+      >
         <div className="divide-y divide-border rounded-lg border border-border">
           {limit.devices.map((device) => (
             <DeviceRow key={device.id} device={device} isThisOne={false}>
@@ -128,48 +117,46 @@ function SignInForm({ onDone }: { onDone(): void }) {
             </DeviceRow>
           ))}
         </div>
-        <Button disabled={busy !== null} onClick={() => setLimit(null)}>
-          返回
-        </Button>
-      </div>
+      </Dialog>
     );
   }
   return (
-    <form
-      className="flex flex-col gap-4"
-      onSubmit={(event) => {
-        event.preventDefault();
-        if (isComplete && busy === null) void (isRegistering ? register() : signIn());
-      }}
+    <FormDialog
+      isOpen
+      title="团队账号"
+      onClose={onClose}
+      submitLabel={isRegistering ? "注册" : "登录"}
+      canSubmit={isComplete}
+      isBusy={busy === ""}
+      onSubmit={() => void (isRegistering ? register() : signIn())}
     >
-      <SegmentedChoice aria-label="登录或注册" options={MODES} value={mode} onChange={(next) => setMode(next)} />
-      <TextField
-        label="邮箱"
-        type="email"
-        autoFocus
-        value={email}
-        onChange={(typed) => {
-          setEmail(typed);
-          // The code was sent to another address.
-          setVerified(null);
-        }}
-      />
-      <SecretInput label="密码" value={password} onChange={setPassword} />
-      {isRegistering && (
-        <>
-          <TextField label="显示名称" value={displayName} onChange={setDisplayName} />
-          <TextField
-            label="邀请码"
-            description={hasEmailCode ? "没有邀请码时，请验证邮箱" : undefined}
-            value={inviteCode}
-            onChange={setInviteCode}
-          />
-          {hasEmailCode && <EmailCode email={address} verified={verified} onVerified={setVerified} />}
-        </>
-      )}
-      <Button type="submit" kind="primary" disabled={!isComplete} isBusy={busy === ""}>
-        {isRegistering ? "注册" : "登录"}
-      </Button>
-    </form>
+      <div className="flex flex-col gap-4">
+        <SegmentedChoice aria-label="登录或注册" options={MODES} value={mode} onChange={(next) => setMode(next)} />
+        <TextField
+          label="邮箱"
+          type="email"
+          autoFocus
+          value={email}
+          onChange={(typed) => {
+            setEmail(typed);
+            // The code was sent to another address.
+            setVerified(null);
+          }}
+        />
+        <SecretInput label="密码" value={password} onChange={setPassword} />
+        {isRegistering && (
+          <>
+            <TextField label="显示名称" value={displayName} onChange={setDisplayName} />
+            <TextField
+              label="邀请码"
+              description={hasEmailCode ? "没有邀请码时，请验证邮箱" : undefined}
+              value={inviteCode}
+              onChange={setInviteCode}
+            />
+            {hasEmailCode && <EmailCode email={address} verified={verified} onVerified={setVerified} />}
+          </>
+        )}
+      </div>
+    </FormDialog>
   );
 }
