@@ -1,11 +1,11 @@
 /** What an update server offers: the packed parts of a release, and one signed file that names them. */
 import { spawn } from "node:child_process";
-import { createHash, createPrivateKey, createPublicKey, sign } from "node:crypto";
+import { createPrivateKey, createPublicKey, sign } from "node:crypto";
 import { once } from "node:events";
-import { createReadStream, existsSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { mkdir, rename, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { pipeline } from "node:stream/promises";
+import { hashFile } from "@riziro/session-store/files";
 import { feedFileFor, type OfferedRelease, type Release, type ReleasePart } from "@riziro/shared/releases";
 
 /** The key of the installed versions, which know those after them by it. */
@@ -29,9 +29,7 @@ export async function writeFeed(
       await packFolder(`${target}.part`, versionFolder, entries);
       await rename(`${target}.part`, target);
     }
-    const hash = createHash("sha512");
-    await pipeline(createReadStream(target), hash);
-    packages[id] = { file, bytes: (await stat(target)).size, sha512: hash.digest("hex") };
+    packages[id] = { file, bytes: (await stat(target)).size, sha512: await hashFile(target, "sha512") };
   };
   await Promise.all(release.parts.filter(isOffered).map(pack));
   const offer = JSON.stringify({ release, packages } satisfies OfferedRelease);

@@ -1,9 +1,10 @@
-import { createHash, randomUUID } from "node:crypto";
-import { createReadStream, createWriteStream } from "node:fs";
+import { randomUUID } from "node:crypto";
+import { createWriteStream } from "node:fs";
 import { mkdir, rename, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { followRedirects, type HttpAnswer, type HttpClient } from "@riziro/desktop/network";
+import { hashFile } from "@riziro/session-store/files";
 import type { InstallerEntry, InstallerProgress } from "@riziro/shared/messages";
 
 const PROGRESS_PERIOD_MS = 250;
@@ -56,12 +57,6 @@ export async function downloadInstaller(
     }
   }
   throw failure;
-}
-
-export async function hashFile(path: string): Promise<string> {
-  const hash = createHash("sha256");
-  await pipeline(createReadStream(path), hash);
-  return hash.digest("hex");
 }
 
 async function askFor(http: HttpClient, url: string, signal: AbortSignal): Promise<HttpAnswer> {

@@ -2,9 +2,9 @@
 import { realpath, stat } from "node:fs/promises";
 import { resolve } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
-import { isWithin } from "@riziro/session-store/files";
+import { hashFile, isWithin } from "@riziro/session-store/files";
 import type { InstallerEntry, InstallerManifest, InstallerProgress } from "@riziro/shared/messages";
-import { downloadInstaller, hashFile } from "./download";
+import { downloadInstaller } from "./download";
 import { createInstallerManifest, type ManifestPorts } from "./manifest";
 
 export interface InstallersPorts extends ManifestPorts {

@@ -1,9 +1,9 @@
-import { createHash } from "node:crypto";
-import { createReadStream, createWriteStream } from "node:fs";
+import { createWriteStream } from "node:fs";
 import { mkdir, rename, rm, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { followRedirects, type HttpClient } from "@riziro/desktop/network";
+import { hashFile } from "@riziro/session-store/files";
 import { leadsSafelyFrom } from "./sources";
 
 export interface WantedPackage {
@@ -64,9 +64,5 @@ const sizeOf = (path: string) =>
     () => 0,
   );
 
-async function isComplete(path: string, { bytes, sha512 }: WantedPackage): Promise<boolean> {
-  if ((await sizeOf(path)) !== bytes) return false;
-  const hash = createHash("sha512");
-  await pipeline(createReadStream(path), hash);
-  return hash.digest("hex") === sha512;
-}
+const isComplete = async (path: string, { bytes, sha512 }: WantedPackage): Promise<boolean> =>
+  (await sizeOf(path)) === bytes && (await hashFile(path, "sha512")) === sha512;

@@ -12,6 +12,7 @@ export { errorCode, isDiskFull } from "./error-code";
 export { FileLockTimeout, whileFileLocked, type FileLockOptions } from "./file-lock";
 export { filesAt, statsOf, type DiskFile } from "./files-at";
 export { fileStamp } from "./file-stamp";
+export { hashFile } from "./hash-file";
 export {
   createJsonDocument,
   DocumentRefusal,

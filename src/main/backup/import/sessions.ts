@@ -1,11 +1,9 @@
 /** The conversations of a package join those that are here, each whole with its files. */
-import { createHash } from "node:crypto";
-import { createReadStream, existsSync, statSync } from "node:fs";
+import { existsSync, statSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
-import { pipeline } from "node:stream/promises";
 import { blobPathForHash } from "@riziro/session-store/blobs";
-import { createLineLog, putInPlace } from "@riziro/session-store/files";
+import { createLineLog, hashFile, putInPlace } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
 import { withPathsMoved } from "@riziro/shared/agent-messages";
 import { isSafePathSegment } from "@riziro/shared/paths";
@@ -148,9 +146,7 @@ export async function restoreTexts(
       }
       const target = blobPathForHash(`sha256:${name.toLowerCase()}`, layout.blobsDir);
       if (existsSync(target)) continue;
-      const hash = createHash("sha256");
-      await pipeline(createReadStream(join(parentPath, name)), hash);
-      if (hash.digest("hex") !== name.toLowerCase()) {
+      if ((await hashFile(join(parentPath, name))) !== name.toLowerCase()) {
         warn(`会话原文已损坏，没有采用: ${name}`);
         continue;
       }
