@@ -86,7 +86,10 @@ export const isValidAt = ({ validFromDate, validToDate }: X509Certificate, now: 
   validFromDate.getTime() <= now && now < validToDate.getTime();
 
 /** By this others recognise the key, whatever certificate it comes in. */
-export function pinOf(certificate: string | Uint8Array): string {
-  const key = new X509Certificate(certificate).publicKey.export({ type: "spki", format: "der" });
-  return `sha256/${createHash("sha256").update(key).digest("base64")}`;
-}
+export const pinOf = (certificate: string | Uint8Array): string =>
+  `sha256/${keyDigestOf(new X509Certificate(certificate)).toString("base64")}`;
+
+export const keyDigestOf = ({ publicKey }: X509Certificate): Buffer =>
+  createHash("sha256")
+    .update(publicKey.export({ type: "spki", format: "der" }))
+    .digest();

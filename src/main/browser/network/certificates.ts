@@ -2,11 +2,12 @@
  * Web sites whose key is known to be in wrong hands. No browser asks us about a certificate, so it is looked at before the
  * browser's own connection, once for each site and list. Without a feed nothing is fetched and nobody is asked.
  */
-import { createHash, type X509Certificate } from "node:crypto";
+import type { X509Certificate } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { isIP } from "node:net";
 import type { Duplex } from "node:stream";
 import { connect as secure } from "node:tls";
+import { keyDigestOf } from "@riziro/desktop/certificates";
 import type { HttpClient } from "@riziro/desktop/network";
 import { atomicWriteFile } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
@@ -114,10 +115,7 @@ function keysOf(socket: Duplex, host: string): Promise<string[]> {
   });
 }
 
-export const keyOf = ({ publicKey }: X509Certificate): string =>
-  createHash("sha256")
-    .update(publicKey.export({ type: "spki", format: "der" }))
-    .digest("hex");
+export const keyOf = (certificate: X509Certificate): string => keyDigestOf(certificate).toString("hex");
 
 export function parseCertificateBlacklist(document: unknown): string[] {
   const list: unknown = isRecord(document) ? document["spkiSha256"] : document;
