@@ -1,5 +1,11 @@
 /** What the settings need to know of each messaging platform. A new one is a row here. */
-import type { BotStatus, ConnectionTestResult, ImChatBinding, MessagingPlatform } from "@riziro/shared/messages";
+import type {
+  BotStatus,
+  ConnectionTestResult,
+  ImChatBinding,
+  MessagingPlatform,
+  WeChatBridgeState,
+} from "@riziro/shared/messages";
 import { desktopAPI } from "../../lib/desktop-api";
 
 /** As the form holds it. A stored secret never comes back into it. */
@@ -95,14 +101,17 @@ export const dingTalk: BotPlatform = {
   removeBinding: (chatId, botId) => desktopAPI.removeDingTalkBinding(chatId, botId),
 };
 
+/** As other bots have it: a code that is being scanned is a way to connect. */
+export const weChatConnection = ({ status }: WeChatBridgeState): BotStatus["status"] =>
+  status === "waiting_scan" || status === "scanned" ? "connecting" : status;
+
 export const weChat: MessengerPlatform = {
   id: "wechat",
   label: "微信",
   introduction: "用微信扫码登录后，在微信里发消息，这台电脑上的 Agent 就会开始工作，并把结果发回聊天。",
   async loadStatuses() {
-    const { status, ...state } = await desktopAPI.getWeChatStatus();
-    const isBeingScanned = status === "waiting_scan" || status === "scanned";
-    return { wechat: { ...state, status: isBeingScanned ? "connecting" : status } };
+    const state = await desktopAPI.getWeChatStatus();
+    return { wechat: { ...state, status: weChatConnection(state) } };
   },
   onStatusChanged: (listener) => desktopAPI.onWeChatStatusChanged(listener),
   loadBindings: () => desktopAPI.listWeChatBindings(),

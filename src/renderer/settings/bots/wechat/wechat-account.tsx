@@ -13,7 +13,7 @@ import { SettingRow } from "../../../ui/setting-row";
 import { SkeletonRows } from "../../../ui/skeleton";
 import { Switch } from "../../../ui/switch";
 import { ConnectionDot, labelOfConnection } from "../connection-status";
-import { weChat } from "../platforms";
+import { weChat, weChatConnection } from "../platforms";
 import { RefusedSenders } from "../refused-senders";
 import { LoginCode } from "./login-code";
 import { WeChatForm } from "./wechat-form";
@@ -85,7 +85,7 @@ function AccountRow({ state, config }: Account) {
     await desktopAPI.logoutWeChat();
     setIsAsking(false);
   });
-  const connection = state.status === "waiting_scan" || state.status === "scanned" ? "connecting" : state.status;
+  const connection = weChatConnection(state);
   const people = allowedUserIds.length > 0 ? `你和另外 ${allowedUserIds.length} 人可以使用` : "只有扫码的人可以使用";
   return (
     <>
