@@ -3,7 +3,6 @@
  * A phone scans a code that counts once (`access`), keeps a credential of its own, and proves itself with it on every line
  * (`service/visit.ts`). Then it hears what agents tell (`events`) and sends commands (`commands/table.ts`).
  */
-import { isIPv6 } from "node:net";
 import type { PageMessages } from "@riziro/desktop";
 import { isSameSecret } from "@riziro/desktop/network";
 import { KeychainWaiting } from "@riziro/session-store/secrets";
@@ -18,7 +17,7 @@ import {
 import { openIdentity } from "./access/identity";
 import { createPairingCodes } from "./access/pairing-codes";
 import { createTokenFile } from "./access/token";
-import { createTlsIdentityStore, type TlsIdentity } from "./certificates/tls-identity";
+import { createTlsIdentityStore } from "./certificates/tls-identity";
 import { createCommands } from "./commands";
 import { createEventFeed } from "./events";
 import { drawCode, drawPackageCode } from "./draw-code";
@@ -34,34 +33,33 @@ export type { PhonePorts } from "./ports";
 
 const OFF = "请先开启移动模式";
 const KEYCHAIN_MS = 5000;
-/** Where the port is opened too for an address of that kind. */
-const IPV6_OF: Readonly<Record<string, string>> = { "0.0.0.0": "::", "127.0.0.1": "::1" };
 
 export function createPhone(ports: PhonePorts) {
   const { layout, secrets, settings, sessions, runs, environment } = ports;
   const identity = openIdentity(layout.remoteIdentityPath);
   const codes = createPairingCodes();
-  const publicAddress = createPublicAddress(identity, createTlsIdentityStore(layout.remotePublicTlsDir, secrets));
+  const publicAddress = createPublicAddress({
+    identity,
+    keys: createTlsIdentityStore(layout.remotePublicTlsDir, secrets),
+    service: () => service,
+  });
   const tokenFile = createTokenFile(layout.remoteTokenPath, secrets);
   const events = createEventFeed();
   /** A start and a stop must not meet. */
   const shifts = createKeyedQueue();
   let service: Service | undefined;
   let token: string | undefined;
-  let shownKey: TlsIdentity | undefined;
   let error: string | undefined;
   let warning: string | undefined;
   let unfollow: (() => void)[] = [];
   let unsealing: NodeJS.Timeout | undefined;
-  let isSealed = false;
-  let hasNoIPv6 = false;
   const deviceId = () => identity.device().deviceId;
 
   const profile = createProfiles({
     device: identity.device,
     listening: () => service ?? { host: "127.0.0.1", port: preferredPort() },
     // The code has room for one, and the tunnel runs because the person wants to use it.
-    publicEndpoints: () => [tunnel.endpoint(), publicAddress.endpoint(shownKey)].filter((one) => one !== undefined),
+    publicEndpoints: () => [tunnel.endpoint(), publicAddress.endpoint()].filter((one) => one !== undefined),
   });
   const tunnel = createTunnel({
     ...ports.tunnel,
@@ -100,15 +98,12 @@ export function createPhone(ports: PhonePorts) {
   function unseal(): void {
     clearTimeout(unsealing);
     try {
+      publicAddress.showKey();
       token ??= tokenFile.load();
-      shownKey = publicAddress.key();
-      isSealed = false;
     } catch (cause) {
       if (!(cause instanceof KeychainWaiting)) throw cause;
-      isSealed = true;
       unsealing = setTimeout(tryToUnseal, KEYCHAIN_MS).unref();
     }
-    service?.show(shownKey);
   }
   function tryToUnseal(): void {
     try {
@@ -116,24 +111,6 @@ export function createPhone(ports: PhonePorts) {
     } catch (cause) {
       console.error("[Remote] 读取凭据失败:", cause);
     }
-  }
-  /** Over IPv6 nothing but a router's rules keeps strangers out, so it is only open for an address that needs it. */
-  async function followAddress(): Promise<void> {
-    unseal();
-    const isNeeded = isIPv6(identity.publicEndpoint()?.host ?? "");
-    try {
-      await service?.listenAlso(isNeeded ? IPV6_OF[service.host] : undefined);
-      hasNoIPv6 = false;
-    } catch (cause) {
-      console.warn("[Remote] 无法监听 IPv6:", cause);
-      hasNoIPv6 = true;
-    }
-  }
-  /** Why the person's public address leads nowhere. */
-  function publicProblem(): string | undefined {
-    if (hasNoIPv6) return "这台电脑现在不能通过 IPv6 连接。";
-    if (publicAddress.hasKey(shownKey)) return undefined;
-    return isSealed ? "系统钥匙串解锁后才能从外面连接。" : "证书已过期或损坏，点「保存」续期。";
   }
 
   async function start(isWanted: boolean): Promise<void> {
@@ -173,8 +150,9 @@ export function createPhone(ports: PhonePorts) {
         service?.tellAll({ kind: "chat_event", conversationId, channel, payload }),
       ),
     ];
-    await followAddress();
-    console.info(`[Remote] 服务已在 ${host}:${port} 就绪`);
+    unseal();
+    await publicAddress.openDoor();
+    tellReady(host, port);
   }
   function savePort(kelvoModePort: number): void {
     try {
@@ -200,10 +178,10 @@ export function createPhone(ports: PhonePorts) {
   }
 
   function status(): RemoteServiceStatus {
-    const outside = tunnel.endpoint() ?? publicAddress.endpoint(shownKey);
+    const outside = tunnel.endpoint() ?? publicAddress.endpoint();
     const publicEndpoint = identity.publicEndpoint() ?? null;
     const addresses = service ? addressesOf(service.host) : [];
-    const problem = service && publicProblem();
+    const publicProblem = publicAddress.problem();
     return {
       enabled: settings.get().kelvoModeEnabled === true,
       running: service !== undefined,
@@ -214,7 +192,7 @@ export function createPhone(ports: PhonePorts) {
       addresses,
       isManualOnline: service?.has(CONNECTED_BY_HAND) ?? false,
       codeKey: service ? `${profile().updatedAt} ${codes.revoked()}` : "",
-      ...(problem && { publicProblem: problem }),
+      ...(publicProblem && { publicProblem }),
       ...(service && {
         manual: { host: addresses[0] ?? "127.0.0.1", port: service.port },
         ...(outside && { manualOutside: manualAddress(outside) }),
@@ -286,7 +264,8 @@ export function createPhone(ports: PhonePorts) {
       messages.handle("settings:set-kelvo-public-endpoint", (_, endpoint) =>
         inTurn(async () => {
           publicAddress.set(endpoint);
-          await followAddress();
+          unseal();
+          await publicAddress.openDoor();
         }),
       );
       messages.handle("remote:pairing-qr", drawPairingCode);
@@ -308,4 +287,18 @@ function manualAddress(endpoint: ConnectionEndpoint): ManualAddress {
   const { hostname, port } = new URL(endpoint.url);
   const pin = "pin" in endpoint ? endpoint.pin.value : undefined;
   return { host: hostname.replace(/^\[|\]$/g, ""), port: Number(port || 443), ...(pin && { pin }) };
+}
+
+function tellReady(host: string, port: number): void {
+  const line = "═".repeat(52);
+  const lines = [
+    line,
+    "[Remote] Riziro 移动版已启动",
+    `[Remote] 本机访问:  http://127.0.0.1:${port}`,
+    `[Remote] 移动端访问:  http://${addressesOf(host)[0] ?? "局域网IP"}:${port}`,
+    "[Remote] 连接凭据已保护，请从设置页配对",
+    line,
+    `[Remote] 服务已在 ${host}:${port} 就绪`,
+  ];
+  for (const one of lines) console.info(one);
 }

@@ -1,5 +1,5 @@
 /** The address at which the person's own router leads to this desktop, and the key that phones know it by there. */
-import { isIP } from "node:net";
+import { isIP, isIPv6 } from "node:net";
 import { KeychainWaiting } from "@riziro/session-store/secrets";
 import { isRecord } from "@riziro/shared";
 import type { PublicEndpoint } from "@riziro/shared/messages";
@@ -7,6 +7,7 @@ import type { ConnectionEndpoint } from "@riziro/shared/phone";
 import type { Identity } from "./access/identity";
 import type { TlsIdentity, TlsIdentityStore } from "./certificates/tls-identity";
 import { socketUrl } from "./profile";
+import type { Service } from "./service";
 
 const HOST_NAME = /^(?=.{1,253}$)([a-z\d]([a-z\d-]{0,61}[a-z\d])?\.)*[a-z\d]([a-z\d-]{0,61}[a-z\d])?$/i;
 
@@ -25,20 +26,49 @@ export function checkPublicEndpoint(given: unknown): PublicEndpoint {
   return { host, port };
 }
 
-export function createPublicAddress(identity: Identity, keys: TlsIdentityStore) {
+/** Where the port is opened too for an IPv6 address. */
+const IPV6_OF: Readonly<Record<string, string>> = { "0.0.0.0": "::", "127.0.0.1": "::1" };
+
+interface PublicAddressPorts {
+  identity: Identity;
+  keys: TlsIdentityStore;
+  /** Undefined while phones cannot connect. */
+  service(): Pick<Service, "host" | "show" | "listenAlso"> | undefined;
+}
+
+export function createPublicAddress({ identity, keys, service }: PublicAddressPorts) {
+  let key: TlsIdentity | undefined;
+  let isSealed = false;
+  let hasNoIPv6 = false;
+  const host = () => identity.publicEndpoint()?.host ?? "";
+
   return {
     /**
      * For an address; whoever has a name has a certificate for it in front of this desktop. Throws only while the system's
      * keychain has not answered.
      */
-    key(): TlsIdentity | undefined {
+    showKey(): void {
+      key = undefined;
+      isSealed = false;
       try {
-        const { host = "" } = identity.publicEndpoint() ?? {};
-        return isIP(host) ? keys.ensure(host) : undefined;
+        if (isIP(host())) key = keys.ensure(host());
       } catch (error) {
-        if (error instanceof KeychainWaiting) throw error;
+        isSealed = error instanceof KeychainWaiting;
+        if (isSealed) throw error;
         console.error("[Remote] 公网自签证书生成失败:", error);
-        return undefined;
+      } finally {
+        service()?.show(key);
+      }
+    },
+    /** Over IPv6 nothing but a router's rules keeps strangers out, so it is only open for an address that needs it. */
+    async openDoor(): Promise<void> {
+      const at = service();
+      hasNoIPv6 = false;
+      try {
+        await at?.listenAlso(isIPv6(host()) ? IPV6_OF[at.host] : undefined);
+      } catch (error) {
+        console.warn("[Remote] 无法监听 IPv6:", error);
+        hasNoIPv6 = true;
       }
     },
     set(given: unknown): void {
@@ -51,19 +81,21 @@ export function createPublicAddress(identity: Identity, keys: TlsIdentityStore) 
         console.error("[移动模式] 公网自签证书生成失败:", error);
       }
     },
-    /** Whether phones can know this desktop there, as far as it is up to us. */
-    hasKey(shown: TlsIdentity | undefined): boolean {
-      const { host = "" } = identity.publicEndpoint() ?? {};
-      return !isIP(host) || shown?.publicIp === host;
+    /** Why it leads nowhere, in words. */
+    problem(): string | undefined {
+      if (!service() || !host()) return undefined;
+      if (hasNoIPv6) return "这台电脑现在不能通过 IPv6 连接。";
+      if (isSealed) return "系统钥匙串解锁后才能从外面连接。";
+      return isIP(host()) && key?.publicIp !== host() ? "证书已过期或损坏，点「保存」续期。" : undefined;
     },
     /** Undefined when nobody could be sure of reaching this desktop there. */
-    endpoint(shown: TlsIdentity | undefined): ConnectionEndpoint | undefined {
+    endpoint(): ConnectionEndpoint | undefined {
       const { host, port } = identity.publicEndpoint() ?? {};
       if (!host || !port) return undefined;
       const url = socketUrl("wss", host, port);
       if (!isIP(host)) return { url, scope: "public", trustMode: "system" };
-      if (shown?.publicIp !== host) return undefined;
-      return { url, scope: "public", trustMode: "pinned", pin: { algorithm: "spki-sha256", value: shown.pin } };
+      if (key?.publicIp !== host) return undefined;
+      return { url, scope: "public", trustMode: "pinned", pin: { algorithm: "spki-sha256", value: key.pin } };
     },
   };
 }

@@ -41,15 +41,18 @@ export interface PairedPhone {
 export type DesktopFrame =
   | { kind: "remote_hello"; protocolVersion: number; deviceId: string }
   | ({ kind: "paired"; profile: ConnectionProfile } & PairedPhone)
-  | ({
+  | {
       kind: "hello";
       serverTime: number;
       /** Another one than before: events are counted from 1 again. */
       serverInstanceId: string;
+      /** Null while there are none. */
+      oldestAgentEventId: number | null;
+      latestAgentEventId: number | null;
       protocolVersion: number;
       deviceId: string;
       profile: ConnectionProfile;
-    } & EventSpan)
+    }
   | { kind: "pong"; serverTime: number }
   | { kind: "command_result"; requestId: unknown; commandId: string; ok: boolean; error?: string }
   | { kind: "agent_event"; eventId: number; sessionId: string; payload: unknown }

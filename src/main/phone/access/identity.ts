@@ -53,7 +53,14 @@ export function openIdentity(path: string) {
   return {
     device: () => ({ deviceId: read().deviceId, deviceName: read().deviceName }),
 
-    publicEndpoint: () => read().publicEndpoint,
+    /** Undefined too when the file cannot be read: then there is nothing that phones could know this desktop by. */
+    publicEndpoint(): PublicEndpoint | undefined {
+      try {
+        return read().publicEndpoint;
+      } catch {
+        return undefined;
+      }
+    },
     setPublicEndpoint(publicEndpoint: PublicEndpoint | undefined): void {
       const { publicEndpoint: _, ...others } = read();
       store({ ...others, ...(publicEndpoint && { publicEndpoint }) });

@@ -82,7 +82,7 @@ export async function listen({ host, port, onVisitor }: ListenerPorts) {
     const { socket } = way;
     const stream = new TLSSocket(socket, { isServer: true, secureContext: context });
     stream.on("error", ({ message }) => {
-      note(`[Remote] 公网 TLS 连接失败: ${message} | peer=${peerOf(socket)}`);
+      note(`[Remote] 公网 TLS 握手失败: ${message} | peer=${peerOf(socket)}`);
       socket.destroy();
     });
     stream.once("secure", () => take(stream, way));
@@ -99,7 +99,12 @@ export async function listen({ host, port, onVisitor }: ListenerPorts) {
 
   server.on("upgrade", (request, stream: Duplex, head) => {
     const way = ways.get(stream);
-    if (!way || request.url?.split("?")[0] !== "/ws") return void stream.destroy();
+    const [path] = (request.url ?? "").split("?");
+    if (way && way.road !== "lan") {
+      const protocol = request.headers["sec-websocket-protocol"] ?? "(legacy)";
+      note(`[Remote] 公网 TLS 升级请求: ${path?.slice(0, 100)} | protocol=${protocol.slice(0, 100)}`);
+    }
+    if (!way || path !== "/ws") return void stream.destroy();
     sockets.handleUpgrade(request, stream, head, (socket) =>
       onVisitor({
         socket,

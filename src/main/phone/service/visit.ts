@@ -137,11 +137,13 @@ function converse(socket: WebSocket, identity: string, visits: Visits, welcome: 
   });
   welcome(guest);
   const profile = visits.profile();
+  const { oldestEventId, latestEventId } = events.span();
   guest.send({
     kind: "hello",
     serverTime: Date.now(),
     serverInstanceId: events.instanceId(),
-    ...events.span(),
+    oldestAgentEventId: oldestEventId,
+    latestAgentEventId: latestEventId,
     protocolVersion: PHONE_PROTOCOL_VERSION,
     deviceId: profile.deviceId,
     profile,

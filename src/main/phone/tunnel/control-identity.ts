@@ -5,7 +5,7 @@ import { isIP } from "node:net";
 import { join } from "node:path";
 import { createCertificate, createKey, hasOurKind, isValidAt, SERVER_AUTH } from "@riziro/desktop/certificates";
 import { atomicWriteFileSync } from "@riziro/session-store/files";
-import type { SecretBox } from "@riziro/session-store/secrets";
+import { KeychainWaiting, type SecretBox } from "@riziro/session-store/secrets";
 import * as z from "zod";
 import { createKeyFile } from "../certificates/key-file";
 
@@ -48,6 +48,7 @@ export function createControlIdentity(directory: string, { encryptToken, decrypt
       if (readFileSync(caCertPath, "utf8") !== caCert) throw new Error("ca.crt 已被更改");
       return material;
     } catch (cause) {
+      if (cause instanceof KeychainWaiting) throw cause;
       throw new Error("FRP 控制身份损坏或过期，请重新生成配置", { cause });
     }
   }
