@@ -3,7 +3,7 @@ import { useRef, type ReactNode } from "react";
 import { Button } from "./button";
 import { DialogFrame } from "./dialog-frame";
 
-interface ConfirmationProps {
+export interface ConfirmationProps {
   isOpen: boolean;
   title: string;
   /** What will happen, and whether it can be taken back. */

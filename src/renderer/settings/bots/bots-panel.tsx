@@ -3,8 +3,8 @@ import { Pencil, Plus, Trash2 } from "lucide-react";
 import { useEffect, useState, type ReactNode } from "react";
 import { useAction } from "../../lib/use-action";
 import { useHostData } from "../../lib/use-host-data";
+import { AskingFirst } from "../../ui/asking-first";
 import { Button } from "../../ui/button";
-import { Confirmation } from "../../ui/confirmation";
 import { EmptyState } from "../../ui/empty-state";
 import { IconButton } from "../../ui/icon-button";
 import { SettingGroup } from "../../ui/setting-group";
@@ -109,13 +109,8 @@ interface BotRowProps {
 
 function BotRow({ platform, bot, status, onEdit, onChanged }: BotRowProps) {
   const { id, name, enabled, allowedUserIds, hasCredentials } = bot;
-  const [isAsking, setIsAsking] = useState(false);
   const toggle = useAction("Bot 没能切换", async (next: boolean) => {
     await platform.switchTo(id, next);
-    onChanged();
-  });
-  const remove = useAction("Bot 没能删除", async () => {
-    await platform.remove(id);
     onChanged();
   });
   const connection = status?.status ?? "disconnected";
@@ -138,13 +133,21 @@ function BotRow({ platform, bot, status, onEdit, onChanged }: BotRowProps) {
         }
       >
         <IconButton label={`编辑「${name}」`} tooltip="编辑" icon={<Pencil />} onClick={onEdit} />
-        <IconButton
-          label={`删除「${name}」`}
-          tooltip="删除"
+        <AskingFirst
+          title={`删除「${name}」？`}
+          description="这台电脑不再接收它的消息。已有的会话保留。"
+          confirmLabel="删除 Bot"
           tone="danger"
-          icon={<Trash2 />}
-          onClick={() => setIsAsking(true)}
-        />
+          failure="Bot 没能删除"
+          action={async () => {
+            await platform.remove(id);
+            onChanged();
+          }}
+        >
+          {(ask) => (
+            <IconButton label={`删除「${name}」`} tooltip="删除" tone="danger" icon={<Trash2 />} onClick={ask} />
+          )}
+        </AskingFirst>
         <Switch
           aria-label={`启用「${name}」`}
           checked={toggle.isBusy ? !enabled : enabled}
@@ -158,16 +161,6 @@ function BotRow({ platform, bot, status, onEdit, onChanged }: BotRowProps) {
         botName={name}
         senders={status?.refusedSenders}
         onAllowed={onChanged}
-      />
-      <Confirmation
-        isOpen={isAsking}
-        title={`删除「${name}」？`}
-        description="这台电脑不再接收它的消息。已有的会话保留。"
-        confirmLabel="删除 Bot"
-        tone="danger"
-        isBusy={remove.isBusy}
-        onConfirm={remove.run}
-        onCancel={() => setIsAsking(false)}
       />
     </>
   );

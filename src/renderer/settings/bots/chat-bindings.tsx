@@ -1,14 +1,12 @@
 import type { ImChatBinding } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
 import { RefreshCw, Unlink } from "lucide-react";
-import { useState } from "react";
-import { useAction } from "../../lib/use-action";
 import { useHostData } from "../../lib/use-host-data";
 import { agentSessionsByIdAtom } from "../../state/agents/session-list";
 import { agentWorkspacesAtom } from "../../state/agents/workspaces";
+import { AskingFirst } from "../../ui/asking-first";
 import { Badge } from "../../ui/badge";
 import { Button } from "../../ui/button";
-import { Confirmation } from "../../ui/confirmation";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
 import { StatusNotice } from "../../ui/status-notice";
@@ -55,12 +53,6 @@ function BindingRow({ platform, binding, onRemoved }: BindingRowProps) {
   const { chatId, botId = "", botName, workspaceId, sessionId } = binding;
   const workspace = useAtomValue(agentWorkspacesAtom).find(({ id }) => id === workspaceId);
   const session = useAtomValue(agentSessionsByIdAtom).get(sessionId);
-  const [isAsking, setIsAsking] = useState(false);
-  const remove = useAction("没能解除绑定", async () => {
-    await platform.removeBinding(chatId, botId);
-    setIsAsking(false);
-    onRemoved();
-  });
   return (
     <SettingRow
       label={
@@ -71,18 +63,22 @@ function BindingRow({ platform, binding, onRemoved }: BindingRowProps) {
       }
       description={`${workspace?.name ?? "（工作区已删除）"} · ${session?.title ?? (sessionId ? "（会话已删除）" : "下一条消息开始新会话")}`}
     >
-      <Button icon={<Unlink />} isBusy={remove.isBusy} onClick={() => setIsAsking(true)}>
-        解除绑定
-      </Button>
-      <Confirmation
-        isOpen={isAsking}
+      <AskingFirst
         title="解除这个聊天绑定？"
         description="解除后，该聊天下次发消息会重新创建一个会话，不会删除已有会话本身。"
         confirmLabel="解除绑定"
-        isBusy={remove.isBusy}
-        onConfirm={remove.run}
-        onCancel={() => setIsAsking(false)}
-      />
+        failure="没能解除绑定"
+        action={async () => {
+          await platform.removeBinding(chatId, botId);
+          onRemoved();
+        }}
+      >
+        {(ask) => (
+          <Button icon={<Unlink />} onClick={ask}>
+            解除绑定
+          </Button>
+        )}
+      </AskingFirst>
     </SettingRow>
   );
 }

@@ -55,12 +55,8 @@ export function DeveloperTab() {
       <Confirmation
         isOpen={isAsking}
         title="退出开发者模式？"
-        description={
-          <>
-            开发者和插件入口会隐藏；已安装插件及私有数据保留。
-            {failure && <span className="mt-2 block text-danger">{failure}</span>}
-          </>
-        }
+        description="开发者和插件入口会隐藏；已安装插件及私有数据保留。"
+        failure={failure}
         confirmLabel={isBusy ? "关闭中…" : "确认退出"}
         isBusy={isBusy}
         onConfirm={() => void leave()}

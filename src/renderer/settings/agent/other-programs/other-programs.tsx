@@ -4,8 +4,8 @@ import { useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
 import { useHostData } from "../../../lib/use-host-data";
+import { AskingFirst } from "../../../ui/asking-first";
 import { Button } from "../../../ui/button";
-import { Confirmation } from "../../../ui/confirmation";
 import { IconButton } from "../../../ui/icon-button";
 import { SettingGroup } from "../../../ui/setting-group";
 import { SettingRow } from "../../../ui/setting-row";
@@ -74,27 +74,18 @@ function describe({ isEnabled, isForced, address, failure }: TaskServiceState) {
 
 function ClientRow({ client, onChange }: { client: TaskClient; onChange(state: TaskServiceState): void }) {
   const { name, pairedAt } = client;
-  const [isAsking, setIsAsking] = useState(false);
-  const revoke = useAction("没能撤销", async () => onChange(await desktopAPI.revokeTaskClient(name)));
   return (
     <SettingRow label={name} description={`${new Date(pairedAt).toLocaleDateString("zh-CN")} 添加`}>
-      <IconButton
-        label={`撤销「${name}」`}
-        tooltip="撤销"
-        tone="danger"
-        icon={<Unplug />}
-        onClick={() => setIsAsking(true)}
-      />
-      <Confirmation
-        isOpen={isAsking}
+      <AskingFirst
         title={`撤销「${name}」？`}
         description="它的令牌立即失效，没有完成的任务会被取消。已有的会话保留。"
         confirmLabel="撤销"
         tone="danger"
-        isBusy={revoke.isBusy}
-        onConfirm={revoke.run}
-        onCancel={() => setIsAsking(false)}
-      />
+        failure="没能撤销"
+        action={async () => onChange(await desktopAPI.revokeTaskClient(name))}
+      >
+        {(ask) => <IconButton label={`撤销「${name}」`} tooltip="撤销" tone="danger" icon={<Unplug />} onClick={ask} />}
+      </AskingFirst>
     </SettingRow>
   );
 }

@@ -4,8 +4,8 @@ import { useEffect, useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { followHost } from "../../../lib/follow-host";
 import { useAction } from "../../../lib/use-action";
+import { AskingFirst } from "../../../ui/asking-first";
 import { Button } from "../../../ui/button";
-import { Confirmation } from "../../../ui/confirmation";
 import { EmptyState } from "../../../ui/empty-state";
 import { IconButton } from "../../../ui/icon-button";
 import { SettingGroup } from "../../../ui/setting-group";
@@ -77,13 +77,8 @@ export function WeChatAccount() {
 function AccountRow({ state, config }: Account) {
   const { enabled, allowedUserIds = [] } = config;
   const [isEditing, setIsEditing] = useState(false);
-  const [isAsking, setIsAsking] = useState(false);
   const toggle = useAction("微信没能切换", async (next: boolean) => {
     await desktopAPI.saveWeChatConfig({ enabled: next });
-  });
-  const logOut = useAction("微信没能退出", async () => {
-    await desktopAPI.logoutWeChat();
-    setIsAsking(false);
   });
   const connection = weChatConnection(state);
   const people = allowedUserIds.length > 0 ? `你和另外 ${allowedUserIds.length} 人可以使用` : "只有扫码的人可以使用";
@@ -101,13 +96,18 @@ function AccountRow({ state, config }: Account) {
         }
       >
         <IconButton label="编辑微信设置" tooltip="编辑" icon={<Pencil />} onClick={() => setIsEditing(true)} />
-        <IconButton
-          label="退出微信登录"
-          tooltip="退出登录"
+        <AskingFirst
+          title="退出微信登录？"
+          description="这台电脑不再接收微信消息，再次使用需要重新扫码。已有的会话保留。"
+          confirmLabel="退出登录"
           tone="danger"
-          icon={<LogOut />}
-          onClick={() => setIsAsking(true)}
-        />
+          failure="微信没能退出"
+          action={() => desktopAPI.logoutWeChat()}
+        >
+          {(ask) => (
+            <IconButton label="退出微信登录" tooltip="退出登录" tone="danger" icon={<LogOut />} onClick={ask} />
+          )}
+        </AskingFirst>
         <Switch
           aria-label="启用微信"
           checked={toggle.isBusy ? !enabled : enabled}
@@ -117,16 +117,6 @@ function AccountRow({ state, config }: Account) {
       </SettingRow>
       <RefusedSenders platform="wechat" botId="wechat" botName="微信" senders={state.refusedSenders} />
       {isEditing && <WeChatForm config={config} onClose={() => setIsEditing(false)} />}
-      <Confirmation
-        isOpen={isAsking}
-        title="退出微信登录？"
-        description="这台电脑不再接收微信消息，再次使用需要重新扫码。已有的会话保留。"
-        confirmLabel="退出登录"
-        tone="danger"
-        isBusy={logOut.isBusy}
-        onConfirm={logOut.run}
-        onCancel={() => setIsAsking(false)}
-      />
     </>
   );
 }
