@@ -5,8 +5,8 @@ import type { Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
 import { startAccountService } from "../tools/account-service";
 import { startModelProvider } from "../tools/model-provider";
-import { askAgent } from "./frame/agent";
-import { ask, composerOf, messagesOf } from "./frame/chat";
+import { bash, reply } from "./frame/agent";
+import { ask, composerOf, messagesOf, send } from "./frame/chat";
 import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
 
@@ -25,34 +25,68 @@ async function startService() {
   return { models, service, options };
 }
 
-async function signIn(page: Page, email: string, password: string): Promise<void> {
-  await openSettings(page, "账号");
-  await page.getByRole("button", { name: "登录或注册" }).click();
-  await page.getByLabel("邮箱", { exact: true }).fill(email);
-  await page.getByLabel("密码", { exact: true }).fill(password);
-  await page.keyboard.press("Enter");
-}
-
-test("a member signs in once and has the team's models in Chat and for agents", async ({ startRiziro }) => {
+test("a member signs in once, and Chat and agents use the team's models until the credits are used up", async ({
+  startRiziro,
+}) => {
   const { models, service, options } = await startService();
-  service.addMember("li@team.test", "secret-1");
-  const riziro = await startRiziro(options);
-  const page = await riziro.mainWindow();
-  await signIn(page, "li@team.test", "wrong");
-  await page.getByText("邮箱或密码错误").waitFor();
-  await page.getByLabel("密码", { exact: true }).fill("secret-1");
-  await page.keyboard.press("Enter");
-  await page.getByText("已登录: li@team.test").waitFor();
-  await page.keyboard.press("Escape");
+  const member = service.addMember("li@team.test", "secret-1");
+  const settings = { turnSuggestionsEnabled: false };
+  let riziro = await startRiziro({
+    ...options,
+    files: { ...options.files, ".riziro/settings.json": JSON.stringify(settings) },
+  });
+  let page = await riziro.mainWindow();
+  await page.getByRole("button", { name: "登录团队账号" }).click();
+  await page.getByRole("button", { name: "登录或注册" }).click();
+  await page.getByLabel("邮箱", { exact: true }).fill("li@team.test");
+  for (const [password, answer] of [
+    ["wrong", "邮箱或密码错误"],
+    ["secret-1", "已登录: li@team.test"],
+  ] as const) {
+    await page.getByLabel("密码", { exact: true }).fill(password);
+    await page.keyboard.press("Enter");
+    await page.getByText(answer).waitFor();
+  }
+  await closeSettings(page);
 
-  models.play({ steps: [{ say: "团队的模型在这里。" }] });
+  await page.getByRole("button", { name: "新建对话" }).click();
   await composerOf(page).waitFor();
-  await ask(page, "你好，请介绍一下你自己和你能做的事情");
+  models.play(reply({ say: "团队的模型在这里。" }));
+  await ask(page, "你好");
   expect(await messagesOf(page, "assistant").last().textContent()).toContain("团队的模型在这里。");
 
   await page.getByRole("button", { name: "Agent", exact: true }).click();
   await composerOf(page).waitFor();
-  models.play({ steps: [{ say: "Agent 也能用。" }] });
-  await askAgent(page, "看看这个文件夹");
-  expect(await messagesOf(page, "assistant").last().textContent()).toContain("Agent 也能用。");
+  models.play(reply(bash("sleep 3")));
+  await send(page, "做事");
+  await page.getByText("sleep 3").first().waitFor();
+  service.revoke("access");
+  member.credits.used = 1000;
+  await page.getByText("团队账号的积分不足").waitFor();
+  await page.getByRole("button", { name: "查看额度" }).click();
+  await page.getByRole("button", { name: "充值", exact: true }).click();
+  await page.getByRole("region", { name: "待支付订单" }).waitFor();
+  member.credits.used = 0;
+  service.settleOrder("paid");
+  await page.getByRole("button", { name: "我已支付，立即查询" }).click();
+  await page.getByText(/支付已确认|已到账/).waitFor();
+  await closeSettings(page);
+  models.play(reply({ say: "接着做完了。" }));
+  await page.getByRole("button", { name: "重试" }).click();
+  await page.getByText("接着做完了。").waitFor();
+
+  await riziro.stop();
+  riziro = await startRiziro(options);
+  page = await riziro.mainWindow();
+  await openSettings(page, "账号");
+  await page.getByRole("button", { name: "退出登录" }).click();
+  await page.getByText("已退出登录，自配模型渠道已保留").waitFor();
+  expect(await page.evaluate(() => window.desktopAPI.listChannels())).toEqual([]);
+  expect(service.orders.size).toBe(1);
+  expect(member.devices).toEqual([]);
 });
+
+async function closeSettings(page: Page): Promise<void> {
+  await page.getByRole("button", { name: "关闭设置" }).click();
+  await page.getByRole("button", { name: "关闭设置" }).waitFor({ state: "detached" });
+}

@@ -107,6 +107,11 @@ export function SignInDialog({ onClose }: { onClose(): void }) {
         title="登录的设备已满"
         description={`这个账号最多登录 ${limit.maxDevices} 台设备。登出一台不再使用的设备，就能在这里登录。`}
         onClose={onClose}
+        // Whoever presses Enter twice has chosen none of them.
+        onOpenAutoFocus={(event) => {
+          event.preventDefault();
+          (event.target as HTMLElement).focus();
+        }}
       >
         <div className="divide-y divide-border rounded-lg border border-border">
           {limit.devices.map((device) => (

@@ -1,8 +1,9 @@
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { Plus } from "lucide-react";
+import { accountAtom } from "../../state/account/account";
 import { channelsAtom, channelsFailureAtom } from "../../state/channels/channel-list";
 import { version } from "../../lib/version";
-import { addChannelAtom } from "../../state/settings/settings-dialog";
+import { addChannelAtom, openSettingsAtom } from "../../state/settings/settings-dialog";
 import { Button } from "../../ui/button";
 import { appModeAtom, createSession } from "../../state";
 import { sessionKinds } from "../session-kinds";
@@ -23,6 +24,8 @@ function FirstStep() {
   const channels = useAtomValue(channelsAtom);
   const failure = useAtomValue(channelsFailureAtom);
   const addChannel = useSetAtom(addChannelAtom);
+  const openSettings = useSetAtom(openSettingsAtom);
+  const { isAvailable, isLoggedIn } = useAtomValue(accountAtom);
   const store = useStore();
   const mode = useAtomValue(appModeAtom);
 
@@ -37,9 +40,12 @@ function FirstStep() {
   return (
     <>
       <p className="text-reading text-muted-foreground">还没有模型渠道。选择一个供应商，粘贴 API Key，就可以开始。</p>
-      <Button kind="primary" icon={<Plus />} onClick={() => addChannel()}>
-        添加渠道
-      </Button>
+      <div className="flex gap-2">
+        <Button kind="primary" icon={<Plus />} onClick={() => addChannel()}>
+          添加渠道
+        </Button>
+        {isAvailable && !isLoggedIn && <Button onClick={() => openSettings("account")}>登录团队账号</Button>}
+      </div>
     </>
   );
 }
