@@ -8,6 +8,7 @@ import { agentMessagesOf } from "./chat-migration";
 import type { Deletion } from "./deletion";
 import { saveFiles } from "./file-drop";
 import type { Folders } from "./folders";
+import { exportMarkdown } from "./markdown-export";
 import type { MessageLog } from "./message-log";
 import type { Moves } from "./moves";
 import type { SessionsPorts } from "./ports";
@@ -109,6 +110,10 @@ export function registerSessionHandlers(messages: PageMessages, ports: SessionsP
   }
 
   messages.handle("agent:get-sdk-messages", (_, id, request) => store.readPage(known(id).id, request ?? {}));
+  messages.handle("agent:export-markdown", ({ window }, sessionId) => {
+    const { id, title } = known(sessionId);
+    return exportMarkdown(title, () => store.readWhole(id), ports.dialogs, window);
+  });
   messages.handle("agent:get-navigation-index", (_, id) => store.outline(known(id).id));
   messages.handle("agent:search-messages", (_, query) => {
     const used = records.list(true).filter(({ id, draft }) => !draft && isAtHand(id));

@@ -8,7 +8,7 @@ import type { Attachments } from "../attachments";
 export interface SessionsPorts {
   layout: ConfigLayout;
   windows: Pick<PageMessages, "sendToAll">;
-  dialogs: Pick<Dialogs, "openFiles">;
+  dialogs: Pick<Dialogs, "openFiles" | "saveFile">;
   presets(): Pick<Presets, "policyOf" | "referenceOf" | "bindingForNewSession" | "modelForNewSession">;
   attachments: Pick<Attachments, "backUp">;
   /** The one that the person has chosen for new sessions. */

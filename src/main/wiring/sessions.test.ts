@@ -1,5 +1,5 @@
 import { appendFileSync, existsSync, readFileSync, rmSync, symlinkSync } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { expect, test } from "vitest";
 import { answer, fileAt, prompt, startTestSessions, toolResult } from "./test-sessions";
 
@@ -17,6 +17,18 @@ test("a session has its folder, its preset and its messages, also after a restar
     { id, title: "新 Agent 会话", agentRuntime: "pi", agentRuntimeLocked: true, presetId: "standard" },
   ]);
   expect((await page.call("agent:get-sdk-messages", id, { turns: 2 })).messages).toEqual([prompt("问"), answer("答")]);
+});
+
+test("a conversation can be given to somebody who has no Riziro", async () => {
+  const { page, root, desktop, sessions, newSession } = await startTestSessions();
+  const { id } = await newSession("周报 / 3 月");
+  sessions.appendMessages(id, [prompt("汇总一下"), answer("共 42 条"), toolResult("原始数据")]);
+  desktop.dialogs.saveFile = async ({ suggestedPath }) => join(root, basename(suggestedPath!));
+  const path = await page.call("agent:export-markdown", id);
+  expect(basename(path!)).toBe("周报   3 月.md");
+  expect(readFileSync(path!, "utf8")).toBe("# 周报 / 3 月\n\n## 用户\n\n汇总一下\n\n## 助手\n\n共 42 条\n");
+  desktop.dialogs.saveFile = async () => undefined;
+  expect(await page.call("agent:export-markdown", id)).toBeNull();
 });
 
 test("nothing that a page gets holds what the runtimes keep", async () => {

@@ -95,7 +95,7 @@ export const sessionPlaces: Subject<Sessions, Step> = {
     const sessions = createSessions({
       layout,
       windows: { sendToAll() {} },
-      dialogs: { openFiles: unused },
+      dialogs: { openFiles: unused, saveFile: unused },
       attachments: { backUp: unused },
       presets: () => ({
         policyOf: unused,

@@ -5,7 +5,18 @@ export const HIDDEN_MCP_SERVER = "daduv-odiru";
 
 const OF_THE_SYSTEM = new Set([
   ...PRODUCT_TOOL_SERVERS,
-  ...[HIDDEN_MCP_SERVER, "goal", "goal_proposal", "agent-presets", "web", "plan", "shell", "mcp", "background"],
+  ...[
+    HIDDEN_MCP_SERVER,
+    "goal",
+    "goal_proposal",
+    "agent-presets",
+    "web",
+    "plan",
+    "shell",
+    "mcp",
+    "background",
+    "feishu_chat",
+  ],
 ]);
 
 /**

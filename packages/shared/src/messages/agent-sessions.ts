@@ -116,6 +116,8 @@ export const agentSessionMessages = {
   "agent:get-sdk-messages": request<[id: string, opts: SDKMessagePageRequest], SDKMessagePage>()
     .servedByCore("history")
     .as("getAgentSessionSDKMessages"),
+  /** Answers the file that the person chose for it, or null. */
+  "agent:export-markdown": request<[id: string], string | null>().as("exportAgentSessionAsMarkdown"),
   "agent:resolve-message-payload": request<
     [id: string, input: { messageUuid: string; expectedRevision: string }],
     SDKMessagePayload

@@ -21,7 +21,17 @@ export interface ModelProfile {
   readonly subagentModel?: string;
 }
 
+const catalogName = (modelId: string) => resolveModelAlias(modelId) ?? modelName(modelId);
+
 export function getModelProfile(modelId: string): ModelProfile {
-  const name = resolveModelAlias(modelId) ?? modelName(modelId);
-  return name.startsWith("deepseek-v4-pro") ? { subagentModel: "deepseek-flash" } : {};
+  return catalogName(modelId).startsWith("deepseek-v4-pro") ? { subagentModel: "deepseek-flash" } : {};
+}
+
+/** That model as a channel calls it, when it has it. */
+export function subagentModelFor(
+  modelId: string,
+  models: readonly { id: string; enabled: boolean }[],
+): string | undefined {
+  const { subagentModel } = getModelProfile(modelId);
+  return models.find(({ id, enabled }) => enabled && catalogName(id) === subagentModel)?.id;
 }

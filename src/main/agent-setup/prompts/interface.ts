@@ -31,6 +31,8 @@ export interface TurnToPrompt {
   additionalDirectories: readonly string[];
   attachedFiles: readonly string[];
   shellPath?: string | undefined;
+  /** A cheaper model of the channel that does well as a sub-agent. */
+  subagentModel?: string | undefined;
   /** As the person has written it; empty when nobody has. */
   userMessage: string;
   /** What was sent, and the uuid under which it is stored: it is left out of the history. */

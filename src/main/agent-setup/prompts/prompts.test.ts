@@ -73,6 +73,9 @@ test.each([
   expect(await systemPromptOf(turnOf({ runtime: "claude", message }))).not.toContain(marker);
   expect(await systemPromptOf(turnOf({ runtime: "claude" }), [tool])).toContain(marker);
 
+  const thrifty = turnOf({ runtime: "claude", subagentModel: "deepseek-flash" });
+  expect((await systemPromptOf(thrifty, [tool])).includes("`deepseek-flash`")).toBe(tool.includes("delegation"));
+
   const plain = await turnOf();
   expect(JSON.stringify(plain.promptsFor([tool]))).not.toContain(marker);
   expect((await plain.queuedPromptOf(message)).text).toContain(marker);

@@ -2,6 +2,7 @@
 import type { AgentQueryRequest, CanUseTool } from "@riziro/agent-core/contract";
 import { paragraphs } from "@riziro/agent-core/markup";
 import { isProjectThere } from "@riziro/session-store/workspaces";
+import { subagentModelFor } from "@riziro/shared/models";
 import { disabledToolNames } from "@riziro/shared/presets";
 import type { TurnPrompts } from "../../agent-setup";
 import type { RunGuard } from "../../approvals";
@@ -45,6 +46,7 @@ export async function prepareProviderQuery(
     additionalDirectories,
     attachedFiles: files,
     shellPath: executionEnv.shellPath,
+    subagentModel: subagentModelFor(request.modelId ?? "", channel.models),
     userMessage: writtenMessageOf(request),
     message: withTaskOrigin(promptTextFor(request), context),
     messageUuid: request.uuid,

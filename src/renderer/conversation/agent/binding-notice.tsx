@@ -1,3 +1,4 @@
+import { describeChannelRuntimeMismatch } from "@riziro/shared/sessions";
 import { useAtomValue, useSetAtom } from "jotai";
 import { TriangleAlert } from "lucide-react";
 import { accountAtom } from "../../state/account/account";
@@ -16,7 +17,7 @@ const texts = {
 
 /** Why nothing can be sent, and the way on. */
 export function BindingNotice({ sessionId, onSelectModel }: { sessionId: string; onSelectModel(): void }) {
-  const { status, runtime } = useBinding(sessionId);
+  const { status, runtime, channelId } = useBinding(sessionId);
   const channels = useAtomValue(channelsAtom);
   const openSettings = useSetAtom(openSettingsAtom);
   const addChannel = useSetAtom(addChannelAtom);
@@ -25,6 +26,8 @@ export function BindingNotice({ sessionId, onSelectModel }: { sessionId: string;
   /** The account's channels are there only while somebody is signed in. */
   const mayBeAccounts = status === "channel_missing" && isAvailable && !isLoggedIn;
 
+  const channel = channels.find(({ id }) => id === channelId);
+  const mismatch = channelId && describeChannelRuntimeMismatch({ channelId, channel, sessionRuntime: runtime });
   const canChoose = buildModelOptions(channels, runtime).some((model) => !model.runtimeUnavailableReason);
   const goOn = canChoose ? onSelectModel : channels.length > 0 ? () => openSettings("channels") : addChannel;
   return (
@@ -38,7 +41,7 @@ export function BindingNotice({ sessionId, onSelectModel }: { sessionId: string;
           ? "该会话绑定的渠道不在了。如果它来自团队账号，请先登录"
           : status === "unbound" && canChoose
             ? "该会话还没有选择模型"
-            : texts[status]}
+            : mismatch || texts[status]}
       </span>
       {mayBeAccounts && (
         <Button size="small" onClick={() => openSettings("account")}>

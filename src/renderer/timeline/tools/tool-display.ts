@@ -22,6 +22,7 @@ import {
   ImagePlus,
   ListChecks,
   MessageCircleQuestion,
+  MessagesSquare,
   Presentation,
   ScrollText,
   Search,
@@ -127,6 +128,7 @@ const known = new Map(
         { Icon: BriefcaseBusiness, deed, subject },
       ]),
     ),
+    mcp__feishu_chat__fetch_group_chat_history: { Icon: MessagesSquare, deed: "读取群聊记录", subject: none },
     mcp__goal__update_goal: { Icon: Target, deed: "汇报目标进展", subject: field("summary") },
     mcp__goal_proposal__propose_goal: { Icon: Target, deed: "提议建立 Goal", subject: field("objective") },
     ...Object.fromEntries(

@@ -1,5 +1,5 @@
 /** Guidance for tools that a turn may or may not have. Each piece is empty without its tools. */
-import { bullets, paragraphs } from "@riziro/agent-core/markup";
+import { bullets, code, paragraphs } from "@riziro/agent-core/markup";
 import { hasServer, isSuppressed, toolNamed, type PromptContext } from "../prompt-context";
 
 export interface Guidance {
@@ -38,6 +38,8 @@ export function delegationGuidance(context: PromptContext): Guidance {
         "子会话看不到这里的对话。任务说明要写全：目标、已知的事实、可以改哪些文件、怎样算完成、要交回什么。",
         "同时进行的子会话不改同一个文件；已经派出去的事，自己不再重做。",
         "子会话的汇报是待核实的材料。核对关键证据之后，由你综合并向用户交付。",
+        context.subagentModel &&
+          `查资料、清点、整理这类简单的任务，把 modelId 设为 ${code(context.subagentModel)}：它够用，也更省。`,
       ),
       buildDelegationFollowUpGuidance(context),
     );

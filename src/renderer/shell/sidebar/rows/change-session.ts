@@ -1,5 +1,6 @@
 import { deletionOrder } from "@riziro/shared/sessions";
 import { toast } from "sonner";
+import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import { closeTabsOf, deletingHere, markCore, type ListedSession, type SessionType, type Store } from "../../../state";
 import { agentSessionsAtom, agentWorkspacesAtom, isProjectFolder, setUnread } from "../../../state/agents";
@@ -26,6 +27,14 @@ export async function regenerateTitle(store: Store, type: SessionType, id: strin
   await reporting("标题没能重新生成", sessionKinds[type].regenerateTitle(store, id));
   store.set(regeneratingTitleIdsAtom, (ids) => ids.filter((each) => each !== id));
 }
+
+export const exportAsMarkdown = (id: string) =>
+  reporting(
+    "会话没能导出",
+    desktopAPI
+      .exportAgentSessionAsMarkdown(id)
+      .then((path) => path && toast.success("会话已导出", { description: path })),
+  );
 
 export function askToDeleteSession(store: Store, type: SessionType, { id, title, workspaceId }: ListedSession): void {
   const workspace = store.get(agentWorkspacesAtom).find((each) => each.id === workspaceId);

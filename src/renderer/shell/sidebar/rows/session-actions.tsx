@@ -5,6 +5,7 @@ import {
   Circle,
   CircleCheck,
   CopyX,
+  FileDown,
   FolderInput,
   ListX,
   PencilLine,
@@ -26,7 +27,14 @@ import {
   sidebarCollapsedAtom,
   type ListName,
 } from "../sidebar-atoms";
-import { askToDeleteSession, markUnread, regenerateTitle, toggleArchive, togglePin } from "./change-session";
+import {
+  askToDeleteSession,
+  exportAsMarkdown,
+  markUnread,
+  regenerateTitle,
+  toggleArchive,
+  togglePin,
+} from "./change-session";
 
 /** For rows that stand for a tab. */
 export interface TabClosing {
@@ -124,6 +132,13 @@ export const sessionActions: ActionGroups<SessionSubject> = [
       applies: isAgent,
       isDisabled: ({ session }) => Boolean(session.draft || (session.sourceDelegationId && session.parentSessionId)),
       run: ({ store, session }) => store.set(movedSessionIdAtom, session.id),
+    },
+    {
+      label: "导出为 Markdown",
+      icon: () => <FileDown />,
+      applies: isAgent,
+      isDisabled: isDraft,
+      run: ({ session }) => void exportAsMarkdown(session.id),
     },
     {
       label: ({ session }) => (session.archived ? "取消归档" : "归档"),

@@ -1,14 +1,15 @@
 import type { PlanningTodo } from "@riziro/shared/messages";
+import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { useAtomValue } from "jotai";
 import { Bot, Check, MessageSquare, Pencil, RotateCcw, Trash2 } from "lucide-react";
 import { useState, type ReactNode } from "react";
 import { useVisitSession } from "../../../state";
-import { agentSessionsByIdAtom } from "../../../state/agents";
 import { todayAtom } from "../../../state/planning/today";
 import { Badge } from "../../../ui/badge";
 import { Button } from "../../../ui/button";
 import { fullPlanDate, shortPlanDate } from "../plan-date";
 import { PlanningDrawer } from "../planning-drawer";
+import { useLinkedSessions } from "./linked-sessions";
 import type { useTodoDeeds } from "./todo-deeds";
 import { TodoEditor } from "./todo-editor";
 import { priorityLabel } from "./todo-marks";
@@ -23,7 +24,8 @@ interface TodoDetailDrawerProps {
 export function TodoDetailDrawer({ todo, deeds, onDelete, onClose }: TodoDetailDrawerProps) {
   const [isEditing, setIsEditing] = useState(false);
   const isDone = todo.status === "completed";
-  const { notes, dueAt, group, tags, priority, reminders, sessionLinks } = todo;
+  const { notes, dueAt, group, tags, priority, reminders } = todo;
+  const sessions = useLinkedSessions(todo);
   const today = useAtomValue(todayAtom);
   const waiting = reminders
     .filter(({ status }) => status === "pending")
@@ -71,12 +73,12 @@ export function TodoDetailDrawer({ todo, deeds, onDelete, onClose }: TodoDetailD
           {notes || "暂无更多信息"}
         </p>
       </section>
-      <LinkedSessions ids={sessionLinks.map(({ sessionId }) => sessionId)} onOpen={onClose} />
+      <LinkedSessions sessions={sessions} onOpen={onClose} />
       <dl className="mt-auto grid grid-cols-2 gap-3 text-control">
         <Figure label="提醒" text={`${waiting.length} 条待处理`}>
           {waiting.length > 0 && `${shortPlanDate(Math.min(...waiting), today)} 提醒你`}
         </Figure>
-        <Figure label="关联会话" text={`${sessionLinks.length} 个`} />
+        <Figure label="关联会话" text={`${sessions.length} 个`} />
       </dl>
       {isEditing && <TodoEditor todo={todo} onClose={() => setIsEditing(false)} />}
     </PlanningDrawer>
@@ -91,11 +93,8 @@ const Figure = ({ label, text, children }: { label: string; text: string; childr
   </div>
 );
 
-/** Those that are still there. */
-function LinkedSessions({ ids, onOpen }: { ids: readonly string[]; onOpen(): void }) {
+function LinkedSessions({ sessions, onOpen }: { sessions: readonly AgentSessionRecord[]; onOpen(): void }) {
   const visit = useVisitSession();
-  const all = useAtomValue(agentSessionsByIdAtom);
-  const sessions = ids.flatMap((id) => all.get(id) ?? []);
   if (sessions.length === 0) return null;
   return (
     <ul aria-label="关联会话" className="flex flex-col gap-px">

@@ -3,6 +3,7 @@ import { useAtomValue } from "jotai";
 import { Badge } from "../../../ui/badge";
 import { isOverdue, shortPlanDate } from "../plan-date";
 import { addDays, minuteAtom } from "../../../state/planning/today";
+import { useLinkedSessions } from "./linked-sessions";
 
 const priorities = {
   high: { label: "高优先级", tone: "danger" },
@@ -18,7 +19,8 @@ export const priorityOptions = (["high", "medium", "low"] as const).map((value) 
 
 /** What there is to know of a todo besides its title. */
 export function TodoMarks({ todo, today }: { todo: PlanningTodo; today: number }) {
-  const { dueAt, status, priority, group, tags, sessionLinks } = todo;
+  const { dueAt, status, priority, group, tags } = todo;
+  const sessions = useLinkedSessions(todo);
   const now = useAtomValue(minuteAtom);
   const reminderCount = todo.reminders.filter((reminder) => reminder.status === "pending").length;
   const date = dueAt === undefined ? "" : shortPlanDate(dueAt, today);
@@ -36,7 +38,7 @@ export function TodoMarks({ todo, today }: { todo: PlanningTodo; today: number }
         <Badge key={id}>#{name}</Badge>
       ))}
       {reminderCount > 0 && <Badge>提醒 {reminderCount}</Badge>}
-      {sessionLinks.length > 0 && <Badge>会话 {sessionLinks.length}</Badge>}
+      {sessions.length > 0 && <Badge>会话 {sessions.length}</Badge>}
     </span>
   );
 }
