@@ -4,6 +4,7 @@ import { expect } from "vitest";
 import { commitFiles, writeFiles } from "../tools/sample-repository";
 import { reply, turnHasEnded } from "./frame/agent";
 import { send } from "./frame/chat";
+import { dropFiles } from "./frame/drag";
 import { test } from "./frame/test";
 
 test("the file panel follows the project, and takes a change back after asking", async ({ startAgent }) => {
@@ -52,4 +53,16 @@ test("the file panel follows the project, and takes a change back after asking",
   await question.waitFor({ state: "detached" });
   await panel.getByRole("button", { name: "还原文件变更" }).waitFor({ state: "detached" });
   expect(readFileSync(file_path, "utf8")).toBe(notes);
+});
+
+test("a file that is dropped on the workspace's files is there for all its sessions", async ({ startAgent }) => {
+  const { page, riziro, provider } = await startAgent();
+  await page.keyboard.press("ControlOrMeta+Shift+B");
+  const panel = page.getByRole("complementary", { name: "文件面板" });
+  await panel.getByRole("button", { name: "工作区", exact: true }).click();
+  await panel.getByText("放在这里的文件，工作区的每个会话都能用").waitFor();
+  writeFiles(riziro.home, { "风格指南.md": "用两个空格缩进" });
+  await dropFiles(panel.getByRole("region", { name: "工作区文件" }), path.join(riziro.home, "风格指南.md"));
+  await panel.getByRole("treeitem", { name: "风格指南.md" }).waitFor();
+  expect(provider.requests).toEqual([]);
 });

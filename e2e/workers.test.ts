@@ -49,6 +49,15 @@ test.for(["pi", "claude"] as const)(
       "in_progress",
       "pending",
     ]);
+    await graph.getByRole("button", { name: "合成一份手册" }).click();
+    for (const [deed, status] of [
+      ["取消任务", "cancelled"],
+      ["恢复任务", "pending"],
+    ] as const) {
+      await graph.getByRole("button", { name: deed }).click();
+      await expect.poll(() => statusOf("合成一份手册")).toBe(status);
+    }
+    await graph.getByRole("button", { name: "关闭", exact: true }).last().click();
     await page.keyboard.press("Escape");
     await working.getByRole("button", { name: "停止「核对全部费率」" }).click();
     await messagesOf(page, "assistant").last().getByText("手册合成好了").waitFor();

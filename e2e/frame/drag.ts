@@ -22,6 +22,9 @@ export async function dropFiles(target: Locator, ...files: string[]): Promise<vo
   const drag = { x: x + 10, y: y + 10, data: { items: [], files, dragOperationsMask: 1 } };
   for (const type of ["dragEnter", "dragOver"] as const)
     await session.send("Input.dispatchDragEvent", { type, ...drag });
-  await target.page().getByText("松开以添加附件").waitFor();
+  await target
+    .page()
+    .getByText(/^松开以/)
+    .waitFor();
   await session.send("Input.dispatchDragEvent", { type: "drop", ...drag });
 }
