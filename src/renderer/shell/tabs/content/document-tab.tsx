@@ -3,11 +3,7 @@ import { List } from "lucide-react";
 import { useRef } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useHostData } from "../../../lib/use-host-data";
-<<<<<<<< HEAD:src/renderer/shell/tabs/content/document-tab.tsx
 import type { TabRecord } from "../../../state";
-========
-import type { GuideType, TabRecord } from "../../../state";
->>>>>>>> 856c771d (A guide to the person's own server, conversations as Markdown, and sessions that say why a channel does not fit):src/renderer/shell/tabs/content/guide-view.tsx
 import { MessageMarkdown } from "../../../timeline/markdown/message-markdown";
 import { DocumentToc } from "../../../ui/document-toc/document-toc";
 import { documentTocOpenAtom } from "../../../ui/document-toc/toc-open";
@@ -15,7 +11,6 @@ import { IconButton } from "../../../ui/icon-button";
 import { ScrollRegion } from "../../../ui/scroll-region";
 import { StatusNotice } from "../../../ui/status-notice";
 
-<<<<<<<< HEAD:src/renderer/shell/tabs/content/document-tab.tsx
 /** What Riziro brings along to read. */
 const documents = { tutorial: desktopAPI.getTutorialContent, "frp-guide": desktopAPI.getFrpGuideContent };
 
@@ -27,18 +22,6 @@ export function DocumentTab({ tab: { type, title } }: { tab: TabRecord }) {
 
 /** With its chapters beside it where there is room. */
 function Document({ text }: { text: string }) {
-========
-const loaders = { tutorial: desktopAPI.getTutorialContent, "frp-guide": desktopAPI.getFrpGuideContent };
-
-/** How to do something with Riziro, with its chapters beside it where there is room. */
-export function GuideView({ tab }: { tab: TabRecord }) {
-  const { value: guide, failure, reload } = useHostData(tab.title, loaders[tab.type as GuideType]);
-  if (guide) return <Guide text={guide} />;
-  return failure && <StatusNotice message={`教程加载失败：${failure}`} onRetry={reload} />;
-}
-
-function Guide({ text }: { text: string }) {
->>>>>>>> 856c771d (A guide to the person's own server, conversations as Markdown, and sessions that say why a channel does not fit):src/renderer/shell/tabs/content/guide-view.tsx
   const scroller = useRef<HTMLDivElement>(null);
   const [isTocOpen, setIsTocOpen] = useAtom(documentTocOpenAtom);
   return (
