@@ -5,7 +5,6 @@ import { failureText } from "../../../lib/failure-text";
 import { CodeFrame } from "../../../timeline/code/code-frame";
 import { Button } from "../../../ui/button";
 import { Dialog } from "../../../ui/dialog";
-import { FormDialog } from "../../../ui/form-dialog";
 import { Notice } from "../../../ui/notice";
 import { TextField } from "../../../ui/text-field";
 import { ExampleCall } from "./example-call";
@@ -17,7 +16,7 @@ interface AddProgramDialogProps {
   onClose(): void;
 }
 
-/** Asks for a name, and then shows the program's token this one time. */
+/** Asks for a name, and then shows the program's token this one time, in the same dialog: another one would be seen to open. */
 export function AddProgramDialog({ isOpen, state, onPaired, onClose }: AddProgramDialogProps) {
   const [name, setName] = useState("");
   const [paired, setPaired] = useState<{ name: string; token: string } | null>(null);
@@ -65,17 +64,22 @@ export function AddProgramDialog({ isOpen, state, onPaired, onClose }: AddProgra
       </div>
     </Dialog>
   ) : (
-    <FormDialog
+    <Dialog
       isOpen={isOpen}
       size="small"
       title="添加程序"
       description="它会得到一个令牌，凭令牌可以提交任务，并查看、取消自己的任务。"
       onClose={onClose}
       onClosed={forget}
-      submitLabel="生成令牌"
-      canSubmit={name.trim() !== ""}
-      isBusy={isBusy}
       onSubmit={() => void pair()}
+      actions={
+        <>
+          <Button onClick={onClose}>取消</Button>
+          <Button type="submit" kind="primary" isBusy={isBusy} disabled={!name.trim()}>
+            生成令牌
+          </Button>
+        </>
+      }
     >
       <TextField
         label="名称"
@@ -87,6 +91,6 @@ export function AddProgramDialog({ isOpen, state, onPaired, onClose }: AddProgra
           setFailure(undefined);
         }}
       />
-    </FormDialog>
+    </Dialog>
   );
 }
