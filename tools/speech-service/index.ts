@@ -3,7 +3,7 @@
  * sentence that it was given.
  */
 import { once } from "node:events";
-import type { AddressInfo } from "node:net";
+import type { AddressInfo, Socket } from "node:net";
 import { gunzipSync, gzipSync } from "node:zlib";
 import { WebSocketServer, type WebSocket } from "ws";
 
@@ -37,12 +37,13 @@ export type SpeechService = Awaited<ReturnType<typeof startSpeechService>>;
 
 export async function startSpeechService(options: SpeechServiceOptions) {
   const sessions: SpeechSession[] = [];
+  const unanswered: Socket[] = [];
   const state = { manner: options.manner ?? "sound" };
   const server = new WebSocketServer({
     host: "127.0.0.1",
     port: options.port ?? 0,
     verifyClient({ req }, answer) {
-      if (state.manner === "silent") return;
+      if (state.manner === "silent") return void unanswered.push(req.socket);
       answer(req.headers["x-api-access-key"] === options.token && Boolean(req.headers["x-api-connect-id"]), 401);
     },
   });
@@ -91,6 +92,7 @@ export async function startSpeechService(options: SpeechServiceOptions) {
     become: (manner: NonNullable<SpeechServiceOptions["manner"]>) => void (state.manner = manner),
     async close() {
       for (const line of server.clients) line.terminate();
+      for (const line of unanswered) line.destroy();
       await new Promise((resolve) => server.close(resolve));
     },
   };

@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import type { AddressInfo } from "node:net";
+import { createServer, type AddressInfo } from "node:net";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { WebSocketServer, type WebSocket } from "ws";
 import { createHttpClient } from ".";
@@ -94,4 +94,17 @@ test("an address where nobody listens any more is named", async () => {
   const client = createHttpClient({ proxyUrl: async () => undefined, userAgent: "Riziro" });
   await expect(client.openSocket({ url: `ws://${host}`, hear() {}, lost() {} })).rejects.toThrow(`${host} 拒绝连接`);
   await client.close();
+});
+
+test("who never answers is waited for as long as asked, however short the beat is", async () => {
+  const server = createServer((line) => line.on("error", () => {})).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const client = createHttpClient({ proxyUrl: async () => undefined, userAgent: "Riziro" });
+  const url = `ws://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const lost = vi.fn();
+  const opening = client.openSocket({ url, beatMs: 10, answerTimeoutMs: 200, hear() {}, lost });
+  await expect(opening).rejects.toThrow("长时间没有回答");
+  expect(lost).not.toHaveBeenCalled();
+  await client.close();
+  server.close();
 });

@@ -51,8 +51,9 @@ export async function openLiveSocket(
     ...(protocol && { protocols: protocol }),
   });
   socket.binaryType = "arraybuffer";
-  let lastSign = performance.now();
+  let lastSign = 0;
   let isOver = false;
+  let beat: NodeJS.Timeout | undefined;
 
   function end(): boolean {
     if (isOver) return false;
@@ -66,10 +67,6 @@ export async function openLiveSocket(
   const onPong = (news: unknown) => {
     if ((news as { websocket: unknown }).websocket === socket) lastSign = performance.now();
   };
-  const beat = setInterval(() => {
-    if (performance.now() - lastSign > 2.5 * beatMs) return void (end() && lost(true));
-    if (socket.readyState === WebSocket.OPEN) ping(socket);
-  }, beatMs).unref();
   subscribe(PONGS, onPong);
 
   try {
@@ -89,6 +86,11 @@ export async function openLiveSocket(
     end();
     throw error;
   }
+  lastSign = performance.now();
+  beat = setInterval(() => {
+    if (performance.now() - lastSign > 2.5 * beatMs) return void (end() && lost(true));
+    if (socket.readyState === WebSocket.OPEN) ping(socket);
+  }, beatMs).unref();
   socket.addEventListener("close", ({ wasClean }) => void (end() && lost(!wasClean)));
   socket.addEventListener("message", ({ data }) => {
     lastSign = performance.now();

@@ -34,6 +34,8 @@ export function createMicrophone(): Microphone {
       throw error;
     }));
   prepared().catch(() => {});
+  // The browser starts its sound process for it, which would take a second of the first dictation. Nothing is heard yet.
+  navigator.mediaDevices.enumerateDevices().catch(() => {});
 
   async function listen(): Promise<MediaStream> {
     const { mediaDevices } = navigator;
