@@ -20,8 +20,10 @@ const addressesSchema = z.object({
   /** Where a person finds the newest release. */
   releasePage: address,
   releaseService: address,
-  /** What takes the words of the people who use Riziro. */
+  /** Of the team account. It also takes the words of the people who use Riziro. */
   service: address,
+  /** Through which phones reach a desktop from anywhere; begins with `wss:`. */
+  relay: address,
   website: address,
 });
 

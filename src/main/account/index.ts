@@ -51,6 +51,8 @@ export interface Account {
   /** Looks whether the account has other models by now. Nobody waits for it. */
   syncChannels(): void;
   relayTicket(role: string): Promise<{ ticket: string; expiresAt: number }>;
+  /** Hears that somebody is signed in or out, or has other rights. */
+  follow(listener: () => void): () => void;
   registerHandlers(messages: PageMessages, edition: "oss" | "commercial"): void;
   /** At start, and when the machine has slept. */
   restore(): Promise<void>;
@@ -73,6 +75,7 @@ export function createAccount(ports: AccountPorts): Account {
     device,
     changed() {
       changed();
+      for (const listener of listeners) listener();
       // Its models are there as long as somebody is signed in.
       channelsChanged();
     },
@@ -89,6 +92,7 @@ export function createAccount(ports: AccountPorts): Account {
   });
   const devices = createDevices({ service, session, device });
   const askForPage = createPageRequests({ service, session, ordersPath: layout.accountOrdersPath });
+  const listeners = new Set<() => void>();
   let keychainTimer: NodeJS.Timeout | undefined;
 
   async function leaveDirect(channelId: string): Promise<boolean> {
@@ -117,6 +121,10 @@ export function createAccount(ports: AccountPorts): Account {
       return { baseUrl: root, apiKey: (kept.commercialMode && kept.relayToken) || kept.accessToken, through };
     },
 
+    follow(listener) {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
     registerHandlers: (messages, edition) =>
       registerAccountHandlers(messages, {
         ...{ service, session, signIn, devices, managed, askForPage, device },

@@ -26,6 +26,7 @@ import { addressesOf, createProfiles } from "./profile";
 import { createPublicAddress } from "./public-address";
 import { createTunnel } from "./tunnel";
 import tunnelGuide from "./tunnel/guide.md?raw";
+import { createRelay } from "./relay";
 import { DEFAULT_PORT, startService, type Service } from "./service";
 import type { Visits } from "./service/visit";
 
@@ -76,12 +77,14 @@ export function createPhone(ports: PhonePorts) {
       },
     },
   });
+  const commands = createCommands(ports);
+  const relay = environment.RIZIRO_REMOTE_RELAY === "1" ? openRelay() : undefined;
   const visits: Visits = {
     deviceId,
     profile,
     events,
     record: codes.record,
-    commands: createCommands(ports),
+    commands,
     pair(code, name, peer, isSharedAddress) {
       codes.consume(code, peer, isSharedAddress);
       return identity.addPhone(name);
@@ -89,6 +92,17 @@ export function createPhone(ports: PhonePorts) {
     identify: (credential) =>
       token && isSameSecret(credential, token) ? CONNECTED_BY_HAND : identity.phoneWith(credential),
   };
+
+  function openRelay() {
+    const { address, origin, openSocket, ticket } = ports.relay;
+    const url = environment.RIZIRO_REMOTE_RELAY_URL || address;
+    if (!url) return undefined;
+    return createRelay({
+      ...{ url, openSocket, ticket, events, commands },
+      headers: origin ? { origin } : {},
+      running: () => sessions.listSessions(true).flatMap(({ id }) => (runs.isRunning(id) ? [id] : [])),
+    });
+  }
 
   const preferredPort = () => Number(environment.RIZIRO_REMOTE_PORT) || settings.get().kelvoModePort || DEFAULT_PORT;
   /** Who has not turned it on is not reached from elsewhere. */
@@ -146,10 +160,23 @@ export function createPhone(ports: PhonePorts) {
     unfollow = [
       runs.follow(events.take),
       sessions.followNews(events.take),
-      ports.chat.followReplies((conversationId, channel, payload) =>
-        service?.tellAll({ kind: "chat_event", conversationId, channel, payload }),
-      ),
+      ports.chat.followReplies((conversationId, channel, payload) => {
+        const frame = { kind: "chat_event", conversationId, channel, payload } as const;
+        service?.tellAll(frame);
+        relay?.tell(frame);
+      }),
     ];
+    if (relay) {
+      relay.start();
+      // The line belongs to whoever was signed in.
+      unfollow.push(
+        relay.stop,
+        ports.relay.followAccount(() => {
+          relay.stop();
+          relay.start();
+        }),
+      );
+    }
     unseal();
     await publicAddress.openDoor();
     tellReady(host, port);

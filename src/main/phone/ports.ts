@@ -7,6 +7,7 @@ import type { Files } from "../files";
 import type { Goals } from "../goals";
 import type { PersonActions, Runs } from "../runs";
 import type { Sessions } from "../sessions";
+import type { RelayPorts } from "./relay/connection";
 import type { TunnelPorts } from "./tunnel";
 
 export interface PhonePorts {
@@ -43,7 +44,18 @@ export interface PhonePorts {
   /** Where phones get their program; empty when the makers offer none. */
   packageAddress: string;
   tunnel: Pick<TunnelPorts, "http" | "releases" | "copy" | "askWhereToSave">;
+  relay: RelayAccess;
   environment: PhoneEnvironment;
+}
+
+/** The makers' relay, for phones that reach this machine in no other way. */
+export interface RelayAccess extends Pick<RelayPorts, "openSocket" | "ticket"> {
+  /** Blank when there is none. */
+  address: string;
+  /** The page from which it expects its visitors. */
+  origin: string;
+  /** Somebody has signed in or out. */
+  followAccount(changed: () => void): () => void;
 }
 
 /** What whoever starts the program can say about the service. */
@@ -52,6 +64,9 @@ export interface PhoneEnvironment {
   RIZIRO_REMOTE?: string | undefined;
   RIZIRO_REMOTE_PORT?: string | undefined;
   RIZIRO_REMOTE_HOST?: string | undefined;
+  /** "1" opens the way through the relay. */
+  RIZIRO_REMOTE_RELAY?: string | undefined;
+  RIZIRO_REMOTE_RELAY_URL?: string | undefined;
 }
 
 /** All that a phone may know of one. */

@@ -17,6 +17,13 @@ export function wirePhone(areas: Areas, { goals }: { goals: Goals }): void {
       askWhereToSave: (window, suggestedPath) =>
         desktop.dialogs.saveFile({ window, suggestedPath, filters: [{ name: "ZIP", extensions: ["zip"] }] }),
     },
+    relay: {
+      address: addresses.relay,
+      origin: URL.canParse(addresses.website) ? new URL(addresses.website).origin : "",
+      openSocket: services.channels.http.openSocket,
+      ticket: async () => (services.account.isSignedIn() ? services.account.relayTicket("desktop") : undefined),
+      followAccount: services.account.follow,
+    },
     environment: process.env,
   });
   phone.registerHandlers(desktop.messages);

@@ -23,7 +23,9 @@ export interface SocketRequest {
 export interface LiveSocket {
   /** What is sent on a line that has just been lost is lost too. */
   send(data: string | Uint8Array): void;
-  close(): void;
+  /** What waits here because the other side reads slowly. */
+  unsentBytes(): number;
+  close(code?: number, reason?: string): void;
 }
 
 /** There is somebody, who answers with a status instead of opening the line. */
@@ -100,7 +102,11 @@ export async function openLiveSocket(
     send(data) {
       if (socket.readyState === WebSocket.OPEN) socket.send(data);
     },
-    close: () => void end(),
+    unsentBytes: () => socket.bufferedAmount,
+    close(code, reason) {
+      if (code !== undefined && !isOver) socket.close(code, reason);
+      end();
+    },
   };
 }
 
