@@ -72,13 +72,17 @@ test.each<AgentRuntime>(["pi", "claude"])("a phone follows and drives a run on %
   await expect(connect(pairing, atHome(code))).rejects.toThrow("4001 authentication failed");
 });
 
-test("a phone answers a question and a plan, and reads a chat along", async () => {
-  await turnOn();
+test.each<AgentRuntime>(["pi", "claude"])("a phone answers a question and a plan on %s", async (runtime) => {
+  await turnOn(runtime);
   const code = await showCode();
   phone = await connect(await pair(code), atHome(code));
   const { sessionId } = host;
   await phone.command("set_permission_mode", { sessionId, mode: "plan" });
-  const question = { question: "哪一份？", header: "文件", options: [{ label: "甲" }, { label: "乙" }] };
+  const options = [
+    { label: "甲", description: "第一份" },
+    { label: "乙", description: "第二份" },
+  ];
+  const question = { question: "哪一份？", header: "文件", options, multiSelect: false };
   host.provider.play(
     { steps: [{ call: "AskUserQuestion", with: { questions: [question] } }] },
     { steps: [{ call: "ExitPlanMode", with: { plan: "# 改甲" } }] },
@@ -100,7 +104,12 @@ test("a phone answers a question and a plan, and reads a chat along", async () =
   expect(JSON.stringify(call)).not.toContain("哪一份");
   const whole = await phone.command("get_message", { sessionId, uuid: call.uuid });
   expect(JSON.stringify(whole)).toContain("哪一份");
+});
 
+test("a phone reads a chat along", async () => {
+  await turnOn();
+  const code = await showCode();
+  phone = await connect(await pair(code), atHome(code));
   const conversation = await host.page.call("chat:create-conversation", "聊天", MODEL, host.channelId);
   const chosen = { conversationId: conversation.id, channelId: host.channelId, modelId: MODEL };
   host.provider.play({ steps: [{ say: "在" }] });

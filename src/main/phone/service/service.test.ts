@@ -82,6 +82,12 @@ test("strangers who come without end get nothing, and keep out nobody from elsew
   for (const stranger of strangers) stranger.destroy();
 });
 
+test("whoever guesses on and on does not fill the log", async () => {
+  const guesses = Array.from({ length: 100 }, () => connect({ deviceId, credential: "guess" }, place));
+  for (const guess of await Promise.allSettled(guesses)) expect(guess.status).toBe("rejected");
+  expect(vi.mocked(console.info).mock.calls.length).toBeLessThan(10);
+});
+
 test.each([
   { sent: JSON.stringify({ type: "authenticate", deviceId, credential: "guess" }), end: "authentication failed" },
   {

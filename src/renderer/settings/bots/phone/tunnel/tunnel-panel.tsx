@@ -99,7 +99,8 @@ export function TunnelPanel({ isServiceRunning }: { isServiceRunning: boolean })
             title="手机还不能从外面连接"
             actions={running && <Button onClick={askAgain}>再试一次</Button>}
           >
-            {running ? whyUnreached(settings) : error}
+            {error && <p>{error}</p>}
+            <p>{whyUnreached(settings)}</p>
           </Notice>
         </div>
       )}
@@ -122,4 +123,4 @@ export function TunnelPanel({ isServiceRunning }: { isServiceRunning: boolean })
 }
 
 const whyUnreached = ({ publicMode, serverPort, remotePort }: TunnelSettings) =>
-  `服务器没有把手机带到这里。请确认部署指令已经运行成功，并在云服务商的防火墙（安全组）里放行 TCP 端口 ${serverPort} 和 ${publicMode === "system" ? 443 : remotePort}。`;
+  `请确认部署指令已经在服务器上运行成功，并在云服务商的防火墙（安全组）里放行 TCP 端口 ${serverPort} 和 ${publicMode === "system" ? 443 : remotePort}。`;
