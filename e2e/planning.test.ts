@@ -57,6 +57,11 @@ test("an event is dragged into the week and changed in two windows; a task works
   await second.getByRole("button", { name: "定时任务 1", exact: true }).click();
   await second.getByRole("button", { name: "查看会话" }).click();
   await messagesOf(page, "assistant").getByText("一共 42 个。").waitFor();
+
+  await second.getByLabel("任务名称").click({ button: "right" });
+  await second.getByRole("menuitem", { name: "全选" }).click();
+  await second.keyboard.press("ControlOrMeta+W");
+  await until("the planning window is gone", () => !riziro.windows().includes(second));
 });
 
 test("due reminders leave the place to write free", async ({ startAgent }) => {

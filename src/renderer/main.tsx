@@ -2,6 +2,7 @@ import { createRoot } from "react-dom/client";
 import { lazy, Suspense, type ComponentType } from "react";
 import { AppTree } from "./shell/entry/app-tree";
 import { announcePageFailure, announcePageReady } from "./shell/entry/boot-sheet";
+import { SpecialWindow } from "./shell/entry/special-window";
 import { windowKind } from "./state/window/window-kind";
 import "./ui/styles.css";
 
@@ -36,7 +37,13 @@ if (kind === "agent-preview") {
   }).render(
     SpecialApp ? (
       <Suspense>
-        <SpecialApp />
+        {kind === "plugin-page" ? (
+          <SpecialApp />
+        ) : (
+          <SpecialWindow>
+            <SpecialApp />
+          </SpecialWindow>
+        )}
       </Suspense>
     ) : (
       <AppTree />

@@ -2,7 +2,7 @@
  * The person's shells. They run in a program of their own (`src/utility/terminal-runtime`), each for the window that
  * opened it. A shell goes no faster than the page draws, outlives a reload, and ends with its tab or the host.
  */
-import { sweep } from "@riziro/agent-core/processes";
+import { readProcessTable, sweep } from "@riziro/agent-core/processes";
 import type { DesktopWindow } from "@riziro/desktop";
 import type { TerminalExitEvent, TerminalRequest, TerminalSnapshot, TerminalState } from "@riziro/shared/messages";
 import { createOutputRecord, type OutputRecord } from "./output-record";
@@ -28,8 +28,8 @@ export interface Terminals {
   list(window: DesktopWindow): TerminalState[];
   /** The page has drawn the output up to this batch; null when it no longer draws it. */
   drawn(window: DesktopWindow, terminalId: string, sequence: number | null): void;
-  /** How many there are, in all windows. */
-  count(): number;
+  /** In how many of them something runs besides the shell, in all windows. */
+  countBusy(): Promise<number>;
   stop(): Promise<void>;
 }
 
@@ -179,7 +179,12 @@ export function createTerminals({ folderOf, windowsWith, ...ports }: TerminalsPo
       terminal.isDrawn = true;
       take(terminalId, sequence);
     },
-    count: () => terminals.size,
+    async countBusy() {
+      const shells = [...terminals.values()].flatMap(({ state }) => state?.pid ?? []);
+      if (shells.length === 0) return 0;
+      const parents = new Set((await readProcessTable()).map(({ parent }) => parent));
+      return shells.filter((pid) => parents.has(pid)).length;
+    },
     stop: runtime.stop,
   };
 }

@@ -65,15 +65,17 @@ const isRunning = (pid: number) => {
 test.runIf(isPosix)(
   "a shell belongs to its window, begins where its session works, and ends with all in it",
   async () => {
-    const { window, openWindow } = await startTerminals();
+    const { window, openWindow, terminals } = await startTerminals();
     const { page } = window;
     const state = await page.call("terminal:create", { terminalId: "t", sessionId: "s", ...size });
     expect(state).toEqual({ terminalId: "t", sessionId: "s", title: "sh", cwd: folder, pid: expect.any(Number) });
     expect(await page.call("terminal:create", { terminalId: "t", cwd: "/", ...size })).toEqual(state);
+    expect(await terminals.countBusy()).toBe(0);
 
     await type(window, "t", `stty size; echo "$PWD $OWN $TERM"; sleep 1000 & nohup sleep 1000 & echo "job $!"`);
     await expect.poll(() => outputOf(window, "t")).toMatch(/24 80\r\n.*one xterm-256color[^]*job \d+\r/);
     expect(outputOf(window, "t")).toContain(`${folder} one`);
+    expect(await terminals.countBusy()).toBe(1);
 
     const other = await openWindow();
     await expect(type(other, "t", "exit")).rejects.toThrow("终端不存在");

@@ -27,6 +27,7 @@ export function wireBase({ layout, isPackaged }: Ground, runtime: DesktopRuntime
     installationSecretPath: layout.installationSecretPath,
   });
   registerCoreHandlers(desktop.messages, core);
+  const workUnderWay: (() => readonly string[] | Promise<readonly string[]>)[] = [];
   const quit: QuitTable = { remoteCleanup: [], flush: [], services: [] };
   return {
     layout,
@@ -43,7 +44,8 @@ export function wireBase({ layout, isPackaged }: Ground, runtime: DesktopRuntime
     startup: [] as StartupStep[],
     quit,
     /** Each names, in words for the person, what the end of the application would break off now. */
-    workUnderWay: [] as (() => readonly string[])[],
+    workUnderWay,
+    listWork: async () => (await Promise.all(workUnderWay.map((name) => name()))).flat(),
     /** What backups and packages take along, besides plain files and conversations. */
     carried: { documents: [], workspaceData: [] } as Carried,
     /** Each hears what the program was started with, also when it runs already. */

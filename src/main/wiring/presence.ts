@@ -4,6 +4,7 @@ import { noticeOfRequest } from "@riziro/shared/permissions";
 import { createGlobalShortcuts } from "../shell/presence/global-shortcuts";
 import { maintainLauncher } from "../shell/presence/launcher";
 import { createQuickTask } from "../shell/presence/quick-task";
+import { askToStop } from "../shell/windows/ask-to-stop";
 import { buildTrayMenu, groupTraySessions, type TrayActions } from "../shell/presence/tray-menu";
 import type { Dictation } from "../dictation";
 import type { Areas } from "./areas";
@@ -19,13 +20,17 @@ export function wirePresence(areas: Areas, { dictation }: { dictation: Dictation
   const tellMainWindow = (tell: (window: DesktopWindow) => void) => () =>
     inBackground(showMainWindow().then((window) => window && tell(window)));
 
+  async function quitAfterAsking(): Promise<void> {
+    const canAsk = !desktop.whyUnavailable("file-dialogs");
+    if (!canAsk || (await askToStop(desktop, "quit", await areas.listWork()))) application.quit();
+  }
   const actions: TrayActions = {
     showMainWindow: tellMainWindow(() => {}),
     openAgentSession: (sessionId, title) =>
       tellMainWindow((window) => window.send("tray:open-agent-session", { sessionId, title }))(),
     createChatSession: tellMainWindow((window) => window.send("tray:create-session", { mode: "chat" })),
     createAgentSession: tellMainWindow((window) => window.send("tray:create-session", { mode: "agent" })),
-    quit: () => application.quit(),
+    quit: () => inBackground(quitAfterAsking()),
   };
   const quickTask = createQuickTask({ desktop, showMainWindow });
   const shortcuts = createGlobalShortcuts({
@@ -75,7 +80,7 @@ export function wirePresence(areas: Areas, { dictation }: { dictation: Dictation
   const titlesOf = (isMeant: (id: string) => boolean) =>
     sessions.listSessions(true).flatMap(({ id, title }) => (isMeant(id) ? [title] : []));
   const agentsAtWork = () => titlesOf(runs.isRunning);
-  shell.lastWindow.asksAbout(agentsAtWork);
+  shell.lastWindow.asksAbout(areas.listWork);
   areas.workUnderWay.push(
     () => agentsAtWork().map((title) => `「${title}」`),
     () => titlesOf((id) => !runs.isRunning(id) && runs.keepsProcesses(id)).map((title) => `「${title}」的后台任务`),

@@ -22,6 +22,9 @@ export function wireTerminals(areas: Areas): void {
         .flatMap(({ window, sessions: shown }) => (shown.some((each) => each.sessionId === sessionId) ? [window] : [])),
   });
   registerTerminalHandlers(desktop.messages, terminals);
-  workUnderWay.push(() => (terminals.count() > 0 ? [`${terminals.count()} 个终端`] : []));
+  workUnderWay.push(async () => {
+    const count = await terminals.countBusy();
+    return count > 0 ? [`${count} 个终端里的命令`] : [];
+  });
   quit.remoteCleanup.push({ label: "terminals", run: terminals.stop });
 }

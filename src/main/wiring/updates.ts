@@ -2,20 +2,18 @@ import { installationOf } from "@riziro/session-store/installation";
 import { markDataFormat } from "@riziro/session-store/root";
 import { version } from "../../../package.json";
 import { recordEvent } from "../shell/log/events";
+import { askToStop } from "../shell/windows/ask-to-stop";
 import { createUpdates } from "../updates";
-import { askToStop } from "../updates/ask-to-stop";
 import type { Areas } from "./areas";
 
 /** What the person is waiting for at the start comes first. */
 const FIRST_CHECK_MS = 10_000;
 
 export function wireUpdates(areas: Areas): void {
-  const { layout, desktop, builtDirectory, addresses, services, shell, startup, quit, quitPasses, workUnderWay } =
-    areas;
-  const work = () => workUnderWay.flatMap((name) => name());
+  const { layout, desktop, builtDirectory, addresses, services, shell, startup, quit, quitPasses, listWork } = areas;
   const updates = createUpdates({
     ...{ version, builtDirectory, addresses, recordEvent },
-    mayStopWork: (window) => askToStop(desktop, window, work()),
+    mayStopWork: async (window) => askToStop(desktop, "restart", await listWork(), window),
     installation: installationOf(builtDirectory),
     http: services.channels.http,
     messages: desktop.messages,

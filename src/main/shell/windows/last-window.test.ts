@@ -6,22 +6,22 @@ async function open(platform: NodeJS.Platform = "linux") {
   const desktop = createMemoryDesktop();
   const state = { isQuitting: false, titles: [] as string[] };
   const lastWindow = createLastWindow({ desktop, platform, isQuitting: () => state.isQuitting });
-  lastWindow.asksAbout(() => state.titles);
+  lastWindow.asksAbout(async () => state.titles);
   const [first, second] = await Promise.all([1, 2].map(() => desktop.windows.open({ address: "app" })));
   for (const window of [first!, second!]) lastWindow.follow(window);
   return { desktop, state, first: first!, second: second! };
 }
 
-test("only the last window asks, and only while agents work", async () => {
+test("only the last window asks, and only while there is work", async () => {
   const { desktop, state, first, second } = await open();
-  state.titles = ["周报", "客户名单"];
+  state.titles = ["「周报」", "正在进行的导出"];
   await first.userCloses();
   expect(first.isClosed).toBe(true);
 
   await second.userCloses();
   expect(second.isClosed).toBe(false);
-  expect(desktop.dialogs.asked("showMessage")).toMatchObject([{ title: "2 个 Agent 还在工作" }]);
-  expect(desktop.dialogs.asked("showMessage")[0]!.text).toContain("「周报」、「客户名单」会停下来");
+  expect(desktop.dialogs.asked("showMessage")).toMatchObject([{ title: "还有工作正在进行" }]);
+  expect(desktop.dialogs.asked("showMessage")[0]!.text).toContain("中断「周报」、正在进行的导出。");
 
   desktop.dialogs.answerNext("showMessage", 0);
   await second.userCloses();
@@ -29,7 +29,7 @@ test("only the last window asks, and only while agents work", async () => {
 });
 
 test.each([
-  ["no agent works", { titles: [] }],
+  ["there is no work", { titles: [] }],
   ["the application ends anyway", { titles: ["周报"], isQuitting: true }],
 ])("nobody is asked when %s", async (_, given) => {
   const { desktop, state, first, second } = await open();

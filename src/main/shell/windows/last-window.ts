@@ -1,6 +1,5 @@
 import type { DesktopRuntime, DesktopWindow } from "@riziro/desktop";
-
-const MOST_NAMED = 3;
+import { askToStop } from "./ask-to-stop";
 
 export interface LastWindowPorts {
   desktop: Pick<DesktopRuntime, "dialogs" | "whyUnavailable">;
@@ -10,14 +9,14 @@ export interface LastWindowPorts {
 
 export interface LastWindow {
   follow(window: DesktopWindow): void;
-  /** Titles of the sessions whose agents would stop with the application. */
-  asksAbout(agentsAtWork: () => readonly string[]): void;
+  /** What would stop with the application, in words for the person. */
+  asksAbout(work: () => Promise<readonly string[]>): void;
 }
 
-/** With its last window Riziro ends, and with Riziro the work of all agents. */
+/** With its last window Riziro ends, and with Riziro all that it is doing. */
 export function createLastWindow({ desktop, platform, isQuitting }: LastWindowPorts): LastWindow {
   const open = new Set<DesktopWindow>();
-  let agentsAtWork: () => readonly string[] = () => [];
+  let listWork = async (): Promise<readonly string[]> => [];
 
   async function mayClose(window: DesktopWindow): Promise<boolean> {
     if (isQuitting() || open.size > 1) return true;
@@ -27,19 +26,9 @@ export function createLastWindow({ desktop, platform, isQuitting }: LastWindowPo
       await window.minimize();
       return false;
     }
-    const titles = agentsAtWork();
     // Where nobody can be asked, the window must close all the same.
-    if (titles.length === 0 || desktop.whyUnavailable("file-dialogs")) return true;
-    const named = titles.slice(0, MOST_NAMED).map((title) => `「${title}」`);
-    const answer = await desktop.dialogs.showMessage({
-      window,
-      kind: "warning",
-      title: `${titles.length} 个 Agent 还在工作`,
-      text: `关闭最后一个窗口会退出 Riziro，${named.join("、")}${titles.length > MOST_NAMED ? "等" : ""}会停下来。已经完成的部分会保留。`,
-      buttons: ["停止并退出", "继续工作"],
-      defaultButton: 1,
-    });
-    return answer === 0;
+    if (desktop.whyUnavailable("file-dialogs")) return true;
+    return askToStop(desktop, "last-window", await listWork(), window);
   }
 
   return {
@@ -50,6 +39,6 @@ export function createLastWindow({ desktop, platform, isQuitting }: LastWindowPo
         if (!(await mayClose(window))) request.prevent();
       });
     },
-    asksAbout: (titles) => void (agentsAtWork = titles),
+    asksAbout: (work) => void (listWork = work),
   };
 }

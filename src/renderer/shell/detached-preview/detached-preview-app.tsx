@@ -4,12 +4,8 @@ import { useEffect, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { nameOf } from "../../lib/paths";
 import { detachedPreviewsAtom, type Store } from "../../state";
-import { followAppSettings } from "../../state/settings/app-settings";
-import { ThemeInitializer } from "../../state/theme/theme-initializer";
-import { NoticeStack } from "../../ui/notice-stack";
 import { StatusNotice } from "../../ui/status-notice";
 import { announcePageReady } from "../entry/boot-sheet";
-import { TextMenu } from "../text-menu/text-menu";
 import { DetachedPreview } from "./detached-preview";
 
 /** A preview in a window of its own. The host knows what it shows for as long as the window is there. */
@@ -18,25 +14,19 @@ export function DetachedPreviewApp() {
   const [sessionId, setSessionId] = useState<string>();
   const [failure, setFailure] = useState<string>();
 
-  useEffect(() => followAppSettings(store), [store]);
   useEffect(() => {
     load(store).then(setSessionId, (error: unknown) => setFailure((error as Error).message || "无法打开预览"));
     announcePageReady();
   }, [store]);
 
   return (
-    <>
-      <ThemeInitializer />
-      <TextMenu />
-      <main className="h-full bg-card text-foreground">
-        {sessionId ? (
-          <DetachedPreview sessionId={sessionId} />
-        ) : (
-          <StatusNotice isLoading={!failure} message={failure ?? "正在打开预览..."} />
-        )}
-      </main>
-      <NoticeStack />
-    </>
+    <main className="h-full bg-card text-foreground">
+      {sessionId ? (
+        <DetachedPreview sessionId={sessionId} />
+      ) : (
+        <StatusNotice isLoading={!failure} message={failure ?? "正在打开预览..."} />
+      )}
+    </main>
   );
 }
 

@@ -1,15 +1,12 @@
 import { globalShortcutKeys } from "@riziro/shared/global-shortcuts";
-import { useStore } from "jotai";
 import { Check, CircleAlert, Copy, Mic, X } from "lucide-react";
 import { useEffect, useMemo, useState, type PointerEvent } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { keyText } from "../../lib/key-text";
 import { useAction } from "../../lib/use-action";
-import { followAppSettings, useAppSetting } from "../../state/settings/app-settings";
-import { ThemeInitializer } from "../../state/theme/theme-initializer";
+import { useAppSetting } from "../../state/settings/app-settings";
 import { Button } from "../../ui/button";
 import { IconButton } from "../../ui/icon-button";
-import { NoticeStack } from "../../ui/notice-stack";
 import { Spinner } from "../../ui/spinner";
 import { announcePageReady } from "../entry/boot-sheet";
 import { createDictation, type DictationView } from "./dictation";
@@ -23,8 +20,6 @@ export function VoiceDictationApp() {
   const { panel, tellMove } = useWindowHeight(view);
   const copy = useAction("没能复制", () => navigator.clipboard.writeText(view.text));
 
-  const store = useStore();
-  useEffect(() => followAppSettings(store), [store]);
   useEffect(() => {
     document.title = "语音输入";
     announcePageReady();
@@ -42,41 +37,37 @@ export function VoiceDictationApp() {
 
   const isWithWords = view.text !== "";
   return (
-    <>
-      <ThemeInitializer />
-      <main ref={panel} className="flex h-full flex-col border border-border bg-card px-4 py-3">
-        <header {...dragging(tellMove)} className="flex shrink-0 cursor-move items-center gap-2 pb-2">
-          <StatusIcon status={view.status} />
-          <p role="status" className="min-w-0 flex-1 text-control font-medium wrap-anywhere">
-            {view.message || "语音输入"}
-          </p>
-          <IconButton size="small" label={isWithWords ? "放弃并关闭" : "关闭"} icon={<X />} onClick={dictation.hide} />
-        </header>
-        <p
-          aria-label="听到的话"
-          className="riziro-scroll-region min-h-[34px] shrink-0 overflow-y-auto text-reading whitespace-pre-wrap wrap-anywhere select-text"
-        >
-          {view.text}
+    <main ref={panel} className="flex h-full flex-col border border-border bg-card px-4 py-3">
+      <header {...dragging(tellMove)} className="flex shrink-0 cursor-move items-center gap-2 pb-2">
+        <StatusIcon status={view.status} />
+        <p role="status" className="min-w-0 flex-1 text-control font-medium wrap-anywhere">
+          {view.message || "语音输入"}
         </p>
-        <footer className="mt-auto flex shrink-0 items-center justify-between gap-3 pt-2">
-          <Hint status={view.status} isWithWords={isWithWords} />
-          <div className="flex shrink-0 gap-2">
-            {view.status === "error" && isWithWords && (
-              <Button icon={<Copy />} isBusy={copy.isBusy} onClick={copy.run}>
-                复制
-              </Button>
-            )}
-            {view.status === "error" && <Button onClick={dictation.tryAgain}>重试</Button>}
-            {(view.status === "recording" || (view.status === "error" && isWithWords)) && (
-              <Button kind="primary" onClick={dictation.stop}>
-                {view.status === "error" ? "写入" : "完成"}
-              </Button>
-            )}
-          </div>
-        </footer>
-      </main>
-      <NoticeStack />
-    </>
+        <IconButton size="small" label={isWithWords ? "放弃并关闭" : "关闭"} icon={<X />} onClick={dictation.hide} />
+      </header>
+      <p
+        aria-label="听到的话"
+        className="riziro-scroll-region min-h-[34px] shrink-0 overflow-y-auto text-reading whitespace-pre-wrap wrap-anywhere select-text"
+      >
+        {view.text}
+      </p>
+      <footer className="mt-auto flex shrink-0 items-center justify-between gap-3 pt-2">
+        <Hint status={view.status} isWithWords={isWithWords} />
+        <div className="flex shrink-0 gap-2">
+          {view.status === "error" && isWithWords && (
+            <Button icon={<Copy />} isBusy={copy.isBusy} onClick={copy.run}>
+              复制
+            </Button>
+          )}
+          {view.status === "error" && <Button onClick={dictation.tryAgain}>重试</Button>}
+          {(view.status === "recording" || (view.status === "error" && isWithWords)) && (
+            <Button kind="primary" onClick={dictation.stop}>
+              {view.status === "error" ? "写入" : "完成"}
+            </Button>
+          )}
+        </div>
+      </footer>
+    </main>
   );
 }
 

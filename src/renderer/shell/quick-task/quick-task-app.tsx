@@ -3,13 +3,14 @@ import { useEffect, useRef, useState, type KeyboardEvent } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { remembered } from "../../lib/remembered";
 import { useAction } from "../../lib/use-action";
-import { ThemeInitializer } from "../../state/theme/theme-initializer";
+import { useShortcut } from "../../state/keys";
 import { Button } from "../../ui/button";
-import { NoticeStack } from "../../ui/notice-stack";
 import { SegmentedChoice } from "../../ui/segmented-choice";
 import { announcePageReady } from "../entry/boot-sheet";
 
 type Mode = "agent" | "chat";
+
+const hide = () => void desktopAPI.hideQuickTask().catch(() => {});
 
 const modes: readonly { value: Mode; label: string }[] = [
   { value: "agent", label: "Agent" },
@@ -36,7 +37,6 @@ export function QuickTaskApp() {
     document.title = "快速任务";
     announcePageReady();
     field.current?.focus();
-    const hide = () => void desktopAPI.hideQuickTask().catch(() => {});
     const stopFocusing = desktopAPI.onQuickTaskFocus(() => field.current?.focus());
     window.addEventListener("blur", hide);
     return () => {
@@ -45,36 +45,34 @@ export function QuickTaskApp() {
     };
   }, []);
 
+  useShortcut("close-tab", hide, { exclusive: true });
+
   function answerKey(event: KeyboardEvent): void {
     if (event.nativeEvent.isComposing) return;
-    if (event.key === "Escape") void desktopAPI.hideQuickTask().catch(() => {});
+    if (event.key === "Escape") hide();
     else if (event.key === "Enter" && !event.shiftKey) submit.run();
     else return;
     event.preventDefault();
   }
 
   return (
-    <>
-      <ThemeInitializer />
-      <main className="flex h-full flex-col gap-3 border border-border bg-card p-4">
-        <textarea
-          ref={field}
-          aria-label="任务"
-          placeholder="想做什么？写一句话，按 Enter 开始"
-          spellCheck={false}
-          value={text}
-          onChange={(event) => setText(event.target.value)}
-          onKeyDown={answerKey}
-          className="min-h-0 flex-1 resize-none bg-transparent text-reading outline-none select-text placeholder:text-muted-foreground"
-        />
-        <div className="flex items-center justify-between gap-3">
-          <SegmentedChoice<Mode> aria-label="用什么处理" options={modes} value={mode} onChange={setMode} />
-          <Button kind="primary" disabled={!text.trim()} isBusy={submit.isBusy} onClick={submit.run}>
-            开始
-          </Button>
-        </div>
-      </main>
-      <NoticeStack />
-    </>
+    <main className="flex h-full flex-col gap-3 border border-border bg-card p-4">
+      <textarea
+        ref={field}
+        aria-label="任务"
+        placeholder="想做什么？写一句话，按 Enter 开始"
+        spellCheck={false}
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+        onKeyDown={answerKey}
+        className="min-h-0 flex-1 resize-none bg-transparent text-reading outline-none select-text placeholder:text-muted-foreground"
+      />
+      <div className="flex items-center justify-between gap-3">
+        <SegmentedChoice<Mode> aria-label="用什么处理" options={modes} value={mode} onChange={setMode} />
+        <Button kind="primary" disabled={!text.trim()} isBusy={submit.isBusy} onClick={submit.run}>
+          开始
+        </Button>
+      </div>
+    </main>
   );
 }

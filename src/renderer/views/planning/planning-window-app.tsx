@@ -7,9 +7,6 @@ import { ChannelCatalog } from "../../state/channels/channel-catalog";
 import { followCoreTarget, type Store } from "../../state/core-target/core-target-atoms";
 import { followGoals } from "../../state/goals/goals";
 import { followPlanning } from "../../state/planning/planning-lists";
-import { followAppSettings } from "../../state/settings/app-settings";
-import { ThemeInitializer } from "../../state/theme/theme-initializer";
-import { NoticeStack } from "../../ui/notice-stack";
 import { PlanningView, windowSectionAtom } from "./planning-view";
 
 /** All of the planning window's page. */
@@ -25,18 +22,15 @@ export function PlanningWindowApp() {
       followAutomations(store),
       followGoals(store),
       followWorkspaces(store),
-      followAppSettings(store),
     ];
     return () => ends.forEach((end) => end());
   }, [store]);
   return (
     <>
-      <ThemeInitializer />
       <ChannelCatalog />
       <div className="h-full bg-card">
         <PlanningView section={section} onSection={setSection} />
       </div>
-      <NoticeStack />
     </>
   );
 }

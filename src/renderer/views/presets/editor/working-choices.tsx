@@ -22,7 +22,7 @@ const followingDefault = (outcome?: string) => ({
 const efforts = EFFORT_LEVELS.map((value) => ({ value, label: EFFORT_LEVEL_LABELS[value] }));
 const modeHints = {
   plan: "只读和规划，不改动任何东西",
-  auto: "读取直接进行，其他操作先问你",
+  auto: "读取和修改普通文件直接进行，运行命令等操作先问你",
   bypassPermissions: "所有操作直接进行，不再询问",
 };
 const modes = PERMISSION_MODES.map((value) => ({
