@@ -18,9 +18,7 @@ export function FormDialog({ submitLabel = "保存", canSubmit = true, isBusy, o
       onSubmit={() => canSubmit && onSubmit()}
       actions={
         <>
-          <Button disabled={isBusy} onClick={() => dialog.onClose()}>
-            取消
-          </Button>
+          <Button onClick={() => dialog.onClose()}>取消</Button>
           <Button type="submit" kind="primary" isBusy={isBusy} disabled={!canSubmit}>
             {submitLabel}
           </Button>

@@ -1,8 +1,7 @@
 import { useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
-import { Button } from "../../../ui/button";
-import { Dialog } from "../../../ui/dialog";
+import { FormDialog } from "../../../ui/form-dialog";
 import { SecretInput } from "../../../ui/secret-input";
 import { TextField } from "../../../ui/text-field";
 
@@ -19,26 +18,21 @@ export function NewCoreForm({ onSaved, onClose }: { onSaved(): void; onClose(): 
     onSaved();
   });
   return (
-    <Dialog
+    <FormDialog
       isOpen
       title="添加内核"
       description="填写另一台设备上内核的地址和它的 Token。"
       onClose={onClose}
-      onSubmit={() => isComplete && save.run()}
-      actions={
-        <>
-          <Button onClick={onClose}>取消</Button>
-          <Button type="submit" kind="primary" isBusy={save.isBusy} disabled={!isComplete}>
-            验证并保存
-          </Button>
-        </>
-      }
+      submitLabel="验证并保存"
+      canSubmit={isComplete}
+      isBusy={save.isBusy}
+      onSubmit={save.run}
     >
       <div className="flex flex-col gap-4">
         <TextField label="名称" value={name} onChange={setName} />
         <TextField label="地址" placeholder="https://" value={baseUrl} onChange={setBaseUrl} />
         <SecretInput label="Token" value={token} onChange={setToken} />
       </div>
-    </Dialog>
+    </FormDialog>
   );
 }
