@@ -5,22 +5,22 @@ import { useState, type ReactNode } from "react";
 import { toast } from "sonner";
 import { copyText } from "../../../lib/copy-text";
 import { desktopAPI } from "../../../lib/desktop-api";
-import { useAction } from "../../../lib/use-action";
+import { AskingFirst } from "../../../ui/asking-first";
 import { Button } from "../../../ui/button";
 import { IconButton } from "../../../ui/icon-button";
 import { SegmentedChoice } from "../../../ui/segmented-choice";
 import { SettingGroup } from "../../../ui/setting-group";
 import { SettingRow } from "../../../ui/setting-row";
-import { ConfirmedButton } from "./confirmed-button";
+
+async function replaceToken(): Promise<void> {
+  await desktopAPI.revokeRemoteBinding(CONNECTED_BY_HAND);
+  toast.success("Token 已更换，用旧 Token 的手机已断开");
+}
 
 /** For a phone that cannot scan. */
 export function ManualConnection({ service }: { service: RemoteServiceStatus }) {
   const { manual, manualOutside, token } = service;
   const [isOutside, setIsOutside] = useState(false);
-  const replace = useAction("没能更换 Token", async () => {
-    await desktopAPI.revokeRemoteBinding(CONNECTED_BY_HAND);
-    toast.success("Token 已更换，用旧 Token 的手机已断开");
-  });
   const shown = (isOutside && manualOutside) || manual;
   if (!shown) return null;
   const { host, port, pin } = shown;
@@ -61,13 +61,16 @@ export function ManualConnection({ service }: { service: RemoteServiceStatus }) 
       <CopyRow label="端口" value={String(port)} />
       {token && (
         <CopyRow label="Token" value={token} secret description={service.isManualOnline && "有设备正用它连接"}>
-          <ConfirmedButton
-            label="更换"
+          <AskingFirst
             title="更换 Token？"
             description="手动连接的手机会立刻断开，要填入新的 Token 才能再次连接。扫码配对的手机不受影响。"
-            isBusy={replace.isBusy}
-            onConfirm={() => replace.run()}
-          />
+            confirmLabel="更换 Token"
+            tone="danger"
+            failure="没能更换 Token"
+            action={replaceToken}
+          >
+            {(ask) => <Button onClick={ask}>更换</Button>}
+          </AskingFirst>
         </CopyRow>
       )}
       {pin && <CopyRow label="证书指纹" value={pin} />}

@@ -1,21 +1,20 @@
 import { useEffect } from "react";
+import { AskingFirst } from "../../../../ui/asking-first";
+import { Button } from "../../../../ui/button";
 import { NumberField } from "../../../../ui/number-field";
 import { SegmentedChoice } from "../../../../ui/segmented-choice";
 import { Select } from "../../../../ui/select";
 import { SettingRow } from "../../../../ui/setting-row";
 import { TextField } from "../../../../ui/text-field";
-import { Button } from "../../../../ui/button";
-import { ConfirmedButton } from "../confirmed-button";
 import type { Tunnel } from "./use-tunnel";
 
 const ports = { least: 1024, most: 65_535, unit: "" };
 
 /** What nobody needs as long as all goes well. */
 export function TunnelDetails({ tunnel, isServiceRunning }: { tunnel: Tunnel; isServiceRunning: boolean }) {
-  const { status, settings, isBusy, isReady, act, prepare, change } = tunnel;
+  const { status, settings, isBusy, isReady, perform, act, prepare, change } = tunnel;
   const { installedVersion = null, previousVersion = null, availableVersions = [], log = [] } = status ?? {};
   const { findVersions } = tunnel;
-  const { run } = act;
   useEffect(() => findVersions(), [findVersions]);
   const versions = [...new Set([...availableVersions, settings.serverVersion])].filter(Boolean);
   const isOfServer = settings.publicMode === "system";
@@ -51,7 +50,7 @@ export function TunnelDetails({ tunnel, isServiceRunning }: { tunnel: Tunnel; is
       </SettingRow>
       <SettingRow label="程序版本" description="电脑和服务器的版本必须相同，换版本后要重新运行部署指令。">
         {previousVersion && previousVersion !== installedVersion && (
-          <Button kind="quiet" disabled={isBusy} onClick={() => run("rollback")}>
+          <Button kind="quiet" disabled={isBusy} onClick={() => act.run("rollback")}>
             恢复 {previousVersion}
           </Button>
         )}
@@ -66,25 +65,37 @@ export function TunnelDetails({ tunnel, isServiceRunning }: { tunnel: Tunnel; is
       </SettingRow>
       {!isOfServer && (
         <SettingRow label="手机识别这台电脑的密钥" description="怀疑密钥泄露，或提示它损坏、过期时更换。">
-          <ConfirmedButton
-            label="更换密钥"
+          <AskingFirst
             title="更换手机识别的密钥？"
             description="手机要重新扫码，才能再从外面连接。"
-            isBusy={act.isBusy}
-            disabled={!isReady || !isServiceRunning}
-            onConfirm={() => run("rotate-tls")}
-          />
+            confirmLabel="更换密钥"
+            tone="danger"
+            failure="没能更换密钥"
+            action={() => perform("rotate-tls")}
+          >
+            {(ask) => (
+              <Button disabled={!isReady || !isServiceRunning || isBusy} onClick={ask}>
+                更换密钥
+              </Button>
+            )}
+          </AskingFirst>
         </SettingRow>
       )}
       <SettingRow label="服务器密钥" description="怀疑部署指令泄露，或提示它损坏、过期时更换。">
-        <ConfirmedButton
-          label="重新生成"
+        <AskingFirst
           title="重新生成服务器密钥？"
           description="连接会断开，直到你在服务器上再次运行新的部署指令。"
-          isBusy={act.isBusy}
-          disabled={!status?.config?.serverAddr}
-          onConfirm={() => run("regenerate")}
-        />
+          confirmLabel="重新生成"
+          tone="danger"
+          failure="没能重新生成密钥"
+          action={() => perform("regenerate")}
+        >
+          {(ask) => (
+            <Button disabled={!status?.config?.serverAddr || isBusy} onClick={ask}>
+              重新生成
+            </Button>
+          )}
+        </AskingFirst>
       </SettingRow>
       {log.length > 0 && (
         <pre className="max-h-32 overflow-y-auto px-4 py-3 text-caption text-muted-foreground select-text">

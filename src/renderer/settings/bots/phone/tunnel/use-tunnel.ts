@@ -38,14 +38,15 @@ export function useTunnel() {
     );
   }, [show]);
 
-  const act = useAction("没能完成", async (action: string, input?: unknown) => {
+  async function perform(action: string, input?: unknown): Promise<void> {
     const answer = await desktopAPI.remoteFrp(action, input);
     if (action === "regenerate" || action === "rollback") setIsServerBehind(true);
     if (action === "deployment-instructions" || (action === "export" && answer)) setIsServerBehind(false);
     if (action === "export" && answer) toast.success(`已导出到 ${answer as string}`);
     else if (typeof answer === "string") toast.success(answer);
     else if (answer) show(answer as TunnelStatus);
-  });
+  }
+  const act = useAction("没能完成", perform);
 
   /** Everything on this computer: keys, settings and the program, in the version that the server is to have. */
   const prepare = useAction("没能准备好", async (changes: Partial<TunnelSettings> = {}) => {
@@ -66,7 +67,7 @@ export function useTunnel() {
   });
 
   return {
-    ...{ status, failure, isLoading, reload, settings, isServerBehind, act, prepare, findVersions },
+    ...{ status, failure, isLoading, reload, settings, isServerBehind, perform, act, prepare, findVersions },
     isBusy: act.isBusy || prepare.isBusy,
     change: (changes: Partial<TunnelSettings>) => setDraft({ ...draft, ...changes }),
     /** What has been changed has to be prepared first. */
