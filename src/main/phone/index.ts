@@ -13,6 +13,8 @@ import {
   buildPairingPayloadV3,
   CONNECTED_BY_HAND,
   type ConnectionEndpoint,
+  isOpenPort,
+  PORT_RULE,
 } from "@riziro/shared/phone";
 import { openIdentity } from "./access/identity";
 import { createPairingCodes } from "./access/pairing-codes";
@@ -245,10 +247,8 @@ export function createPhone(ports: PhonePorts) {
 
   async function setPort(given: unknown): Promise<void> {
     const port = typeof given === "string" && given.trim() ? Number(given) : given;
-    if (port !== 0 && !(Number.isInteger(port) && (port as number) >= 1024 && (port as number) <= 65_535)) {
-      throw new Error("端口必须是 1024-65535 之间的整数");
-    }
-    settings.update({ kelvoModePort: port as number });
+    if (port !== 0 && !isOpenPort(port)) throw new Error(PORT_RULE);
+    settings.update({ kelvoModePort: port });
     const isWanted = settings.get().kelvoModeEnabled === true;
     // One that could not start may be able to now.
     if (service ? service.port !== preferredPort() : isWanted) await restart(hostFor(isWanted));

@@ -3,7 +3,7 @@ import { isIP, isIPv6 } from "node:net";
 import { KeychainWaiting } from "@riziro/session-store/secrets";
 import { isRecord } from "@riziro/shared";
 import type { PublicEndpoint } from "@riziro/shared/messages";
-import type { ConnectionEndpoint } from "@riziro/shared/phone";
+import { isPublicPort, PUBLIC_PORT_RULE, type ConnectionEndpoint } from "@riziro/shared/phone";
 import type { Identity } from "./access/identity";
 import type { TlsIdentity, TlsIdentityStore } from "./certificates/tls-identity";
 import { socketUrl } from "./profile";
@@ -20,9 +20,7 @@ export function checkPublicEndpoint(given: unknown): PublicEndpoint {
     throw new Error("公网地址格式无效，请填 IP 或域名");
   }
   const port = typeof given.port === "string" && given.port.trim() ? Number(given.port) : given.port;
-  const isAllowed =
-    typeof port === "number" && Number.isInteger(port) && (port === 443 || (port >= 1024 && port <= 65_535));
-  if (!isAllowed) throw new Error("公网端口必须是 443 或 1024-65535 之间的整数");
+  if (!isPublicPort(port)) throw new Error(PUBLIC_PORT_RULE);
   return { host, port };
 }
 

@@ -2,14 +2,13 @@
 import { isIP } from "node:net";
 import { isRecord } from "@riziro/shared";
 import type { TunnelSettings } from "@riziro/shared/messages";
-import { normalizeConnectionEndpoint } from "@riziro/shared/phone";
+import { isOpenPort, normalizeConnectionEndpoint } from "@riziro/shared/phone";
 
 const HOST = /^(?=.{1,253}$)[a-zA-Z0-9](?:[a-zA-Z0-9.-]*[a-zA-Z0-9])?$/;
 const BREAKS_LINES = /[\0\r\n]/;
 const VERSION = /^0\.\d{1,4}\.\d{1,4}$/;
 
 export const isVersion = (value: unknown): value is string => typeof value === "string" && VERSION.test(value);
-const isPort = (value: unknown) => Number.isInteger(value) && (value as number) >= 1024 && (value as number) <= 65_535;
 
 /** Gives a copy with the known fields only. Empty texts are what the person has not filled in yet. */
 export function validateTunnelSettings(given: unknown): TunnelSettings {
@@ -19,8 +18,8 @@ export function validateTunnelSettings(given: unknown): TunnelSettings {
   if (serverAddr === undefined || (serverAddr && !isIP(serverAddr) && !HOST.test(serverAddr))) {
     throw new Error("FRP 服务器地址格式无效");
   }
-  if (!isPort(serverPort)) throw new Error("FRP 控制端口必须为 1024-65535 的整数");
-  if (!isPort(remotePort)) throw new Error("TCP 映射端口必须为 1024-65535 的整数");
+  if (!isOpenPort(serverPort)) throw new Error("FRP 控制端口必须为 1024-65535 的整数");
+  if (!isOpenPort(remotePort)) throw new Error("TCP 映射端口必须为 1024-65535 的整数");
   if (serverPort === remotePort) throw new Error("控制端口和映射端口不能相同");
   if (typeof authToken !== "string" || authToken.length > 1024 || BREAKS_LINES.test(authToken)) {
     throw new Error("FRP Token 格式无效");
@@ -39,6 +38,6 @@ export function validateTunnelSettings(given: unknown): TunnelSettings {
     : "";
   return {
     ...{ serverAddr, authToken, serverVersion, startOnLaunch, trustedCaFile, publicUrl },
-    ...{ serverPort: serverPort as number, remotePort: remotePort as number, publicMode: mode },
+    ...{ serverPort, remotePort, publicMode: mode },
   };
 }

@@ -1,3 +1,4 @@
+import { isPublicPort, PUBLIC_PORT_RULE } from "@riziro/shared/phone";
 import { useState } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
@@ -18,9 +19,7 @@ export function AddressForm({ phones: { service, busy, act } }: { phones: PhoneS
   function save(): void {
     if (!host.trim()) return void toast.error("请填写公网 IP 或域名");
     const number = Number(port);
-    if (!port.trim() || !Number.isInteger(number) || !(number === 443 || (number >= 1024 && number <= 65_535))) {
-      return void toast.error("公网端口必须是 443 或 1024-65535 之间的整数");
-    }
+    if (!isPublicPort(number)) return void toast.error(PUBLIC_PORT_RULE);
     act({
       name: "保存公网地址",
       failure: "保存公网地址失败",

@@ -1,4 +1,5 @@
 import type { RemoteServiceStatus } from "@riziro/shared/messages";
+import { isOpenPort, PORT_RULE } from "@riziro/shared/phone";
 import { useState } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
@@ -7,8 +8,6 @@ import { SettingGroup } from "../../../ui/setting-group";
 import { SettingRow } from "../../../ui/setting-row";
 import { TextField } from "../../../ui/text-field";
 import type { PhoneService } from "./use-phone-service";
-
-const LIMIT = "端口必须是 1024-65535 之间的整数";
 
 export function PortForm({ phones: { service, busy, act } }: { phones: PhoneService }) {
   const [draft, setDraft] = useState<string>();
@@ -26,7 +25,7 @@ export function PortForm({ phones: { service, busy, act } }: { phones: PhoneServ
   }
   function save(): void {
     const port = Number(shown);
-    if (!shown.trim() || !Number.isInteger(port) || port < 1024 || port > 65_535) return void toast.error(LIMIT);
+    if (!isOpenPort(port)) return void toast.error(PORT_RULE);
     act({
       name: "保存端口",
       failure: "保存端口失败",
