@@ -12,6 +12,7 @@ const { runnerImport } = await import("vite");
 const load = async (/** @type {string} */ file) =>
   (await runnerImport(path.join(projectFolder, file), { configFile: false, root: projectFolder, logLevel: "warn" }))
     .module;
+const { startAccountService } = await load("tools/account-service/index.ts");
 const { startModelProvider } = await load("tools/model-provider/index.ts");
 const { startPictureService } = await load("tools/picture-service/index.ts");
 const { startShop } = await load("tools/shop/index.ts");
@@ -31,6 +32,12 @@ const [provider, search, pictures, shop] = await Promise.all([
   console.error(`演示模型无法启动，可能已经有一个演示在运行：${error.message}`);
   process.exit(1);
 });
+const account = await startAccountService({
+  port: 4024,
+  models: { url: provider.url, key },
+  pictures: { url: pictures.url, key },
+});
+account.addMember("demo@riziro.test", "demo");
 
 /** What the person has changed in an earlier demo stays. */
 function provide(/** @type {string} */ name, /** @type {object} */ content) {
@@ -67,9 +74,13 @@ provide("agent-workspaces/default/presets/demo.json", {
 });
 provide("agent-workspaces/default/presets/_config.json", { defaultPresetId: "demo" });
 console.log(`演示数据保存在 ${home}，删除这个文件夹就能从头开始。`);
+const addresses = path.join(home, "addresses.json");
+writeFileSync(addresses, JSON.stringify({ service: account.url }));
+console.log("团队账号可以在“设置 → 账号”里试用：邮箱 demo@riziro.test，密码 demo。");
 console.log("想看 Agent 工作：点窗口左上角的 Agent，发送“演示”“后台”“规划”“购物”或“图表”。");
 
 const { RIZIRO_CONFIG_DIR: _, ...environment } = removeNpmFrom({ ...process.env, HOME: home, USERPROFILE: home });
+environment.RIZIRO_ADDRESSES = addresses;
 // Some features keep their keys nowhere else.
 const hasKeychain = (environment.PATH ?? "").split(path.delimiter).some((each) => existsSync(`${each}/secret-tool`));
 if (process.platform === "linux" && !hasKeychain) {
@@ -85,7 +96,7 @@ for (const signal of /** @type {const} */ (["SIGINT", "SIGTERM", "SIGHUP"]))
 host.once(
   "exit",
   (code) =>
-    void Promise.all([provider, search, pictures, shop].map((peer) => peer.close())).then(() =>
+    void Promise.all([account, provider, search, pictures, shop].map((peer) => peer.close())).then(() =>
       process.exit(code ?? 1),
     ),
 );

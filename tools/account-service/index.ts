@@ -7,6 +7,7 @@ import { request as forward, type IncomingMessage, type ServerResponse } from "n
 import { buffer } from "node:stream/consumers";
 import { setTimeout as wait } from "node:timers/promises";
 import { isRecord, parseJson } from "@riziro/shared";
+import { WebSocketServer } from "ws";
 import { sendJson, startLoopbackServer } from "../testing/loopback-server";
 
 type Fields = Record<string, unknown>;
@@ -109,6 +110,7 @@ export async function startAccountService({ models, pictures, port = 0 }: Accoun
     ] as Fields[],
   };
   const tokens = new Map<string, Token>();
+  const tickets = new Set<string>();
   const otps = new Map<string, string>();
   const now = () => Date.now() + state.clockAheadMs;
 
@@ -243,8 +245,12 @@ export async function startAccountService({ models, pictures, port = 0 }: Accoun
       devices.splice(place, 1);
       return [204];
     },
-    "POST /v1/account/remote-relay/tickets": (_, { body }) =>
-      body.deviceSlotId ? [200, { ticket: `ticket-${randomUUID()}`, expiresAt: now() + 60_000 }] : [400, {}],
+    "POST /v1/account/remote-relay/tickets": ({ devices }, { body }) => {
+      if (!devices.some(({ id }) => id === body.deviceSlotId)) return [400, {}];
+      const ticket = `ticket-${randomUUID()}`;
+      tickets.add(ticket);
+      return [200, { ticket, expiresAt: now() + 60_000 }];
+    },
     "GET /v1/account/channels": () => [200, { commercialMode: state.commercialMode, channels: state.channels }],
     "GET /v1/account/channels/health": () => {
       const samples = Array.from({ length: 24 }, (_, index) => ({
@@ -406,8 +412,25 @@ export async function startAccountService({ models, pictures, port = 0 }: Accoun
   }
 
   const server = await startLoopbackServer(answer, { port });
+
+  /** Beside the service lies its relay. Each desktop comes with a ticket; a phone is whoever holds the other end here. */
+  const relayed: { send(frame: Fields): void; frames: Fields[] }[] = [];
+  const sockets = new WebSocketServer({ noServer: true });
+  server.server.on("upgrade", (request, carrier, head) => {
+    sockets.handleUpgrade(request, carrier, head, (socket) => {
+      const frames: Fields[] = [];
+      socket.on("message", (data) => {
+        const frame = parse(data as Buffer);
+        if (frame.kind !== "relay_auth") return void frames.push(frame);
+        if (!tickets.has(String(frame.ticket))) return socket.close(4001, "unknown ticket");
+        relayed.push({ frames, send: (sent) => socket.send(JSON.stringify(sent)) });
+      });
+    });
+  });
   return Object.assign(state, {
     url: server.url,
+    relayUrl: `ws://${server.host}/remote/ws`,
+    relayed,
     addMember,
     /** What a member holds is worth nothing from now on, as after a sign-out elsewhere. Without "all" it can be renewed. */
     revoke(which: "access" | "all"): void {

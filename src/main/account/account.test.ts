@@ -37,7 +37,7 @@ async function start() {
     const account = createAccount({
       ...{ address: service.url, http, layout, secrets, productVersion: "1.0", channels },
       deviceIdentity: async () => ({ deviceId: "this-one", deviceName: "书房", registeredAt: 1 }),
-      ...{ changed: () => {}, channelsChanged: () => {}, modelsArrived: () => {} },
+      ...{ changed: () => {}, channelsChanged: () => {}, modelsArrived: () => {}, restored: () => {} },
     });
     account.registerHandlers(desktop.messages, "oss");
     end.push(account.close);

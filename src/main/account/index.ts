@@ -35,6 +35,8 @@ export interface AccountPorts {
   /** Every window asks anew who is signed in. */
   changed(): void;
   channelsChanged(): void;
+  /** A sign-in of an earlier start, whose time was up, counts again. */
+  restored(teamEmail: string): void;
   /** The first models that a person has shall serve agents too. */
   modelsArrived(): void;
 }
@@ -138,7 +140,10 @@ export function createAccount(ports: AccountPorts): Account {
         keychainTimer = setTimeout(() => void account.restore(), KEYCHAIN_WAIT_MS).unref();
         return;
       }
-      if (await session.restore()) managed.syncSoon();
+      const hadEnded = session.snapshot() === undefined;
+      if (!(await session.restore())) return;
+      if (hadEnded) ports.restored(session.kept()?.teamEmail ?? "");
+      managed.syncSoon();
     },
     async close() {
       clearTimeout(keychainTimer);

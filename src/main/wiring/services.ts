@@ -40,6 +40,7 @@ export function wireServices(base: Base) {
     channels: channels.store,
     changed: () => catalogChanged("account"),
     channelsChanged: () => catalogChanged("channels"),
+    restored: (teamEmail) => desktop.messages.sendToAll("team:auth-restored", { isLoggedIn: true, teamEmail }),
     modelsArrived: () => provideAgentModel(base.settings, channels.store.list()),
   });
   account.registerHandlers(desktop.messages, addresses.edition);
@@ -74,10 +75,13 @@ export function wireServices(base: Base) {
 
 /** Whoever has chosen no channel for agents yet gets the first that can serve them. */
 function provideAgentModel({ get, update }: Base["settings"], channels: readonly StoredChannel[]): void {
-  const { agentChannelIds, agentChannelId, agentModelId } = get();
+  const { agentChannelIds = [], ...defaults } = get();
+  const isThere = (id: string | undefined) => channels.some((channel) => channel.id === id);
   const capable = channels.filter((channel) => channel.enabled && isAgentCapableChannel(channel));
   const [first] = capable;
-  if (agentChannelIds?.length || !first) return;
+  if (agentChannelIds.some(isThere) || !first) return;
+  // Those of an earlier account are no choice any more.
+  const { agentChannelId, agentModelId } = isThere(defaults.agentChannelId) ? defaults : {};
   try {
     update({
       agentChannelIds: capable.map(({ id }) => id),

@@ -74,17 +74,20 @@ function encryptedKey(key: unknown, before: StoredChannel | undefined, secrets: 
 
 function readModels(models: unknown, before: readonly ChannelModel[]): ChannelModel[] {
   const known = new Set<string>();
-  return (Array.isArray(models) ? models : []).filter(isRecord).flatMap(({ id, name, enabled, context1m }) => {
-    if (typeof id !== "string" || !id || known.has(id)) return [];
-    known.add(id);
-    const chosen = before.find((model) => model.id === id);
-    return [
-      withoutAbsent({
-        id,
-        name: typeof name === "string" && name ? name : id,
-        enabled: chosen?.enabled ?? enabled !== false,
-        context1m: chosen?.context1m ?? (typeof context1m === "boolean" ? context1m : undefined),
-      }) as ChannelModel,
-    ];
-  });
+  return (Array.isArray(models) ? models : [])
+    .filter(isRecord)
+    .flatMap(({ id, name, enabled, context1m, multiplier }) => {
+      if (typeof id !== "string" || !id || known.has(id)) return [];
+      known.add(id);
+      const chosen = before.find((model) => model.id === id);
+      return [
+        withoutAbsent({
+          id,
+          name: typeof name === "string" && name ? name : id,
+          enabled: chosen?.enabled ?? enabled !== false,
+          multiplier: Number.isFinite(multiplier) ? multiplier : undefined,
+          context1m: chosen?.context1m ?? (typeof context1m === "boolean" ? context1m : undefined),
+        }) as ChannelModel,
+      ];
+    });
 }

@@ -19,8 +19,8 @@ export function toPageChannel(channel: StoredChannel): Channel {
   const { id, name, provider, baseUrl, enabled, createdAt, updatedAt } = channel;
   const { serverManaged, managedType, familyId, directDataPlane } = channel;
   const { agentBaseUrl, agentRuntimes, credentialMode, apiProtocol, agentExperimentalEnabled } = channel;
-  const models = channel.models.map(({ id, name, enabled, context1m, source }) =>
-    withoutAbsent({ id, name, enabled, context1m, source }),
+  const models = channel.models.map(({ id, name, enabled, context1m, source, multiplier }) =>
+    withoutAbsent({ id, name, enabled, context1m, source, multiplier }),
   );
   return withoutAbsent({
     id,

@@ -1,7 +1,7 @@
 import type { Channel, UserQuestion } from "@riziro/shared/messages";
 import type { AgentPreset } from "@riziro/shared/presets";
 import { expect, test, vi } from "vitest";
-import { buildModelOptions } from "../models/model-options";
+import { buildModelOptions, mergeOfficialModels, type ModelOption } from "../models/model-options";
 import { answerText, noAnswer, withRowChosen } from "./banners/question-answers";
 import { agentModelBindingStatus } from "./binding";
 import { findCurrentPreset } from "./controls/session-presets";
@@ -40,6 +40,18 @@ test("a model that the engine cannot use stays in the list and says why", () => 
     ["both", undefined],
     ["pi-only", "仅支持 Pi 引擎"],
   ]);
+});
+
+test("a model that several official channels offer is listed once, as the one in use", () => {
+  const official = ["a", "b"].map((id) => ({ ...channels[0]!, id, serverManaged: true }));
+  const models = buildModelOptions([...official, channels[0]!]);
+  const listed = (chosen?: ModelOption) =>
+    mergeOfficialModels(models, chosen).map(({ channelId, channelCount }) => [channelId, channelCount]);
+  expect(listed()).toEqual([
+    ["a", 2],
+    ["both", 1],
+  ]);
+  expect(listed(models.find(({ channelId }) => channelId === "b"))[0]).toEqual(["b", 2]);
 });
 
 const presets = [

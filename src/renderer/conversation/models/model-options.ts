@@ -14,6 +14,10 @@ export interface ModelOption extends ModelBinding {
   modelName: string;
   provider: string;
   protocol: string;
+  /** The team account gives it. */
+  isOfficial: boolean;
+  /** By which the account counts the credits that it uses. */
+  multiplier?: number | undefined;
   /** Why the engine that was asked for cannot use it. */
   runtimeUnavailableReason?: string;
 }
@@ -27,15 +31,36 @@ export function buildModelOptions(channels: readonly Channel[], runtime?: AgentR
     const { provider } = channel;
     if (!channel.enabled || !isProviderId(provider)) return [];
     const models = runtime ? channel.models.filter(({ enabled }) => enabled) : usableChatModels(channel);
-    return models.map(({ id, name }) => ({
+    return models.map(({ id, name, multiplier }) => ({
       channelId: channel.id,
       channelName: channel.name,
       modelId: id,
       modelName: name || id,
       provider,
       protocol: PROVIDER_CAPABILITIES[provider].chatProtocol,
+      isOfficial: channel.serverManaged === true,
+      multiplier,
       runtimeUnavailableReason: runtime && whyNotFor(runtime, channel),
     }));
+  });
+}
+
+/**
+ * The account may offer one model through several channels, and finds the way itself: the person sees it once. The one
+ * that they use stays, and one that can be used comes before one that cannot.
+ */
+export function mergeOfficialModels(
+  models: readonly ModelOption[],
+  chosen: ModelOption | undefined,
+): readonly (ModelOption & { channelCount: number })[] {
+  const rank = (model: ModelOption) =>
+    chosen && isSameModel(chosen, model) ? 2 : Number(!model.runtimeUnavailableReason);
+  const twinsOf = (model: ModelOption) =>
+    model.isOfficial ? models.filter((each) => each.isOfficial && each.modelId === model.modelId) : [model];
+  return models.flatMap((model) => {
+    const twins = twinsOf(model);
+    const best = twins.reduce((first, each) => (rank(each) > rank(first) ? each : first));
+    return best === model ? [{ ...model, channelCount: twins.length }] : [];
   });
 }
 

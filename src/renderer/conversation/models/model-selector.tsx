@@ -12,9 +12,14 @@ import { OptionChooser } from "../../ui/option-chooser";
 import { Popover } from "../../ui/popover";
 import { ToolChip } from "../composer/toolbar/tool-chip";
 import { SettingsFooter } from "../settings-footer";
-import type { ModelBinding, ModelOption } from "./model-options";
+import { mergeOfficialModels, type ModelBinding, type ModelOption } from "./model-options";
 
 const keyOf = ({ channelId, modelId }: ModelBinding) => `${channelId}/${modelId}`;
+
+function noteOn({ protocol, multiplier, channelCount }: ModelOption & { channelCount: number }): string {
+  const merged = channelCount > 1 && `已合并 ${channelCount} 个渠道`;
+  return [merged, multiplier !== undefined && `${multiplier.toFixed(2)}x`, protocol].filter(Boolean).join(" · ");
+}
 
 interface ModelSelectorProps {
   models: readonly ModelOption[];
@@ -37,17 +42,17 @@ export function ModelSelector({ models, model, isOpen, onOpenChange, effort, ...
   const hasChosen = useRef(false);
   const options = useMemo(
     () =>
-      models.map((each) => ({
+      mergeOfficialModels(models, model).map((each) => ({
         value: keyOf(each),
         label: each.modelName,
         group: each.channelName,
         groupNote: <PlanQuotaChip channelId={each.channelId} />,
         icon: <ProviderLogo provider={each.provider} />,
-        note: each.runtimeUnavailableReason ? "不可选" : each.protocol,
+        note: each.runtimeUnavailableReason ? "不可选" : noteOn(each),
         description: each.runtimeUnavailableReason,
         disabled: each.runtimeUnavailableReason !== undefined,
       })),
-    [models],
+    [models, model],
   );
 
   const choose = useAction("模型选择保存失败，请重试", async (key: string) => {

@@ -32,6 +32,8 @@ export interface ChannelModel {
   enabled: boolean;
   context1m?: boolean;
   source?: "manual" | "fetched" | "builtin-catalog";
+  /** Of a model that the team account gives: by what it multiplies the credits that are used. */
+  multiplier?: number;
 }
 
 export interface ChannelCreateInput extends Pick<
