@@ -21,5 +21,9 @@ export default typescript.config(
     },
   },
   { files: ["**/*.{js,mjs}"], languageOptions: { globals: globals.node } },
+  {
+    files: ["docs/plugins/**/*.js"],
+    languageOptions: { globals: { ...globals.browser, riziro: "readonly" } },
+  },
   { files: ["src/renderer/**/*.{ts,tsx}"], ...reactHooks.configs.flat.recommended },
 );

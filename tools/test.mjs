@@ -35,7 +35,8 @@ const vitest = (name, ...projects) => ({
   ],
 });
 /** The compiler that is a program of its own: it needs a quarter of the time of the one that ESLint reads files with. */
-const types = (part) => ({ command: ["typescript-native/bin/tsc", "-p", `tsconfig.${part}.json`] });
+const types = (part) => typesOf(`tsconfig.${part}.json`);
+const typesOf = (project) => ({ command: ["typescript-native/bin/tsc", "-p", project] });
 
 const lint = (title, ...options) => ({
   part: "lint",
@@ -53,6 +54,7 @@ const sideBySide = [
   { part: "types", title: "类型（主进程）", ...types("host") },
   { part: "types", title: "类型（页面）", ...types("page") },
   { part: "types", title: "类型（测试和工具）", ...types("tools") },
+  { part: "types", title: "类型（插件的例子）", ...typesOf("docs/plugins/jsconfig.json") },
   ...lints,
   {
     part: "lint",

@@ -1,6 +1,7 @@
 /** `npm run torture -- [--seed <number>] [--seconds <number>]` */
 import { randomInt } from "node:crypto";
 import { parseArgs } from "node:util";
+import { torturePlugins } from "./plugins";
 import { torture, TortureFailure } from "./torture";
 import { tortureTravel } from "./travel";
 import { tortureWayBack } from "./way-back";
@@ -22,6 +23,7 @@ try {
   console.log(
     `${travel.rounds} 轮备份，导出中途终止 ${travel.cutExports} 次，导入中途终止 ${travel.cutImports} 次，磁盘写满 ${travel.refusals} 次：内容都完整，也没有重复。`,
   );
+  console.log(`安装、更新和卸载插件时终止 ${torturePlugins().deaths} 次：插件完整，没有多余的授权。`);
 } catch (error) {
   if (!(error instanceof TortureFailure)) throw error;
   console.error(error.message);

@@ -110,7 +110,22 @@ export interface PopupOptions {
   place(workArea: Rectangle): Rectangle;
   /** The person goes on working where they are. Where no system can do that, it takes the focus like any window. */
   leavesFocus?: boolean;
+  manner?: PopupManner;
 }
+
+/** How it stands among other windows. Where a system cannot do that it is a window like any. */
+export interface PopupManner {
+  hasFrame?: boolean;
+  /** Other windows may cover it. */
+  isOrdinary?: boolean;
+  /** It stands in the lists of windows. */
+  isListed?: boolean;
+  isOnEveryDesktop?: boolean;
+  /** How small and how large the person can make it. */
+  sizes?: { smallest: Size; largest: Size };
+}
+
+export type Size = Pick<Rectangle, "width" | "height">;
 
 /** A small window without a frame, above all others, that is called up again and again. It keeps no application alive. */
 export interface Popup {
@@ -121,6 +136,8 @@ export interface Popup {
   show(): Promise<DesktopWindow>;
   /** Where a system cannot hide windows it closes, and the next call opens it anew. */
   hide(): Promise<void>;
+  /** Clicks go to what lies below it, until they are to come back. Resolves with whether this system can do that. */
+  letClicksThrough(isLetting: boolean): Promise<boolean>;
   close(): Promise<void>;
 }
 

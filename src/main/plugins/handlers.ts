@@ -7,7 +7,7 @@ import { isPlacementDeclared, type PluginPageContribution, type PluginPagePlacem
 import { z } from "zod";
 import type { Grants } from "./grants";
 import { askPerson, type PersonPorts } from "./grants/ask-person";
-import { rightsRevoked } from "./operations";
+import { rightsRevoked, type PluginHostError } from "./operations";
 import {
   ICON_TYPES,
   readPackageFile,
@@ -26,6 +26,10 @@ interface PluginHandlersPorts extends Pick<PersonPorts, "nameOfWorkspace"> {
   changes: ReturnType<typeof createPluginChanges>;
   grants: Grants;
   views: PluginViews;
+  /** Shows what it wants to show from the start. */
+  begin(pluginId: string): Promise<void>;
+  /** Ends all that runs of a plugin, and closes its windows. */
+  stop(pluginId: string, reason?: PluginHostError): void;
   requests: ReturnType<typeof createPageRequests>;
   changed(): void;
   mainWindow(): DesktopWindow | undefined;
@@ -52,7 +56,20 @@ function assert(isFine: boolean, message: string): asserts isFine {
 }
 
 export function registerPluginHandlers(ports: PluginHandlersPorts): void {
-  const { desktop, folder, library, changes, grants, views, requests, changed, mainWindow, nameOfWorkspace } = ports;
+  const {
+    desktop,
+    folder,
+    library,
+    changes,
+    grants,
+    views,
+    begin,
+    stop,
+    requests,
+    changed,
+    mainWindow,
+    nameOfWorkspace,
+  } = ports;
   const { messages, schemes, dialogs, system } = desktop;
   /** What a person has picked. A page alone never decides what is read. */
   const chosenPaths = new Set<string>();
@@ -80,18 +97,23 @@ export function registerPluginHandlers(ports: PluginHandlersPorts): void {
     if (path !== null) chosenPaths.add(path);
     return path;
   });
-  messages.handle("plugin:install", (_, path, replace) => {
+  /** Nobody waits for its windows. */
+  function begun(result: PluginOperationResult): PluginOperationResult {
+    if (result.ok && result.plugin) void begin(result.plugin.manifest.id);
+    return result;
+  }
+  messages.handle("plugin:install", async (_, path, replace) => {
     if (!areTexts(path) || ![undefined, true, false].includes(replace)) return refused("插件安装参数非法");
-    return chosenPaths.has(path) ? changes.install(path, replace) : refused("插件包路径不存在");
+    return chosenPaths.has(path) ? begun(await changes.install(path, replace)) : refused("插件包路径不存在");
   });
-  messages.handle("plugin:set-enabled", (_, id, enabled) => {
+  messages.handle("plugin:set-enabled", async (_, id, enabled) => {
     if (!areTexts(id) || typeof enabled !== "boolean") return refused("插件状态参数非法");
-    if (!enabled) views.endPlugin(id);
-    return changes.setEnabled(id, enabled);
+    if (!enabled) stop(id);
+    return begun(await changes.setEnabled(id, enabled));
   });
   messages.handle("plugin:remove", async (_, id) => {
     if (!areTexts(id)) return refused("插件 ID 非法");
-    views.endPlugin(id);
+    stop(id);
     const result = await changes.remove(id);
     if (result.ok) grants.forget(id);
     return result;
@@ -127,12 +149,13 @@ export function registerPluginHandlers(ports: PluginHandlersPorts): void {
     // Its pages begin anew with what they may do now.
     views.endPlugin(id);
     changed();
+    void begin(id);
     return true;
   });
   messages.handle("plugin:revoke", (_, id) => {
     assert(areTexts(id), "插件 ID 非法");
     grants.revoke(id);
-    views.endPlugin(id, rightsRevoked());
+    stop(id, rightsRevoked());
     changed();
   });
 

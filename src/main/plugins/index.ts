@@ -7,18 +7,27 @@
  */
 import { readFile } from "node:fs/promises";
 import type { DesktopRuntime, DesktopWindow } from "@riziro/desktop";
+import { isPlacementDeclared } from "@riziro/shared/plugins";
 import { createGrants } from "./grants";
 import type { PersonPorts } from "./grants/ask-person";
 import { registerPluginHandlers } from "./handlers";
-import { createDispatcher, createRequestLimiter, rightsRevoked, type OperationTable } from "./operations";
+import {
+  createDispatcher,
+  createRequestLimiter,
+  rightsRevoked,
+  type OperationTable,
+  PluginHostError,
+} from "./operations";
+import { createFloatingOperations } from "./operations/floating";
 import { createPluginChanges, createPluginLibrary, createPluginRegistry } from "./packages";
+import { createFloatingPages } from "./pages/floating";
 import { createPageRequests } from "./pages/requests";
 import { createServedFiles } from "./pages/served-files";
 import { createPluginStorage } from "./pages/storage";
 import { createPluginViews } from "./pages/views";
 
 export interface PluginsPorts extends Pick<PersonPorts, "nameOfWorkspace"> {
-  desktop: Pick<DesktopRuntime, "messages" | "schemes" | "dialogs" | "system">;
+  desktop: Pick<DesktopRuntime, "messages" | "schemes" | "windows" | "dialogs" | "system">;
   paths: {
     pluginsDir: string;
     pluginsIndexPath: string;
@@ -43,17 +52,37 @@ export function createPlugins({ desktop, paths, applicationVersion, isDark, ...p
   const limiter = createRequestLimiter();
   const storage = createPluginStorage(paths.pluginDataDir);
   const views = createPluginViews();
+  const floating = createFloatingPages(desktop);
   const changed = () => messages.sendToAll("plugin:changed");
+
+  /** Nothing of it runs any more, and nobody sees it. */
+  function stop(id: string, reason?: PluginHostError): void {
+    floating.endPlugin(id);
+    views.endPlugin(id, reason);
+  }
+
+  /** The windows that it wants to be there from the start, if it may show any. */
+  async function begin(id: string): Promise<void> {
+    try {
+      const { plugin } = await grants.permit(id, "window.floating");
+      const pages = plugin.manifest.contributes.pages ?? [];
+      const first = pages.filter((page) => isPlacementDeclared(page, "floating") && page.floatingWindow?.showOnStart);
+      for (const page of first) await floating.show(id, page);
+    } catch (error) {
+      if (!(error instanceof PluginHostError)) console.warn(`[插件] ${id} 的悬浮窗口没有打开:`, error);
+    }
+  }
 
   const changes = createPluginChanges({
     ...place,
     library,
-    stop: (id) => views.endPlugin(id, rightsRevoked()),
+    stop: (id) => stop(id, rightsRevoked()),
+    forget: grants.forget,
     replaced: grants.replaced,
     changed,
   });
 
-  const table: OperationTable = {};
+  const table: OperationTable = { ...createFloatingOperations(floating) };
   const requests = createPageRequests({ library, storage, isDark });
   requests.table["plugin-host:call"] = createDispatcher({ grants, limiter, table });
 
@@ -74,12 +103,21 @@ export function createPlugins({ desktop, paths, applicationVersion, isDark, ...p
     changes,
     grants,
     views,
+    begin,
+    stop,
     requests,
     changed,
     ...ports,
   });
 
   return {
+    async start(): Promise<void> {
+      for (const { manifest } of await library.list()) await begin(manifest.id);
+    },
+
+    join: changes.join,
+    joinData: storage.join,
+
     /** Light has become dark, or the other way round. */
     async themeChanged(): Promise<void> {
       await Promise.allSettled(views.all().map(requests.tellContext));

@@ -1,4 +1,5 @@
 /** Plugins as a window meets them, on a desktop of plain objects. */
+import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
@@ -6,7 +7,7 @@ import { createMemoryDesktop, type MemoryDesktop } from "@riziro/desktop/memory"
 import { PLUGIN_PROTOCOL } from "@riziro/shared/plugins";
 import { strToU8, zipSync, type Zippable } from "fflate";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { createPlugins } from ".";
+import { createPlugins, type Plugins } from ".";
 
 const ID = "com.example.notes";
 const manifest = (changes: object = {}) =>
@@ -23,6 +24,7 @@ const notes = { "plugin.json": manifest(), "index.html": "<!doctype html><script
 
 let folder: string;
 let desktop: MemoryDesktop;
+let plugins: Plugins;
 let page: Awaited<ReturnType<MemoryDesktop["windows"]["open"]>>["page"];
 const at = (...path: string[]) => join(folder, ...path);
 
@@ -30,7 +32,7 @@ async function start(): Promise<void> {
   desktop = createMemoryDesktop();
   const window = await desktop.windows.open({ address: "app://" });
   page = window.page;
-  createPlugins({
+  plugins = createPlugins({
     desktop,
     paths: {
       pluginsDir: at("plugins"),
@@ -104,6 +106,46 @@ test("a package is installed, asked about when it is there, replaced and removed
   expect(await page.call("plugin:remove", ID)).toMatchObject({ ok: true, status: "removed" });
   expect([readdirSync(at("plugins")), await listed()]).toEqual([[], undefined]);
   expect(readFileSync(at("plugin-data", `${ID}.json`), "utf8")).toBe(`{"text":{"a":[1]}}`);
+});
+
+test("another computer's plugins come with their data and places, and are asked about", async () => {
+  put(notes, `packed/${ID}`);
+  put({ "plugin.json": "{}" }, "packed/com.example.broken");
+  put({ [`${ID}.json`]: `{"text":"我的"}`, "no-plugin.json": "{}" }, "packed-data");
+  const entry = { enabled: false, installedAt: 1, updatedAt: 2, pagePlacements: { main: "hidden" } };
+  const index = { schemaVersion: 1, plugins: { [ID]: entry } };
+  const warnings: string[] = [];
+  expect(await plugins.join(at("packed"), index, (text) => warnings.push(text))).toBe(true);
+  expect(warnings).toEqual([expect.stringContaining("插件 com.example.broken 没有导入")]);
+  expect(await listed()).toMatchObject({ ...entry, asks: "new" });
+  expect([await plugins.joinData(at("packed-data")), readdirSync(at("plugin-data"))]).toEqual([true, [`${ID}.json`]]);
+  expect([await plugins.join(at("packed"), index, () => {}), await plugins.joinData(at("packed-data"))]).toEqual([
+    false,
+    false,
+  ]);
+});
+
+test("a page has a small window of its own, which goes with the plugin's rights", async () => {
+  const pages = [{ id: "main", title: "主页", entry: "index.html", placements: ["tab", "floating"] }];
+  const floating = { permissions: ["window.floating"], contributes: { pages } };
+  await install(put({ ...notes, "plugin.json": manifest(floating) }));
+  await allow();
+  const { id } = await open();
+  const ask = (operation: string, payload?: unknown) =>
+    page.call("plugin:page-request", id, "plugin-host:call", [
+      { protocol: PLUGIN_PROTOCOL, requestId: randomUUID(), operation: `window.floating.${operation}`, payload },
+    ]);
+  expect(await ask("get-bounds")).toEqual({ ok: true, value: null });
+  expect(await ask("set-bounds", { x: 1 })).toMatchObject({ error: { message: "悬浮窗口尚未打开" } });
+  const corner = { x: 1576, y: 776, width: 320, height: 240 };
+  expect(await ask("open")).toEqual({ ok: true, value: { visible: true, bounds: corner } });
+  expect(await ask("set-bounds", { x: 9999 })).toEqual({ ok: true, value: { ...corner, x: 1600 } });
+  expect(await ask("set-bounds", { width: 500 })).toMatchObject({
+    error: { message: "悬浮窗口只允许设置位置（x/y）" },
+  });
+  expect(await ask("set-ignore-mouse-events", { ignore: "yes" })).toMatchObject({ ok: false });
+  await page.call("plugin:revoke", ID);
+  await vi.waitFor(() => expect(desktop.windows.all()).toHaveLength(1));
 });
 
 test("nobody but a person decides what is installed", async () => {

@@ -1,9 +1,11 @@
 import type { Release } from "../runtime";
 import type { DevToolsEvent } from "../devtools";
+import { framedKeysScript, pressedAgain } from "./browser-keys";
 import type { PageTarget } from "./page-arrivals";
 
 const linkWorld = "riziro-frame";
 const linkBinding = "tellLink";
+const keyBinding = "tellKey";
 
 /**
  * Runs out of the content's sight, so that only a person's own click counts. A link to another window of the same
@@ -55,14 +57,20 @@ export function keepFramedContent(page: PageTarget, { onFrameEvent, onLink }: Fr
       frame.tell("Page.enable");
       if (!hasNeighbours) return;
       frame.tell("Runtime.enable");
-      frame.tell("Runtime.addBinding", { name: linkBinding, executionContextName: linkWorld });
-      const script = { source: linkScript, worldName: linkWorld, runImmediately: true };
-      frame.tell("Page.addScriptToEvaluateOnNewDocument", script);
+      for (const name of [linkBinding, keyBinding]) {
+        frame.tell("Runtime.addBinding", { name, executionContextName: linkWorld });
+      }
+      for (const source of [linkScript, framedKeysScript(keyBinding, page.browser.hasDeveloperTools)]) {
+        frame.tell("Page.addScriptToEvaluateOnNewDocument", { source, worldName: linkWorld, runImmediately: true });
+      }
     } else if (name === "Target.detachedFromTarget") {
       frames.delete(payload.sessionId);
     } else if (sessionId && frames.has(sessionId)) {
       onFrameEvent(event);
       if (name === "Runtime.bindingCalled" && payload.name === linkBinding) onLink(payload.payload);
+      if (name === "Runtime.bindingCalled" && payload.name === keyBinding) {
+        pipe.session(page.sessionId).tell("Runtime.evaluate", { expression: pressedAgain(payload.payload) });
+      }
       if (name !== "Fetch.requestPaused") return;
       const { requestId, request } = payload;
       // What a page has made itself ("blob:", "data:") comes from nowhere else.

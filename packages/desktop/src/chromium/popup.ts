@@ -17,7 +17,7 @@ interface Shown {
 
 export function createPopup(
   windows: Pick<Windows, "open" | "workAreas">,
-  { address, place, leavesFocus = false }: PopupOptions,
+  { address, place, leavesFocus = false, manner }: PopupOptions,
 ): Popup {
   let popup: Promise<Shown> | undefined;
   let isShown = false;
@@ -36,7 +36,7 @@ export function createPopup(
     // It would come back as a window like any other.
     window.on("crashed", () => void window.destroy().catch(() => {}));
     const added = (await knownWindows()).find((id) => !before.has(id));
-    const float = leavesFocus ? detachWindow : floatWindow;
+    const float = leavesFocus ? detachWindow : (id: number) => floatWindow(id, manner);
     const floating = added === undefined ? undefined : await float(added).catch(() => undefined);
     return { window, floating };
   }
@@ -93,6 +93,11 @@ export function createPopup(
       isShown = false;
       if (floating) await floating.hide();
       else await window.destroy();
+    },
+    async letClicksThrough(isLetting) {
+      const { floating } = await opened();
+      await floating?.letClicksThrough(isLetting);
+      return floating !== undefined;
     },
     async close() {
       await (await popup)?.window.destroy();

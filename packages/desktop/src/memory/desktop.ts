@@ -109,6 +109,7 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}): MemoryD
         prepare: async () => undefined,
         show: async () => (popup = await windows.open({ address, isPopup: true, bounds: place(workAreas[0]!) })),
         hide: close,
+        letClicksThrough: async () => true,
         close,
       };
     },

@@ -96,8 +96,8 @@ export function createGrants({ path, library }: { path: string; library: Pick<Pl
     },
 
     forget(id: string): void {
-      const { [id]: _, ...others } = document.read().value;
-      document.write(others);
+      const { [id]: known, ...others } = document.read().value;
+      if (known) document.write(others);
     },
   };
 }

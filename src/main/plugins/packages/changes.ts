@@ -3,18 +3,21 @@ import { randomUUID } from "node:crypto";
 import { copyFile, lstat, mkdir, rm } from "node:fs/promises";
 import { dirname, isAbsolute, join } from "node:path";
 import { removeFolder, replaceFolder } from "@riziro/session-store/files";
-import { messageOf } from "@riziro/shared";
+import { isRecord, messageOf } from "@riziro/shared";
 import type { InstalledPlugin, PluginOperationResult, PluginPagePreference } from "@riziro/shared/messages";
 import { isPlacementDeclared } from "@riziro/shared/plugins";
-import { UNPACKED, type Plugin, type PluginLibrary, type PluginLibraryPorts } from "./library";
+import { isPluginId } from "./manifest";
+import { foldersIn, UNPACKED, type Plugin, type PluginLibrary, type PluginLibraryPorts } from "./library";
 import { readPackage, type PluginPackage } from "./package-folder";
-import { newEntry, type RegistryEntry } from "./registry";
+import { newEntry, readRegistry, type RegistryEntry } from "./registry";
 import { unpackPackage } from "./unpack";
 
 export interface PluginChangesPorts extends PluginLibraryPorts {
   library: PluginLibrary;
   /** The plugin's files are about to be replaced or removed: nothing of it may run any more. */
   stop(pluginId: string): void;
+  /** It is new here, whatever was allowed to one of its name that is gone. */
+  forget(pluginId: string): void;
   /** Called in the same moment as the new files take their place. */
   replaced(before: Plugin, after: PluginPackage): void;
   changed(): void;
@@ -70,6 +73,7 @@ export function createPluginChanges(ports: PluginChangesPorts) {
       copy = await readPackage(next, applicationVersion);
       if (copy.content !== found.content) throw new Error("插件包在安装时发生了变化");
       if (existing) ports.stop(id);
+      else ports.forget(id);
     }
     await replaceFolder(target, fill, () => {
       const pagePlacements = registry.entryOf(id)?.pagePlacements;
@@ -106,6 +110,28 @@ export function createPluginChanges(ports: PluginChangesPorts) {
   }
 
   return {
+    /**
+     * Takes in the plugins of another computer that are not here, as the person has arranged them there. What they may do
+     * is asked again.
+     */
+    async join(packed: string, index: unknown, warn: (text: string) => void): Promise<boolean> {
+      const arranged = isRecord(index) ? readRegistry(index) : {};
+      let isNew = false;
+      for (const id of (await foldersIn(packed)).filter(isPluginId)) {
+        const result = await answering("安装失败", async () => {
+          const found = await readPackage(join(packed, id), applicationVersion);
+          const installed = await put(found, false);
+          const plugin = installed.ok && (await library.readNow(id));
+          if (plugin && arranged[id]) decide(plugin, arranged[id]);
+          return installed;
+        });
+        isNew ||= result.ok;
+        if (!result.ok && result.status !== "conflict") warn(`插件 ${id} 没有导入: ${result.message}`);
+      }
+      if (isNew) changed();
+      return isNew;
+    },
+
     install: (source: string, replace: boolean) => answering("安装失败", () => installFrom(source, replace)),
 
     remove: (id: string) =>

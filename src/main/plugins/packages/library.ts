@@ -112,7 +112,7 @@ export function createPluginLibrary({ folder, registry, applicationVersion }: Pl
   };
 }
 
-async function foldersIn(folder: string): Promise<string[]> {
+export async function foldersIn(folder: string): Promise<string[]> {
   try {
     const entries = await readdir(folder, { withFileTypes: true });
     return entries.flatMap((entry) => (entry.isDirectory() ? [entry.name] : []));

@@ -15,13 +15,7 @@ export function createPluginRegistry(path: string) {
   const document = createJsonDocument<Record<string, RegistryEntry>>({
     path,
     initial: () => ({}),
-    parse(stored) {
-      if (!isRecord(stored) || stored.schemaVersion !== SCHEMA_VERSION || !isRecord(stored.plugins)) {
-        throw new Error("不是插件列表");
-      }
-      const entries = Object.entries(stored.plugins).filter(([id, entry]) => isPluginId(id) && isRecord(entry));
-      return Object.fromEntries(entries.map(([id, entry]) => [id, readEntry(entry as Record<string, unknown>)]));
-    },
+    parse: readRegistry,
     encode: (plugins) => JSON.stringify({ schemaVersion: SCHEMA_VERSION, plugins }, null, 2),
   });
 
@@ -35,6 +29,14 @@ export function createPluginRegistry(path: string) {
       document.write(others);
     },
   };
+}
+
+export function readRegistry(stored: unknown): Record<string, RegistryEntry> {
+  if (!isRecord(stored) || stored.schemaVersion !== SCHEMA_VERSION || !isRecord(stored.plugins)) {
+    throw new Error("不是插件列表");
+  }
+  const entries = Object.entries(stored.plugins).filter(([id, entry]) => isPluginId(id) && isRecord(entry));
+  return Object.fromEntries(entries.map(([id, entry]) => [id, readEntry(entry as Record<string, unknown>)]));
 }
 
 function readEntry({ enabled, installedAt, updatedAt, pagePlacements }: Record<string, unknown>): RegistryEntry {

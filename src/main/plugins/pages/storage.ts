@@ -1,8 +1,10 @@
 /** What each plugin keeps for itself: a record in a file of its own, which outlasts the plugin. */
+import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { createJsonDocument, type JsonDocument } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
+import { isPluginId } from "../packages";
 
 const MOST_BYTES = 512 * 1024;
 /** A page that writes with every move of the pointer writes one file for many of them. */
@@ -27,10 +29,7 @@ export function createPluginStorage(folder: string) {
     const document = createJsonDocument<ReadonlyMap<string, string>>({
       path: join(folder, `${pluginId}.json`),
       initial: () => new Map(),
-      parse(record) {
-        if (!isRecord(record)) throw new Error("不是插件数据");
-        return new Map(Object.entries(record).map(([key, value]) => [key, JSON.stringify(value)]));
-      },
+      parse: readTexts,
       encode: recordOf,
     });
     const stored: Stored = { pluginId, document, texts: new Map(document.read().value), saving: undefined };
@@ -77,6 +76,22 @@ export function createPluginStorage(folder: string) {
       if (stored.texts.delete(key)) await save(stored);
     },
 
+    /** Takes in what plugins kept on another computer, where they have nothing here. */
+    async join(packed: string): Promise<boolean> {
+      let isNew = false;
+      for (const name of await readdir(packed)) {
+        const id = name.endsWith(".json") ? name.slice(0, -".json".length) : "";
+        if (!isPluginId(id) || open(id).texts.size > 0) continue;
+        const texts = readTexts(JSON.parse(await readFile(join(packed, name), "utf8")));
+        if (texts.size === 0 || bytesOf(texts) > MOST_BYTES) continue;
+        const stored = open(id);
+        stored.texts = new Map(texts);
+        await save(stored);
+        isNew = true;
+      }
+      return isNew;
+    },
+
     /** What waits is written now. */
     flush(): void {
       for (const stored of opened.values()) if (stored.saving) write(stored);
@@ -97,6 +112,11 @@ function textOf(value: unknown): string {
     // A circle, or a number without end.
   }
   throw new Error("插件存储值必须是可序列化 JSON");
+}
+
+function readTexts(record: unknown): ReadonlyMap<string, string> {
+  if (!isRecord(record)) throw new Error("不是插件数据");
+  return new Map(Object.entries(record).map(([key, value]) => [key, JSON.stringify(value)]));
 }
 
 const recordOf = (texts: ReadonlyMap<string, string>): string =>

@@ -1,46 +1,46 @@
 import type { PluginListEntry } from "@riziro/shared/messages";
 import { isPlacementDeclared, PLUGIN_PERMISSIONS } from "@riziro/shared/plugins";
 import { useStore } from "jotai";
-import { ArrowUpRight, ShieldCheck, Trash2 } from "lucide-react";
+import { ArrowUpRight, ShieldCheck, ShieldOff, Trash2 } from "lucide-react";
 import { useState } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
 import { openPluginPage } from "../../state/plugins/open-plugin-page";
 import { Badge } from "../../ui/badge";
 import { Button } from "../../ui/button";
-import { Confirmation } from "../../ui/confirmation";
 import { IconButton } from "../../ui/icon-button";
 import { Switch } from "../../ui/switch";
+import { PagePlaces } from "./page-places";
+import { ConfirmedChange, report, useIsChanging, usePluginChange } from "./plugin-change";
+import { PluginCredential } from "./plugin-credential";
 
 const questions = {
   new: "需要你的授权才能使用下列能力。",
   more: "新版本要求更多能力；在你同意之前，它只能做原来允许的事。",
   changed: "插件文件被改动过，授权已暂停。",
 };
+const dateFormat = new Intl.DateTimeFormat("zh-CN", { dateStyle: "medium", timeStyle: "short" });
 
 export function PluginCard({ plugin }: { plugin: PluginListEntry }) {
-  const { manifest, enabled, grantedPermissions, revoked, asks } = plugin;
-  const { id, name } = manifest;
+  const { manifest, enabled, installedAt, grantedPermissions, asks } = plugin;
+  const { id, name, publisher, network } = manifest;
+  const pages = manifest.contributes.pages ?? [];
   const store = useStore();
-  const [isRemoving, setIsRemoving] = useState(false);
+  const isChanging = useIsChanging();
+  const [asked, setAsked] = useState<"remove" | "revoke" | null>(null);
 
-  const toggle = useAction("插件状态更新失败", async (isEnabled: boolean) => {
-    const result = await desktopAPI.setPluginEnabled(id, isEnabled);
-    if (!result.ok) throw new Error(result.message);
-    toast.success(result.message);
-  });
-  const remove = useAction("插件操作失败", async () => {
-    const result = await desktopAPI.removePlugin(id);
-    if (!result.ok) throw new Error(result.message);
-    toast.success(result.message);
-    setIsRemoving(false);
-  });
+  const toggle = usePluginChange("插件状态更新失败", async (isEnabled: boolean) =>
+    report(await desktopAPI.setPluginEnabled(id, isEnabled)),
+  );
   const review = useAction("插件授权失败", async () => void (await desktopAPI.authorizePlugin(id)));
   const open = useAction("无法打开插件", (page: { id: string; title: string }) =>
     openPluginPage(store, { pluginId: id, page, placement: "settings" }),
   );
-  const pages = (manifest.contributes.pages ?? []).filter((page) => isPlacementDeclared(page, "settings"));
+  const facts = [
+    `安装于 ${dateFormat.format(installedAt)}`,
+    publisher && `作者 ${publisher}`,
+    `${pages.length} 个页面`,
+  ];
 
   return (
     <article aria-label={name} className="flex flex-col gap-2.5 px-4 py-3">
@@ -49,50 +49,95 @@ export function PluginCard({ plugin }: { plugin: PluginListEntry }) {
         <span className="text-caption text-muted-foreground tabular-nums">v{manifest.version}</span>
         <Badge tone={enabled ? "success" : "neutral"}>{enabled ? "已启用" : "已停用"}</Badge>
         <span className="flex-1" />
-        <IconButton label={`卸载 ${name}`} icon={<Trash2 />} onClick={() => setIsRemoving(true)} />
+        <IconButton label={`卸载 ${name}`} icon={<Trash2 />} isBusy={isChanging} onClick={() => setAsked("remove")} />
         <Switch
           aria-label={`${name}${enabled ? "停用" : "启用"}`}
           checked={enabled}
           isBusy={toggle.isBusy}
+          disabled={isChanging && !toggle.isBusy}
           onChange={toggle.run}
         />
       </header>
       <p className="text-caption wrap-anywhere text-muted-foreground">{manifest.description ?? "未提供插件描述。"}</p>
+      <p className="text-caption wrap-anywhere text-muted-foreground">{facts.filter(Boolean).join(" · ")}</p>
       {asks && <p className="text-caption text-warning">{questions[asks]}</p>}
-      {manifest.permissions && (
-        <div className="flex flex-wrap gap-1.5">
-          {manifest.permissions.map((permission) => {
-            const isGranted = permission === "pluginStorage" || grantedPermissions.includes(permission);
-            const state = revoked ? "已撤销" : isGranted ? "已授权" : "待授权";
-            return (
-              <Badge key={permission} tone={isGranted && !revoked ? "neutral" : "warning"}>
-                {PLUGIN_PERMISSIONS[permission]} · {state}
-              </Badge>
-            );
-          })}
-        </div>
+      <Permissions plugin={plugin} />
+      {network && (
+        <p className="text-caption wrap-anywhere text-muted-foreground">网络服务：{network.origins.join("、")}</p>
       )}
+      {network?.credentials?.map((credential) => (
+        <PluginCredential key={credential.id} pluginId={id} credential={credential} />
+      ))}
       <div className="flex flex-wrap gap-2">
-        <Button size="small" icon={<ShieldCheck />} isBusy={review.isBusy} onClick={() => review.run()}>
+        <Button
+          size="small"
+          icon={<ShieldCheck />}
+          isBusy={review.isBusy}
+          disabled={isChanging}
+          onClick={() => review.run()}
+        >
           查看并授权能力
         </Button>
+        <Button
+          size="small"
+          icon={<ShieldOff />}
+          disabled={isChanging || (grantedPermissions.length === 0 && asks !== "changed")}
+          onClick={() => setAsked("revoke")}
+        >
+          撤销授权
+        </Button>
         {enabled &&
-          pages.map((page) => (
-            <Button key={page.id} size="small" icon={<ArrowUpRight />} onClick={() => open.run(page)}>
-              {page.title}
-            </Button>
-          ))}
+          pages
+            .filter((page) => isPlacementDeclared(page, "settings"))
+            .map((page) => (
+              <Button
+                key={page.id}
+                size="small"
+                icon={<ArrowUpRight />}
+                disabled={isChanging}
+                onClick={() => open.run(page)}
+              >
+                {page.title}
+              </Button>
+            ))}
       </div>
-      <Confirmation
-        isOpen={isRemoving}
+      {enabled && <PagePlaces plugin={plugin} />}
+      <ConfirmedChange
+        isOpen={asked === "remove"}
         title={`卸载「${name}」？`}
         description="它的页面和工具会消失，授权也会撤回。插件保存的数据会留下，重新安装后还能使用。"
         confirmLabel="卸载插件"
         tone="danger"
-        isBusy={remove.isBusy}
-        onConfirm={() => remove.run()}
-        onCancel={() => setIsRemoving(false)}
+        change={async () => report(await desktopAPI.removePlugin(id))}
+        onClose={() => setAsked(null)}
+      />
+      <ConfirmedChange
+        isOpen={asked === "revoke"}
+        title={`撤销「${name}」的授权？`}
+        description="它正在做的事会停下，打开的页面会关闭。插件仍然装着，重新授权后可以继续使用。"
+        confirmLabel="撤销授权"
+        tone="danger"
+        change={() => desktopAPI.revokePluginPermissions(id)}
+        onClose={() => setAsked(null)}
       />
     </article>
+  );
+}
+
+function Permissions({ plugin: { manifest, grantedPermissions, revoked } }: { plugin: PluginListEntry }) {
+  if (!manifest.permissions?.length) return null;
+  return (
+    <div className="flex flex-wrap gap-1.5">
+      {manifest.permissions.map((permission) => {
+        // What a plugin keeps for itself needs nobody's leave.
+        const isGranted = permission === "pluginStorage" || (!revoked && grantedPermissions.includes(permission));
+        const state = isGranted ? "已授权" : revoked ? "已撤销" : "待授权";
+        return (
+          <Badge key={permission} tone={isGranted ? "neutral" : "warning"}>
+            {PLUGIN_PERMISSIONS[permission]} · {state}
+          </Badge>
+        );
+      })}
+    </div>
   );
 }

@@ -1,43 +1,28 @@
+import type { PluginOperationResult } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
 import { FolderOpen, Puzzle } from "lucide-react";
 import { useState } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
-import { failureText } from "../../lib/failure-text";
-import { useAction } from "../../lib/use-action";
 import { pluginsAtom } from "../../state/plugins/plugins";
 import { Button } from "../../ui/button";
-import { Confirmation } from "../../ui/confirmation";
 import { EmptyState } from "../../ui/empty-state";
 import { SettingGroup } from "../../ui/setting-group";
 import { StatusNotice } from "../../ui/status-notice";
+import { ConfirmedChange, report, useIsChanging, usePluginChange } from "./plugin-change";
 import { PluginCard } from "./plugin-card";
 
 export function PluginsTab() {
   const plugins = useAtomValue(pluginsAtom);
-  const [replaced, setReplaced] = useState<{ path: string; message: string } | null>(null);
-  const [failure, setFailure] = useState<string | null>(null);
+  const isChanging = useIsChanging();
+  const [conflict, setConflict] = useState<{ path: string; message: string } | null>(null);
 
-  async function install(path: string, replace: boolean): Promise<void> {
-    const result = await desktopAPI.installPlugin(path, replace);
-    if (!result.ok && result.status === "conflict") return setReplaced({ path, message: result.message });
-    if (!result.ok) throw new Error(result.message);
-    toast.success(result.message);
-    setReplaced(null);
-    await reviewNew(result.plugin?.manifest.id);
-  }
-  const { run: choose, isBusy } = useAction("插件安装失败", async (kind: "zip" | "folder") => {
+  const choose = usePluginChange("插件安装失败", async (kind: "zip" | "folder") => {
     const path = await desktopAPI.selectPluginPackage(kind);
-    if (path) await install(path, false);
-  });
-  const { run: replace, isBusy: isReplacing } = useAction("插件操作失败", async (path: string) => {
-    setFailure(null);
-    try {
-      await install(path, true);
-    } catch (error) {
-      setFailure(failureText(error));
-      throw error;
-    }
+    if (!path) return;
+    const result = await desktopAPI.installPlugin(path);
+    if (!result.ok && result.status === "conflict") return setConflict({ path, message: result.message });
+    report(result);
+    await reviewNew(result);
   });
 
   return (
@@ -47,10 +32,10 @@ export function PluginsTab() {
         description="插件可以在对话旁边显示自己的页面、为 Agent 提供工具，或为对话选择模型。它只能做你允许的事。"
         actions={
           <>
-            <Button isBusy={isBusy} onClick={() => choose("zip")}>
+            <Button isBusy={choose.isBusy} disabled={isChanging && !choose.isBusy} onClick={() => choose.run("zip")}>
               从 ZIP 安装…
             </Button>
-            <Button isBusy={isBusy} onClick={() => choose("folder")}>
+            <Button isBusy={choose.isBusy} disabled={isChanging && !choose.isBusy} onClick={() => choose.run("folder")}>
               从文件夹安装…
             </Button>
             <Button icon={<FolderOpen />} onClick={() => void desktopAPI.openPluginsFolder()}>
@@ -67,26 +52,26 @@ export function PluginsTab() {
           <PluginCard key={plugin.manifest.id} plugin={plugin} />
         ))}
       </SettingGroup>
-      <Confirmation
-        isOpen={replaced !== null}
+      <ConfirmedChange
+        isOpen={conflict !== null}
         title="替换已安装的插件？"
-        description={
-          <>
-            {replaced?.message}。它的数据、授权和入口位置会保留；新版本要求更多权限时会再问你。
-            {failure && <span className="mt-2 block text-danger">{failure}</span>}
-          </>
-        }
+        description={`${conflict?.message ?? ""}。它的数据、授权和入口位置会保留；新版本要求更多权限时会再问你。`}
         confirmLabel="替换插件"
-        isBusy={isReplacing}
-        onConfirm={() => replaced && replace(replaced.path)}
-        onCancel={() => setReplaced(null)}
+        change={async () => {
+          const result = await desktopAPI.installPlugin(conflict!.path, true);
+          report(result);
+          setConflict(null);
+          await reviewNew(result);
+        }}
+        onClose={() => setConflict(null)}
       />
     </>
   );
 }
 
 /** Whoever has just installed something sees at once what it wants. */
-async function reviewNew(pluginId: string | undefined): Promise<void> {
-  const plugin = (await desktopAPI.listPlugins()).find(({ manifest }) => manifest.id === pluginId);
+async function reviewNew(result: PluginOperationResult): Promise<void> {
+  const id = result.ok ? result.plugin?.manifest.id : undefined;
+  const plugin = (await desktopAPI.listPlugins()).find(({ manifest }) => manifest.id === id);
   if (plugin?.asks) await desktopAPI.authorizePlugin(plugin.manifest.id);
 }

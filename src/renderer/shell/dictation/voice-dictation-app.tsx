@@ -1,6 +1,6 @@
 import { globalShortcutKeys } from "@riziro/shared/global-shortcuts";
 import { Check, CircleAlert, Copy, Mic, X } from "lucide-react";
-import { useEffect, useMemo, useState, type PointerEvent } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { keyText } from "../../lib/key-text";
 import { useAction } from "../../lib/use-action";
@@ -8,6 +8,7 @@ import { useAppSetting } from "../../state/settings/app-settings";
 import { Button } from "../../ui/button";
 import { IconButton } from "../../ui/icon-button";
 import { Spinner } from "../../ui/spinner";
+import { draggingWindow } from "../dragging-window";
 import { announcePageReady } from "../entry/boot-sheet";
 import { createDictation, type DictationView } from "./dictation";
 import { createMicrophone } from "./microphone";
@@ -38,7 +39,7 @@ export function VoiceDictationApp() {
   const isWithWords = view.text !== "";
   return (
     <main ref={panel} className="flex h-full flex-col border border-border bg-card px-4 py-3">
-      <header {...dragging(tellMove)} className="flex shrink-0 cursor-move items-center gap-2 pb-2">
+      <header {...draggingWindow(tellMove)} className="flex shrink-0 cursor-move items-center gap-2 pb-2">
         <StatusIcon status={view.status} />
         <p role="status" className="min-w-0 flex-1 text-control font-medium wrap-anywhere">
           {view.message || "语音输入"}
@@ -94,25 +95,4 @@ function Hint({ status, isWithWords }: { status: DictationView["status"]; isWith
     error: isWithWords ? `听到的话还在${press && `，${press}写入`}` : press && `${press}重试`,
   }[status];
   return <p className="min-w-0 text-caption text-muted-foreground">{hint}</p>;
-}
-
-/** Where the pointer holds the window. New words draw the page again meanwhile. */
-let held: { x: number; y: number } | undefined;
-
-/** Without a frame the window is moved by its header. */
-function dragging(onMoved: () => void) {
-  return {
-    onPointerDown(event: PointerEvent<HTMLElement>) {
-      if ((event.target as Element).closest("button")) return;
-      held = { x: event.screenX - window.screenX, y: event.screenY - window.screenY };
-      event.currentTarget.setPointerCapture(event.pointerId);
-    },
-    onPointerMove(event: PointerEvent) {
-      if (held) window.moveTo(event.screenX - held.x, event.screenY - held.y);
-    },
-    onPointerUp() {
-      if (held) onMoved();
-      held = undefined;
-    },
-  };
 }

@@ -3,6 +3,7 @@ import { BookOpen, PanelLeftClose, PanelLeftOpen, Plus, Search, Settings } from 
 import type { ComponentProps, ReactNode } from "react";
 import { activeMainViewAtom, appModeAtom, openHere } from "../../state";
 import { mainViews } from "../../views/main-views";
+import { PluginPageButtons } from "../../views/plugins/plugin-page-buttons";
 import { environmentNeedsAttentionAtom } from "../../state/environment/environment";
 import { openSettingsAtom } from "../../state/settings/settings-dialog";
 import { updateAvailableAtom } from "../../state/updates/updates";
@@ -85,7 +86,9 @@ export function Rail() {
           {ofTheList}
         </>
       )}
-      <span className="flex-1" />
+      <div className="flex min-h-8 flex-1 flex-col gap-1 overflow-y-auto [scrollbar-width:none]">
+        <PluginPageButtons entry="sidebar" />
+      </div>
       <CoreSwitcher />
       <CreditsBadge />
       <IconButton

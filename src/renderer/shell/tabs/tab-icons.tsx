@@ -1,7 +1,9 @@
 import { useAtomValue } from "jotai";
-import { CalendarClock, CircleAlert, Compass, Globe, Users, Volume2 } from "lucide-react";
+import { CalendarClock, CircleAlert, Compass, Globe, Puzzle, Users, Volume2 } from "lucide-react";
+import { PluginPageIcon } from "../../controls/plugins/plugin-page-icon";
 import { browserSessionStatesAtom, type TabRecord } from "../../state";
 import { agentStateOf } from "../../state/agents";
+import { pluginsAtom } from "../../state/plugins/plugins";
 import { Spinner } from "../../ui/spinner";
 import { sessionKinds } from "../session-kinds";
 
@@ -38,4 +40,11 @@ export function PageIcon({ tab: { sessionId, browserTabId } }: { tab: TabRecord 
     return <AgentMark aria-label="Agent 的页面" className={tabIconLook} />;
   }
   return <Globe aria-hidden className={tabIconLook} />;
+}
+
+export function PluginIcon({ tab: { pluginId, pluginPageId } }: { tab: TabRecord }) {
+  const plugin = useAtomValue(pluginsAtom)?.find(({ manifest }) => manifest.id === pluginId);
+  const page = plugin?.manifest.contributes.pages?.find(({ id }) => id === pluginPageId);
+  if (!plugin || !page) return <Puzzle aria-hidden className={tabIconLook} />;
+  return <PluginPageIcon plugin={plugin} page={page} className={tabIconLook} />;
 }

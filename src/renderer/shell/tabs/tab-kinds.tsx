@@ -1,4 +1,4 @@
-import { BookOpen, NotebookPen, Puzzle, SquareTerminal, type LucideIcon } from "lucide-react";
+import { BookOpen, NotebookPen, SquareTerminal, type LucideIcon } from "lucide-react";
 import { lazy, Suspense, type ComponentType } from "react";
 import { ChatView } from "../../conversation/chat";
 import { isWorkTab, type TabRecord, type TabType } from "../../state";
@@ -6,7 +6,7 @@ import { FileTypeIcon } from "../../ui/file-type-icon";
 import { ScratchPadView } from "../../views/scratch-pad/scratch-pad-view";
 import { sessionKinds } from "../session-kinds";
 import { AgentTab } from "./content/agent-tab";
-import { AgentIcon, PageIcon, tabIconLook } from "./tab-icons";
+import { AgentIcon, PageIcon, PluginIcon, tabIconLook } from "./tab-icons";
 
 const PreviewTab = lazy(async () => ({ default: (await import("../../views/preview/preview-tab")).PreviewTab }));
 const TerminalTabContent = lazy(async () => ({
@@ -52,7 +52,7 @@ export const tabKinds: Readonly<Record<TabType, TabKind>> = {
     ),
   },
   plugin: {
-    Icon: always(Puzzle),
+    Icon: PluginIcon,
     View: ({ tab }) => (
       <PluginFrame
         pluginId={tab.pluginId ?? ""}

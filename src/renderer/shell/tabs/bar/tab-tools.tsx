@@ -17,7 +17,7 @@ import {
 import { shortcutOf, useShortcut } from "../../../state/keys";
 import { IconButton } from "../../../ui/icon-button";
 import { BrowserButton } from "../../../views/browser/browser-button";
-import { TabBarPluginPages } from "../../../views/plugins/tab-bar-plugin-pages";
+import { PluginPageButtons } from "../../../views/plugins/plugin-page-buttons";
 import { TerminalButton } from "../../../views/terminal/terminal-button";
 import { isFilePanelSeenAtom, toggleFilePanel } from "../right/file-panel-place";
 import { AudiblePagesButton } from "./audible-pages-button";
@@ -37,7 +37,7 @@ export function TabTools() {
   return (
     <>
       <AudiblePagesButton />
-      <TabBarPluginPages />
+      <PluginPageButtons entry="tab" />
       {session?.type === "chat" && <ChatToolbar key={session.id} conversationId={session.sessionId} />}
       {session?.type === "agent" && <ConfirmReadButton sessionId={session.sessionId} />}
       {session?.type === "agent" && <AgentToolbar key={session.id} sessionId={session.sessionId} />}

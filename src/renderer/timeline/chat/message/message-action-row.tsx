@@ -1,6 +1,7 @@
 import type { ConversationMessage } from "@riziro/shared/messages";
 import { Bot, ChevronLeft, ChevronRight, GitBranch, Pencil, RotateCw, Trash2 } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
+import { MessagePlugins } from "../../../controls/plugins/message-plugins";
 import { useAction } from "../../../lib/use-action";
 import { IconButton } from "../../../ui/icon-button";
 import { MessageCopyButton } from "../../message/copy-button";
@@ -30,6 +31,7 @@ export function MessageActionRow({ conversationId, message, text, actions, versi
       {versions && <Versions id={id} versions={versions} onShow={onShowVersion} />}
       {!isQuestion && stopped && !error && text && <span>（已中止）</span>}
       <div className={`gap-0.5 ${shownOnHover}`}>
+        <MessagePlugins reference={{ kind: "chat", sessionId: conversationId, messageId: id }} />
         {text && <MessageCopyButton text={text} copiesPlainText={isQuestion} />}
         {isQuestion && onResend && (
           <IconButton size="small" label="重新发送" icon={<RotateCw />} onClick={() => onResend(message)} />

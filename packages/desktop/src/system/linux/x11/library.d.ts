@@ -56,6 +56,14 @@ declare module "x11" {
     KeyRelease: number;
     FakeInput(type: number, key: number, time: number, window: number, x: number, y: number): void;
   }
+  export interface ShapeExtension {
+    Op: { Set: number };
+    /** Input: where the window takes the pointer. */
+    Kind: { Input: number };
+    Rectangles(operation: number, kind: number, window: number, x: 0, y: 0, areas: [][]): void;
+    /** Without a mask it is the whole window again. */
+    Mask(operation: number, kind: number, window: number, x: 0, y: 0, mask: 0): void;
+  }
   type Answer<Result> = (error: unknown, result: Result) => boolean | void;
   export interface Client {
     stream: { unref?(): void };
@@ -86,6 +94,7 @@ declare module "x11" {
       data: Buffer | number[],
     ): void;
     require(name: "xtest", answer: Answer<TestExtension>): void;
+    require(name: "shape", answer: Answer<ShapeExtension>): void;
     AllocID(): number;
     CreateWindow(
       id: number,

@@ -1,6 +1,8 @@
 /** What the browser cannot do with its windows: take the frame away, keep one above all others, hide it, name it early. */
 import { setTimeout as delay } from "node:timers/promises";
+import type { ShapeExtension } from "x11";
 import { statusIconPixels } from "../../../icon";
+import type { PopupManner } from "../../../runtime";
 import { connectToScreen, screenServer, type ScreenServer } from "./connection";
 
 const className = "Riziro";
@@ -11,6 +13,7 @@ const introductionMs = 10_000;
 /** How long a window manager may take to let go of a window. */
 const withdrawalMs = 1_000;
 const [substructureNotify, propertyChange] = [0x80000, 0x400000];
+const everyDesktop = 0xffffffff;
 /** What window managers listen to. */
 const substructure = substructureNotify | 0x100000;
 
@@ -18,6 +21,7 @@ export interface FloatingWindow {
   hide(): Promise<void>;
   /** Shows it again, in front. */
   show(): Promise<void>;
+  letClicksThrough(isLetting: boolean): Promise<void>;
 }
 
 /** The windows of our browsers, as the X server numbers them. */
@@ -87,18 +91,29 @@ export async function introduceWindow(title: string, isNew: (shown: string) => b
   client.ChangeWindowAttributes(root, { eventMask: substructureNotify });
 }
 
-/** Takes the frame of a window away and keeps it above all others and out of their lists. */
-export async function floatWindow(window: number): Promise<FloatingWindow> {
+/** Takes the frame of a window away and keeps it above all others and out of their lists, unless its manner is another. */
+export async function floatWindow(
+  window: number,
+  { hasFrame, isOrdinary, isListed, isOnEveryDesktop, sizes }: PopupManner = {},
+): Promise<FloatingWindow> {
   const { client, root, atom } = await screenServer();
-  const [atoms, hints, state, active] = await Promise.all(
-    ["ATOM", "_MOTIF_WM_HINTS", "_NET_WM_STATE", "_NET_ACTIVE_WINDOW"].map(atom),
+  const [atoms, hints, state, active, desktop] = await Promise.all(
+    ["ATOM", "_MOTIF_WM_HINTS", "_NET_WM_STATE", "_NET_ACTIVE_WINDOW", "_NET_WM_DESKTOP"].map(atom),
   );
   const floating = await Promise.all(
-    ["_NET_WM_STATE_ABOVE", "_NET_WM_STATE_SKIP_TASKBAR", "_NET_WM_STATE_SKIP_PAGER"].map(atom),
+    [
+      ...(isOrdinary ? [] : ["_NET_WM_STATE_ABOVE"]),
+      ...(isListed ? [] : ["_NET_WM_STATE_SKIP_TASKBAR", "_NET_WM_STATE_SKIP_PAGER"]),
+    ].map(atom),
   );
-  const withoutFrame = [2, 0, 0, 0, 0];
-  client.ChangeProperty(0, window, hints!, hints!, 32, withoutFrame);
+  async function takeShape(): Promise<void> {
+    const withoutFrame = [2, 0, 0, 0, 0];
+    if (!hasFrame) client.ChangeProperty(0, window, hints!, hints!, 32, withoutFrame);
+    if (sizes) await limitSize(window, sizes);
+  }
+  await takeShape();
   for (const each of floating) client.SendClientMessage(root, window, state!, 32, [1, each, 0, 2, 0]);
+  if (isOnEveryDesktop) client.SendClientMessage(root, window, desktop!, 32, [everyDesktop, 2, 0, 0, 0]);
   await client.sync();
 
   return {
@@ -110,12 +125,30 @@ export async function floatWindow(window: number): Promise<FloatingWindow> {
       // A window manager forgets these when a window is taken away.
       client.ChangeProperty(0, window, state!, atoms!, 32, floating);
       // The browser puts the frame back when its colours change.
-      client.ChangeProperty(0, window, hints!, hints!, 32, withoutFrame);
+      await takeShape();
       client.MapWindow(window);
       client.SendClientMessage(root, window, active!, 32, [2, 0, 0, 0, 0]);
       await client.sync();
     },
+    letClicksThrough: (isLetting) => letClicksThrough(window, isLetting),
   };
+}
+
+async function limitSize(window: number, { smallest, largest }: NonNullable<PopupManner["sizes"]>): Promise<void> {
+  const { client, atom } = await screenServer();
+  const [normalHints, sizeHints] = await Promise.all(["WM_NORMAL_HINTS", "WM_SIZE_HINTS"].map(atom));
+  const hasLeastAndMost = 0x10 | 0x20;
+  const limits = [smallest.width, smallest.height, largest.width, largest.height];
+  const rest = Array.from({ length: 9 }, () => 0);
+  client.ChangeProperty(0, window, normalHints!, sizeHints!, 32, [hasLeastAndMost, 0, 0, 0, 0, ...limits, ...rest]);
+}
+
+async function letClicksThrough(window: number, isLetting: boolean): Promise<void> {
+  const { client, ask } = await screenServer();
+  const { Op, Kind, Rectangles, Mask } = await ask<ShapeExtension>((answer) => client.require("shape", answer));
+  if (isLetting) Rectangles(Op.Set, Kind.Input, window, 0, 0, []);
+  else Mask(Op.Set, Kind.Input, window, 0, 0, 0);
+  await client.sync();
 }
 
 /**
@@ -145,6 +178,7 @@ export async function detachWindow(window: number): Promise<FloatingWindow> {
       client.ChangeProperty(0, window, state!, atoms!, 32, [above!]);
       await client.sync();
     },
+    letClicksThrough: (isLetting) => letClicksThrough(window, isLetting),
   };
 }
 

@@ -1,0 +1,62 @@
+import { atom, useAtomValue, useStore } from "jotai";
+import { useState, type ComponentProps } from "react";
+import { toast } from "sonner";
+import type { PluginOperationResult } from "@riziro/shared/messages";
+import { failureText } from "../../lib/failure-text";
+import { useAction } from "../../lib/use-action";
+import { Confirmation } from "../../ui/confirmation";
+
+const isChangingAtom = atom(false);
+
+/** One change at a time for all plugins: meanwhile the controls of all of them rest. */
+export const useIsChanging = (): boolean => useAtomValue(isChangingAtom);
+
+export function usePluginChange<Arguments extends unknown[]>(
+  failure: string,
+  change: (...args: Arguments) => Promise<void>,
+): ReturnType<typeof useAction<Arguments>> {
+  const store = useStore();
+  return useAction(failure, async (...args: Arguments) => {
+    if (store.get(isChangingAtom)) return;
+    store.set(isChangingAtom, true);
+    try {
+      await change(...args);
+    } finally {
+      store.set(isChangingAtom, false);
+    }
+  });
+}
+
+/** Shows what the host has done, or throws why it has not. */
+export function report(result: PluginOperationResult): void {
+  if (!result.ok) throw new Error(result.message);
+  toast.success(result.message);
+}
+
+interface ConfirmedChangeProps extends Pick<
+  ComponentProps<typeof Confirmation>,
+  "isOpen" | "title" | "description" | "confirmLabel" | "tone"
+> {
+  change(): Promise<void>;
+  onClose(): void;
+}
+
+/** Asks before a change, and stays with the reason when that fails. */
+export function ConfirmedChange({ change, onClose, ...confirmation }: ConfirmedChangeProps) {
+  const [failure, setFailure] = useState<string | null>(null);
+  function close(): void {
+    setFailure(null);
+    onClose();
+  }
+  const { run, isBusy } = usePluginChange("插件操作失败", async () => {
+    setFailure(null);
+    try {
+      await change();
+      close();
+    } catch (error) {
+      setFailure(failureText(error));
+      throw error;
+    }
+  });
+  return <Confirmation {...confirmation} failure={failure} isBusy={isBusy} onConfirm={() => run()} onCancel={close} />;
+}
