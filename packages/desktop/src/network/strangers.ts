@@ -19,7 +19,7 @@ export function createStrangers() {
     forget(socket);
     socket.destroy();
   }
-  /** Of those who come from one place in numbers, so that others keep their time. */
+  /** Of those who come from one place in numbers, or get no further, so that others keep their time. */
   function mostDispensable(): Duplex {
     const counts = new Map<string, number>();
     for (const { from } of strangers.values()) counts.set(from, (counts.get(from) ?? 0) + 1);
@@ -33,6 +33,11 @@ export function createStrangers() {
       strangers.set(socket, { from, patience: setTimeout(dismiss, PATIENCE_MS, socket).unref() });
       socket.once("close", () => forget(socket));
       if (strangers.size > MOST_AT_ONCE) dismiss(mostDispensable());
+    },
+    /** It has done what costs whoever only knocks more than knocking. */
+    comesFurther(socket: Duplex): void {
+      const stranger = strangers.get(socket);
+      if (stranger) stranger.from += " further";
     },
     trust: forget,
     dismissAll: () => [...strangers.keys()].forEach(dismiss),

@@ -68,6 +68,7 @@ export async function listen({ host, port, onVisitor }: ListenerPorts) {
     strangers.arrive(socket, peerOf(socket));
     socket.on("error", () => socket.destroy());
     socket.once("data", (first) => {
+      strangers.comesFurther(socket);
       socket.pause();
       socket.unshift(first);
       if (first[0] === TLS_HANDSHAKE && publicKey) takeSecure({ road: "public", socket, strangers }, publicKey);
@@ -85,7 +86,10 @@ export async function listen({ host, port, onVisitor }: ListenerPorts) {
       note(`[Remote] 公网 TLS 握手失败: ${message} | peer=${peerOf(socket)}`);
       socket.destroy();
     });
-    stream.once("secure", () => take(stream, way));
+    stream.once("secure", () => {
+      way.strangers.comesFurther(socket);
+      take(stream, way);
+    });
   }
 
   function answer({ url = "/", socket }: IncomingMessage, response: ServerResponse): void {
@@ -105,6 +109,7 @@ export async function listen({ host, port, onVisitor }: ListenerPorts) {
       note(`[Remote] 公网 TLS 升级请求: ${path?.slice(0, 100)} | protocol=${protocol.slice(0, 100)}`);
     }
     if (!way || path !== "/ws") return void stream.destroy();
+    way.strangers.comesFurther(way.socket);
     sockets.handleUpgrade(request, stream, head, (socket) =>
       onVisitor({
         socket,

@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { connect as openSocket, type Socket } from "node:net";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -62,22 +63,27 @@ test("a line that breaks twenty times loses and doubles no event", async () => {
   phone.leave();
 });
 
-test("strangers who come without end get nothing, and keep out nobody from elsewhere", async () => {
+test("strangers who come without end get nothing, and keep nobody out", async () => {
   const strangers = new Set<Socket>();
   const flood = setInterval(() => {
     for (let count = 0; count < 20; count++) {
-      const stranger = openSocket({ port: service.port, host: "127.0.0.1", localAddress: "127.0.0.2" });
+      const stranger = openSocket(service.port, "127.0.0.1");
       strangers.add(stranger.on("error", () => {}).on("close", () => strangers.delete(stranger)));
     }
   }, 20);
   await pause(300);
-  for (let times = 0; times < 5; times++) {
-    const phone = await enter();
-    const before = performance.now();
-    expect(await phone.command("list_sessions")).toMatchObject({ ok: true });
-    expect(performance.now() - before).toBeLessThan(1000);
-    phone.leave();
-  }
+  // On a mobile network each word takes its time.
+  const slow = new WebSocket(place.url, "riziro-remote.v1");
+  await once(slow, "open");
+  await pause(500);
+  slow.send(JSON.stringify({ type: "authenticate", deviceId, credential: "secret" }));
+  const [welcome] = (await once(slow, "message")) as [Buffer];
+  expect(welcome.toString()).toContain('"hello"');
+  const before = performance.now();
+  slow.send(JSON.stringify({ type: "list_sessions" }));
+  await once(slow, "message");
+  expect(performance.now() - before).toBeLessThan(1000);
+  slow.terminate();
   clearInterval(flood);
   for (const stranger of strangers) stranger.destroy();
 });
