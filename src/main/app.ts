@@ -25,6 +25,7 @@ import { wireGovernor } from "./wiring/governor";
 import { wireMcpServers } from "./wiring/mcp-servers";
 import { wirePhone } from "./wiring/phone";
 import { wirePlanning } from "./wiring/planning";
+import { wirePlugins } from "./wiring/plugins";
 import { wirePresence } from "./wiring/presence";
 import { wireRewind } from "./wiring/rewind";
 import { wireServices } from "./wiring/services";
@@ -68,7 +69,9 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const { retrospective } = wireGovernor(areas, delegation);
   const rewind = wireRewind(areas, { captures, retrospective });
   const diagnosis = wireDiagnosis(areas, { captures, rewind });
-  wireBridges(areas, { ...wireMcpServers(areas), automations });
+  const servers = wireMcpServers(areas);
+  wireBridges(areas, { ...servers, automations });
+  wirePlugins(areas, servers);
   wirePhone(areas, { goals });
   for (const wire of Object.values(features)) wire(areas);
   wirePresence(areas, { dictation: wireDictation(areas) });

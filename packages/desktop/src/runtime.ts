@@ -227,6 +227,8 @@ export interface HiddenPageOptions {
   /** One of our own pages, as `schemes.addressOf` forms it; or a whole HTML document, in which no script ever runs. */
   content: { address: string } | { document: string };
   view: PageView;
+  /** Closes the page, also while it is still loading. */
+  signal?: AbortSignal;
 }
 
 /** What of a page is laid out at once. */

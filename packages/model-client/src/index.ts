@@ -2,6 +2,7 @@
 
 export { askForTitle } from "./ask-for-title";
 export { askOnce, type OneShotQuestion } from "./ask-once";
+export { generateText, type TextQuestion } from "./generate-text";
 export { describeFailure } from "./failure-message";
 export {
   clientFor,

@@ -54,8 +54,9 @@ type Shown = "toolName" | "command" | "description" | "dangerLevel" | "warning" 
 export function describeCall(
   { toolName, input }: ToolCall,
   { effect, concern, grant }: CallFacts,
+  title?: string,
 ): Pick<PermissionRequest, Shown> {
-  const action = actions.get(toolName) ?? labelOfOwnTool(toolName);
+  const action = actions.get(toolName) ?? labelOfOwnTool(toolName) ?? title;
   const command = action === "执行命令" ? textOf(input.command) : undefined;
   const subject = command?.trim().split("\n", 1)[0] ?? pathOf(input);
   const isGrave = concern !== undefined && concern !== "unknown";

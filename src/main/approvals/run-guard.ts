@@ -63,9 +63,10 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: GuardPor
   const judge = (toolName: string, facts: CallFacts) =>
     verdictOn(toolName, facts, { mode, grants, planDirectory, readsOnly });
   const { configDir, homeDir, environmentHoldsSecret } = ports;
+  const toolOf = ({ toolName }: ToolCall) => findTool(offered, toolName);
   const inspect = (call: ToolCall) => {
     const ownIds = [sessionId, run.runtimeSessionId?.() ?? sessionId];
-    return inspectCall(call, findTool(offered, call.toolName), {
+    return inspectCall(call, toolOf(call), {
       cwd,
       planDirectory,
       configDir,
@@ -115,7 +116,7 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: GuardPor
 
     const verdict = judge(toolName, facts);
     if (verdict.kind !== "ask") return verdict.kind === "allow" ? allow(input) : refuse(verdict.message);
-    const request = { ...requestFor(input, context), ...describeCall(call, facts), cwd };
+    const request = { ...requestFor(input, context), ...describeCall(call, facts, toolOf(call)?.title), cwd };
     factsOfRequests.set(request.requestId, facts);
     const decision = await waiting.wait({ type: "permission_request", request }, context.signal);
     factsOfRequests.delete(request.requestId);

@@ -8,6 +8,12 @@ import { checkedEdit, checkedSendRequest } from "./send-request";
 import type { ChatService } from "./service";
 import type { ConversationTitles } from "./service/titles";
 
+interface ModelChoice {
+  channelId: string;
+  modelId: string;
+}
+export type RouteModel = (conversationId: string, chosen: ModelChoice) => ModelChoice;
+
 export interface ChatHandlerPorts {
   conversations: ConversationStore;
   attachments: Pick<Attachments, "checked">;
@@ -16,6 +22,7 @@ export interface ChatHandlerPorts {
   listChanged(): void;
   listUnreadable(): void;
   replyTold: ReplyFollower;
+  routeModel: RouteModel;
 }
 
 /** So many messages leave the host at once. A page that wants older ones asks for those before its first. */
@@ -84,7 +91,8 @@ export function registerChatHandlers(messages: PageMessages, ports: ChatHandlerP
     const { conversationId, channelId, modelId } = request;
     const before = existing(conversationId);
     const attachments = attachmentsOf(conversationId, request.attachments);
-    service.send({ ...request, attachments }, audience.readerFor(conversationId, window));
+    const asked = { ...request, ...ports.routeModel(conversationId, { channelId, modelId }), attachments };
+    service.send(asked, audience.readerFor(conversationId, window));
     if (before.channelId === channelId && before.modelId === modelId) listChanged();
     else tidy(conversationId, () => ({ channelId, modelId }));
   });

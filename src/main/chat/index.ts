@@ -5,7 +5,7 @@ import type { ConfigLayout } from "@riziro/session-store/root";
 import type { SecretBox } from "@riziro/session-store/secrets";
 import type { Attachments } from "../attachments";
 import type { ReplyFollower } from "./reply-audience";
-import { registerChatHandlers } from "./handlers";
+import { registerChatHandlers, type RouteModel } from "./handlers";
 import { createChatService, type ChatServicePorts } from "./service";
 import { createConversationTitles } from "./service/titles";
 import { createSystemPrompts } from "./system-prompts";
@@ -41,6 +41,8 @@ export interface Chat {
   watchTools(messages: PageMessages): () => void;
   /** Hears what windows are told about replies that are being written. Gives the way to end that. */
   followReplies(follower: ReplyFollower): () => void;
+  /** From now on every question is answered by the model that this names. The conversation keeps the person's choice. */
+  routeModels(route: RouteModel): void;
   /** Ends every reply that is being written, and resolves when what had arrived is stored. */
   stopReplies(): Promise<void>;
   /** Titles of the conversations whose replies are being written. */
@@ -66,6 +68,7 @@ export function createChat(ports: ChatPorts): Chat {
   const prompts = createSystemPrompts({ path: layout.systemPromptsPath, changed: promptsChanged });
   const service = createChatService({ ...modelPorts, conversations, attachments, tools });
   const titles = createConversationTitles({ ...modelPorts, conversations });
+  let routeModel: RouteModel = (_, chosen) => chosen;
   const followers = new Set<ReplyFollower>();
   const replyTold: ReplyFollower = (...news) => followers.forEach((follower) => follower(...news));
   return {
@@ -74,6 +77,7 @@ export function createChat(ports: ChatPorts): Chat {
       followers.add(follower);
       return () => void followers.delete(follower);
     },
+    routeModels: (route) => void (routeModel = route),
     searchAccount: tools.searchAccount,
     pictureAccount: tools.pictureAccount,
     canMakePictures: tools.canMakePictures,
@@ -88,7 +92,10 @@ export function createChat(ports: ChatPorts): Chat {
     },
     registerHandlers(messages) {
       const told = { listChanged, listUnreadable, replyTold };
-      registerChatHandlers(messages, { conversations, attachments, service, titles, ...told });
+      registerChatHandlers(messages, {
+        ...{ conversations, attachments, service, titles, ...told },
+        routeModel: (...asked) => routeModel(...asked),
+      });
       registerWelcomeHandlers(messages, { attachments, conversations, listChanged });
       registerToolHandlers(messages, tools);
       registerSystemPromptHandlers(messages, prompts);

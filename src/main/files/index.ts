@@ -48,6 +48,7 @@ export function createFiles(ports: FilesPorts) {
       return real && (await isThere(real)) ? real : undefined;
     },
     safetyCheck: reach.safetyCheck,
+    keptCheck: reach.keptCheck,
     repositoryReach: reach.repositoryReach,
     readPicture: createPictureReader(reach),
     follow,

@@ -39,6 +39,8 @@ export interface Files {
   locate(path: unknown, access?: unknown): Promise<string | undefined>;
   /** Answers, for a moment, whether a real path is neither the system's own nor a key or sign-in. */
   safetyCheck(): Promise<(real: string) => boolean>;
+  /** Answers, for a moment, whether a real path belongs to Riziro's or Git's own data, which nobody else may change. */
+  keptCheck(): Promise<(real: string) => boolean>;
   /** Where agents work, and the repositories that the workspace lists. */
   repositoryReach(access: FileAccess): Promise<ReachCheck>;
 

@@ -136,11 +136,15 @@ export function createReach({ layout, homeDir, sessions, storageOf }: FilesPorts
       ...workRoots(normalizeFileAccess(access)),
     ]);
 
-  const isKept = async (entry: string) =>
-    isKeptByProgram(entry, await realPathOf(layout.configDir), await realPathOf(layout.agentWorkspacesDir));
+  async function keptCheck(): Promise<(entry: string) => boolean> {
+    const [configDir, workspacesDir] = await Promise.all([layout.configDir, layout.agentWorkspacesDir].map(realPathOf));
+    return (entry) => isKeptByProgram(entry, configDir!, workspacesDir!);
+  }
+  const isKept = async (entry: string) => (await keptCheck())(entry);
 
   return {
     knownWorkspace,
+    keptCheck,
     isKeptByProgram: isKept,
     repositoryReach: (access: FileAccess) => checkOver(workRoots(access, true)),
     attachedTo,

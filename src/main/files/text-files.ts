@@ -3,10 +3,10 @@ import { constants } from "node:fs";
 import { access as checkAccess, readFile, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
+import { decodeText, encodeLike } from "@riziro/core/text-encoding";
 import { assertUnchanged, atomicWriteFile, fileStamp } from "@riziro/session-store/files";
 import type { PathFinder } from "./path-finder";
 import type { Reach } from "./reach";
-import { decodeText, encodeLike } from "./text-encoding";
 
 const MAX_TEXT_BYTES = 20 * 1024 * 1024;
 

@@ -5,6 +5,7 @@ import type { DesktopRuntime, DesktopWindow } from "@riziro/desktop";
 import type { PluginListEntry, PluginOperationResult, PluginViewInstance } from "@riziro/shared/messages";
 import { isPlacementDeclared, type PluginPageContribution, type PluginPagePlacement } from "@riziro/shared/plugins";
 import { z } from "zod";
+import type { Credentials } from "./credentials";
 import type { Grants } from "./grants";
 import { askPerson, type PersonPorts } from "./grants/ask-person";
 import { rightsRevoked, type PluginHostError } from "./operations";
@@ -18,6 +19,8 @@ import {
 } from "./packages";
 import type { createPageRequests } from "./pages/requests";
 import type { PluginPageView, PluginViews } from "./pages/views";
+import type { Routing } from "./routing";
+import { toolServerOf } from "./tools";
 
 interface PluginHandlersPorts extends Pick<PersonPorts, "nameOfWorkspace"> {
   desktop: Pick<DesktopRuntime, "messages" | "schemes" | "dialogs" | "system">;
@@ -31,6 +34,8 @@ interface PluginHandlersPorts extends Pick<PersonPorts, "nameOfWorkspace"> {
   /** Ends all that runs of a plugin, and closes its windows. */
   stop(pluginId: string, reason?: PluginHostError): void;
   requests: ReturnType<typeof createPageRequests>;
+  credentials: Credentials;
+  routing: Routing;
   changed(): void;
   mainWindow(): DesktopWindow | undefined;
 }
@@ -56,20 +61,8 @@ function assert(isFine: boolean, message: string): asserts isFine {
 }
 
 export function registerPluginHandlers(ports: PluginHandlersPorts): void {
-  const {
-    desktop,
-    folder,
-    library,
-    changes,
-    grants,
-    views,
-    begin,
-    stop,
-    requests,
-    changed,
-    mainWindow,
-    nameOfWorkspace,
-  } = ports;
+  const { desktop, folder, library, changes, grants, credentials, routing, views, requests } = ports;
+  const { begin, stop, changed, mainWindow, nameOfWorkspace } = ports;
   const { messages, schemes, dialogs, system } = desktop;
   /** What a person has picked. A page alone never decides what is read. */
   const chosenPaths = new Set<string>();
@@ -84,7 +77,12 @@ export function registerPluginHandlers(ports: PluginHandlersPorts): void {
 
   messages.handle("plugin:list", async (): Promise<PluginListEntry[]> => {
     const plugins = await library.list();
-    return plugins.map((plugin) => ({ ...withoutPackage(plugin), ...grants.ofPlugin(plugin) }));
+    return plugins.map((plugin) => ({
+      ...withoutPackage(plugin),
+      ...grants.ofPlugin(plugin),
+      enteredCredentials: credentials.entered(plugin.manifest),
+      toolServer: toolServerOf(plugin.manifest.id),
+    }));
   });
   messages.handle("plugin:select-package", async ({ window }, kind) => {
     assert(kind === "zip" || kind === "folder", "插件包选择类型非法");
@@ -115,7 +113,7 @@ export function registerPluginHandlers(ports: PluginHandlersPorts): void {
     if (!areTexts(id)) return refused("插件 ID 非法");
     stop(id);
     const result = await changes.remove(id);
-    if (result.ok) grants.forget(id);
+    if (result.ok) for (const { forget } of [grants, credentials, routing]) forget(id);
     return result;
   });
   messages.handle("plugin:set-page-placement", (_, id, pageId, preference) =>
@@ -158,6 +156,16 @@ export function registerPluginHandlers(ports: PluginHandlersPorts): void {
     stop(id, rightsRevoked());
     changed();
   });
+
+  messages.handle("plugin:set-credential", async (_, id, credentialId, secret) => {
+    assert(areTexts(id, credentialId) && (secret === null || areTexts(secret)), "凭据参数非法");
+    const plugin = await library.find(id);
+    assert(plugin !== undefined, "插件不存在");
+    credentials.set(plugin.manifest, credentialId, secret);
+    changed();
+  });
+  messages.handle("plugin:routing-get", (_, key) => routing.followedBy(key));
+  messages.handle("plugin:routing-set", (_, key, id) => routing.follow(key, id));
 
   messages.handle("plugin:activate", async (_, id, pageId, reference, placement = "tab") => {
     assert(areTexts(id, pageId), "插件页面标识非法");

@@ -7,44 +7,60 @@
  */
 import { readFile } from "node:fs/promises";
 import type { DesktopRuntime, DesktopWindow } from "@riziro/desktop";
+import type { HttpClient } from "@riziro/desktop/network";
+import type { SecretBox } from "@riziro/session-store/secrets";
 import { isPlacementDeclared } from "@riziro/shared/plugins";
+import { createCredentials } from "./credentials";
 import { createGrants } from "./grants";
 import type { PersonPorts } from "./grants/ask-person";
 import { registerPluginHandlers } from "./handlers";
 import {
   createDispatcher,
+  createOperationTable,
   createRequestLimiter,
-  rightsRevoked,
-  type OperationTable,
   PluginHostError,
+  rightsRevoked,
+  type HostPorts,
 } from "./operations";
-import { createFloatingOperations } from "./operations/floating";
 import { createPluginChanges, createPluginLibrary, createPluginRegistry } from "./packages";
 import { createFloatingPages } from "./pages/floating";
-import { createPageRequests } from "./pages/requests";
+import { createPageRequests, type PageRequestTable } from "./pages/requests";
 import { createServedFiles } from "./pages/served-files";
 import { createPluginStorage } from "./pages/storage";
+import { createUnseenPages } from "./pages/unseen-pages";
 import { createPluginViews } from "./pages/views";
+import { createRouting } from "./routing";
+import { createAgentTools, createToolCalls } from "./tools";
+
+export type { HostPorts };
 
 export interface PluginsPorts extends Pick<PersonPorts, "nameOfWorkspace"> {
-  desktop: Pick<DesktopRuntime, "messages" | "schemes" | "windows" | "dialogs" | "system">;
+  desktop: Pick<
+    DesktopRuntime,
+    "messages" | "schemes" | "windows" | "dialogs" | "system" | "hiddenPages" | "secureStorage"
+  >;
   paths: {
     pluginsDir: string;
     pluginsIndexPath: string;
     pluginPermissionsPath: string;
     pluginDataDir: string;
+    pluginCredentialsPath: string;
+    pluginRoutingPath: string;
     /** The built script that makes `riziro`. */
     bridge: string;
   };
   applicationVersion: string;
+  secrets: SecretBox;
+  http: HttpClient;
+  host: HostPorts;
   mainWindow(): DesktopWindow | undefined;
   isDark(): Promise<boolean>;
 }
 
 export type Plugins = ReturnType<typeof createPlugins>;
 
-export function createPlugins({ desktop, paths, applicationVersion, isDark, ...ports }: PluginsPorts) {
-  const { messages, schemes } = desktop;
+export function createPlugins({ desktop, paths, applicationVersion, isDark, host, ...ports }: PluginsPorts) {
+  const { messages, schemes, dialogs } = desktop;
   const registry = createPluginRegistry(paths.pluginsIndexPath);
   const place = { folder: paths.pluginsDir, registry, applicationVersion };
   const library = createPluginLibrary(place);
@@ -82,9 +98,16 @@ export function createPlugins({ desktop, paths, applicationVersion, isDark, ...p
     changed,
   });
 
-  const table: OperationTable = { ...createFloatingOperations(floating) };
+  const credentials = createCredentials({ ...ports, ...desktop, path: paths.pluginCredentialsPath });
+  const { channels } = host;
+  const routing = createRouting({ path: paths.pluginRoutingPath, library, grants, channels, messages });
+  const table = createOperationTable({ ...host, ...routing, ...ports, dialogs, credentials, floating });
   const requests = createPageRequests({ library, storage, isDark });
-  requests.table["plugin-host:call"] = createDispatcher({ grants, limiter, table });
+  const unseenPages = createUnseenPages({ ...desktop, views });
+  const calls = createToolCalls({ library, grants, limiter, unseenPages });
+  Object.assign(requests.table, calls.requests, {
+    "plugin-host:call": createDispatcher({ grants, limiter, table }),
+  } satisfies PageRequestTable);
 
   let bridge: Promise<string> | undefined;
   schemes.serve(
@@ -106,14 +129,21 @@ export function createPlugins({ desktop, paths, applicationVersion, isDark, ...p
     begin,
     stop,
     requests,
+    credentials,
+    routing,
     changed,
     ...ports,
   });
 
   return {
+    /** Before the first of them are needed: who chooses models, and what is to be seen from the start. */
+    prepareRouting: routing.prepare,
     async start(): Promise<void> {
       for (const { manifest } of await library.list()) await begin(manifest.id);
     },
+
+    routeModel: routing.route,
+    toolsFor: createAgentTools({ library, grants, calls }),
 
     join: changes.join,
     joinData: storage.join,

@@ -4,10 +4,12 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { createMemoryDesktop, type MemoryDesktop } from "@riziro/desktop/memory";
+import type { HttpClient } from "@riziro/desktop/network";
+import { createSecretBox } from "@riziro/session-store/secrets";
 import { PLUGIN_PROTOCOL } from "@riziro/shared/plugins";
 import { strToU8, zipSync, type Zippable } from "fflate";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { createPlugins, type Plugins } from ".";
+import { createPlugins, type HostPorts, type Plugins } from ".";
 
 const ID = "com.example.notes";
 const manifest = (changes: object = {}) =>
@@ -39,9 +41,14 @@ async function start(): Promise<void> {
       pluginsIndexPath: at("plugins.json"),
       pluginPermissionsPath: at("plugin-permissions.json"),
       pluginDataDir: at("plugin-data"),
+      pluginCredentialsPath: at("plugin-credentials.json"),
+      pluginRoutingPath: at("plugin-routing.json"),
       bridge: at("bridge.js"),
     },
     applicationVersion: "1.0.0",
+    secrets: createSecretBox({ ...desktop, installationSecretPath: at("key") }),
+    http: {} as HttpClient,
+    host: {} as HostPorts,
     mainWindow: () => window,
     isDark: async () => true,
     nameOfWorkspace: () => "工作",

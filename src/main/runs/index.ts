@@ -22,7 +22,7 @@ import { registerRunHandlers } from "./handlers";
 import { closeInterruptedRuns } from "./interrupted-runs";
 import { createRunLedger, type RunLedger } from "./ledger/run-ledger";
 import { createPersonActions, type PersonActions } from "./person";
-import type { RunsPorts } from "./ports";
+import type { RouteModel, RunsPorts } from "./ports";
 import { createSessionLocks, type WithSessionLock } from "./session-locks";
 import { createRunStream, type RunStream } from "./stream";
 import { createSessionTitles } from "./titles";
@@ -42,6 +42,8 @@ export interface Runs extends RunEntries, SessionRuns {
   addCompanion(companion: TurnCompanion): void;
   /** From now on agents get their tools. */
   addTools(...servers: ToolServer[]): void;
+  /** From now on each turn asks the model that this names. The session keeps the person's choice. */
+  routeModels(route: RouteModel): void;
   /** A turn that nobody watches, to its very end. */
   runUnattended: RunUnattended;
   /** A turn has the session, or a rewind, a fork or a move: none can begin now. */
@@ -64,10 +66,11 @@ export interface Runs extends RunEntries, SessionRuns {
   registerHandlers(messages: PageMessages): void;
 }
 
-export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers">): Runs {
+export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers" | "routeModel">): Runs {
   const companions: TurnCompanion[] = [];
   const toolServers: ToolServer[] = [];
-  const ports: RunsPorts = { ...given, companions, toolServers };
+  let route: RouteModel = (_, chosen) => chosen;
+  const ports: RunsPorts = { ...given, companions, toolServers, routeModel: (...asked) => route(...asked) };
   const { layout, sessions, approvals, windows, executionPlaceOf } = ports;
   const isRunning = (sessionId: string): boolean => turns.ownerOf(sessionId) !== undefined;
   const bindingLogPath = join(layout.diagnosticsDir, "stream-binding.log");
@@ -91,6 +94,7 @@ export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers">)
     person,
     addCompanion: (companion) => void companions.push(companion),
     addTools: (...servers) => void toolServers.push(...servers),
+    routeModels: (given) => void (route = given),
     isRunning,
     isBusy: (sessionId) => isRunning(sessionId) || locks.refusalFor(sessionId) !== undefined,
     isReady: (id) => (turns.ownerOf(id)?.isWaiting ?? true) && locks.refusalFor(id) === undefined,

@@ -18,6 +18,12 @@ import type { TurnCompanion } from "./companions";
 export type RunChannel = Omit<ModelChannel, "models"> &
   Pick<Channel, "agentBaseUrl" | "agentRuntimes"> & { models: readonly Omit<ChannelModel, "name">[] };
 
+export interface ModelChoice {
+  channelId: string;
+  modelId: string;
+}
+export type RouteModel = (sessionId: string, chosen: ModelChoice, runtime: AgentRuntime) => ModelChoice;
+
 export interface RunChannels extends ChannelPorts, Pick<Channels, "subscriptionCredentials" | "askModel"> {
   findChannel(id: string): RunChannel | undefined;
   /** Throws when nobody can tell; then nothing may be sent. */
@@ -35,6 +41,7 @@ export interface RunsPorts {
   /** What other features have added, in this order. */
   companions: readonly TurnCompanion[];
   toolServers: readonly ToolServer[];
+  routeModel: RouteModel;
 
   layout: Pick<ConfigLayout, "agentRunsPath" | "diagnosticsDir">;
   sessions: Pick<

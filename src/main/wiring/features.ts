@@ -12,5 +12,4 @@ export { wireHousekeeping } from "./housekeeping";
 export { wireUpdates } from "./updates";
 export { wireFeedback } from "./feedback";
 export { wireCore } from "./core";
-export { wirePlugins } from "./plugins";
 export { wireAccount } from "./account";

@@ -1,20 +1,38 @@
 import { join } from "node:path";
+import { generateText, openModel } from "@riziro/model-client";
 import { rootPlaces } from "@riziro/session-store/root";
+import { isMainReply, promptTextOf, replyText } from "@riziro/shared/agent-messages";
+import type { WorkspaceCapabilities } from "@riziro/shared/messages";
 import { version } from "../../../package.json";
-import { createPlugins } from "../plugins";
+import { createPlugins, type HostPorts } from "../plugins";
 import type { Areas } from "./areas";
 
-export function wirePlugins({ layout, desktop, builtDirectory, quit, shell, sessions, startup, carried }: Areas): void {
+interface PluginsNeeds {
+  capabilitiesOf(workspaceSlug: string): Promise<WorkspaceCapabilities>;
+}
+
+export function wirePlugins(areas: Areas, needs: PluginsNeeds): void {
+  const { layout, desktop, secrets, builtDirectory, startup, quit, carried } = areas;
+  const { shell, services, chat, sessions, runs } = areas;
   const plugins = createPlugins({
     desktop,
     paths: { ...layout, bridge: join(builtDirectory, "plugin-bridge.js") },
     applicationVersion: version,
+    secrets,
+    http: services.channels.http,
     mainWindow: () => shell.appWindows.primary()?.window,
     isDark: shell.skins.isDarkThemeActive,
     nameOfWorkspace: (id) => sessions.getWorkspace(id)?.name,
+    host: { ...models(areas), ...conversations(areas), ...workspaces(areas, needs), ...agentSessions(areas) },
   });
   shell.onThemeChanged(() => void plugins.themeChanged());
-  startup.push({ label: "showFloatingPlugins", kind: "after-start", afterMs: 1000, run: plugins.start });
+  runs.addTools({ name: "plugins", toolsFor: plugins.toolsFor });
+  runs.routeModels((sessionId, ...choice) => plugins.routeModel(`agent:${sessionId}`, ...choice));
+  chat.routeModels((conversationId, chosen) => plugins.routeModel(`chat:${conversationId}`, chosen));
+  startup.push(
+    { label: "pluginRouting", kind: "after-start", run: plugins.prepareRouting },
+    { label: "showFloatingPlugins", kind: "after-start", afterMs: 1000, run: plugins.start },
+  );
   carried.documents.push(
     {
       place: rootPlaces.pluginsDir,
@@ -27,4 +45,99 @@ export function wirePlugins({ layout, desktop, builtDirectory, quit, shell, sess
     { place: rootPlaces.pluginDataDir, isFolder: true, join: (packed) => plugins.joinData(packed as string) },
   );
   quit.flush.push({ label: "pluginStorage", run: plugins.flush });
+}
+
+/** What plugins may reach through the host, by the ports of `plugins/operations`. */
+type Some<Names extends keyof HostPorts> = Pick<HostPorts, Names>;
+
+function models({ services, shell }: Areas): Some<"channels" | "generate" | "providerSecrets" | "showWhereToEnter"> {
+  const { channels, models } = services;
+  return {
+    channels: channels.store.list,
+    generate: ({ channelId, modelId }, question) =>
+      generateText(channels.http, openModel(models, channelId, modelId), question),
+    providerSecrets() {
+      const isSet = new Map<string, boolean>();
+      for (const { provider, apiKey } of channels.store.list()) {
+        isSet.set(provider, Boolean(isSet.get(provider)) || apiKey !== "");
+      }
+      return [...isSet].map(([providerId, isSet]) => ({ providerId, field: "apiKey", isSet }));
+    },
+    showWhereToEnter: () => shell.appWindows.primary()?.window.send("plugin:key-wanted"),
+  };
+}
+
+function conversations({ chat, sessions, services }: Areas): Some<"latestMessages" | "extractText"> {
+  return {
+    extractText: services.documents.extractText,
+    async latestMessages({ kind, sessionId }, most) {
+      if (kind === "chat") {
+        if (!chat.conversations.getConversationMeta(sessionId)) return undefined;
+        const branch = await chat.conversations.getConversationBranchFull(sessionId);
+        return branch.slice(-most).map(({ id, role, content }) => ({ id, role, text: content }));
+      }
+      if (!sessions.getSession(sessionId)) return undefined;
+      const { messages } = await sessions.readPage(sessionId, { tail: most });
+      const whole = await Promise.all(messages.map((message) => sessions.withWholeTexts(message, sessionId)));
+      return whole.flatMap((message) => {
+        const text = promptTextOf(message) ?? (isMainReply(message) ? replyText([message]) : "");
+        return message.uuid && text ? [{ id: message.uuid, role: message.type, text }] : [];
+      });
+    },
+  };
+}
+
+function workspaces(
+  { sessions, files, agentSetup }: Areas,
+  needs: PluginsNeeds,
+): Some<"listWorkspaces" | "folderOfWorkspace" | "fileCheck" | "changeCheck" | "capabilitiesOf" | "isSessionOf"> {
+  return {
+    listWorkspaces: sessions.listWorkspaces,
+    folderOfWorkspace(id) {
+      const workspace = sessions.getWorkspace(id);
+      if (!workspace) return undefined;
+      const { mode, rootPath, configDir } = sessions.storageOf(workspace);
+      return mode === "project" ? rootPath : join(configDir, "workspace-files");
+    },
+    fileCheck: files.safetyCheck,
+    async changeCheck() {
+      const [isSafe, isKept] = await Promise.all([files.safetyCheck(), files.keptCheck()]);
+      return (real) => isSafe(real) && !isKept(real);
+    },
+    async capabilitiesOf(id) {
+      const { slug } = sessions.getWorkspace(id) ?? { slug: "" };
+      const { skills, mcpServers } = await needs.capabilitiesOf(slug);
+      return {
+        presets: agentSetup.presets.usableIn(slug).map((preset) => preset.id),
+        skills: skills.map((skill) => skill.slug),
+        services: mcpServers.filter(({ enabled }) => enabled).map(({ name }) => name),
+      };
+    },
+    isSessionOf: (sessionId, workspaceId) => sessions.getSession(sessionId)?.workspaceId === workspaceId,
+  };
+}
+
+function agentSessions({
+  sessions,
+  runs,
+  approvals,
+  agentSetup: { presets },
+  services,
+}: Areas): Some<"sessions" | "presets" | "stateOf" | "canUseModel" | "stop"> {
+  return {
+    sessions,
+    presets: {
+      usableIn: (workspaceId) => presets.usableIn(sessions.getWorkspace(workspaceId)?.slug ?? ""),
+      choose: presets.choose,
+    },
+    stateOf(id) {
+      if (!runs.isRunning(id)) return undefined;
+      const waiting = Object.values(approvals.pendingRequests()).flat();
+      return waiting.some(({ sessionId }) => sessionId === id) ? "waiting" : "running";
+    },
+    canUseModel: ({ channelId }, modelId) =>
+      services.channels.store.find(channelId ?? "")?.models.some(({ id, enabled }) => id === modelId && enabled) ===
+      true,
+    stop: (id) => runs.person.stop(id),
+  };
 }

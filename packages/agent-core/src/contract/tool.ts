@@ -38,13 +38,15 @@ export interface AgentTool<Input extends z.ZodObject = z.ZodObject> {
    * and timeline know it by this one.
    */
   knownAs?: string;
+  /** What the person reads when they are asked about a call, where its name tells them nothing. */
+  title?: string;
   description: string;
   input: Input;
   /** A tool that says nothing acts. One that stands in for a runtime's own has the effect of that one. */
   effect?: ToolEffect;
   /** It is slow and touches nothing that others need: the calls of one reply run side by side. */
   runsBesideOthers?: boolean;
-  /** For a tool of a person's own server. */
+  /** For a tool of a person's own server, or of a plugin. */
   foreign?: ForeignTool;
   run(input: z.output<Input>, call: { toolUseId: string; signal: AbortSignal }): Promise<ToolOutcome>;
 }

@@ -27,6 +27,8 @@ export function createHiddenPages(browsers: BackgroundBrowser, admit: PageServer
       const { browser, release } = await browsers.use();
       try {
         const hidden = createHiddenPage(`hidden-${++lastNumber}`, await openEmptyPage(browser), admit, release);
+        options.signal?.addEventListener("abort", hidden.page.close, { once: true });
+        if (options.signal?.aborted) hidden.page.close();
         await hidden.show(options);
         return hidden.page;
       } catch (error) {

@@ -35,7 +35,7 @@ export function createMemoryHiddenPages(registry: Pick<MessageRegistry, "dispatc
     all: () => [...pages],
     onOpened: (listener) => void opened.add(listener),
     draw: (picture) => (drawn = picture),
-    async open({ content, view: firstView }) {
+    async open({ content, view: firstView, signal }) {
       const closed = createListeners<[]>();
       let view = firstView;
       const isClosed = () => !pages.has(hidden);
@@ -72,6 +72,7 @@ export function createMemoryHiddenPages(registry: Pick<MessageRegistry, "dispatc
         close: () => void (pages.delete(hidden) && closed.call()),
       };
       pages.add(hidden);
+      signal?.addEventListener("abort", hidden.close, { once: true });
       opened.call(hidden);
       return hidden;
     },

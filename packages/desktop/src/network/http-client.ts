@@ -1,7 +1,9 @@
+import { isIP, type LookupFunction } from "node:net";
 import type { Dispatcher } from "undici";
-import { explainFailure } from "./http-failure";
+import { explainFailure, HttpFailure } from "./http-failure";
 import { connectPinned } from "./pinned-key";
 import { openLiveSocket, type LiveSocket, type SocketRequest } from "./live-socket";
+import { insideFailure, parseHttpUrl, publicOnly } from "./public-address";
 import { isOnThisMachine } from "./this-machine";
 
 /**
@@ -31,6 +33,8 @@ export interface HttpRequest {
   answerTimeoutMs?: number;
   /** How long it may be silent within the answer. */
   silenceTimeoutMs?: number;
+  /** Others have named the address: it must lead neither to this machine nor into the person's own network. */
+  staysOutside?: boolean;
 }
 
 export interface HttpAnswer {
@@ -55,12 +59,15 @@ export interface HttpClientOptions {
   pinnedKey?: string | undefined;
   /** Some services turn away who does not say what it is. */
   userAgent: string;
+  /** How names are looked up for requests that stay outside; as the system does when absent. */
+  lookup?: LookupFunction;
 }
 
 export function createHttpClient(options: HttpClientOptions): HttpClient {
   const { proxyUrl, proxiesThisMachine, pinnedKey, userAgent } = options;
-  // Both keep connections open for the next request.
+  // All keep connections open for the next request.
   let direct: Dispatcher | undefined;
+  let outside: Dispatcher | undefined;
   let proxied: { proxy: string; dispatcher: Dispatcher } | undefined;
 
   function roadThrough(proxy: string | undefined, { Agent, ProxyAgent }: typeof import("undici")): Dispatcher {
@@ -73,17 +80,35 @@ export function createHttpClient(options: HttpClientOptions): HttpClient {
     return proxied.dispatcher;
   }
 
+  const lookup: LookupFunction = publicOnly(
+    options.lookup ?? ((...asked) => process.getBuiltinModule("node:dns").lookup(...asked)),
+  );
+
+  /** A proxy looks the name up itself. What is known here to lead inside never gets there. */
+  async function assertOutside(url: string, proxy: string | undefined): Promise<void> {
+    const host = new URL(url).hostname;
+    if (parseHttpUrl(url) === undefined) throw insideFailure(host);
+    if (!proxy || isIP(host.replace(/^\[|\]$/g, ""))) return;
+    await new Promise<void>((resolve, reject) =>
+      lookup(host, {}, (error) => (error instanceof HttpFailure ? reject(error) : resolve())),
+    );
+  }
+
   const proxyFor = async (url: string) => (!proxiesThisMachine && isOnThisMachine(url) ? undefined : proxyUrl());
 
   return {
-    async send({ url, method = "GET", headers, body, signal, answerTimeoutMs = 30_000, silenceTimeoutMs = 120_000 }) {
+    async send({ url, method = "GET", headers, body, signal, staysOutside, ...limits }) {
+      const { answerTimeoutMs = 30_000, silenceTimeoutMs = 120_000 } = limits;
       signal?.throwIfAborted();
       const proxy = await proxyFor(url);
+      if (staysOutside) await assertOutside(url, proxy);
       const explain = (error: unknown) => (signal?.aborted ? signal.reason : explainFailure(error, url, proxy));
       try {
         const undici = await import("undici"); // loaded when it is first needed, not at start
+        const dispatcher =
+          staysOutside && !proxy ? (outside ??= new undici.Agent({ connect: { lookup } })) : roadThrough(proxy, undici);
         const answer = await undici.request(url, {
-          dispatcher: roadThrough(proxy, undici),
+          dispatcher,
           method,
           headers: { "user-agent": userAgent, "accept-encoding": "identity", ...lowerCased(headers) },
           body: body ?? null,
@@ -109,8 +134,8 @@ export function createHttpClient(options: HttpClientOptions): HttpClient {
     },
 
     async close() {
-      await Promise.all([direct?.destroy(), proxied?.dispatcher.destroy()]);
-      direct = proxied = undefined;
+      await Promise.all([direct?.destroy(), outside?.destroy(), proxied?.dispatcher.destroy()]);
+      direct = outside = proxied = undefined;
     },
   };
 }

@@ -10,7 +10,7 @@ export class HttpFailure extends Error {
   }
 }
 
-type FailureKind = "unreachable" | "timeout" | "cut-off" | "insecure" | "proxy" | "other";
+type FailureKind = "unreachable" | "timeout" | "cut-off" | "insecure" | "proxy" | "inside" | "other";
 
 const explanations: readonly (readonly [codes: RegExp, kind: FailureKind, sentence: (place: string) => string])[] = [
   [/^ECONNREFUSED$/, "unreachable", (place) => `${place} 拒绝连接，请确认地址和端口正确，并且服务已启动`],

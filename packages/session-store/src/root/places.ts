@@ -118,6 +118,9 @@ export const rootPlaces = {
   browserStartPagePath: joined("浏览器起始页", "browser-start-page.json"),
   pluginsIndexPath: joined("插件", "plugins.json"),
   pluginPermissionsPath: machine("对插件的授权", "plugin-permissions.json"),
+  pluginCredentialsPath: machine("插件的凭据", "plugin-credentials.json"),
+  /** Rules that choose models, and who follows them: channels have other names elsewhere. */
+  pluginRoutingPath: machine("插件的模型规则", "plugin-routing.json"),
   pluginsDir: joined("插件", "plugins"),
   pluginDataDir: joined("插件数据", "plugin-data"),
 

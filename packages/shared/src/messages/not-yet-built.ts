@@ -49,11 +49,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   // messaging-bridges
   "feishu:report-presence",
 
-  // plugins
-  "plugin:routing-get",
-  "plugin:routing-set",
-  "plugin:set-credential",
-
   // quick-input
 
   // session-files

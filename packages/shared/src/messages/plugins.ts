@@ -39,6 +39,8 @@ export const pluginMessages = {
     [pluginId: string, pageId: string, preference: PluginPagePreference | null],
     PluginOperationResult
   >().as("setPluginPagePlacement"),
+  /** The person has agreed to enter a key for a model, and is led to where they can. */
+  "plugin:key-wanted": push().as("onPluginWantsKey"),
   "plugin:changed": push().as("onPluginsChanged"),
 
   // A frame in a page of ours, which may be one that nobody sees. `pageLoad` is another after each reload of that page.

@@ -1,5 +1,6 @@
 import type { AgentRuntime } from "./agent-runtime";
 import { AGENT_COMPATIBLE_PROVIDERS, isProviderId, PROVIDER_CAPABILITIES } from "./capabilities";
+import { subscriptionOf } from "./credentials";
 
 interface ChannelEngines {
   readonly provider: string;
@@ -16,6 +17,12 @@ export function defaultAgentRuntimes({ provider }: ChannelEngines): AgentRuntime
 export function channelSupportsAgentRuntime(channel: ChannelEngines, runtime: AgentRuntime): boolean {
   return (channel.agentRuntimes ?? defaultAgentRuntimes(channel)).includes(runtime);
 }
+
+/** Whether conversations without an agent can be held through it. */
+export const channelServesChat = (
+  channel: ChannelEngines & { readonly credentialMode?: string | undefined },
+): boolean =>
+  isProviderId(channel.provider) && PROVIDER_CAPABILITIES[channel.provider].chatPath !== "" && !subscriptionOf(channel);
 
 /** Whether a channel speaks the protocol that both engines know. */
 export function isAgentCapableChannel({ provider }: ChannelEngines): boolean {

@@ -61,6 +61,15 @@ export function createPresetBindings(
     return sessions.updateSession(sessionId, patch, options);
   }
 
+  function choose(sessionId: string, presetId: string, options?: UpdateOptions): StoredAgentSession {
+    const named = (slug: string | undefined) => {
+      const preset = listAll(slug).find(({ id }) => id === presetId);
+      if (preset) return presetReferenceTo(preset);
+      throw new PresetResolutionError("PRESET_UNKNOWN_REFERENCE", `无法将旧预设 ID 转换为稳定引用: ${presetId}`);
+    };
+    return rebind(sessionId, named, options);
+  }
+
   /** Undefined when it cannot be used. */
   function modeOf(
     preset: AgentPreset,
@@ -81,6 +90,7 @@ export function createPresetBindings(
     forNewSession,
     modelForNewSession,
     rebind,
+    choose,
 
     /** Sessions that have their mode from the preset, or from one that is built on it, go on with its new one. */
     letModesFollow(former: AgentPreset, changed: AgentPreset, changedIn: string | undefined): void {

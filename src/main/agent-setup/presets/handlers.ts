@@ -1,5 +1,4 @@
 import type { PageMessages } from "@riziro/desktop";
-import { presetReferenceTo, PresetResolutionError } from "@riziro/shared/presets";
 import { normalizeAgentSessionRecord } from "@riziro/shared/sessions";
 import type { Sessions } from "../../sessions";
 import type { PresetAuditLog } from "./agent/audit-log";
@@ -114,12 +113,7 @@ export function registerPresetHandlers(messages: PageMessages, parts: HandlerPar
   messages.handle("agent:rebind-automation-preset-reference", (_, automationId, reference) =>
     rebinding.rebindAutomation(automationId, reference),
   );
-  messages.handle("agent:update-session-preset", (_, sessionId, presetId, expectedRevision) => {
-    const named = (slug: string | undefined) => {
-      const preset = listAll(slug).find(({ id }) => id === presetId);
-      if (preset) return presetReferenceTo(preset);
-      throw new PresetResolutionError("PRESET_UNKNOWN_REFERENCE", `无法将旧预设 ID 转换为稳定引用: ${presetId}`);
-    };
-    return normalizeAgentSessionRecord(bindings.rebind(sessionId, named, { expectedRevision }));
-  });
+  messages.handle("agent:update-session-preset", (_, sessionId, presetId, expectedRevision) =>
+    normalizeAgentSessionRecord(bindings.choose(sessionId, presetId, { expectedRevision })),
+  );
 }

@@ -13,12 +13,13 @@ import {
   presetReferenceTo,
   PresetResolutionError,
   resolveDelegationPresetReference,
+  type AgentPreset,
   type AgentPresetPolicy,
   type PresetReference,
 } from "@riziro/shared/presets";
 import type { Sessions } from "../../sessions";
 import { createAgentPresetTools } from "./agent";
-import { createPresetBindings, type ModelChoice } from "./bindings";
+import { createPresetBindings, type ModelChoice, type PresetBindings } from "./bindings";
 import { createPresetCatalog, type CatalogPorts } from "./catalog";
 import { isUsable } from "./choice";
 import { createPresetEditing } from "./editing";
@@ -54,6 +55,10 @@ export interface TurnOfPresets {
 export interface PresetsFeature extends Presets {
   registerHandlers(messages: PageMessages): void;
   toolsFor(turn: TurnOfPresets): AgentTool[];
+  /** Those that sessions of the workspace can have. */
+  usableIn(workspaceSlug: string): readonly AgentPreset[];
+  /** The session works under this preset from its next turn on. */
+  choose: PresetBindings["choose"];
   /** Brings over what earlier versions have left. Only the first call does something. */
   ensurePresetSystemReady(): PresetMigrationReport;
   /** Takes in the global presets of another computer that are not here yet. */
@@ -119,6 +124,8 @@ export function createPresets(ports: PresetsPorts): PresetsFeature {
     bindingForNewSession: bindings.forNewSession,
     modelForNewSession: bindings.modelForNewSession,
     toolsFor: agent.toolsFor,
+    usableIn: (slug) => listAll(slug).filter(isUsable),
+    choose: bindings.choose,
     ensurePresetSystemReady,
     join(packed, context) {
       const isNew = catalog.global.join(packed, context);

@@ -1,7 +1,7 @@
 import type { ToolContent, ToolOutcome } from "@riziro/agent-core/contract";
+import { abridged } from "@riziro/agent-core/foreign-tools";
 import { wholePictureTypeOf } from "@riziro/shared/conversations";
 import type { CallResult } from "../connections/open-connection";
-import { MOST_TOLD } from "./most-told";
 
 const text = (value: string): ToolContent => ({ type: "text", text: value });
 
@@ -38,17 +38,4 @@ export function outcomeOf(result: CallResult): ToolOutcome {
   if (content.length === 0) content.push(json(result));
   if (result.isError === true) content.unshift(text("MCP tool returned isError=true."));
   return { content: abridged(content), ...(result.isError === true && { isError: true }) };
-}
-
-function abridged(content: ToolContent[]): ToolContent[] {
-  let room = MOST_TOLD;
-  let length = 0;
-  const kept = content.flatMap((item): ToolContent | [] => {
-    if (item.type !== "text") return item;
-    const part = item.text.slice(0, room);
-    length += item.text.length;
-    room -= part.length;
-    return part || !item.text ? text(part) : [];
-  });
-  return length > MOST_TOLD ? [...kept, text(`…（结果共 ${length} 个字符，其余已省略）`)] : kept;
 }

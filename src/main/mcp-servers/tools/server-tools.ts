@@ -1,11 +1,11 @@
 /** The tools of a person's servers, as agents on both runtimes have them. */
 import { fullToolName, type AgentTool } from "@riziro/agent-core/contract";
+import { thatFit } from "@riziro/agent-core/foreign-tools";
 import { isMcpServerAllowed, type AgentPresetPolicy } from "@riziro/shared/presets";
 import * as z from "zod";
 import { connectTimeoutOf, type McpConnections, type ServerInUse } from "../connections";
 import { classifyMcpFailure } from "../connections/failure";
 import { outcomeOf } from "./call-outcome";
-import { MOST_TOLD } from "./most-told";
 import { callableServerName, callableToolName } from "./tool-names";
 
 /** How long a turn waits for a server that has no limit of its own. */
@@ -36,16 +36,8 @@ export async function toolsOfServers(
 
 type ListedTool = Awaited<ReturnType<McpConnections["toolsWithin"]>>[number];
 
-/** In the server's own order, which has the important ones first where there is any. */
-function thatFit(tools: readonly ListedTool[]): readonly ListedTool[] {
-  let room = MOST_TOLD;
-  return tools.filter(({ name, description = "", inputSchema }) => {
-    const told = name.length + Math.min(description.length, LONGEST_DESCRIPTION) + JSON.stringify(inputSchema).length;
-    if (told > room) return false;
-    room -= told;
-    return true;
-  });
-}
+const toldOf = ({ name, description = "", inputSchema }: ListedTool): number =>
+  name.length + Math.min(description.length, LONGEST_DESCRIPTION) + JSON.stringify(inputSchema).length;
 
 async function toolsOf(server: ServerInUse, connections: Pick<McpConnections, "toolsWithin" | "callTool">) {
   const { entry, name: serverName } = server;
@@ -54,7 +46,7 @@ async function toolsOf(server: ServerInUse, connections: Pick<McpConnections, "t
   const hasOwnLimit = entry.type === "stdio" && entry.timeout !== undefined;
   try {
     const all = await connections.toolsWithin(server, hasOwnLimit ? connectTimeoutOf(entry) : TURN_WAIT_MS);
-    const listed = thatFit(all);
+    const listed = thatFit(all, toldOf);
     const omitted = all.length - listed.length;
     if (omitted > 0) console.warn(`[Pi MCP] ${serverName} 的工具说明过长，${omitted} 个工具本轮不提供`);
     return listed.map(({ name, description, inputSchema, annotations }) => {

@@ -56,6 +56,16 @@ export function createGrants({ path, library }: { path: string; library: Pick<Pl
     return isWithin(asked, grant) ? undefined : "more";
   }
 
+  function check(plugin: Plugin | undefined, permission: PluginPermission): PermittedPlugin {
+    if (!plugin?.enabled) throw new PluginHostError("PLUGIN_DISABLED", "插件已停用或卸载");
+    const grant = grantOf(plugin.manifest.id);
+    if (grant?.revoked) throw new PluginHostError("PLUGIN_REVOKED", "插件授权已撤销");
+    const isSeen = grant?.content === plugin.package.content;
+    if (grant && isSeen && includesPermission(grant.permissions, permission)) return { plugin, grant };
+    const label = PLUGIN_PERMISSIONS[permission];
+    throw new PluginHostError("PLUGIN_PERMISSION_DENIED", `请在插件设置中授权：${label}`);
+  }
+
   return {
     ofPlugin(plugin: Plugin): Pick<PluginListEntry, "grantedPermissions" | "revoked" | "asks"> {
       const grant = grantOf(plugin.manifest.id);
@@ -68,16 +78,10 @@ export function createGrants({ path, library }: { path: string; library: Pick<Pl
     },
 
     /** The one gate before everything that a plugin does through the host. */
-    async permit(pluginId: string, permission: PluginPermission): Promise<PermittedPlugin> {
-      const plugin = await library.find(pluginId);
-      if (!plugin?.enabled) throw new PluginHostError("PLUGIN_DISABLED", "插件已停用或卸载");
-      const grant = grantOf(pluginId);
-      if (grant?.revoked) throw new PluginHostError("PLUGIN_REVOKED", "插件授权已撤销");
-      const isSeen = grant?.content === plugin.package.content;
-      if (grant && isSeen && includesPermission(grant.permissions, permission)) return { plugin, grant };
-      const label = PLUGIN_PERMISSIONS[permission];
-      throw new PluginHostError("PLUGIN_PERMISSION_DENIED", `请在插件设置中授权：${label}`);
-    },
+    permit: async (pluginId: string, permission: PluginPermission): Promise<PermittedPlugin> =>
+      check(await library.find(pluginId), permission),
+    /** The same, for a plugin that has been read. */
+    check,
 
     /** The person has allowed all that this package asks for. */
     allow({ manifest, package: { content } }: Plugin): void {

@@ -2,7 +2,7 @@ import { isRecord } from "@riziro/shared";
 import { PLUGIN_PROTOCOL, type PluginHostRequest } from "@riziro/shared/plugins";
 import { PluginHostError } from "./plugin-host-error";
 
-const LONGEST_MS = 10 * 60_000;
+export const LONGEST_MS = 10 * 60_000;
 
 export const isRequestId = (value: unknown): value is string =>
   typeof value === "string" && /^[A-Za-z0-9_-]{1,100}$/.test(value);

@@ -6,24 +6,28 @@ import { PLUGIN_PROTOCOL, type PluginHostRequest, type PluginHostResponse } from
 import { z } from "zod";
 import type { Grants } from "../grants";
 import type { PluginPageView } from "../pages/views";
-import { isRequestId, readEnvelope } from "./envelope";
+import { LONGEST_MS, readEnvelope } from "./envelope";
+import { isInOurWords, requestId as requestIdSchema } from "./inputs";
 import type { RequestLimiter } from "./limiter";
 import type { Operation, OperationTable } from "./operation";
-import { failureOf, PluginHostError } from "./plugin-host-error";
+import { failedBecause, failureOf, PluginHostError } from "./plugin-host-error";
 
 export { createRequestLimiter, type RequestLimiter } from "./limiter";
 export type { OperationTable } from "./operation";
-export { PluginHostError, rightsRevoked } from "./plugin-host-error";
+export { findUsableModel, type PluginChannel } from "./models";
+export { createOperationTable, type HostPorts } from "./table";
+export { failedBecause, PluginHostError, rightsRevoked } from "./plugin-host-error";
 
 interface DispatcherPorts {
   grants: Pick<Grants, "permit">;
   limiter: RequestLimiter;
-  table: OperationTable;
+  table: Partial<OperationTable>;
 }
 
-const requestIdSchema = z.string().refine(isRequestId);
-
 export function createDispatcher({ grants, limiter, table }: DispatcherPorts) {
+  const rowOf = (operation: string) =>
+    Object.hasOwn(table, operation) ? (table[operation as keyof OperationTable] as Operation<never>) : undefined;
+
   async function run({ operation, payload }: PluginHostRequest, view: PluginPageView, signal: AbortSignal) {
     const { pluginId } = view;
     if (operation === "requests.cancel") {
@@ -31,7 +35,7 @@ export function createDispatcher({ grants, limiter, table }: DispatcherPorts) {
       if (limiter.cancel(pluginId, requestId, view.id)) return { requestId, cancelled: true };
       throw new PluginHostError("PLUGIN_INVALID_ARGUMENT", "请求不存在或不属于当前插件页面");
     }
-    const row = Object.hasOwn(table, operation) ? (table[operation as keyof OperationTable] as Operation<never>) : null;
+    const row = rowOf(operation);
     if (!row) throw new PluginHostError("PLUGIN_OPERATION_NOT_SUPPORTED", "未知的插件宿主操作");
     const permitted = await grants.permit(pluginId, row.permission);
     const input = readInput(row.input, payload);
@@ -47,7 +51,7 @@ export function createDispatcher({ grants, limiter, table }: DispatcherPorts) {
     try {
       const request = readEnvelope(raw);
       ({ requestId, operation } = request);
-      const { timeoutMs } = request;
+      const { timeoutMs = rowOf(operation)?.asksPerson && LONGEST_MS } = request;
       const { pluginId } = view;
       const value = await limiter.run({
         ...{ pluginId, requestId, owner: view, timeoutMs },
@@ -64,7 +68,7 @@ export function createDispatcher({ grants, limiter, table }: DispatcherPorts) {
 function readInput<Input>(schema: z.ZodType<Input>, payload: unknown): Input {
   const parsed = schema.safeParse(payload);
   if (parsed.success) return parsed.data;
-  // Its author wrote these arguments, and cannot mend them without knowing what is wrong.
-  const problems = parsed.error.issues.map(({ path, message }) => `${path.join(".") || "payload"}: ${message}`);
-  throw new PluginHostError("PLUGIN_INTERNAL_ERROR", "插件宿主操作失败", false, { problems });
+  const inOurWords = parsed.error.issues.find(({ message }) => isInOurWords(message));
+  if (inOurWords) throw new PluginHostError("PLUGIN_INVALID_ARGUMENT", inOurWords.message);
+  throw failedBecause(...parsed.error.issues.map(({ path, message }) => `${path.join(".") || "payload"}: ${message}`));
 }

@@ -13,10 +13,15 @@ export interface OperationCall extends PermittedPlugin {
 
 export interface Operation<Name extends PluginOperationName> {
   permission: PluginPermission;
+  /** A person has to answer first, and takes their time. */
+  asksPerson?: true;
   /** What the page sends is checked before anything else. */
   input: z.ZodType<InputOf<Name>>;
   run(input: InputOf<Name>, call: OperationCall): Promise<ResultOf<Name>> | ResultOf<Name>;
 }
 
 /** Everything but `requests.cancel`, which needs no permission. */
-export type OperationTable = { [Name in Exclude<PluginOperationName, "requests.cancel">]?: Operation<Name> };
+export type OperationTable = { [Name in Exclude<PluginOperationName, "requests.cancel">]: Operation<Name> };
+
+/** What one family brings along. */
+export type OperationFamily<Name extends keyof OperationTable> = Pick<OperationTable, Name>;

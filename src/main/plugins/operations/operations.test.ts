@@ -17,7 +17,7 @@ beforeEach(() => {
   view = { id: "view", pluginId: "com.example.a", ended: end.signal } as PluginPageView;
   isPermitted = true;
   const held = new Promise<void>((resolve) => (release = resolve));
-  const table: OperationTable = {
+  const table: Partial<OperationTable> = {
     "network.fetch": {
       permission: "network.fetch",
       input: z.object({ requestId: z.string(), url: z.url() }),

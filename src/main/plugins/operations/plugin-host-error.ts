@@ -14,6 +14,10 @@ export class PluginHostError extends Error {
   }
 }
 
+/** For the author of the plugin, who cannot mend what they do not know. It names nothing of the person's. */
+export const failedBecause = (...problems: string[]) =>
+  new PluginHostError("PLUGIN_INTERNAL_ERROR", "插件宿主操作失败", false, { problems });
+
 export function failureOf(error: unknown): PluginFailure {
   if (!(error instanceof PluginHostError)) {
     return { code: "PLUGIN_INTERNAL_ERROR", message: "插件宿主操作失败", retryable: false };

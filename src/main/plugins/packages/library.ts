@@ -26,6 +26,7 @@ export const UNPACKED = ".unpack-";
 export function createPluginLibrary({ folder, registry, applicationVersion }: PluginLibraryPorts) {
   /** What was read last. Files are only served as long as they are still the same. */
   const known = new Map<string, Plugin>();
+  const lastRead = new Map<string, Plugin>();
   const queue = createKeyedQueue();
   let isSettled = false;
 
@@ -49,6 +50,13 @@ export function createPluginLibrary({ folder, registry, applicationVersion }: Pl
 
   /** For work that has its turn. */
   async function readNow(id: string): Promise<Plugin | undefined> {
+    const plugin = await readFolder(id);
+    if (plugin) lastRead.set(id, plugin);
+    else lastRead.delete(id);
+    return plugin;
+  }
+
+  async function readFolder(id: string): Promise<Plugin | undefined> {
     const before = known.get(id);
     known.delete(id);
     if (!isPluginId(id)) return undefined;
@@ -94,6 +102,9 @@ export function createPluginLibrary({ folder, registry, applicationVersion }: Pl
 
     /** As it was read last. */
     find: async (id: string): Promise<Plugin | undefined> => known.get(id) ?? inTurn(() => readNow(id)),
+
+    /** The same at once, also while it is read anew. Nothing is served from it. */
+    lastRead: (id: string): Plugin | undefined => lastRead.get(id),
 
     /** All that can be read, in the order of their ids. */
     list: (): Promise<Plugin[]> =>

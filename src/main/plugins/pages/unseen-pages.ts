@@ -1,14 +1,20 @@
 /** Pages of plugins that nobody sees: agents use their tools, also while no window is open. */
-import type { DesktopRuntime, HiddenPage } from "@riziro/desktop";
+import type { DesktopRuntime } from "@riziro/desktop";
+import { PluginHostError } from "../operations/plugin-host-error";
 import type { PluginPageView, PluginViews } from "./views";
 
 const VIEW = { width: 1024, height: 768 };
+/** The browser for such pages may have to start first. */
+const OPENING_MS = 30_000;
 /** So long after its last use a page ends. */
 const IDLE_MS = 5 * 60_000;
 
 interface UnseenPage {
-  page: HiddenPage;
-  view: PluginPageView;
+  view: Promise<PluginPageView>;
+  /** Closes it, wherever it is with opening. */
+  end: AbortController;
+  users: number;
+  isStuck: boolean;
   idle?: NodeJS.Timeout;
 }
 
@@ -19,33 +25,54 @@ export function createUnseenPages({
   schemes,
   views,
 }: Pick<DesktopRuntime, "hiddenPages" | "schemes"> & { views: PluginViews }) {
-  const opened = new Map<string, Promise<UnseenPage>>();
+  const pages = new Map<string, UnseenPage>();
 
-  async function open(pluginId: string, pageId: string): Promise<UnseenPage> {
+  function open(pluginId: string, pageId: string): UnseenPage {
     const wanted = new URLSearchParams({ window: "plugin-page", surface: "tool", plugin: pluginId, page: pageId });
-    const page = await hiddenPages.open({
-      content: { address: `${schemes.addressOf("app", "")}?${wanted}` },
-      view: VIEW,
-    });
-    return { page, view: await views.firstIn(page) };
+    const end = new AbortController();
+    const late = setTimeout(() => end.abort(), OPENING_MS);
+
+    async function openView(): Promise<PluginPageView> {
+      try {
+        const content = { address: `${schemes.addressOf("app", "")}?${wanted}` };
+        const view = await views.firstIn(await hiddenPages.open({ content, view: VIEW, signal: end.signal }));
+        // The window around it would open another, with the rights of now. Nobody waits for that one.
+        view.ended.addEventListener("abort", () => end.abort());
+        if (view.ended.aborted) end.abort();
+        return view;
+      } catch (error) {
+        end.abort();
+        throw new Error("插件工具页面未能打开", { cause: error });
+      } finally {
+        clearTimeout(late);
+      }
+    }
+    return { view: openView(), end, users: 0, isStuck: false };
+  }
+
+  function leave(page: UnseenPage): void {
+    page.users--;
+    if (page.users > 0) return;
+    if (page.isStuck) page.end.abort();
+    else page.idle = setTimeout(() => page.end.abort(), IDLE_MS).unref();
   }
 
   return {
-    /** The page in which the tools run, opened if need be. It is another one when that before has ended. */
+    /** Gives `run` the page in which the plugin's tools run, opened if need be. */
     async use<Result>(pluginId: string, pageId: string, run: (view: PluginPageView) => Promise<Result>) {
       const key = `${pluginId}:${pageId}`;
-      const last = await opened.get(key)?.catch(() => undefined);
-      if (!last || last.view.ended.aborted) {
-        last?.page.close();
-        opened.set(key, open(pluginId, pageId));
-      }
-      const unseen = await opened.get(key)!;
-      clearTimeout(unseen.idle);
+      let page = pages.get(key);
+      if (!page || page.isStuck || page.end.signal.aborted) pages.set(key, (page = open(pluginId, pageId)));
+      clearTimeout(page.idle);
+      page.users++;
       try {
-        return await run(unseen.view);
+        return await run(await page.view);
+      } catch (error) {
+        // It may hang, and the next call gets one that does not.
+        page.isStuck ||= error instanceof PluginHostError && error.code === "PLUGIN_REQUEST_TIMEOUT";
+        throw error;
       } finally {
-        clearTimeout(unseen.idle);
-        unseen.idle = setTimeout(() => unseen.page.close(), IDLE_MS).unref();
+        leave(page);
       }
     },
   };

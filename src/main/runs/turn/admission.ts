@@ -4,7 +4,7 @@ import type { AgentPresetPolicy } from "@riziro/shared/presets";
 import { normalizeAgentRuntime, type AgentRuntime } from "@riziro/shared/sessions";
 import { decidePptCapability } from "@riziro/shared/decks";
 import type { SessionFolders, StoredAgentSession } from "../../sessions";
-import type { RunChannel, RunsPorts } from "../ports";
+import type { ModelChoice, RunChannel, RunsPorts } from "../ports";
 import { writtenMessageOf, type RunRequest } from "../request/run-request";
 import { buildTaskContext, type TaskContext } from "../request/task-context";
 import { validateAgentRequest } from "../request/validate-request";
@@ -31,6 +31,8 @@ export interface RunContext {
   session: StoredAgentSession;
   runtime: AgentRuntime;
   channel: RunChannel;
+  /** What the session goes on with, whatever this turn asks. */
+  chosen: ModelChoice;
   /** Frozen for the turn: a change of the preset holds from the next one on. */
   policy: AgentPresetPolicy;
   folders: SessionFolders;
@@ -71,5 +73,14 @@ export function resolveRunContext({ sessions, channels, presets, adapters }: Run
     runtimeSupportsSubagents: adapters[runtime].getCapabilities().runtimeSupportsSubagents,
   });
   const folders = sessions.prepareFolders(session.id);
-  return { request, context: buildTaskContext(request), session, runtime, channel: channel!, policy, folders };
+  const chosen = { channelId: channel!.id, modelId: request.modelId };
+  return { request, context: buildTaskContext(request), session, runtime, channel: channel!, chosen, policy, folders };
+}
+
+/** For a turn that begins: another model may be asked than the session's own. */
+export function withRoutedModel({ channels, routeModel }: RunsPorts, resolved: RunContext): RunContext {
+  const { session, runtime, chosen, request } = resolved;
+  const { channelId, modelId } = routeModel(session.id, chosen, runtime);
+  const channel = channelId === chosen.channelId ? resolved.channel : channels.findChannel(channelId);
+  return channel ? { ...resolved, channel, request: { ...request, channelId, modelId } } : resolved;
 }

@@ -6,7 +6,7 @@ import { logUnhandledError } from "../diagnostics";
 import { unlessBroken } from "../ledger/run-entry";
 import type { RunRequest } from "../request/run-request";
 import type { SessionLocks } from "../session-locks";
-import { resolveRunContext, TurnRefusal, type RunContext } from "./admission";
+import { resolveRunContext, TurnRefusal, withRoutedModel, type RunContext } from "./admission";
 import { summarizeRunOutcome, type StopReason } from "./outcome";
 import { createTurn, type Turn, type TurnServices } from "./turn";
 
@@ -113,7 +113,7 @@ export function createTurns(
     let isInTime = true;
     try {
       const turn = createTurn(services, {
-        ...resolved,
+        ...withRoutedModel(ports, resolved),
         source: asker.source,
         onWaiting: (progress) => report(given, askers, progress),
         onAccepted() {

@@ -4,7 +4,7 @@ import type { SessionPatch, StoredAgentSession } from "../../sessions";
 import type { RunContext } from "./admission";
 import { isOfGoal, type OutcomeSummary } from "./outcome";
 
-export function changesAtStart({ request, channel, policy }: RunContext): SessionPatch {
+export function changesAtStart({ chosen, policy }: RunContext): SessionPatch {
   const { presetReference } = policy;
   return {
     draft: false,
@@ -14,8 +14,7 @@ export function changesAtStart({ request, channel, policy }: RunContext): Sessio
     lastInterruptReason: undefined,
     lastInterruptLabel: undefined,
     lastInterruptAt: undefined,
-    channelId: channel.id,
-    modelId: request.modelId,
+    ...chosen,
     presetId: presetReference.presetId,
     presetReference,
     pptCapabilityActive: policy.pptCapabilityActive || undefined,

@@ -125,6 +125,7 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
     folders,
     runId,
     channel: order.channel,
+    chosen: order.chosen,
     stop: stopper.signal,
     emit: (event) => stream.emitEvent(sessionId, event),
     tellPerson: transcript.tell,
@@ -222,7 +223,7 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
   function hasNewChoices(): boolean {
     const { channelId, presetReference, ...now } = sessions.getSession(sessionId) ?? session;
     const isSame = !presetReference || presetIdentity(presetReference) === presetIdentity(policy.presetReference);
-    return !isSame || channelId !== order.channel.id || now.modelId !== modelId;
+    return !isSame || channelId !== order.chosen.channelId || now.modelId !== order.chosen.modelId;
   }
   const makesWayFor = ({ taskNotice }: RunRequest) => !taskNotice || hasNewChoices();
   function makeWay(): void {

@@ -11,6 +11,7 @@ export function ChatModelSelector({ conversationId, onChosen }: { conversationId
   const [isOpen, setIsOpen] = useState(false);
   return (
     <ModelSelector
+      conversation={`chat:${conversationId}`}
       models={useAtomValue(modelOptionsAtom)}
       model={useModel(conversationId)}
       isOpen={isOpen}

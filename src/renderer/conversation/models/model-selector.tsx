@@ -13,6 +13,7 @@ import { Popover } from "../../ui/popover";
 import { ToolChip } from "../composer/toolbar/tool-chip";
 import { SettingsFooter } from "../settings-footer";
 import { mergeOfficialModels, type ModelBinding, type ModelOption } from "./model-options";
+import { PluginRoutingControl, usePluginRouting } from "./plugin-routing";
 
 const keyOf = ({ channelId, modelId }: ModelBinding) => `${channelId}/${modelId}`;
 
@@ -22,6 +23,8 @@ function noteOn({ protocol, multiplier, channelCount }: ModelOption & { channelC
 }
 
 interface ModelSelectorProps {
+  /** "chat:" or "agent:" with the id of the conversation behind it. */
+  conversation: string;
   models: readonly ModelOption[];
   /** None when what was chosen can no longer be used. */
   model: ModelOption | undefined;
@@ -36,7 +39,9 @@ interface ModelSelectorProps {
 }
 
 /** Which model answers; without any, the way to the settings. */
-export function ModelSelector({ models, model, isOpen, onOpenChange, effort, ...props }: ModelSelectorProps) {
+export function ModelSelector({ conversation, models, model, isOpen, effort, ...props }: ModelSelectorProps) {
+  const { onOpenChange } = props;
+  const routing = usePluginRouting(conversation);
   const channels = useAtomValue(channelsAtom);
   const addChannel = useSetAtom(addChannelAtom);
   const hasChosen = useRef(false);
@@ -98,6 +103,9 @@ export function ModelSelector({ models, model, isOpen, onOpenChange, effort, ...
           }
         >
           <span className="one-line min-w-0">{model?.modelName ?? "选择模型"}</span>
+          {routing?.followed && (
+            <span className="one-line shrink-0 trimmed text-primary">· {routing.followed.manifest.name}</span>
+          )}
           {model && effort && (
             <span className={`shrink-0 trimmed ${effort.isOwnChoice ? "text-primary" : "text-muted-foreground"}`}>
               · {effort.label}
@@ -119,6 +127,7 @@ export function ModelSelector({ models, model, isOpen, onOpenChange, effort, ...
         <p className="px-3 py-4 text-center text-muted-foreground">还没有启用的模型</p>
       )}
       {model && effort && <div className="shrink-0 border-t border-border px-3 pt-2 pb-3">{effort.control}</div>}
+      {routing && <PluginRoutingControl choice={routing} />}
       <SettingsFooter tab="channels" onLeave={() => onOpenChange(false)}>
         管理渠道和模型
       </SettingsFooter>

@@ -4,14 +4,26 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { followHost } from "../../lib/follow-host";
 import type { Store } from "../core-target/core-target-atoms";
 import { closeTabsOf } from "../sessions/close-tabs-of";
+import { openSettingsAtom } from "../settings/settings-dialog";
 import { tabsAtom } from "../tabs/tab-atoms";
 
 /** All that are installed; null until they have been read. */
 export const pluginsAtom = atom<readonly PluginListEntry[] | null>(null);
 
+/** What the person reads of a tool, by the name under which agents have it. */
+export const pluginToolTitlesAtom = atom((get): ReadonlyMap<string, string> => {
+  const tools = (get(pluginsAtom) ?? []).flatMap(({ manifest, toolServer }) =>
+    (manifest.contributes.tools ?? []).map(
+      ({ id, title }) => [`mcp__${toolServer}__${id}`, `${manifest.name} · ${title}`] as const,
+    ),
+  );
+  return new Map(tools);
+});
+
 /** Keeps them as the host has them, and closes the tabs of those that are gone. Returns the end of it. */
 export function followPlugins(store: Store): () => void {
-  return followHost<PluginListEntry[]>({
+  const endOfKeys = desktopAPI.onPluginWantsKey(() => store.set(openSettingsAtom, "channels"));
+  const endOfList = followHost<PluginListEntry[]>({
     name: "插件",
     load: desktopAPI.listPlugins,
     subscribe: (_, reload) => desktopAPI.onPluginsChanged(reload),
@@ -31,4 +43,8 @@ export function followPlugins(store: Store): () => void {
       );
     },
   });
+  return () => {
+    endOfKeys();
+    endOfList();
+  };
 }

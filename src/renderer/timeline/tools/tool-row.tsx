@@ -1,5 +1,7 @@
+import { useAtomValue } from "jotai";
 import { CircleAlert } from "lucide-react";
 import { memo, type ReactNode } from "react";
+import { pluginToolTitlesAtom } from "../../state/plugins/plugins";
 import { Spinner } from "../../ui/spinner";
 import { FilePreviewChip } from "./file-preview-chip";
 import { Arrow, stepIndent, stepLine } from "../message/step-line";
@@ -80,7 +82,8 @@ export function ToolLabel({
   ownName,
   isRunning,
 }: Pick<ToolRowProps, "call" | "ownName"> & { isRunning: boolean }) {
-  const { Icon, deed, subject, isCode } = toolDisplay(call, ownName);
+  const titles = useAtomValue(pluginToolTitlesAtom);
+  const { Icon, deed, subject, isCode } = toolDisplay(call, ownName ?? titles.get(call.toolName));
   const restingIcon = hasFailed(call) ? (
     <CircleAlert role="img" aria-label="失败" className="text-danger" />
   ) : (

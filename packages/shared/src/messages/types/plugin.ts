@@ -14,6 +14,10 @@ export interface InstalledPlugin {
 export interface PluginListEntry extends InstalledPlugin {
   grantedPermissions: string[];
   revoked: boolean;
+  /** Of the credentials that it declares, those that the person has entered. */
+  enteredCredentials: string[];
+  /** Under which name agents have its tools. */
+  toolServer: string;
   /**
    * Why the person is to look at what it may do: "new" was never granted, "more" asks for more than was, "changed" is
    * not the package that was. Absent when there is nothing to ask.

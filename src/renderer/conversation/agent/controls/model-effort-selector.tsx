@@ -71,6 +71,7 @@ export function ModelEffortSelector({ session, presetEffort, ...selector }: Mode
   return (
     <ModelSelector
       {...selector}
+      conversation={`agent:${session.id}`}
       models={models}
       model={binding.status === "ok" ? models.find((each) => isSameModel(binding, each)) : undefined}
       onChoose={(model) => chooseModel(store, session.id, runtime, model)}

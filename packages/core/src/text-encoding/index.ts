@@ -1,4 +1,4 @@
-import { encodingOfText } from "@riziro/core/documents";
+import { encodingOfText } from "../documents/plain-text";
 import iconv from "iconv-lite";
 
 /** What cannot be told from its bytes, and would be damaged when it is written back. */

@@ -1,0 +1,51 @@
+/** One question outside any conversation, whose answer may be long: it is read as it is written. */
+import type { HttpClient } from "@riziro/desktop/network";
+import { clientFor, type OpenedModel } from "./model-access";
+import { googleGenerativeAi } from "./protocols/google-generative-ai";
+import { openAiResponses } from "./protocols/openai-responses";
+import type { ProtocolAdapter } from "./protocols";
+import { streamReply } from "./stream/stream-reply";
+
+export interface TextQuestion {
+  prompt: string;
+  system?: string | undefined;
+  maxTokens: number;
+  /** In characters. What says more than that fails. */
+  mostText: number;
+  signal: AbortSignal;
+}
+
+export async function generateText(http: HttpClient, model: OpenedModel, question: TextQuestion): Promise<string> {
+  const { prompt, system, maxTokens, mostText, signal } = question;
+  const { provider, adapter, apiKey } = model;
+  const request = adapter.formRequest({
+    ...model,
+    messages: [{ role: "user", content: prompt, images: [] }],
+    systemMessage: system,
+    thinkingEnabled: false,
+    tools: [],
+    steps: [],
+  });
+  const tooLong = new AbortController();
+  let text = "";
+  await streamReply({
+    ...{ http: clientFor(model, http), adapter, provider, apiKey },
+    request: { ...request, body: JSON.stringify(limited(JSON.parse(request.body) as object, adapter, maxTokens)) },
+    signal: AbortSignal.any([signal, tooLong.signal]),
+    onEvent(event) {
+      if (event.type === "text") text += event.delta;
+      if (text.length > mostText) tooLong.abort(new Error("回答过长"));
+    },
+  });
+  tooLong.signal.throwIfAborted();
+  return text;
+}
+
+function limited(body: object, adapter: ProtocolAdapter, maxTokens: number): object {
+  if (adapter === googleGenerativeAi) {
+    const { generationConfig } = body as { generationConfig?: object };
+    return { ...body, generationConfig: { ...generationConfig, maxOutputTokens: maxTokens } };
+  }
+  if (adapter === openAiResponses) return { ...body, max_output_tokens: maxTokens };
+  return { ...body, ["max_completion_tokens" in body ? "max_completion_tokens" : "max_tokens"]: maxTokens };
+}

@@ -1,0 +1,215 @@
+/** Agent sessions and presets of the workspaces that the person has allowed. Messages are not among what a plugin sees. */
+import { randomUUID } from "node:crypto";
+import type { StoredAgentSession } from "@riziro/session-store/sessions";
+import { messageOf } from "@riziro/shared";
+import type { AgentPreset } from "@riziro/shared/messages";
+import type { PluginPreset, PluginSessionSummary } from "@riziro/shared/plugins";
+import { normalizeAgentRuntime } from "@riziro/shared/sessions";
+import { z } from "zod";
+import type { Sessions } from "../../sessions";
+import { change, id, runtime } from "./inputs";
+import type { OperationCall, OperationFamily } from "./operation";
+import type { Person } from "./person";
+import { failedBecause } from "./plugin-host-error";
+import { numberOf, scopesOf } from "./workspace";
+
+export interface SessionPorts {
+  sessions: Pick<Sessions, "listSessions" | "getSession" | "createSession" | "updateSession" | "renameSession">;
+  presets: {
+    /** Those that sessions of the workspace can have. */
+    usableIn(workspaceId: string): readonly AgentPreset[];
+    choose(sessionId: string, presetId: string, options: { expectedRevision: number }): StoredAgentSession;
+  };
+  /** Whether a session is at work, and whether its agent waits for the person. */
+  stateOf(sessionId: string): "running" | "waiting" | undefined;
+  canUseModel(session: StoredAgentSession, modelId: string): boolean;
+  stop(sessionId: string): Promise<unknown>;
+  person: Pick<Person, "confirm">;
+}
+
+type Names =
+  | `sessions.${"list" | "get" | "create" | "configure" | "cancel"}`
+  | `sessions.presets.${"list" | "get"}`
+  | "sessions.preset.request";
+
+const inWorkspace = { workspaceId: id };
+const inSession = { workspaceId: id, sessionId: id };
+const title = z.string().max(500);
+
+export function sessionOperations(ports: SessionPorts): OperationFamily<Names> {
+  const { sessions, presets, person } = ports;
+
+  function summaryOf(session: StoredAgentSession): PluginSessionSummary {
+    return {
+      sessionId: session.id,
+      workspaceId: session.workspaceId!,
+      title: session.title.slice(0, 500),
+      status: ports.stateOf(session.id) ?? restingStatusOf(session),
+      runtime: normalizeAgentRuntime(session.agentRuntime),
+      presetId: session.presetReference?.presetId ?? session.presetId ?? null,
+      createdAt: session.createdAt,
+      updatedAt: session.updatedAt,
+      revision: session.revision ?? 0,
+    };
+  }
+  const sessionsOf = (workspaceId: string) =>
+    sessions.listSessions().filter((each) => each.workspaceId === workspaceId);
+  /** The session only changes with what is in it, and their list only when one comes or goes. */
+  const revisionOf = (list: readonly StoredAgentSession[]) =>
+    numberOf(
+      list
+        .map((each) => each.id)
+        .sort()
+        .join(),
+    );
+
+  function find(call: OperationCall, { workspaceId, sessionId }: { workspaceId: string; sessionId: string }) {
+    scopesOf(call, workspaceId);
+    const session = sessions.getSession(sessionId);
+    if (session?.workspaceId !== workspaceId) throw failedBecause("会话不存在");
+    return session;
+  }
+
+  /** Asks the person about a change of one session, and makes it if that is still as the page has seen it. */
+  async function changing<Result>(
+    call: OperationCall,
+    operation: Names,
+    input: { workspaceId: string; sessionId: string; expectedRevision: number; confirmationId: string },
+    deed: string,
+    make: () => Result,
+  ): Promise<Awaited<Result>> {
+    const assertAsSeen = () => {
+      const now = find(call, input);
+      if ((now.revision ?? 0) !== input.expectedRevision) throw failedBecause("会话已有变化，请重新读取");
+      return now;
+    };
+    const session = assertAsSeen();
+    const target = `workspace:${input.workspaceId}/session:${input.sessionId}`;
+    await person.confirm(call, operation, { ...input, target, deed: `${deed}（会话「${session.title}」）` });
+    call.signal.throwIfAborted();
+    assertAsSeen();
+    try {
+      return await make();
+    } catch (error) {
+      throw failedBecause(messageOf(error));
+    }
+  }
+
+  return {
+    "sessions.presets.list": {
+      permission: "presets.read",
+      input: z.object(inWorkspace),
+      run({ workspaceId }, call) {
+        scopesOf(call, workspaceId);
+        return presets.usableIn(workspaceId).map(presetOf);
+      },
+    },
+    "sessions.presets.get": {
+      permission: "presets.read",
+      input: z.object({ ...inWorkspace, presetId: id }),
+      run({ workspaceId, presetId }, call) {
+        scopesOf(call, workspaceId);
+        return presetOf(presetNamed(workspaceId, presetId));
+      },
+    },
+    "sessions.list": {
+      permission: "sessions.read",
+      input: z.object(inWorkspace),
+      run({ workspaceId }, call) {
+        scopesOf(call, workspaceId);
+        const list = sessionsOf(workspaceId);
+        return { revision: revisionOf(list), items: list.map(summaryOf) };
+      },
+    },
+    "sessions.get": {
+      permission: "sessions.read",
+      input: z.object(inSession),
+      run: (input, call) => summaryOf(find(call, input)),
+    },
+    "sessions.create": {
+      permission: "sessions.create",
+      asksPerson: true,
+      input: z.object({
+        ...inWorkspace,
+        presetId: id.optional(),
+        title: title.optional(),
+        runtime: runtime.optional(),
+        ...change,
+      }),
+      async run({ workspaceId, presetId, title, runtime, ...seen }, call) {
+        scopesOf(call, workspaceId);
+        if (presetId) presetNamed(workspaceId, presetId);
+        const assertAsSeen = () => {
+          if (revisionOf(sessionsOf(workspaceId)) !== seen.expectedRevision) {
+            throw failedBecause("会话列表已有变化，请重新读取");
+          }
+        };
+        assertAsSeen();
+        const deed = `新建 Agent 会话${title ? `「${title}」` : ""}`;
+        await person.confirm(call, "sessions.create", { ...seen, target: `workspace:${workspaceId}`, deed });
+        call.signal.throwIfAborted();
+        assertAsSeen();
+        return summaryOf(sessions.createSession({ workspaceId, presetId, title, agentRuntime: runtime }));
+      },
+    },
+    "sessions.configure": {
+      permission: "sessions.configure",
+      asksPerson: true,
+      input: z.object({ ...inSession, title: title.optional(), modelId: id.optional(), ...change }),
+      async run({ title, modelId, ...input }, call) {
+        const session = find(call, input);
+        if (modelId && !ports.canUseModel(session, modelId)) throw failedBecause("会话的渠道没有启用这个模型");
+        const deeds = [title !== undefined && `把会话改名为「${title}」`, modelId && `把模型换成 ${modelId}`];
+        return changing(call, "sessions.configure", input, deeds.filter(Boolean).join("，"), () => {
+          if (title !== undefined) sessions.renameSession(input.sessionId, title);
+          if (modelId) sessions.updateSession(input.sessionId, { modelId }, { touchUpdatedAt: false });
+          return summaryOf(find(call, input));
+        });
+      },
+    },
+    "sessions.preset.request": {
+      permission: "presets.switch",
+      asksPerson: true,
+      input: z.object({ ...inSession, presetId: id, ...change }),
+      async run({ presetId, ...input }, call) {
+        const { name } = presetNamed(input.workspaceId, presetId);
+        return changing(call, "sessions.preset.request", input, `把预设换成「${name}」`, () => {
+          const { expectedRevision, sessionId } = input;
+          const { revision = 0 } = presets.choose(sessionId, presetId, { expectedRevision });
+          const auditEventId = randomUUID();
+          console.info(`[插件] ${call.plugin.manifest.id} 更换预设: ${sessionId} → ${presetId} (${auditEventId})`);
+          return { sessionId, presetId, effectiveFrom: "next_turn" as const, revision, auditEventId };
+        });
+      },
+    },
+    "sessions.cancel": {
+      permission: "sessions.control",
+      asksPerson: true,
+      input: z.object({ ...inSession, ...change }),
+      run: (input, call) =>
+        changing(call, "sessions.cancel", input, "停止 Agent 的运行", async () => {
+          await ports.stop(input.sessionId);
+          return summaryOf(find(call, input));
+        }),
+    },
+  };
+
+  function presetNamed(workspaceId: string, presetId: string): AgentPreset {
+    const preset = presets.usableIn(workspaceId).find((each) => each.id === presetId);
+    if (!preset) throw failedBecause("预设不存在或未启用");
+    return preset;
+  }
+}
+
+const presetOf = ({ id, name, description }: AgentPreset): PluginPreset => ({
+  presetId: id,
+  name,
+  ...(description && { description }),
+});
+
+function restingStatusOf(session: StoredAgentSession): PluginSessionSummary["status"] {
+  if (session.draft) return "draft";
+  if (session.stoppedByUser) return "cancelled";
+  if (session.lastInterruptReason) return "failed";
+  return session.completedButUnconfirmed ? "completed" : "idle";
+}
