@@ -6,7 +6,7 @@ import { mkdirSync, readdirSync, writeFileSync, writeSync } from "node:fs";
 import { join } from "node:path";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
 import { layoutOf } from "@riziro/session-store/root";
-import { createPlugins } from "../../src/main/plugins";
+import { createPlugins, type PluginsPorts } from "../../src/main/plugins";
 import { orderDeath, watchDiskChanges } from "./sudden-death";
 
 const ID = "com.example.notes";
@@ -21,6 +21,9 @@ const { page } = window;
 const plugins = createPlugins({
   desktop,
   paths: { ...layoutOf(root), bridge: "" },
+  secrets: {} as PluginsPorts["secrets"],
+  http: {} as PluginsPorts["http"],
+  host: {} as PluginsPorts["host"],
   applicationVersion: "1.0.0",
   mainWindow: () => window,
   isDark: async () => true,
