@@ -60,8 +60,9 @@ export const screens: Screen[] = [
     agent: { environment: { RIZIRO_REMOTE_HOST: "127.0.0.1" } },
     async show(page) {
       await openSettings(page, "远程连接");
-      await page.getByRole("button", { name: "更多连接方式" }).click();
-      await page.getByRole("button", { name: "恢复默认" }).scrollIntoViewIfNeeded();
+      await page.getByRole("button", { name: "在外面也能连接" }).click();
+      await page.getByRole("button", { name: "高级" }).click();
+      await page.getByText("服务器密钥").scrollIntoViewIfNeeded();
     },
   },
   {

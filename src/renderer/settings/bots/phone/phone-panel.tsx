@@ -69,7 +69,7 @@ export function PhonePanel() {
       {problem && <Notice tone="danger">{problem}</Notice>}
       {running && <PairingPanel key={service.codeKey} />}
       {running && <PackageCode />}
-      <Disclosure title="在外面也能连接" isOpenAtFirst={Boolean(publicEndpoint)}>
+      <Disclosure title="在外面也能连接" isOpenAtFirst={Boolean(publicEndpoint ?? service.manualOutside)}>
         <div className="flex flex-col gap-6">
           <TunnelPanel isServiceRunning={running} />
           <AddressForm phones={phones} />

@@ -1,4 +1,3 @@
-import { useEffect } from "react";
 import { AskingFirst } from "../../../../ui/asking-first";
 import { Button } from "../../../../ui/button";
 import { NumberField } from "../../../../ui/number-field";
@@ -14,8 +13,6 @@ const ports = { least: 1024, most: 65_535, unit: "" };
 export function TunnelDetails({ tunnel, isServiceRunning }: { tunnel: Tunnel; isServiceRunning: boolean }) {
   const { status, settings, isBusy, isReady, perform, act, prepare, change } = tunnel;
   const { installedVersion = null, previousVersion = null, availableVersions = [], log = [] } = status ?? {};
-  const { findVersions } = tunnel;
-  useEffect(() => findVersions(), [findVersions]);
   const versions = [...new Set([...availableVersions, settings.serverVersion])].filter(Boolean);
   const isOfServer = settings.publicMode === "system";
   return (
@@ -52,6 +49,11 @@ export function TunnelDetails({ tunnel, isServiceRunning }: { tunnel: Tunnel; is
         {previousVersion && previousVersion !== installedVersion && (
           <Button kind="quiet" disabled={isBusy} onClick={() => act.run("rollback")}>
             恢复 {previousVersion}
+          </Button>
+        )}
+        {availableVersions.length === 0 && (
+          <Button kind="quiet" disabled={isBusy} onClick={() => act.run("check")}>
+            检查新版本
           </Button>
         )}
         <Select

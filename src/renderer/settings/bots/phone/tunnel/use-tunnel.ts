@@ -1,5 +1,5 @@
 import type { TunnelSettings, TunnelStatus } from "@riziro/shared/messages";
-import { useCallback, useEffect, useState } from "react";
+import { useEffect, useState } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../../../lib/desktop-api";
 import { useAction } from "../../../../lib/use-action";
@@ -30,14 +30,6 @@ export function useTunnel() {
     return () => clearInterval(timer);
   }, [reload]);
 
-  /** Without a network the one that is there stays the only choice. */
-  const findVersions = useCallback(() => {
-    desktopAPI.remoteFrp("check").then(
-      (found) => show(found as TunnelStatus),
-      (error: unknown) => console.warn("[远程隧道] 没能读取版本列表:", error),
-    );
-  }, [show]);
-
   async function perform(action: string, input?: unknown): Promise<void> {
     const answer = await desktopAPI.remoteFrp(action, input);
     if (action === "regenerate" || action === "rollback") setIsServerBehind(true);
@@ -67,7 +59,7 @@ export function useTunnel() {
   });
 
   return {
-    ...{ status, failure, isLoading, reload, settings, isServerBehind, perform, act, prepare, findVersions },
+    ...{ status, failure, isLoading, reload, settings, isServerBehind, perform, act, prepare },
     isBusy: act.isBusy || prepare.isBusy,
     change: (changes: Partial<TunnelSettings>) => setDraft({ ...draft, ...changes }),
     /** What has been changed has to be prepared first. */
