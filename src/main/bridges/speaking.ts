@@ -25,11 +25,17 @@ export async function insist<Answer>(send: () => Promise<Answer>): Promise<Answe
   }
 }
 
-/** `send` gets pieces that the platform takes. */
-export function createSpeaking(mostCharacters: number, send: (chatId: string, piece: string) => Promise<unknown>) {
+/**
+ * `prepare` gets pieces that the platform takes. What it returns may be called again when no answer came, and the platform
+ * knows by then that it is the same message.
+ */
+export function createSpeaking(
+  mostCharacters: number,
+  prepare: (chatId: string, piece: string) => () => Promise<unknown>,
+) {
   const chats = createKeyedQueue();
   return (chatId: string, text: string): Promise<void> =>
     chats.run(chatId, async () => {
-      for (const piece of splitText(text, mostCharacters)) await insist(() => send(chatId, piece));
+      for (const piece of splitText(text, mostCharacters)) await insist(prepare(chatId, piece));
     });
 }

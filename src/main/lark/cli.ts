@@ -72,7 +72,7 @@ export function createLarkCli({ programEnvironment, windows, homeDir: cwd }: Lar
       const env = await programEnvironment();
       const command = await findCommand(env);
       if (!command) return { started: false, message: "Lark CLI unavailable; install it first" };
-      return login.start({ command, args: ["auth", "login", "--recommend"], env, cwd });
+      return login.start(async () => ({ command, args: ["auth", "login", "--recommend"], env, cwd }));
     },
   };
 }

@@ -12,6 +12,7 @@ interface LoginParts {
 }
 
 interface RunningLogin {
+  address?: string;
   program?: OwnedProcess;
   timer?: NodeJS.Timeout;
 }
@@ -20,6 +21,9 @@ export interface LoginProgram extends ProcessPlace {
   command: string;
   args: readonly string[];
 }
+
+/** Whoever has cancelled it knows that. */
+const cancelled: LarkLoginStart = { started: false, message: "" };
 
 export function createLogin({ timeLimitMs, tell, addressIn, texts }: LoginParts) {
   /** The latest one. What an earlier one still brings is nobody's business. */
@@ -34,9 +38,14 @@ export function createLogin({ timeLimitMs, tell, addressIn, texts }: LoginParts)
 
   return {
     cancel,
-    isRunning: () => current !== undefined,
-    async start({ command, args, ...place }: LoginProgram): Promise<LarkLoginStart> {
-      if (current) return { started: false, message: texts.running };
+    /** What has to be there first is prepared as a part of it, and can be cancelled too. */
+    async start(prepare: () => Promise<LoginProgram>): Promise<LarkLoginStart> {
+      if (current)
+        return {
+          started: false,
+          message: texts.running,
+          ...(current.address && { authorizationUrl: current.address }),
+        };
       const mine: RunningLogin = (current = {});
       function end(event: LarkLoginEvent): void {
         if (current !== mine) return;
@@ -44,19 +53,22 @@ export function createLogin({ timeLimitMs, tell, addressIn, texts }: LoginParts)
         tell(event);
       }
       let output = "";
-      let told: string | undefined;
       function hear(chunk: Buffer): void {
         output = (output + chunk.toString()).slice(-100_000);
         const address = addressIn(output);
-        if (current !== mine || !address || address === told) return;
-        told = address;
+        if (current !== mine || !address || address === mine.address) return;
+        mine.address = address;
         tell({ type: "url", authorizationUrl: address, message: texts.address });
       }
       try {
+        const { command, args, ...place } = await prepare();
+        if (current !== mine) return cancelled;
         const program = await startProcess(command, args, place);
         mine.program = program;
-        // Cancelled while it was starting.
-        if (current !== mine) void program.stop();
+        if (current !== mine) {
+          void program.stop();
+          return cancelled;
+        }
         program.stdin.end();
         program.stdout.on("data", hear);
         program.stderr.on("data", hear);
@@ -72,7 +84,7 @@ export function createLogin({ timeLimitMs, tell, addressIn, texts }: LoginParts)
         if (current === mine) cancel();
         return { started: false, message: cleaned(String((error as Error).message)) || texts.notStarted };
       }
-      return { started: true, ...(told && { authorizationUrl: told }), message: texts.started };
+      return { started: true, ...(mine.address && { authorizationUrl: mine.address }), message: texts.started };
     },
   };
 }

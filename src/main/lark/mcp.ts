@@ -180,12 +180,13 @@ export function createLarkMcp(ports: LarkPorts) {
     },
 
     async startLogin(): Promise<LarkLoginStart> {
-      if (login.isRunning()) return { started: false, message: "Lark MCP OAuth login is already running" };
       const given = credentials();
       if (!given) return { started: false, message: NOT_CONFIGURED };
-      const where = await place(given);
-      await fetchProgram(where.env).catch(() => {});
-      return login.start({ command: "npx", args: [...PROGRAM, "login"], ...where });
+      return login.start(async () => {
+        const where = await place(given);
+        await fetchProgram(where.env).catch(() => {});
+        return { command: "npx", args: [...PROGRAM, "login"], ...where };
+      });
     },
 
     /** The server is started as agents would, and greeted. */

@@ -1,5 +1,6 @@
 /** People write to their agent from Feishu, alone and in groups: over a real line, and on both real runtimes. */
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync } from "node:fs";
+import { join } from "node:path";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { BOT_OPEN_ID, startFeishuService, type FeishuService } from "../../../tools/feishu-service";
@@ -62,17 +63,21 @@ test.each<AgentRuntime>(["pi", "claude"])(
     expect(asked).toContain("attached_files");
     expect(host.asked()).toHaveLength(2);
 
-    // While it works, what is said waits, and commands pass.
+    // While it works, what is said waits, and commands pass. Whoever stops it means all of that.
     host.provider.play({ steps: ["silence"] });
     await feishu.write({ text: "再写一份" });
     await until(() => host.asked().length === 3);
     host.provider.play({ steps: [{ say: "换成日报了" }] });
-    await feishu.write({ text: "改成日报" });
+    await feishu.write({ text: "删掉旧的" });
     await feishu.write({ text: "/now" });
     await answered("**内核**");
     await feishu.write({ text: "/stop" });
+    await answered("还没处理的 1 条消息也不再处理");
     await answered("Agent 已中断");
+    await feishu.write({ text: "改成日报" });
     await answered("换成日报了");
+    expect(host.asked().at(-1)).toContain("改成日报");
+    expect(host.asked().join()).not.toContain("删掉旧的");
     expect(await host.page.call("feishu:list-bindings")).toMatchObject([
       { userId: "ou_1", chatType: "p2p", source: "feishu" },
     ]);
@@ -191,6 +196,35 @@ test("what waits begins neither for a bot that is off nor for who is taken off t
   await host.page.call("feishu:save-bot-config", { ...settings, allowedUserIds: ["ou_2"] });
   await stopAtComputer();
   expect(host.asked()).toHaveLength(2);
+});
+
+test("what was said during a turn stays with its session, and who is shut out hears nothing more", async () => {
+  const { id } = await startWithBot("pi");
+  const marker = join(host.cwd, "a");
+  const waits = { call: "Bash", with: { command: "touch a; while [ -e a ]; do sleep 0.1; done" } };
+  host.provider.play({ steps: [waits] }, { steps: [{ say: "改好了" }] }, { steps: [{ say: "测过了" }] });
+  await feishu.write({ text: "改代码" });
+  await until(() => existsSync(marker));
+  const [before] = await host.page.call("feishu:list-bindings");
+  await feishu.write({ text: "再跑测试" });
+  await feishu.write({ text: "/new 周报" });
+  await answered("已创建 Agent 会话: 周报");
+  rmSync(marker);
+  await answered("测过了");
+  const messages = JSON.stringify(await host.page.call("agent:get-sdk-messages", before!.sessionId, { tail: 50 }));
+  expect(messages).toContain("再跑测试");
+
+  host.provider.play(
+    { steps: [{ call: "Bash", with: { command: `touch ${marker}; while [ -e ${marker} ]; do sleep 0.1; done` } }] },
+    { steps: [{ say: "机密" }] },
+  );
+  await feishu.write({ text: "查邮件" });
+  await until(() => existsSync(marker));
+  const settings = { id, name: "小助手", enabled: true, appId: "cli_app", appSecret: "" };
+  await host.page.call("feishu:save-bot-config", { ...settings, allowedUserIds: ["ou_2"] });
+  rmSync(marker);
+  await answered("Agent 已中断");
+  expect(answersIn().join()).not.toContain("机密");
 });
 
 test("an app that was made by scanning keeps its platform, and the secret that it was given last", async () => {

@@ -55,12 +55,12 @@ export async function openLiveSocket(
   socket.binaryType = "arraybuffer";
   let lastSign = 0;
   let isOver = false;
-  let beat: NodeJS.Timeout | undefined;
+  let stopBeating = () => {};
 
   function end(): boolean {
     if (isOver) return false;
     isOver = true;
-    clearInterval(beat);
+    stopBeating();
     unsubscribe(PONGS, onPong);
     // The other side may still be there, and would go on sending to a line that nobody hears.
     if (socket.readyState < WebSocket.CLOSING) socket.close();
@@ -89,10 +89,11 @@ export async function openLiveSocket(
     throw error;
   }
   lastSign = performance.now();
-  beat = setInterval(() => {
+  const beat = setInterval(() => {
     if (performance.now() - lastSign > 2.5 * beatMs) return void (end() && lost(true));
     if (socket.readyState === WebSocket.OPEN) ping(socket);
   }, beatMs).unref();
+  stopBeating = () => clearInterval(beat);
   socket.addEventListener("close", ({ wasClean }) => void (end() && lost(!wasClean)));
   socket.addEventListener("message", ({ data }) => {
     lastSign = performance.now();

@@ -44,9 +44,18 @@ export function openBindings(path: string, { sessions, settings }: BindingsPorts
   );
   const store = () => document.write([...bindings.values()]);
 
+  /** Its session may have been moved since. */
+  const current = (binding: ImChatBinding): ImChatBinding => ({
+    ...binding,
+    workspaceId: sessions.getSession(binding.sessionId)?.workspaceId ?? binding.workspaceId,
+  });
+
   return {
-    get: (chatId) => bindings.get(chatId),
-    list: () => [...bindings.values()],
+    get(chatId) {
+      const binding = bindings.get(chatId);
+      return binding && current(binding);
+    },
+    list: () => [...bindings.values()].map(current),
     put(binding) {
       bindings.set(binding.chatId, binding);
       store();

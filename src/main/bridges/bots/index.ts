@@ -6,6 +6,7 @@ import type { BotStatus, ConnectionTestResult, ImBindingUpdate, ImChatBinding } 
 import type { TurnCompanion } from "../../runs";
 import type { Platform, PlatformBot } from "../platform";
 import type { BridgesPorts } from "../ports";
+import { PlatformRefusal } from "../speaking";
 import { mayCommand } from "./access";
 import { openBindings, type Bindings } from "./bindings";
 import type { Bot, BotInput, BotStore } from "./bot-store";
@@ -108,7 +109,7 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
     close: () => running.forEach((one) => one.close()),
     /** All lines may have died, or only those that are known to have failed are opened again. */
     async recover(isForAll: boolean): Promise<void> {
-      await startEach(complete().filter((bot) => isForAll || statusOf(bot).status === "error"));
+      await startEach(complete().filter(({ id }) => isForAll || running.get(id)?.isToBeTriedAgain()));
     },
 
     /** The line is opened anew, and a turn that runs goes on. Nobody waits for the platform. */
@@ -156,7 +157,8 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
         if (!platform.test) throw new Error("这个平台的连接不能单独测试");
         return { success: true, message: await platform.test(credentials) };
       } catch (error) {
-        return { success: false, message: `连接失败: ${messageOf(error)}` };
+        const why = messageOf(error);
+        return { success: false, message: error instanceof PlatformRefusal ? why : `连接失败: ${why}` };
       }
     },
 

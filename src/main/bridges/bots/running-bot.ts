@@ -4,6 +4,7 @@ import type { BotStatus, RefusedSender } from "@riziro/shared/messages";
 import { createChats } from "../chat";
 import type { BotLine, BotMemory, HeardMessage, Platform, PlatformBot } from "../platform";
 import type { BridgesPorts } from "../ports";
+import { PlatformRefusal } from "../speaking";
 import type { Bindings } from "./bindings";
 import type { BotStore } from "./bot-store";
 import type { Inbox } from "./inbox";
@@ -13,6 +14,8 @@ const MOST_REFUSED = 20;
 const HELD_MS = 60_000;
 const FIRST_PAUSE_MS = 1000;
 const LONGEST_PAUSE_MS = 60_000;
+/** What only the person can mend fails each time, and their platform would count that. */
+const LONGEST_PATIENCE_MS = 60 * 60_000;
 
 export type RunningBot<Place extends PlatformBot> = ReturnType<typeof createRunningBot<Place>>;
 
@@ -59,6 +62,9 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
   /** Before the next line, when one after the other is dropped. */
   let pauseMs = 0;
   let reopening: NodeJS.Timeout | undefined;
+  /** How often the platform has refused it in a row. */
+  let refusals = 0;
+  let failedAt = 0;
   function show(next: typeof state): void {
     state = next;
     changed();
@@ -70,7 +76,9 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
     return (order = {});
   }
 
-  function fail(errorMessage: string): void {
+  function fail(errorMessage: string, isRefused = false): void {
+    refusals = isRefused ? refusals + 1 : 0;
+    failedAt = Date.now();
     show({ status: "error", errorMessage });
     log(`连接失败: ${errorMessage}`);
   }
@@ -98,12 +106,13 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
       });
       if (order !== mine) return opened.close();
       line = opened;
+      refusals = 0;
       chats.resume();
       show({ status: "connected", connectedAt: Date.now(), warningMessage: opened.warning });
       log("连接已建立");
     } catch (error) {
       if (order !== mine) return;
-      fail(messageOf(error));
+      fail(messageOf(error), error instanceof PlatformRefusal);
       throw error;
     }
   }
@@ -111,6 +120,11 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
   return {
     place,
     start,
+    /** Its line has failed. After a refusal it is left alone for longer each time. */
+    isToBeTriedAgain(): boolean {
+      const pause = refusals > 1 ? Math.min(LONGEST_PAUSE_MS * 2 ** (refusals - 1), LONGEST_PATIENCE_MS) : 0;
+      return state.status === "error" && Date.now() - failedAt >= pause;
+    },
     joinTurn: chats.joinTurn,
     /** A turn that a chat has begun goes on, and its reply still arrives. */
     stop(): void {

@@ -84,6 +84,8 @@ export function createChatSessions(parts: ChatSessionsParts) {
     return binding && (binding.coreId || sessions.getSession(binding.sessionId)) ? binding : undefined;
   }
 
+  const ensure = (asking: Asking) => bindingOf(asking.chatId) ?? create(asking, parts.usualTitle()).binding;
+
   return {
     preferredChannel,
     preferredModel,
@@ -91,7 +93,12 @@ export function createChatSessions(parts: ChatSessionsParts) {
     bindingOf,
     bind,
     create,
-    ensure: (asking: Asking) => bindingOf(asking.chatId) ?? create(asking, parts.usualTitle()).binding,
+    ensure,
+    /** The chat may have gone on to another session since. */
+    ensureAsThen(asking: Asking, then: ImChatBinding | undefined): ImChatBinding {
+      const hasGoneOn = then && bindingOf(asking.chatId)?.sessionId !== then.sessionId;
+      return hasGoneOn && sessions.getSession(then.sessionId) ? then : ensure(asking);
+    },
     runtimeOf(binding: ImChatBinding | undefined): AgentRuntime {
       const session = binding && sessions.getSession(binding.sessionId);
       return normalizeAgentRuntime(session?.agentRuntime ?? binding?.agentRuntime ?? settings().agentRuntime);

@@ -36,9 +36,11 @@ interface TurnOrder {
   attachments?: string;
   /** Throws when it is no longer to begin. */
   ensureWanted(): void;
+  /** Its sender may still hear what comes of it. */
+  mayHear(): boolean;
 }
 
-interface ChatTurn {
+interface ChatTurn extends Pick<TurnOrder, "mayHear"> {
   chatId: string;
   reply: TurnReply;
 }
@@ -59,7 +61,7 @@ export function createChatTurns({ ports, platform, place, chatSessions, models, 
     approvals.follow((sessionId, event) => {
       const turn = turns.get(sessionId);
       const text = textOfRequest(event, sessions.getSession(sessionId)?.title);
-      if (turn && text) place.say(turn.chatId, text).catch(logUnsaid);
+      if (turn?.mayHear() && text) place.say(turn.chatId, text).catch(logUnsaid);
     }),
   ];
 
@@ -83,7 +85,7 @@ export function createChatTurns({ ports, platform, place, chatSessions, models, 
     return `${workspace ?? "默认"} → ${title}`;
   }
 
-  async function beginReply({ id: messageId, chatId }: HeardMessage, binding: ImChatBinding): Promise<TurnReply> {
+  async function openReply({ id: messageId, chatId }: HeardMessage, binding: ImChatBinding): Promise<TurnReply> {
     const heading = () => headingOf(binding);
     if (place.beginReply) return place.beginReply({ chatId, messageId, heading });
     // The turn does not wait for a network that is away.
@@ -92,6 +94,16 @@ export function createChatTurns({ ports, platform, place, chatSessions, models, 
       log(`Agent 回复: ${text.length > 100 ? `${text.slice(0, 100)}...` : text}`);
       return place.say(chatId, text);
     });
+  }
+
+  /** Who is shut out while the agent works for them hears nothing more of it. */
+  async function beginReply({ message, binding, mayHear }: TurnOrder): Promise<TurnReply> {
+    const reply = await openReply(message, binding);
+    return {
+      ...reply,
+      hear: (payload) => mayHear() && reply.hear(payload),
+      end: async (completion) => (mayHear() ? reply.end(completion) : reply.stopped()),
+    };
   }
 
   function requestFor({ message, binding, attachments = "" }: TurnOrder, prompt: string | undefined): RunRequest {
@@ -123,20 +135,23 @@ export function createChatTurns({ ports, platform, place, chatSessions, models, 
     },
     /** The run that it has begun, in this life of the host or an earlier one. */
     runOf: (message: Pick<HeardMessage, "id">) => runs.findRunByTrigger(triggerOf(message)),
-    bindingFor(message: HeardMessage): ImChatBinding {
+    /** `then` is how the chat was bound when the message came. */
+    bindingFor(message: HeardMessage, then: ImChatBinding | undefined): ImChatBinding {
       if (!settings().agentChannelId) throw new ChatRefusal(NO_CHANNEL);
-      return chatSessions.ensure(message);
+      return chatSessions.ensureAsThen(message, then);
     },
 
     /** Resolves when the message is stored. `answered` does when the chat has its reply, and never once this is closed. */
     async begin(order: TurnOrder): Promise<{ answered: Promise<void> }> {
-      const { message, binding, attachments = "" } = order;
+      const { message, binding, attachments = "", mayHear } = order;
       const { sessionId } = binding;
+      // The platform delivers again what this host no longer knows.
+      if (runs.findRunByTrigger(triggerOf(message))) return { answered: Promise.resolve() };
       await waitForSession(binding);
       order.ensureWanted();
       const prompt = await place.promptFor?.(message, { text: message.text, attachments });
-      const reply = await beginReply(message, binding);
-      const turn: ChatTurn = { chatId: message.chatId, reply };
+      const reply = await beginReply(order);
+      const turn: ChatTurn = { chatId: message.chatId, reply, mayHear };
       const letGo = () => void (turns.get(sessionId) === turn && turns.delete(sessionId));
       const answered = Promise.withResolvers<void>();
       let hasHeardOfEnd = false;
@@ -187,9 +202,9 @@ export function createChatTurns({ ports, platform, place, chatSessions, models, 
     join: (({ session: { id }, request: { initiator } }) => {
       if (initiator === "user") asked.delete(id);
       const order = asked.get(id);
-      if (!order || initiator !== "delegation" || isClosed) return undefined;
-      const reply = replyOnceOpen(beginReply(order.message, order.binding), logUnsaid);
-      const turn: ChatTurn = { chatId: order.message.chatId, reply };
+      if (!order || initiator !== "delegation" || isClosed || !order.mayHear()) return undefined;
+      const reply = replyOnceOpen(beginReply(order), logUnsaid);
+      const turn: ChatTurn = { chatId: order.message.chatId, reply, mayHear: order.mayHear };
       turns.set(id, turn);
       return {
         answered: (completion) => void reply.end(completion),

@@ -5,7 +5,12 @@ interface Gathered<Item> {
   isTaken: boolean;
 }
 
-export function createGathering<Item>(quietMs: number, take: (items: Item[]) => Promise<void>) {
+export function createGathering<Item>(
+  quietMs: number,
+  take: (items: Item[]) => Promise<void>,
+  /** What is not about the same thing is taken one after the other. */
+  belongTogether: (one: Item, other: Item) => boolean = () => true,
+) {
   const chats = new Map<string, Gathered<Item>>();
 
   function wait(chatId: string): void {
@@ -18,7 +23,11 @@ export function createGathering<Item>(quietMs: number, take: (items: Item[]) => 
     if (!chat || chat.isTaken || chat.items.length === 0) return;
     clearTimeout(chat.timer);
     chat.isTaken = true;
-    await take(chat.items.splice(0)).catch((error: unknown) => console.error("[Bridge] 处理消息失败:", error));
+    const [first] = chat.items;
+    const next = chat.items.findIndex((item) => !belongTogether(first!, item));
+    await take(chat.items.splice(0, next < 0 ? chat.items.length : next)).catch((error: unknown) =>
+      console.error("[Bridge] 处理消息失败:", error),
+    );
     chat.isTaken = false;
     if (chat.items.length > 0) wait(chatId);
     else chats.delete(chatId);

@@ -1,6 +1,7 @@
 /** All chats of one bot. Each has its own order, and a message that nobody is allowed to send starts nothing. */
 import { createKeyedQueue } from "@riziro/session-store/work";
 import { messageOf } from "@riziro/shared";
+import type { ImChatBinding } from "@riziro/shared/messages";
 import { mayCommand } from "../bots/access";
 import type { Inbox } from "../bots/inbox";
 import type { HeardMessage, Platform, PlatformBot } from "../platform";
@@ -19,6 +20,12 @@ import { createWaitingFiles, FILES_WAIT_MS, type ReceivedFile } from "./waiting-
 const BETWEEN_TURNS_MS = 150;
 /** People write in pieces: what follows this fast is one message. */
 const QUIET_MS = 800;
+
+interface Written {
+  message: HeardMessage;
+  /** What the chat was bound to when it came. */
+  then: ImChatBinding | undefined;
+}
 
 interface ChatsParts extends Pick<CommandParts, "bot" | "setDefaultWorkspace" | "bindings"> {
   ports: BridgesPorts;
@@ -43,7 +50,11 @@ export function createChats(parts: ChatsParts) {
   const waitingFiles = createWaitingFiles(done);
   const queue = createKeyedQueue();
   const turnIsFree = createSpacing(BETWEEN_TURNS_MS);
-  const gathering = createGathering(QUIET_MS, takeTogether);
+  const gathering = createGathering(
+    QUIET_MS,
+    takeTogether,
+    (one, other) => !one.then || !other.then || one.then.sessionId === other.then.sessionId,
+  );
   /** Of the inbox. The others wait until the bot is there (again). */
   const inHand = new Set<string>();
   /** What each chat has asked for, until it begins. */
@@ -63,12 +74,12 @@ export function createChats(parts: ChatsParts) {
     for (const id of ids) inHand.delete(id);
   }
 
-  /** Before it begins, a turn can be stopped, its bot switched off, and its sender shut out. */
-  function withdraw(chatId: string): void {
-    const order = orders.get(chatId);
-    if (!order) return;
-    order.abort(new Withdrawn());
-    done(gathering.drop(chatId).map(({ id }) => id));
+  /** What has not begun: before, a turn can be stopped, its bot switched off, and its sender shut out. */
+  function withdraw(chatId: string): number {
+    orders.get(chatId)?.abort(new Withdrawn());
+    const waiting = gathering.drop(chatId).map(({ message }) => message.id);
+    done(waiting);
+    return waiting.length;
   }
 
   async function command(message: HeardMessage): Promise<void> {
@@ -80,7 +91,11 @@ export function createChats(parts: ChatsParts) {
     done([id]);
   }
 
-  async function takeTogether(messages: HeardMessage[]): Promise<void> {
+  async function takeTogether(written: Written[]): Promise<void> {
+    const messages = written.map(({ message }) => message).filter(isAllowed);
+    done(written.flatMap(({ message }) => (messages.includes(message) ? [] : message.id)));
+    if (messages.length === 0) return;
+    const then = written.findLast((one) => one.then)?.then;
     const ids = messages.map(({ id }) => id);
     const together = asOne(messages);
     const { chatId, text } = together;
@@ -97,7 +112,7 @@ export function createChats(parts: ChatsParts) {
       if (others) await others;
       ensureWanted();
       // A command that follows at once is for what comes after it.
-      const binding = text || isPatient ? turns.bindingFor(together) : undefined;
+      const binding = text || isPatient ? turns.bindingFor(together, then) : undefined;
       const received = (await Promise.all(messages.map(files.receive))).flat();
       ensureWanted();
       if (!binding) return keepFiles(chatId, ids, received);
@@ -109,7 +124,8 @@ export function createChats(parts: ChatsParts) {
         return say(chatId, "❌ 上一条消息仍在处理中，图片已暂存，请稍候再试");
       }
       const attachments = await files.save(binding.sessionId, all);
-      const { answered } = await turns.begin({ message: together, binding, attachments, ensureWanted });
+      const mayHear = () => messages.some(isAllowed);
+      const { answered } = await turns.begin({ message: together, binding, attachments, ensureWanted, mayHear });
       hasBegun();
       const isOver = answered.then(() => done([...ids, ...all.map(({ messageId }) => messageId)]));
       if (isPatient) await isOver;
@@ -147,7 +163,7 @@ export function createChats(parts: ChatsParts) {
   function answer(message: HeardMessage): void {
     const { id, chatId, text } = message;
     inHand.add(id);
-    if (!isCommand(text)) return gathering.add(chatId, message);
+    if (!isCommand(text)) return gathering.add(chatId, { message, then: chatSessions.bindingOf(chatId) });
     gathering.handNow(chatId);
     void queue.run(chatId, () => carefully(message, [id], () => command(message)));
   }
@@ -185,7 +201,7 @@ export function createChats(parts: ChatsParts) {
     /** The bot is switched off. Turns go on; what has not begun stays in the inbox. */
     pause(): void {
       isOpen = false;
-      for (const { id } of gathering.dropAll()) inHand.delete(id);
+      for (const { message } of gathering.dropAll()) inHand.delete(message.id);
       for (const order of orders.values()) order.abort(new Withdrawn({ isPutOff: true }));
     },
     /** Never rejects. Resolves when the message is safe, or nobody may send it. */

@@ -17,6 +17,7 @@ export const DINGTALK_ADDRESS = "https://api.dingtalk.com";
 /** Media lie with the cloud of the same company. */
 const DOMAINS = ["dingtalk.com", "aliyuncs.com", "alicdn.com"];
 const MOST_CHARACTERS = 5000;
+const TOO_FAST = [130101, 90018];
 
 interface DingTalkParts {
   http: HttpClient;
@@ -48,11 +49,13 @@ export function createDingTalk({ http, address, secrets }: DingTalkParts): Platf
       if (!answer.isSuccess) throw new Error(`HTTP ${answer.status}`);
       // Its refusals come as successes.
       const { errcode, errmsg } = readRecord(answer.text) ?? {};
-      if (errcode) throw new PlatformRefusal(`${String(errmsg)} (${String(errcode)})`);
+      const refusal = `${String(errmsg)} (${String(errcode)})`;
+      if (TOO_FAST.includes(Number(errcode))) throw new Error(refusal);
+      if (errcode) throw new PlatformRefusal(refusal);
     }
 
     return {
-      say: createSpeaking(MOST_CHARACTERS, post),
+      say: createSpeaking(MOST_CHARACTERS, (chatId, piece) => () => post(chatId, piece)),
       read: (record) => readRobotMessage(record, download)?.message,
       open: ({ hear, lost }) =>
         openStream(site, credentials(), {

@@ -2,6 +2,7 @@
 import { askService } from "@riziro/desktop/network";
 import type { PlatformSite } from "../media";
 import { readRecord } from "../read-record";
+import { PlatformRefusal } from "../speaking";
 
 /** Rejects with `failure` and what the service says. Its answer never repeats the secrets. */
 export async function askDingTalk(
@@ -16,7 +17,8 @@ export async function askDingTalk(
   const said = readRecord(answer.text) ?? {};
   if (!answer.isSuccess) {
     const reason = typeof said.message === "string" ? said.message : answer.text.slice(0, 300);
-    throw new Error(`${failure}: HTTP ${answer.status} ${reason}`.trim());
+    const Reason = answer.status < 500 ? PlatformRefusal : Error;
+    throw new Reason(`${failure}: HTTP ${answer.status} ${reason}`.trim());
   }
   return said;
 }

@@ -37,7 +37,7 @@ export async function openStream(
   if (!url || !site.isOurs(url) || typeof ticket !== "string") throw new Error("钉钉没有给出可用的连接地址");
   url.searchParams.set("ticket", ticket);
 
-  const socket = await site.http.openSocket({ url: url.href, lost, hear: (text) => void take(text) });
+  const socket = await site.http.openSocket({ url: url.href, lost: () => lost(), hear: (text) => void take(text) });
   const answer = ({ headers }: Frame, data: unknown) =>
     socket.send(
       JSON.stringify({

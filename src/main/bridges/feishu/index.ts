@@ -15,6 +15,7 @@ import { openLine } from "./line";
 import { readMessageEvent, type LoadResource } from "./message-event";
 import { createMessenger } from "./messenger";
 import { buildPrompt, fetchQuotedMessage } from "./prompt";
+import { PlatformRefusal } from "../speaking";
 import { createFeishuService, FeishuRefusal, requestToken } from "./service";
 import { openTurnReply } from "./turn-reply";
 
@@ -40,7 +41,7 @@ export function createFeishu({ http, address }: FeishuParts): Platform<FeishuBot
       try {
         await requestToken(site, credentials);
       } catch (error) {
-        throw error instanceof FeishuRefusal ? new Error(`飞书 API 错误: ${error.message}`) : error;
+        throw error instanceof FeishuRefusal ? new PlatformRefusal(`飞书 API 错误: ${error.message}`) : error;
       }
       return "连接成功";
     },

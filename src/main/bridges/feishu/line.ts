@@ -4,6 +4,7 @@ import { askService } from "@riziro/desktop/network";
 import type { PlatformSite } from "../media";
 import type { BotCredentials, BotLine } from "../platform";
 import { readRecord, textIn } from "../read-record";
+import { PlatformRefusal } from "../speaking";
 import { pingFrame, readFrame, type Frame } from "./frames";
 import { dataOf, FeishuRefusal, homeOf, readAnswer } from "./service";
 
@@ -35,8 +36,8 @@ export async function openLine(
   try {
     data = dataOf(readAnswer(answer));
   } catch (error) {
-    const reason = error instanceof FeishuRefusal ? error.message : String(error);
-    throw new Error(`飞书没有接受这个应用: ${reason}`, { cause: error });
+    if (!(error instanceof FeishuRefusal)) throw error;
+    throw new PlatformRefusal(`飞书没有接受这个应用: ${error.message}`, { cause: error });
   }
   const url = URL.parse(textIn(data, "URL"));
   if (!url || !isOurs(url)) throw new Error("飞书没有给出可用的连接地址");

@@ -37,7 +37,10 @@ export function createMessenger({ ask }: Pick<FeishuService, "ask">) {
   }
   return {
     send,
-    sendText: createSpeaking(MOST_CHARACTERS, (chatId, text) => send({ chatId }, "text", { text })),
+    sendText: createSpeaking(MOST_CHARACTERS, (chatId, text) => {
+      const uuid = randomUUID();
+      return () => send({ chatId }, "text", { text }, uuid);
+    }),
     sendCard(chatId: string, card: object): Promise<string> {
       const uuid = randomUUID();
       return insist(() => send({ chatId }, "interactive", card, uuid));

@@ -179,8 +179,7 @@ export function createSessionMirrors(parts: MirrorParts) {
   /** Who follows from the phone is not at the computer, which would fall asleep. */
   let letSleep: (() => void) | undefined;
   function holdAwake(): void {
-    const isWanted = settings().feishuSessionMirror.mode === "stream";
-    if (isWanted) letSleep ??= presence.keepAwake();
+    if (mirroringBot()) letSleep ??= presence.keepAwake();
     else {
       letSleep?.();
       letSleep = undefined;
@@ -191,6 +190,7 @@ export function createSessionMirrors(parts: MirrorParts) {
   return {
     companion,
     start: holdAwake,
+    botsChanged: holdAwake,
     close(): void {
       release();
       releaseApprovals();

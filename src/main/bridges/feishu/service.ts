@@ -1,11 +1,11 @@
 /** Feishu's open interface, as the app that stands for a bot. */
 import { setTimeout as wait } from "node:timers/promises";
-import { isRecord } from "@riziro/shared";
+import { isRecord, messageOf } from "@riziro/shared";
 import { askService, type HttpRequest } from "@riziro/desktop/network";
 import { createAccessToken, type GivenToken } from "../access-token";
 import { fetchMedia, type PlatformSite } from "../media";
 import type { BotCredentials } from "../platform";
-import { readRecord } from "../read-record";
+import { asText, readRecord } from "../read-record";
 import { PlatformRefusal } from "../speaking";
 
 export interface FeishuRequest {
@@ -59,7 +59,10 @@ export function createFeishuService(site: PlatformSite, credentials: () => BotCr
         } catch (error) {
           const code = error instanceof FeishuRefusal ? error.code : 0;
           const isTokenGone = TOKEN_GONE.includes(code);
-          if (tries === MOST_TRIES || !(isTokenGone || TOO_FAST.includes(code))) throw error;
+          const isTooFast = TOO_FAST.includes(code);
+          // It may take it later, which a refusal would deny.
+          if (tries === MOST_TRIES && isTooFast) throw new Error(messageOf(error), { cause: error });
+          if (tries === MOST_TRIES || !(isTokenGone || isTooFast)) throw error;
           if (isTokenGone) token.forget();
           else await wait(500 * tries);
         }
@@ -88,7 +91,8 @@ export async function requestToken(site: PlatformSite, credentials: BotCredentia
 /** Refusals come with any status, and successes may lack a code. */
 export function readAnswer({ status, text }: { status: number; text: string }): Record<string, unknown> {
   const answer = readRecord(text);
-  if (status >= 500 && !answer) throw new Error(`HTTP ${status}`);
+  // The platform has a fault of its own, and says nothing about the request.
+  if (status >= 500) throw new Error(`HTTP ${status} ${asText(answer?.msg)}`.trim());
   const code = Number(answer?.code ?? (status >= 200 && status < 300 && answer ? 0 : status));
   if (code !== 0)
     throw new FeishuRefusal(status === 429 ? TOO_FAST[0]! : code, String(answer?.msg ?? `HTTP ${status}`));

@@ -4,7 +4,7 @@ import { textSaidIn } from "../chat/text-reply";
 import { openGrowingCard, type GrowingCard } from "./cards/growing-card";
 import { forMessageCard, splitMarkdown } from "./cards/markdown";
 import { divider, errorCard, markdown, messageCard, note } from "./cards/message-card";
-import { fitsInCard, runCard } from "./cards/run-card";
+import { runCard } from "./cards/run-card";
 import {
   callsOf,
   endedRunState,
@@ -38,10 +38,14 @@ export async function openTurnReply(
   { chatId, messageId, heading }: ReplyPlace,
 ): Promise<TurnReply> {
   let state = newRunState();
-  const drawn = () => runCard(state, { header: `${heading()} · ${HEADINGS[state.status]}`, stopHint, mention });
+  const drawn = (shown = state) =>
+    runCard(shown, { header: `${heading()} · ${HEADINGS[state.status]}`, stopHint, mention });
+  /** Its text has followed. A card that still says that the agent works would be wrong for ever. */
+  const closeCard = () =>
+    card?.finish(drawn({ ...state, steps: [{ id: "", thinking: "", blocks: ["回复见下方消息。"] }] }).card);
   let card: GrowingCard | undefined;
   try {
-    card = await openGrowingCard({ service, messenger }, { chatId, messageId }, drawn());
+    card = await openGrowingCard({ service, messenger }, { chatId, messageId }, drawn().card);
   } catch (error) {
     console.warn("[飞书 Bridge] 流式卡片创建失败:", error);
   }
@@ -65,13 +69,13 @@ export async function openTurnReply(
       const next = reduceRunState(state, payload);
       if (next === state) return;
       state = next;
-      card?.update(drawn());
+      card?.update(drawn().card);
     },
     stopped() {
       if (isOver) return;
       isOver = true;
       state = interrupted(state);
-      void card?.finish(drawn());
+      void card?.finish(drawn().card);
     },
     async end(completion) {
       if (isOver) {
@@ -83,19 +87,21 @@ export async function openTurnReply(
       }
       isOver = true;
       state = endedRunState(state, completion);
-      const isShown = card !== undefined && (await card.finish(drawn()));
-      if (isShown && fitsInCard(state)) return;
+      const last = drawn();
+      const isShown = card !== undefined && (await card.finish(last.card));
+      if (isShown && last.isWhole) return;
       if (!isShown && state.status === "error")
         await messenger.sendCard(chatId, errorCard(`${heading()}：${state.errorMsg}`));
       if (isShown || state.status !== "error") {
         const names = isShown ? [] : callsOf(state).map(({ name }) => name);
         await sendReply(textOf(state), { names, seconds: isShown ? 0 : (state.meta.durationMs ?? 0) / 1000 });
       }
+      if (!isShown) await closeCard();
     },
     async refused(why) {
       isOver = true;
       state = failed(state, why);
-      if (!(await card?.finish(drawn()))) await messenger.sendText(chatId, why);
+      if (!(await card?.finish(drawn().card))) await messenger.sendText(chatId, why);
     },
   };
 }

@@ -29,7 +29,6 @@ export type WeChatClient = ReturnType<typeof createClient>;
 
 export function createClient({ http, address, botId, token }: ClientParts) {
   const uin = Buffer.from(String(randomBytes(4).readUInt32LE())).toString("base64");
-  let lastSentAt = 0;
 
   async function post(path: string, body: object, timeLimitMs: number, signal?: AbortSignal) {
     const request = {
@@ -63,12 +62,11 @@ export function createClient({ http, address, botId, token }: ClientParts) {
         messages: Array.isArray(answer.msgs) ? answer.msgs : [],
       };
     },
-    async sendText(toUserId: string, text: string, contextToken: string): Promise<void> {
-      // Two with the same number would be one.
-      lastSentAt = Math.max(Date.now(), lastSentAt + 1);
+    /** Two with the same number are one message. */
+    async sendText(toUserId: string, text: string, to: { contextToken: string; number: number }): Promise<void> {
       const msg = {
-        ...{ from_user_id: botId, to_user_id: toUserId, client_id: `riziro_${lastSentAt}` },
-        ...{ message_type: FROM_BOT, message_state: FINISHED, context_token: contextToken },
+        ...{ from_user_id: botId, to_user_id: toUserId, client_id: `riziro_${to.number}` },
+        ...{ message_type: FROM_BOT, message_state: FINISHED, context_token: to.contextToken },
         item_list: [{ type: TEXT, text_item: { text } }],
       };
       const answer = await post("sendmessage", { msg, base_info: {} }, 15_000);

@@ -6,7 +6,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { HttpClient } from "@riziro/desktop/network";
 import { messageOf } from "@riziro/shared";
 import type { JoiningBot, Platform, PlatformBot } from "../platform";
-import { createSpeaking } from "../speaking";
+import { createSpeaking, PlatformRefusal } from "../speaking";
 import { createClient, LOGIN_EXPIRED, type WeChatClient } from "./client";
 import { createMedia } from "./media";
 import { contextOf, readMessage } from "./message";
@@ -30,6 +30,7 @@ export function createWeChat({ http, address }: { http: HttpClient; address: str
     /** What an answer has to bring along, by chat. */
     const contexts = new Map<string, string>();
     let client: WeChatClient | undefined;
+    let lastNumber = 0;
     /** No longer taken by the platform. Only another login helps. */
     let expiredToken: string | undefined;
 
@@ -47,12 +48,15 @@ export function createWeChat({ http, address }: { http: HttpClient; address: str
     return {
       read,
       say: createSpeaking(MOST_CHARACTERS, (chatId, piece) => {
-        client ??= newClient();
-        return client.sendText(chatId, piece, contexts.get(chatId) ?? "");
+        const number = (lastNumber = Math.max(Date.now(), lastNumber + 1));
+        return () => {
+          client ??= newClient();
+          return client.sendText(chatId, piece, { contextToken: contexts.get(chatId) ?? "", number });
+        };
       }),
       async open({ hear, lost }) {
         const { account, secret } = credentials();
-        if (secret === expiredToken) throw new Error(EXPIRED);
+        if (secret === expiredToken) throw new PlatformRefusal(EXPIRED);
         const mine = (client = newClient());
         const ending = new AbortController();
         const { signal } = ending;

@@ -23,8 +23,8 @@ export interface CommandParts {
   models: ModelChoice;
   /** Sessions have fixed names here. */
   namesSessions: boolean;
-  /** What the chat has asked for and what has not begun. */
-  withdraw(chatId: string): void;
+  /** What the chat has asked for and what has not begun. Answers how many messages were waiting. */
+  withdraw(chatId: string): number;
 }
 
 /** `words` is what stands behind the command, in one line. */

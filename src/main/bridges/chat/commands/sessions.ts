@@ -52,11 +52,11 @@ export const listSessions: Command = (parts, { chatId }) => {
 };
 
 export const stopAgent: Command = ({ chatSessions, turns, withdraw }, { chatId }) => {
-  withdraw(chatId);
+  const waiting = withdraw(chatId);
   const binding = chatSessions.bindingOf(chatId);
   if (!binding) return "当前没有绑定的会话。";
   turns.stop(binding.sessionId);
-  return "✅ 已停止 Agent";
+  return waiting > 0 ? `✅ 已停止 Agent，还没处理的 ${waiting} 条消息也不再处理` : "✅ 已停止 Agent";
 };
 
 export const switchSession: Command = (parts, asking, wanted) => {

@@ -3,6 +3,7 @@ import { recentSessionsOf, workspacesByUse } from "./sessions";
 
 export const switchWorkspace: Command = (parts, { chatId }, wanted) => {
   const { bindings, chatSessions, setDefaultWorkspace } = parts;
+  const binding = bindings.get(chatId);
   const workspaces = workspacesByUse(parts);
   if (!wanted) {
     if (workspaces.length === 0) return "暂无工作区。";
@@ -17,7 +18,8 @@ export const switchWorkspace: Command = (parts, { chatId }, wanted) => {
     const all = workspaces.map((one, place) => `${place + 1}. ${one.name}`).join(", ");
     return `未找到工作区 "${wanted}"。可用: ${all}`;
   }
-  bindings.remove(chatId);
+  // The next message begins a session there. The chat stays its owner's.
+  if (binding) bindings.put({ ...binding, sessionId: "", workspaceId: workspace.id });
   setDefaultWorkspace(workspace.id);
   return { kind: "workspace-switched", name: workspace.name, recentSessions: recentSessionsOf(parts, workspace.id) };
 };

@@ -58,11 +58,24 @@ test("growing messages replace themselves, and the end says what the turn has co
   state = reduceRunState(state, { kind: "sdk_message", message: result });
   vi.advanceTimersByTime(1500);
   const drawn = (completion: Partial<RunCompletion>) =>
-    JSON.stringify(runCard(endedRunState(state, completion as RunCompletion), { header: "h", stopHint: "s" }));
+    JSON.stringify(runCard(endedRunState(state, completion as RunCompletion), { header: "h", stopHint: "s" }).card);
   expect(drawn({})).toContain('"content":"你好。"},{"tag":"markdown","content":"再见"}');
   expect(drawn({})).toContain("1.5s  ·  7↑ 0↓ tokens");
   expect(drawn({ outcomeStatus: "failed", resultErrors: ["没有额度"] })).toMatch(/Agent 失败：没有额度.*/);
   expect(drawn({ stoppedByUser: true })).toContain("_已被中断_");
+});
+
+test("a long run with a long report is drawn as far as the platform takes it", () => {
+  const steps = Array.from({ length: 30 }, (_, step) => ({
+    id: String(step),
+    thinking: "想".repeat(500),
+    blocks: [
+      "报告".repeat(80),
+      ...[0, 1].map((call) => ({ id: `${step}-${call}`, name: "Bash", input: { command: "查".repeat(80) } })),
+    ],
+  }));
+  const { card, isWhole } = runCard({ ...newRunState(), steps, status: "done" }, { header: "h", stopHint: "s" });
+  expect([Buffer.byteLength(JSON.stringify(card)) < 30_000, isWhole]).toEqual([true, false]);
 });
 
 test("a reply is cut between its lines, and code goes on as code", () => {

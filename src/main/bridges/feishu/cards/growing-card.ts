@@ -11,7 +11,7 @@ const RETRY_MS = 200;
 export interface GrowingCard {
   /** Soon. */
   update(card: object): void;
-  /** Now, and for good. False when the platform did not take it. */
+  /** Now, and for good. False when the platform did not take it; then it may be tried with another version. */
   finish(card: object): Promise<boolean>;
 }
 
@@ -37,6 +37,7 @@ export async function openGrowingCard(
   let pending: object | undefined;
   let timer: NodeJS.Timeout | undefined;
   let isOver = false;
+  let isFinished = false;
   let sending: Promise<unknown> = Promise.resolve();
   let isSending = false;
 
@@ -78,12 +79,12 @@ export async function openGrowingCard(
       schedule();
     },
     async finish(card) {
-      if (isOver) return true;
+      if (isFinished) return true;
       isOver = true;
       clearTimeout(timer);
       await sending;
       pending = card;
-      return drain();
+      return (isFinished = await drain());
     },
   };
 }

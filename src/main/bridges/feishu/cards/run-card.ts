@@ -13,14 +13,22 @@ interface RunCardOptions {
 
 type Element = Record<string, unknown>;
 
-const MOST_THOUGHTS = 1500;
+const MOST_BYTES = 28_000;
+/** Of the text there is room for, and of all that stands around it. */
+const SHARES = [1, 0.6, 0.3, 0.1];
+const MOST = { thoughts: 1500, groups: 40, callsInGroup: 30, reason: 2000 };
 const markdown = (content: string, more: Element = {}): Element => ({ tag: "markdown", content, ...more });
 const small = (content: string) => markdown(content, { text_size: "notation" });
 
-/** False when the card holds only a part of what the agent has said. */
-export const fitsInCard = (state: RunState) => textOf(state).length <= MOST_IN_CARD;
+/** As much as the platform takes. `isWhole` when that is all that the agent has said. */
+export function runCard(state: RunState, options: RunCardOptions): { card: object; isWhole: boolean } {
+  const length = textOf(state).length;
+  const isTaken = (share: number) => Buffer.byteLength(JSON.stringify(drawCard(state, options, share))) <= MOST_BYTES;
+  const share = SHARES.find(isTaken) ?? SHARES.at(-1)!;
+  return { card: drawCard(state, options, share), isWhole: length <= MOST_IN_CARD * share };
+}
 
-export function runCard(state: RunState, options: RunCardOptions): object {
+function drawCard(state: RunState, options: RunCardOptions, share: number): object {
   const { status } = state;
   const isRunning = status === "running";
   const template = isRunning ? "blue" : status === "error" ? "red" : "default";
@@ -28,29 +36,29 @@ export function runCard(state: RunState, options: RunCardOptions): object {
     schema: "2.0",
     config: { streaming_mode: isRunning, summary: { content: summaryOf(state) } },
     header: { title: { tag: "plain_text", content: options.header }, template },
-    body: { elements: elementsOf(state, options) },
+    body: { elements: elementsOf(state, options, share) },
   };
 }
 
-function elementsOf(state: RunState, { stopHint, mention = (text) => text }: RunCardOptions): Element[] {
+function elementsOf(state: RunState, { stopHint, mention = (text) => text }: RunCardOptions, share: number): Element[] {
   const { steps, status, errorMsg } = state;
   const isRunning = status === "running";
   const thoughts = steps.map(({ thinking }) => thinking).join("");
-  const blocks = groupedBlocks(state).map((block) =>
-    typeof block === "string" ? markdown(mention(forCard(block))) : toolPanel(block, state),
+  const blocks = groupedBlocks(state, share).map((block) =>
+    typeof block === "string" ? markdown(mention(forCard(block))) : toolPanel(block, state, share),
   );
   const elements = [
-    ...(thoughts.trim() ? [thinkingPanel(thoughts, isRunning && footerOf(state) === "thinking")] : []),
+    ...(thoughts.trim() ? [thinkingPanel(thoughts, isRunning && footerOf(state) === "thinking", share)] : []),
     ...blocks,
   ];
   if (status === "interrupted") elements.push(small("_已被中断_"));
-  if (status === "error" && errorMsg) elements.push(markdown(`Agent 失败：${forCard(errorMsg)}`));
+  if (status === "error" && errorMsg) elements.push(markdown(`Agent 失败：${forCard(errorMsg.slice(0, MOST.reason))}`));
   if (status === "done" && elements.length === 0) elements.push(markdown("_（Agent 未返回内容）_"));
   return [...elements, ...(isRunning ? [small(nowIn(state)), small(stopHint)] : [small(finalLine(state))])];
 }
 
 /** Texts, and runs of tool calls. What there is no room for at the beginning gives way to the newest. */
-function groupedBlocks({ steps, status }: RunState): (string | ToolCall[])[] {
+function groupedBlocks({ steps, status }: RunState, share: number): (string | ToolCall[])[] {
   const groups: (string | ToolCall[])[] = [];
   for (const block of steps.flatMap(({ blocks }) => blocks)) {
     const last = groups.at(-1);
@@ -59,7 +67,7 @@ function groupedBlocks({ steps, status }: RunState): (string | ToolCall[])[] {
     } else if (Array.isArray(last)) last.push(block);
     else groups.push([block]);
   }
-  let room = MOST_IN_CARD;
+  let room = MOST_IN_CARD * share;
   const fitting: typeof groups = [];
   for (const group of groups.toReversed()) {
     if (typeof group !== "string") {
@@ -73,17 +81,18 @@ function groupedBlocks({ steps, status }: RunState): (string | ToolCall[])[] {
     fitting.unshift(shown);
     room -= group.length;
   }
-  return fitting.slice(-40);
+  return fitting.slice(-MOST.groups * share);
 }
 
-function thinkingPanel(thoughts: string, isActive: boolean): Element {
-  const shown = thoughts.length > MOST_THOUGHTS ? `…${thoughts.slice(-MOST_THOUGHTS)}` : thoughts;
+function thinkingPanel(thoughts: string, isActive: boolean, share: number): Element {
+  const most = MOST.thoughts * share;
+  const shown = thoughts.length > most ? `…${thoughts.slice(-most)}` : thoughts;
   return panel(isActive ? "正在思考…" : "思考过程", "grey", small(forCard(shown)));
 }
 
-function toolPanel(calls: readonly ToolCall[], { results, status }: RunState): Element {
+function toolPanel(calls: readonly ToolCall[], { results, status }: RunState, share: number): Element {
   const title = `**${calls.length} 个工具调用${status === "running" ? "" : "（已结束）"}**`;
-  const lines = calls.slice(-30).map((call) => {
+  const lines = calls.slice(-MOST.callsInGroup * share).map((call) => {
     const hasFailed = results.get(call.id);
     const mark = hasFailed === undefined ? (status === "running" ? "⏳" : "⏹️") : hasFailed ? "❌" : "✅";
     const about = aboutCall(call.input);

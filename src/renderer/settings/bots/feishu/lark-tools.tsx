@@ -15,25 +15,7 @@ import { SettingRow } from "../../../ui/setting-row";
 import { StatusNotice } from "../../../ui/status-notice";
 import { Switch } from "../../../ui/switch";
 import { TextField } from "../../../ui/text-field";
-
-/** The host speaks as the programs do. */
-const translations: Record<string, string> = {
-  "App ID format invalid": "App ID 格式不对，应以 cli_ 开头",
-  "App Secret is required": "请填写 App Secret",
-  "Lark MCP credentials saved securely": "凭据已安全保存",
-  "Configure Lark MCP App ID and App Secret first": "请先保存 App ID 和 App Secret",
-  "Official Lark MCP enabled for this workspace": "已在当前工作区启用",
-  "Lark MCP disabled for this workspace": "已在当前工作区停用",
-  "An unrelated lark-mcp entry already exists": "这个工作区已经有另一个名为 lark-mcp 的服务器",
-  "Official Lark CLI installed": "命令行工具已安装",
-  "npm unavailable; install Node.js first": "没有找到 npm，请先安装 Node.js",
-  "Lark MCP connection test timed out": "连接测试超时",
-  "Lark login completed": "飞书授权已完成",
-  "Lark login did not complete": "飞书授权没有完成",
-  "Lark login timed out": "飞书授权超时，请重试",
-  "Open the authorization URL to finish Lark login": "在浏览器中完成飞书授权",
-};
-const inChinese = (message: string) => translations[message] ?? message;
+import { inChinese } from "./lark-texts";
 
 function tell({ success, message }: ConnectionTestResult): boolean {
   if (success) toast.success(inChinese(message));
@@ -62,16 +44,19 @@ function useLogin(
     [subscribe, ended],
   );
   const begin = useAction("授权没能开始", async () => {
-    const { started, message } = await start();
-    setIsWaiting(started);
-    if (!started) toast.error(inChinese(message));
+    const { started, authorizationUrl, message } = await start();
+    // These settings were closed meanwhile, and the login has gone on.
+    const isWaitingAlready = message.endsWith("already running");
+    setIsWaiting(started || isWaitingAlready);
+    if (authorizationUrl) setAddress(authorizationUrl);
+    if (!started && !isWaitingAlready && message) toast.error(inChinese(message));
   });
   const cancel = useAction("授权没能取消", async () => {
     await stop();
     setIsWaiting(false);
     setAddress(undefined);
   });
-  return { address, isWaiting, begin, cancel };
+  return { address, isWaiting: isWaiting || begin.isBusy, begin, cancel };
 }
 
 /** Feishu's documents and calendars for agents, through the programs of its makers. */
@@ -126,7 +111,7 @@ function LarkServer() {
           </Button>
           <Button
             icon={<LogIn />}
-            isBusy={login.begin.isBusy || login.isWaiting}
+            isBusy={login.isWaiting}
             disabled={!status.isConfigured}
             onClick={() => login.begin.run()}
           >
@@ -173,7 +158,7 @@ function LarkCommand() {
           刷新
         </Button>
         {status?.available ? (
-          <Button icon={<LogIn />} isBusy={login.begin.isBusy || login.isWaiting} onClick={() => login.begin.run()}>
+          <Button icon={<LogIn />} isBusy={login.isWaiting} onClick={() => login.begin.run()}>
             登录
           </Button>
         ) : (
