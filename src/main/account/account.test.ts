@@ -92,6 +92,22 @@ test.each([-2, 2])("a service whose clock is %i hours ahead gives sessions that 
   expect(heard("/auth/refresh")).toEqual([]);
 });
 
+test("a session that cannot be renewed is not lost, and nobody is asked to sign in again", async () => {
+  const { service, http, open } = await start();
+  service.lifetimeMs = 300;
+  const { account, channels, ask, signIn } = await open();
+  await signIn();
+  await vi.waitFor(() => expect(channels.list()).toHaveLength(1));
+  service.lies.set("/auth/refresh", { status: 500, body: {} });
+  await vi.waitFor(() => expect(account.isSignedIn()).toBe(false));
+  await expect(ask("GET", "/v1/account/credits")).rejects.toThrow("无法连接团队服务器");
+  const route = account.routeOf("team-claude", "root")!;
+  expect((await route.through(http).send({ url: "/v1/messages" })).status).toBe(503);
+  service.lies.clear();
+  service.lifetimeMs = HOUR_MS;
+  expect(await ask("GET", "/v1/account/credits")).toMatchObject({ ok: true });
+});
+
 test("a session of a month is not renewed at once", async () => {
   const { service, open, heard } = await start();
   service.lifetimeMs = 30 * 24 * HOUR_MS;
@@ -145,6 +161,22 @@ test("an order is placed once, also after a time-out and a restart", async () =>
   service.settleOrder("paid");
   expect(await next.ask("POST", recharge, order)).not.toEqual(first);
   expect(service.orders.size).toBe(2);
+});
+
+test.each([
+  ["login", 409, { code: "device_limit" }, { error: "已达设备上限", deviceLimit: { maxDevices: 0, devices: [] } }],
+  ["login", 409, { code: "busy" }, { error: "服务器错误 (409)" }],
+  ["login", 200, { accessToken: "only this" }, { error: "无法连接到团队服务器" }],
+  ["register", 409, {}, { error: "该邮箱已注册" }],
+  ["register", 409, { error: "团队已满" }, { error: "团队已满" }],
+  ["register", 500, {}, { error: "服务器错误 (500)" }],
+] as const)("%s that is answered with %i %j", async (deed, status, body, told) => {
+  const { service, open } = await start();
+  const { account, page } = await open();
+  service.lies.set(`/auth/${deed}`, { status, body });
+  const person = { email: "li@team.test", password: "secret-1", displayName: "李" };
+  expect(await page.call(`auth:${deed}`, person)).toEqual({ success: false, ...told });
+  expect(account.isSignedIn()).toBe(false);
 });
 
 test.each([

@@ -1,4 +1,5 @@
 import { isRecord } from "@riziro/shared";
+import { ACCOUNT_UNREACHABLE } from "@riziro/shared/account";
 import type { AccountAnswer, AccountService } from "./service";
 import type { DeviceFields, Session } from "./session";
 import { readDevices } from "./sign-in";
@@ -10,21 +11,20 @@ interface Ports {
 }
 
 const SIGNED_OUT = "未登录团队账号";
-const UNREACHABLE = "无法连接团队服务器";
 
 /** The machines that the account is signed in on. */
 export function createDevices({ service, session, device }: Ports) {
   /** A sentence when there is no answer. What the service refuses for its token is asked once more with a new one. */
   async function ask(request: Parameters<AccountService["ask"]>[0]): Promise<AccountAnswer | string> {
-    const signedIn = await session.current();
-    if (!signedIn) return SIGNED_OUT;
     try {
+      const signedIn = await session.current();
+      if (!signedIn) return SIGNED_OUT;
       const answer = await service.ask({ ...request, token: signedIn.accessToken });
       if (answer.status !== 401) return answer;
       const renewed = await session.recover(signedIn.accessToken);
       return renewed ? await service.ask({ ...request, token: renewed.accessToken }) : answer;
     } catch {
-      return UNREACHABLE;
+      return ACCOUNT_UNREACHABLE;
     }
   }
   const refusalOf = (answer: AccountAnswer | string) =>

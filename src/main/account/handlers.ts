@@ -38,7 +38,9 @@ export function registerAccountHandlers(messages: PageMessages, ports: HandlerPo
     const { teamAccountId, teamEmail } = kept;
     return { isAvailable, isLoggedIn: true, teamAccountId, teamEmail };
   });
-  messages.handle("auth:get-team-auth", async () => ((await session.current()) ? { baseUrl: service.baseUrl } : null));
+  messages.handle("auth:get-team-auth", async () =>
+    (await session.current().catch(() => undefined)) ? { baseUrl: service.baseUrl } : null,
+  );
   messages.handle("auth:get-user-identity", identity);
   messages.handle("auth:update-profile", identity);
   messages.handle("auth:get-server-info", async () => {

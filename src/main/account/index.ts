@@ -6,7 +6,7 @@ import type { PageMessages } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
 import type { ModelRoute } from "@riziro/model-client";
 import type { ConfigLayout } from "@riziro/session-store/root";
-import type { SecretBox } from "@riziro/session-store/secrets";
+import { KeychainWaiting, type SecretBox } from "@riziro/session-store/secrets";
 import { ACCOUNT_SIGNED_OUT } from "@riziro/shared/account";
 import type { DeviceIdentity } from "@riziro/shared/messages";
 import type { Channels } from "../channels";
@@ -42,7 +42,7 @@ export interface AccountPorts {
 }
 
 export interface Account {
-  /** Undefined while nobody is signed in. Renews a session whose time is up. */
+  /** Undefined while nobody is signed in. Renews a session whose time is up, and rejects when that cannot be done. */
   session(): Promise<AccountSession | undefined>;
   /** As it is known here. */
   isSignedIn(): boolean;
@@ -113,6 +113,7 @@ export function createAccount(ports: AccountPorts): Account {
     routeOf(channelId, path) {
       const channel = channels.find(channelId);
       if (!channel?.serverManaged) return undefined;
+      if (!keeping.isReadable()) throw new KeychainWaiting();
       const kept = session.kept();
       if (!kept) throw new Error(ACCOUNT_SIGNED_OUT);
       const root = `${service.baseUrl}/v1/proxy`;

@@ -4,7 +4,7 @@
  */
 import type { HttpAnswer, HttpClient, HttpRequest } from "@riziro/desktop/network";
 import { messageOf } from "@riziro/shared";
-import { ACCOUNT_SIGNED_OUT, OUT_OF_CREDITS } from "@riziro/shared/account";
+import { ACCOUNT_SIGNED_OUT, ACCOUNT_UNREACHABLE, OUT_OF_CREDITS } from "@riziro/shared/account";
 import { withoutKey } from "@riziro/shared/providers";
 import { creditsShortageIn } from "./credits-shortage";
 import type { AccountSession, Session } from "./session";
@@ -12,7 +12,7 @@ import type { AccountSession, Session } from "./session";
 type Through = (http: HttpClient) => HttpClient;
 
 interface RoutePorts {
-  session: Pick<Session, "current" | "recover">;
+  session: Pick<Session, "current" | "recover" | "kept">;
   /** Below which the service takes questions to models. */
   root: string;
   /** Chat's questions have places of their own; the others keep the paths of their protocols. */
@@ -25,11 +25,13 @@ const OWN_CREDENTIALS = /^(?:authorization|x-api-key|x-goog-api-key|api-key)$/i;
 
 export function routeThroughAccount({ session, root, path }: RoutePorts): Through {
   const addressOf = (url: string) => root + (path === "root" ? (PROTOCOL_PATH.exec(url)?.[0] ?? "") : `/${path}`);
+  /** Whoever is still signed in has only to wait for the service. */
+  const nobody = () => (session.kept() ? refusal(503, ACCOUNT_UNREACHABLE) : refusal(401, ACCOUNT_SIGNED_OUT));
   return (http) => ({
     ...http,
     async send(request) {
-      const signedIn = await session.current();
-      if (!signedIn) return refusal(401, ACCOUNT_SIGNED_OUT);
+      const signedIn = await session.current().catch(() => undefined);
+      if (!signedIn) return nobody();
       const form = ({ bearer }: AccountSession): HttpRequest => ({
         ...request,
         url: addressOf(request.url),
@@ -44,7 +46,7 @@ export function routeThroughAccount({ session, root, path }: RoutePorts): Throug
       await answer.readText(REFUSAL_BYTES);
       const renewed = await session.recover(signedIn.bearer);
       request.signal?.throwIfAborted();
-      if (!renewed) return refusal(401, ACCOUNT_SIGNED_OUT);
+      if (!renewed) return nobody();
       const second = await http.send(form(renewed));
       if (second.status < 300) return second;
       return second.status === 401 ? refusal(401, ACCOUNT_SIGNED_OUT) : explained(second, renewed);

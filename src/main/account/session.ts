@@ -5,6 +5,7 @@
  */
 import { messageOf } from "@riziro/shared";
 import { createSingleFlight } from "@riziro/session-store/work";
+import { ACCOUNT_UNREACHABLE } from "@riziro/shared/account";
 import { withoutKey } from "@riziro/shared/providers";
 import * as z from "zod";
 import type { KeptSession, SessionKeeping } from "./kept-session";
@@ -170,12 +171,14 @@ export function createSession({ service, keeping, device, changed }: SessionPort
     snapshot,
     renew,
 
-    /** Renewed when its time is up. Undefined when nobody is signed in, or the service does not say who. */
+    /** Renewed when its time is up; rejects when the service does not do that. Undefined when nobody is signed in. */
     async current(): Promise<AccountSession | undefined> {
       keeping.save();
       const kept = keeping.current();
       if (kept && !hasTime(kept, LEAST_REST_MS)) await renew();
-      return snapshot();
+      const session = snapshot();
+      if (!session && keeping.current()) throw new Error(ACCOUNT_UNREACHABLE);
+      return session;
     },
 
     /** After the service has refused a token. Another request may have renewed it already. */

@@ -74,7 +74,8 @@ export function createSignIn(ports: Ports) {
       void bidFarewell(service.baseUrl, token);
       return askedIn === session.generation() ? UNREACHABLE : "登录已取消";
     }
-    if (before && before !== kept.teamAccountId) pruneChannels();
+    // Those of another member, or of a time when this one had some.
+    if (!kept.commercialMode || (before && before !== kept.teamAccountId)) pruneChannels();
     console.info(
       `[认证] 登录成功: ${kept.teamEmail} (${kept.teamAccountId}) effectiveCommercialMode=${kept.commercialMode}`,
     );

@@ -12,6 +12,8 @@ export interface CarriedDocument {
   /** For a folder, or a file that its owner has to copy. `join` gets the path then, and else the JSON value. */
   isFolder?: true;
   copyTo?(path: string): void | Promise<void>;
+  /** What in it is the person's to take along; all of it when absent. */
+  ownPart?(stored: unknown): unknown;
   /** For a package that has no keys, as far as they are not sealed where it lies. */
   withoutKeys?(stored: unknown): unknown;
   /** What of the person's will be other than now, in their words. They read it before they agree. */

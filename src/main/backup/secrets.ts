@@ -58,6 +58,13 @@ export function withoutServerKeys(entry: unknown): unknown {
 export const eachRecord = (list: unknown, turn: (record: Record<string, unknown>) => unknown): unknown =>
   Array.isArray(list) ? list.map((one: unknown) => (isRecord(one) ? turn(one) : one)) : list;
 
+/** What a team gives its members is given to them again on another computer. */
+export const withoutTeamChannels = (config: unknown): unknown => {
+  const { channels } = Object(config) as { channels?: unknown };
+  if (!isRecord(config) || !Array.isArray(channels)) return config;
+  return { ...config, channels: channels.filter((one) => !isRecord(one) || one["serverManaged"] !== true) };
+};
+
 export const withoutChannelKeys = (config: unknown): unknown =>
   isRecord(config)
     ? { ...config, channels: eachRecord(config["channels"], (channel) => ({ ...channel, apiKey: "" })) }

@@ -5,7 +5,7 @@ import { isAgentCapableChannel } from "@riziro/shared/providers";
 import { version } from "../../../package.json";
 import { createAccount, type Account } from "../account";
 import { createAttachments } from "../attachments";
-import { withoutChannelKeys } from "../backup/secrets";
+import { withoutChannelKeys, withoutTeamChannels } from "../backup/secrets";
 import { createChannels } from "../channels";
 import type { StoredChannel } from "../channels/store/stored-channel";
 import type { Base } from "./base";
@@ -47,6 +47,7 @@ export function wireServices(base: Base) {
   base.carried.documents.push({
     place: rootPlaces.channelsPath,
     packedAs: "config/channels.json",
+    ownPart: withoutTeamChannels,
     withoutKeys: withoutChannelKeys,
     join(packed) {
       const isNew = channels.store.join(packed);

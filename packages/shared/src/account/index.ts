@@ -2,6 +2,8 @@
 import { SIGN_IN_AGAIN } from "../providers";
 
 export const ACCOUNT_SIGNED_OUT = `团队账号的登录已失效，${SIGN_IN_AGAIN}`;
+/** Nobody has to sign in again for that. */
+export const ACCOUNT_UNREACHABLE = "无法连接团队服务器";
 export const OUT_OF_CREDITS = "团队账号的积分不足";
 
 export const ACCOUNT_TITLES = { account_signed_out: "登录已失效", insufficient_credits: "额度不足" } as const;

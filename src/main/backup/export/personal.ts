@@ -35,7 +35,8 @@ export async function packDocuments(
       if (isFolder) await file.add([{ path, name: packedAs, section: place.label }]);
       else if (copyTo) await packCopy(file, packedAs, copyTo, layout.importsDir);
       else {
-        const stored: unknown = JSON.parse(await readFile(path, "utf8"));
+        const whole: unknown = JSON.parse(await readFile(path, "utf8"));
+        const stored = document.ownPart?.(whole) ?? whole;
         const lost = () => file.warn(`「${place.label}」里有一个密钥已无法读取，没有备份`);
         const open = isSealed ? withOpenSecrets(stored, secrets, lost) : withoutKeys(withoutSecrets(stored));
         // Its keys have always stood there as they are.
