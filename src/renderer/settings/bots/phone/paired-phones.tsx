@@ -30,7 +30,12 @@ export function PairedPhones({ phones, phonesError, isBusy, readPhones, revoke }
       {!phones ? (
         !phonesError && <StatusNotice isLoading message="正在读取配对设备…" />
       ) : phones.length === 0 ? (
-        <p className="px-4 py-3 text-control text-muted-foreground">暂无配对设备</p>
+        <div className="px-4 py-3 text-control text-muted-foreground">
+          <p>暂无配对设备</p>
+          <p className="text-caption">
+            扫码后连不上？请确认手机和电脑在同一个 Wi-Fi；电脑询问是否允许 Riziro 访问网络时，选“允许”。
+          </p>
+        </div>
       ) : (
         phones.map((phone) => (
           <SettingRow
