@@ -1,5 +1,5 @@
 import { openAiRequestHeaders, resolveResponsesUrl } from "@riziro/shared/providers";
-import { lowestEffortWireValue, resolveReasoningProfile } from "@riziro/shared/reasoning";
+import { hasThinkingSwitch, lowestEffortWireValue, resolveReasoningProfile } from "@riziro/shared/reasoning";
 import type { EndReason, ReplyEvent } from "../stream/reply";
 import { textIn, type ModelAccess, type ModelMessage, type ModelRequest, type ProtocolAdapter } from "./adapter";
 
@@ -25,7 +25,7 @@ interface Answer {
 export const openAiResponses: ProtocolAdapter = {
   formRequest(request) {
     const { provider, modelId, thinkingEnabled, tools } = request;
-    const thinks = thinkingEnabled && (provider === "xai" || modelId === "gpt-6-astra");
+    const thinks = thinkingEnabled && hasThinkingSwitch({ protocol: "openai-responses", provider }, modelId);
     return post(request, {
       model: modelId,
       input: inputOf(request),

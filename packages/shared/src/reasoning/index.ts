@@ -1,5 +1,6 @@
 export * from "./anthropic-thinking";
 export * from "./capability";
+export * from "./chat-thinking";
 export * from "./effort-levels";
 export {
   lowestEffortWireValue,

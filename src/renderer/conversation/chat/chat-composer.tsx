@@ -9,7 +9,7 @@ import { IconButton } from "../../ui/icon-button";
 import { ContextControl } from "./context/context-control";
 import { clearContext } from "./context/context-dividers";
 import { ChatModelSelector } from "./chat-model-selector";
-import { thinkingEnabledAtom } from "./model-state";
+import { thinkingEnabledAtom, useHasThinkingSwitch } from "./model-state";
 import { sendDraft } from "./sending/send-draft";
 import { stopReply } from "./sending/send-message";
 import { chatStateOf } from "./state/chat-state";
@@ -25,6 +25,7 @@ export function ChatComposer({ conversationId }: { conversationId: string }) {
   const isReplying = useAtomValue(state.isReplying);
   const hasMessages = (useAtomValue(state.messages)?.length ?? 0) > 0;
   const [isThinking, setIsThinking] = useAtom(thinkingEnabledAtom);
+  const hasSwitch = useHasThinkingSwitch(conversationId);
   const composer = useRef<ComposerHandle>(null);
   const draft = useDraft(chatDraftsAtom, conversationId);
   const tray = draftTrayOf(conversationId);
@@ -52,7 +53,9 @@ export function ChatComposer({ conversationId }: { conversationId: string }) {
     thinking: (
       <IconButton
         label={isThinking ? "关闭思考模式" : "开启思考模式"}
-        aria-pressed={isThinking}
+        tooltip={hasSwitch ? undefined : "这个模型自己决定是否思考"}
+        aria-pressed={hasSwitch && isThinking}
+        disabled={!hasSwitch}
         icon={<Brain />}
         onClick={() => {
           setIsThinking(!isThinking);
