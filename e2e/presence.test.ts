@@ -1,5 +1,5 @@
 import { expect, onTestFinished } from "vitest";
-import { messagesOf } from "./frame/chat";
+import { composerOf, messagesOf } from "./frame/chat";
 import { startDisplay } from "./frame/display";
 import { pressKeys } from "./frame/pressed-keys";
 import { startStatusPanel } from "./frame/status-panel";
@@ -20,9 +20,17 @@ test("a sentence written into the quick task from anywhere becomes a session, an
   });
   await riziro.logged("注册成功: quick-task");
 
-  await pressKeys(display, ["Ctrl", "Alt", "Space"]);
+  // It waits where nobody sees it, so that the first word finds it.
   const popup = await until("the quick task is there", () => riziro.windows().find((each) => each !== page));
   const field = popup.getByRole("textbox", { name: "任务" });
+  await field.waitFor();
+  await pressKeys(display, ["Ctrl", "Alt", "Space"]);
+  await expect
+    .poll(async () => {
+      await pressKeys(display, ["Space"]);
+      return field.inputValue();
+    })
+    .toContain(" ");
   await field.fill("你好，快速任务");
   await field.press("Enter");
   await messagesOf(page, "user").getByText("你好，快速任务").waitFor();
@@ -38,4 +46,14 @@ test("a sentence written into the quick task from anywhere becomes a session, an
   );
   await panel.choose(title.trim().slice(0, 8));
   await messagesOf(page, "user").getByText("你好，快速任务").waitFor();
+
+  // Without a model nothing can begin, and nothing that was written is lost.
+  await page.evaluate(async () => {
+    const [channel] = await window.desktopAPI.listChannels();
+    await window.desktopAPI.updateChannel(channel!.id, { enabled: false });
+  });
+  await pressKeys(display, ["Ctrl", "Alt", "Space"]);
+  await field.fill("下一件事");
+  await field.press("Enter");
+  await composerOf(page).getByText("下一件事").waitFor();
 });

@@ -54,11 +54,13 @@ export function wirePresence(areas: Areas, { dictation }: { dictation: Dictation
   /** A turn that ends still counts as running for a moment. */
   const renewTraySoon = () => void setTimeout(() => tray?.renew(), TRAY_DELAY_MS).unref();
   const whichAreWanted = () => globalShortcutIds.filter((id) => isGlobalShortcutWanted(id, settings.get())).join();
+  const prepareQuickTask = () =>
+    isGlobalShortcutWanted("quick-task", settings.get()) ? quickTask.prepare() : quickTask.close();
   let wanted = whichAreWanted();
   settings.onChange(() => {
     if (whichAreWanted() === wanted) return;
     wanted = whichAreWanted();
-    if (!isGlobalShortcutWanted("quick-task", settings.get())) inBackground(quickTask.close());
+    inBackground(prepareQuickTask());
     inBackground(shortcuts.registerAll());
   });
   presence.onPower((event) => {
@@ -114,6 +116,7 @@ export function wirePresence(areas: Areas, { dictation }: { dictation: Dictation
   startup.push(
     { label: "createTray", kind: "after-start", afterMs: 500, run: showTray },
     { label: "registerGlobalShortcuts", kind: "after-start", afterMs: 500, run: shortcuts.registerAll },
+    { label: "createQuickTaskWindow", kind: "after-start", afterMs: 1000, run: prepareQuickTask },
     { label: "maintainLauncher", kind: "after-start", afterMs: 1000, run: () => maintainLauncher(launcher) },
   );
   quit.services.push({ label: "tray", run: () => tray?.hide() });

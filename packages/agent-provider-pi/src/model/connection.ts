@@ -3,6 +3,7 @@ import type { RunCredentials } from "@riziro/agent-core/contract";
 import { HttpFailure, type HttpClient } from "@riziro/desktop/network";
 import {
   anthropicRequestHeaders,
+  loadingTimeMs,
   productUserAgent,
   requiresProductUserAgent,
   sentKey,
@@ -22,9 +23,8 @@ export interface Connection {
   explain(failure: string): string;
 }
 
-/** A model may think this long without a word; one on the person's own machine may first have to be loaded. */
+/** A model may think this long without a word. */
 const SILENCE_MS = 300_000;
-const LOCAL_SILENCE_MS = 600_000;
 /** A shorter "key" is a stand-in such as "ollama", and may be an ordinary word of the text. */
 const SHORTEST_SECRET = 8;
 
@@ -36,7 +36,7 @@ export function createConnection(
   const { provider } = credentials;
   const key = sentKey(provider, credentials.apiKey);
   if (!key) throw new Error(`${provider === "xai" ? "xAI " : ""}API Key 缺失，请在渠道设置中填写 API Key`);
-  const timeoutMs = provider === "ollama" || provider === "local" ? LOCAL_SILENCE_MS : SILENCE_MS;
+  const timeoutMs = loadingTimeMs(provider) ?? SILENCE_MS;
   /** The makers' clients say no more than "Connection error."; ours knows what went wrong and what to do. */
   let networkFailure: string | undefined;
 

@@ -22,12 +22,12 @@ export function createPopup(
   let popup: Promise<Shown> | undefined;
   let isShown = false;
 
-  async function open(): Promise<Shown> {
+  async function open(isAhead: boolean): Promise<Shown> {
     const before = new Set(await knownWindows());
     const workArea = await workAreaAtPointer();
     const bounds = workArea && place(workArea);
     // Without a way to hide it, a quiet window would stay small.
-    const isQuiet = leavesFocus && reachesPrograms();
+    const isQuiet = (leavesFocus || isAhead) && reachesPrograms();
     const window = await windows.open({ address, isPopup: true, isQuiet, ...(bounds && { bounds }) });
     window.on("closed", () => {
       popup = undefined;
@@ -41,8 +41,8 @@ export function createPopup(
     return { window, floating };
   }
 
-  const opened = () =>
-    (popup ??= open().catch((error: unknown) => {
+  const opened = (isAhead = false) =>
+    (popup ??= open(isAhead).catch((error: unknown) => {
       popup = undefined;
       throw error;
     }));
@@ -59,7 +59,7 @@ export function createPopup(
     },
     async prepare() {
       if (!reachesPrograms()) return undefined;
-      const { window, floating } = await opened();
+      const { window, floating } = await opened(true);
       if (isShown) return window;
       if (floating) await floating.hide();
       else await window.destroy();

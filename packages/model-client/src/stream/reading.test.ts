@@ -1,9 +1,11 @@
-import { expect, test } from "vitest";
+import type { HttpClient } from "@riziro/desktop/network";
+import { expect, test, vi } from "vitest";
 import { anthropicMessages } from "../protocols/anthropic-messages";
 import { openAiCompletions } from "../protocols/openai-completions";
 import type { ProtocolAdapter } from "../protocols";
 import { createEventDecoder } from "./event-data";
 import { createReplyGatherer } from "./gather-reply";
+import { streamReply } from "./stream-reply";
 
 function gather(adapter: ProtocolAdapter, events: object[]) {
   const read = adapter.openReader();
@@ -36,4 +38,20 @@ test("a line without end is given up", () => {
   expect(() => {
     for (let count = 0; count < 5000; count++) decoder.push(piece);
   }).toThrow("过长");
+});
+
+test.each([
+  ["ollama", 600_000],
+  ["anthropic", 30_000],
+])("a model of %s has %i ms to begin its answer", async (provider, answerTimeoutMs) => {
+  const send = vi.fn().mockRejectedValue(new Error("坏了"));
+  const reply = streamReply({
+    http: { send } as unknown as HttpClient,
+    adapter: openAiCompletions,
+    ...{ provider, request: { url: "", headers: {}, body: "" }, apiKey: "" },
+    signal: new AbortController().signal,
+    onEvent() {},
+  });
+  await expect(reply).rejects.toThrow("坏了");
+  expect(send).toHaveBeenCalledWith(expect.objectContaining({ answerTimeoutMs }));
 });

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { HttpFailure, type HttpClient } from "@riziro/desktop/network";
-import { withoutKey } from "@riziro/shared/providers";
+import { loadingTimeMs, withoutKey } from "@riziro/shared/providers";
 import type { ProtocolAdapter, ProviderRequest } from "../protocols";
 import { isUnavailable } from "../failure-message";
 import { createEventDecoder } from "./event-data";
@@ -73,7 +73,8 @@ export async function streamReply(options: ReplyStreamOptions): Promise<ReplySte
 
 async function streamOnce(options: ReplyStreamOptions): Promise<ReplyStep> {
   const { http, adapter, provider, request, apiKey, signal, onEvent } = options;
-  const { answerTimeoutMs = 30_000, silenceTimeoutMs = 120_000 } = options;
+  const loadingMs = loadingTimeMs(provider);
+  const { answerTimeoutMs = loadingMs ?? 30_000, silenceTimeoutMs = loadingMs ?? 120_000 } = options;
   if (process.env["RIZIRO_DEBUG_REQUEST"]) console.info("[Request]", provider, "→", request.body.slice(0, 4000));
   const lingering = new AbortController();
   const answer = await http.send({

@@ -40,6 +40,10 @@ function cap<const Id extends string>(
   };
 }
 
+/** A model on the person's own machine may first have to be loaded, and says nothing meanwhile. */
+export const loadingTimeMs = (provider: string): number | undefined =>
+  provider === "ollama" || provider === "local" ? 600_000 : undefined;
+
 const GEMINI_CHAT_PATH = "/v1beta/models/{model}:streamGenerateContent?alt=sse";
 
 const rows = [

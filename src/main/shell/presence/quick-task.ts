@@ -30,6 +30,8 @@ export function createQuickTask({ desktop, showMainWindow }: QuickTaskPorts) {
       if (popup.isShown) return popup.hide();
       (await popup.show()).send("quick-task:focus");
     },
+    /** Opens it ahead where nobody sees that: who calls it types at once. */
+    prepare: async () => void (await popup.prepare()),
     close: () => popup.close(),
   };
 }

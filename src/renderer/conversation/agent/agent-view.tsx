@@ -2,7 +2,7 @@ import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { useAtomValue, useStore } from "jotai";
 import { useEffect, useMemo, useState, type CSSProperties, type ReactNode } from "react";
 import { FileDropZone } from "../../attachments";
-import { agentStateOf, pendingAgentMessageAtom, useAgentHistory } from "../../state/agents";
+import { agentStateOf, pendingAgentMessagesAtom, useAgentHistory } from "../../state/agents";
 import { AgentTimeline, MessageControlsContext, WelcomeEmptyState, type AgentActions } from "../../timeline";
 import { StatusNotice } from "../../ui/status-notice";
 import { chatContentWidthAtom, ContentWidthHandle } from "../content-width";
@@ -104,15 +104,19 @@ function AgentMessages({ session, welcome, onChoosingModel }: AgentMessagesProps
 /** Sends what another view has left for this session, once, as soon as it can go. */
 function usePendingMessage(sessionId: string): void {
   const store = useStore();
-  const pending = useAtomValue(pendingAgentMessageAtom);
-  const canSend = useBinding(sessionId).status === "ok";
+  const pending = useAtomValue(pendingAgentMessagesAtom).find((each) => each.sessionId === sessionId);
+  const { status } = useBinding(sessionId);
   useEffect(() => {
-    if (!canSend || pending?.sessionId !== sessionId || store.get(pendingAgentMessageAtom) !== pending) return;
-    store.set(pendingAgentMessageAtom, null);
+    if (!status || !pending || !store.get(pendingAgentMessagesAtom).includes(pending)) return;
     const { message: text, sessionId: _, ...more } = pending;
+    const isPersons = Object.keys(more).length === 0;
+    // Instructions wait until they can be sent. What the person has written is theirs to keep.
+    if (status !== "ok" && !isPersons) return;
+    store.set(pendingAgentMessagesAtom, (waiting) => waiting.filter((each) => each !== pending));
     const message = { ...newMessage(text), ...more };
+    if (status !== "ok") return returnToComposer(store, sessionId, message);
     void submitAgentMessage(store, sessionId, message).then(
       (isSent) => isSent || returnToComposer(store, sessionId, message),
     );
-  }, [store, sessionId, pending, canSend]);
+  }, [store, sessionId, pending, status]);
 }

@@ -4,7 +4,7 @@ import { useEffect } from "react";
 import { sendFirstMessage } from "../../conversation/chat";
 import { desktopAPI } from "../../lib/desktop-api";
 import { activeMainViewAtom, createAgentSession, createSession, openSession, type Store } from "../../state";
-import { pendingAgentMessageAtom } from "../../state/agents";
+import { sendWhenShown } from "../../state/agents";
 import { showAutomationAtom } from "../../state/automations/automations";
 import { showTodoAtom } from "../../state/planning/selected-todo";
 import { startTodoSession } from "../../state/planning/start-todo-session";
@@ -38,7 +38,7 @@ export function DesktopCalls() {
 async function startQuickTask(store: Store, { mode, text }: QuickTask): Promise<void> {
   if (mode === "agent") {
     const sessionId = await createAgentSession(store);
-    if (sessionId) store.set(pendingAgentMessageAtom, { sessionId, message: text });
+    if (sessionId) sendWhenShown(store, { sessionId, message: text });
     return;
   }
   const conversationId = await createSession(store, "chat");

@@ -13,14 +13,19 @@ export const agentListStatusAtom = atom<"loading" | "ready" | "error">("loading"
 /** What the person has typed and not sent, by session. */
 export const agentDraftsAtom = atom<ReadonlyMap<string, string>>(new Map<string, string>());
 
-/** A first message that the session's view sends by itself, once. */
-export const pendingAgentMessageAtom = atom<{
+export interface PendingAgentMessage {
   sessionId: string;
   message: string;
   /** What the conversation shows in its place, where it holds instructions that are none of the person's business. */
   shownText?: string;
   additionalDirectories?: string[];
-} | null>(null);
+}
+
+/** First messages, each of which its session's view sends by itself, once. */
+export const pendingAgentMessagesAtom = atom<readonly PendingAgentMessage[]>([]);
+
+export const sendWhenShown = (store: Store, message: PendingAgentMessage): void =>
+  store.set(pendingAgentMessagesAtom, (waiting) => [...waiting, message]);
 
 /** Shows a session as the host has just given it, unless a newer one is shown already. */
 export function showAgentSession(store: Store, session: AgentSessionRecord): void {

@@ -2,7 +2,7 @@ import { mentionToken } from "@riziro/shared/quotes";
 import { toast } from "sonner";
 import { failureText } from "../../lib/failure-text";
 import { createAgentSession, type Store } from "../../state";
-import { agentSessionsAtom, currentWorkspaceIdAtom, pendingAgentMessageAtom } from "../../state/agents";
+import { agentSessionsAtom, currentWorkspaceIdAtom, sendWhenShown } from "../../state/agents";
 
 export type MemoryHistoryRange = "1m" | "2m" | "3m" | "all";
 
@@ -73,7 +73,7 @@ export async function startMemoryInitSession(store: Store, range: MemoryHistoryR
     const sessions = sessionsInRange(store, range);
     const sessionId = await createAgentSession(store);
     if (!sessionId) return void toast.error("创建 Agent 会话失败");
-    store.set(pendingAgentMessageAtom, { sessionId, message: `${buildMemoryInitPrompt(range)}\n\n${sessions}` });
+    sendWhenShown(store, { sessionId, message: `${buildMemoryInitPrompt(range)}\n\n${sessions}` });
     toast.success("已创建工作区记忆初始化会话");
   } catch (error) {
     console.error("[工作区记忆] 创建初始化会话失败:", error);

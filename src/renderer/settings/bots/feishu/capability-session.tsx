@@ -3,7 +3,7 @@ import { WandSparkles } from "lucide-react";
 import { toast } from "sonner";
 import { useAction } from "../../../lib/use-action";
 import { createAgentSession } from "../../../state";
-import { agentWorkspacesAtom, currentWorkspaceIdAtom, pendingAgentMessageAtom } from "../../../state/agents";
+import { agentWorkspacesAtom, currentWorkspaceIdAtom, sendWhenShown } from "../../../state/agents";
 import { settingsOpenAtom } from "../../../state/settings/settings-dialog";
 import { Button } from "../../../ui/button";
 import { SettingGroup } from "../../../ui/setting-group";
@@ -30,7 +30,7 @@ export function CapabilitySession() {
     if (!workspace) return void toast.error("请先选择一个工作区");
     const sessionId = await createAgentSession(store, { workspaceId: workspace.id });
     if (!sessionId) return void toast.error("创建配置会话失败");
-    store.set(pendingAgentMessageAtom, { sessionId, message: prompt });
+    sendWhenShown(store, { sessionId, message: prompt });
     closeSettings(false);
     toast.success(`已在「${workspace.name}」开始配置`);
   });

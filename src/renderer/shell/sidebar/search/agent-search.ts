@@ -1,5 +1,5 @@
 import { conversationsAtom, createAgentSession, type Store } from "../../../state";
-import { agentSessionsAtom, pendingAgentMessageAtom } from "../../../state/agents";
+import { agentSessionsAtom, sendWhenShown } from "../../../state/agents";
 import { windowBootstrapAtom } from "../../../state/window/window-atoms";
 import { listViewAtom } from "../sidebar-atoms";
 
@@ -28,7 +28,7 @@ export async function startAgentAssistedSearch(store: Store, query: string): Pro
     "2. 找到相关会话后，给出会话标题、相关内容摘要，以及文件路径",
     "3. 按相关性排序，最相关的结果排在最前面",
   ].join("\n");
-  store.set(pendingAgentMessageAtom, { sessionId, message });
+  sendWhenShown(store, { sessionId, message });
   store.set(listViewAtom, "current");
   return true;
 }
