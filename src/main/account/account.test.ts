@@ -249,3 +249,14 @@ test("a model that its provider refuses is asked through the account, once that 
   service.channels[0] = { ...direct, directDataPlane: false };
   expect((await ask()).status).toBe(200);
 });
+
+test("no token stands in an address", async () => {
+  const { http, open, heard } = await start();
+  const { account, channels, signIn } = await open();
+  await signIn();
+  await vi.waitFor(() => expect(channels.list()).toHaveLength(1));
+  const { through, apiKey } = account.routeOf("team-claude", "root")!;
+  const url = `https://google.test/v1beta/models/riziro-small:streamGenerateContent?alt=sse&key=${apiKey}`;
+  await through(http).send({ url, method: "POST", body: "{}" });
+  expect(heard("v1beta")[0]!.path).toBe("/v1/proxy/v1beta/models/riziro-small:streamGenerateContent?alt=sse");
+});

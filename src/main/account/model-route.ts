@@ -24,7 +24,14 @@ const PROTOCOL_PATH = /(?:\/v1\/messages|\/chat\/completions|\/responses|\/v1bet
 const OWN_CREDENTIALS = /^(?:authorization|x-api-key|x-goog-api-key|api-key)$/i;
 
 export function routeThroughAccount({ session, root, path }: RoutePorts): Through {
-  const addressOf = (url: string) => root + (path === "root" ? (PROTOCOL_PATH.exec(url)?.[0] ?? "") : `/${path}`);
+  function addressOf(url: string): string {
+    if (path !== "root") return `${root}/${path}`;
+    // Google's protocol has the key among the parameters.
+    const asked = PROTOCOL_PATH.exec(url)?.[0]
+      .replace(/([?&])key=[^&]*&?/, "$1")
+      .replace(/[?&]$/, "");
+    return root + (asked ?? "");
+  }
   /** Whoever is still signed in has only to wait for the service. */
   const nobody = () => (session.kept() ? refusal(503, ACCOUNT_UNREACHABLE) : refusal(401, ACCOUNT_SIGNED_OUT));
   return (http) => ({
