@@ -100,7 +100,11 @@ export async function pair(code: ScannedCode, place: Place = atHome(code), devic
 
 export type Phone = Awaited<ReturnType<typeof connect>>;
 
-export async function connect({ deviceId, credential }: Pick<Pairing, "deviceId" | "credential">, place: Place) {
+export async function connect(
+  { deviceId, credential }: Pick<Pairing, "deviceId" | "credential">,
+  place: Place,
+  onEvent?: (event: HeardEvent) => void,
+) {
   const events: HeardEvent[] = [];
   const chats: Frame[] = [];
   const answers = new Map<string, (frame: Frame) => void>();
@@ -127,7 +131,11 @@ export async function connect({ deviceId, credential }: Pick<Pairing, "deviceId"
     instanceId = hello.serverInstanceId;
   }
   function take(frame: Frame): void {
-    if (frame.kind === "agent_event") events.push(frame as unknown as HeardEvent);
+    if (frame.kind === "agent_event") {
+      const event = frame as unknown as HeardEvent;
+      events.push(event);
+      onEvent?.(event);
+    }
     if (frame.kind === "chat_event") chats.push(frame);
     const answer = answers.get(String(frame.requestId));
     if (!answer) return;
