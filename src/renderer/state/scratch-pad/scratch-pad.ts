@@ -50,14 +50,14 @@ export function keepScratchPad(store: Store): () => void {
     } catch (error) {
       console.error("[ScratchPad] 保存失败", error);
       store.set(scratchPadSaveFailedAtom, true);
-      timer ??= window.setTimeout(save, retryMs);
+      timer ??= window.setTimeout(() => void save(), retryMs);
     }
   }
   function changed(): void {
     const text = store.get(scratchPadContentAtom);
     if (!store.get(scratchPadLoadedAtom) || (text === base && !queue.hasPending())) return;
     queue.replace(text);
-    timer ??= window.setTimeout(save, pauseMs);
+    timer ??= window.setTimeout(() => void save(), pauseMs);
   }
   function closing(event: Event): void {
     const text = store.get(scratchPadContentAtom);

@@ -57,15 +57,13 @@ export function FileSearchBar({ onPick }: { onPick(hit: FileHit): void }) {
 
   useEffect(() => {
     let isCurrent = true;
-    const timer = setTimeout(
-      async () => {
-        const hits = query ? await search() : [];
-        if (!isCurrent) return;
-        setAnswer({ query, hits });
-        setActive(0);
-      },
-      query ? DELAY_MS : 0,
-    );
+    const find = async () => {
+      const hits = query ? await search() : [];
+      if (!isCurrent) return;
+      setAnswer({ query, hits });
+      setActive(0);
+    };
+    const timer = setTimeout(() => void find(), query ? DELAY_MS : 0);
     return () => {
       isCurrent = false;
       clearTimeout(timer);

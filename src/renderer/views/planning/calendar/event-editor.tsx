@@ -51,7 +51,7 @@ export function CalendarEventEditor({ event, onDelete, onClose }: CalendarEventE
   const canSave = isChanged && !hasConflict && !isSaving && isComplete(draft) && text !== failed;
   useEffect(() => {
     if (!canSave) return;
-    const timer = setTimeout(async () => {
+    const save = async () => {
       setIsSaving(true);
       const its = JSON.parse(text) as CalendarEventDraft;
       try {
@@ -72,7 +72,8 @@ export function CalendarEventEditor({ event, onDelete, onClose }: CalendarEventE
         }
       }
       setIsSaving(false);
-    }, SAVE_DELAY_MS);
+    };
+    const timer = setTimeout(() => void save(), SAVE_DELAY_MS);
     return () => clearTimeout(timer);
   }, [canSave, text, event.id, base.updatedAt, setEvents]);
 
