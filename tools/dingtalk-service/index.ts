@@ -36,6 +36,9 @@ export async function startDingTalkService({ clientId, clientSecret }: { clientI
   const answers: { chatId: string; text: string }[] = [];
   const waiting = new Map<string, Delivery>();
   const lines = new Set<{ socket: WebSocket; topics: string[] }>();
+  /** By person, where they write to the bot alone. */
+  const chatOf = new Map<string, string>();
+  let addressHoldsMs = 5_400_000;
   let isSilent = false;
   let answerFailures = 0;
   let drops = false;
@@ -72,7 +75,18 @@ export async function startDingTalkService({ clientId, clientSecret }: { clientI
         if (!tokens.has(String(request.headers["x-acs-dingtalk-access-token"]))) return refuse("invalidToken");
         return sendJson(response, 200, { downloadUrl: `${url}/files/${String(body.downloadCode)}` });
       }
+      case "/v1.0/robot/oToMessages/batchSend":
+      case "/v1.0/robot/groupMessages/send": {
+        if (!tokens.has(String(request.headers["x-acs-dingtalk-access-token"]))) return refuse("invalidToken");
+        const { content } = JSON.parse(String(body.msgParam)) as { content: string };
+        const people = (body.userIds as string[] | undefined) ?? [];
+        const chats = body.openConversationId ? [String(body.openConversationId)] : people.map((id) => chatOf.get(id)!);
+        for (const chatId of chats) answers.push({ chatId, text: content });
+        return sendJson(response, 200, { processQueryKey: randomUUID() });
+      }
       case "/robot/sendBySession": {
+        if (Date.now() > Number(searchParams.get("until")))
+          return sendJson(response, 200, { errcode: 300001, errmsg: "session expired" });
         if (answerFailures > 0) {
           answerFailures--;
           return void response.destroy();
@@ -127,6 +141,8 @@ export async function startDingTalkService({ clientId, clientSecret }: { clientI
     isWaiting: () => waiting.size > 0,
     /** The next answers break off. */
     failAnswers: (count: number) => void (answerFailures = count),
+    /** How long the addresses hold that come with messages. */
+    setAddressHolds: (ms: number) => void (addressHoldsMs = ms),
     /** Each line is dropped as soon as it is open. */
     setDropping: (next: boolean) => void (drops = next),
     openings: () => openings,
@@ -158,6 +174,8 @@ export async function startDingTalkService({ clientId, clientSecret }: { clientI
                   ],
                 },
               };
+      chatOf.set(from, chatId);
+      const until = Date.now() + addressHoldsMs;
       const data = {
         ...{
           conversationId: chatId,
@@ -167,8 +185,8 @@ export async function startDingTalkService({ clientId, clientSecret }: { clientI
           senderNick: `${from} 的昵称`,
         },
         ...{ conversationType: "1", robotCode: clientId, ...kind },
-        sessionWebhook: `${url}/robot/sendBySession?session=${encodeURIComponent(chatId)}`,
-        sessionWebhookExpiredTime: Date.now() + 5_400_000,
+        sessionWebhook: `${url}/robot/sendBySession?session=${encodeURIComponent(chatId)}&until=${until}`,
+        sessionWebhookExpiredTime: until,
       };
       const messageId = randomUUID();
       const headers = { topic: ROBOT_MESSAGES, messageId, contentType: "application/json" };

@@ -249,6 +249,12 @@ test("an answer waits for the network, and lines that are dropped are opened mor
   await dingtalk.write({ text: "写周报" });
   await answered("写好了");
 
+  // The run has lasted longer than the address that came with its message.
+  dingtalk.setAddressHolds(-1);
+  host.provider.play({ steps: [{ say: "晚了一点" }] });
+  await dingtalk.write({ text: "慢慢来" });
+  await answered("晚了一点");
+
   dingtalk.setDropping(true);
   dingtalk.disconnect();
   const before = dingtalk.openings();

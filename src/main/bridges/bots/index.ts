@@ -34,7 +34,12 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
   const nameOf = (id: string, what: "bindings" | "metadata" | "inbox") => `${source}-${what}-${id}.json`;
   const fileOf = (...file: Parameters<typeof nameOf>) => join(ports.layout.configDir, nameOf(...file));
   function bindingsOf(id: string): Bindings {
-    const bindings = allBindings.get(id) ?? openBindings(fileOf(id, "bindings"), ports);
+    const settings = () => {
+      const { defaultChannelId: agentChannelId, defaultModelId: agentModelId } = store.find(id) ?? {};
+      return { ...ports.settings(), ...(agentChannelId && { agentChannelId, agentModelId }) };
+    };
+    const { sessions } = ports;
+    const bindings = allBindings.get(id) ?? openBindings(fileOf(id, "bindings"), { sessions, settings });
     allBindings.set(id, bindings);
     return bindings;
   }

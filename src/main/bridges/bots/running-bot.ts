@@ -140,6 +140,7 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
     status: (): BotStatus => ({
       ...state,
       activeBindings: bindings.list().length,
+      hasOwners: bindings.list().some(({ userId }) => userId !== ""),
       refusedSenders: [...refused.values()].reverse(),
     }),
     /** They may use it now. */

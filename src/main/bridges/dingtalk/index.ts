@@ -1,14 +1,15 @@
 /**
  * DingTalk delivers a bot's messages over a line that we open. Answers go to an address that comes with each message and
- * holds for a while, so a long run answers through the chat's newest one.
+ * holds for a while. A run that lasts longer answers through the robot's own interface.
  */
 import { askService, type HttpClient } from "@riziro/desktop/network";
+import { messageOf } from "@riziro/shared";
 import type { SecretBox } from "@riziro/session-store/secrets";
 import { placesOf } from "../media";
 import type { JoiningBot, Platform, PlatformBot } from "../platform";
 import { readRecord } from "../read-record";
 import { createSpeaking, PlatformRefusal } from "../speaking";
-import { createDownload } from "./download";
+import { createRobot } from "./robot";
 import { openReplyAddresses } from "./reply-addresses";
 import { readRobotMessage } from "./robot-message";
 import { openStream, ROBOT_MESSAGES } from "./stream";
@@ -17,6 +18,8 @@ export const DINGTALK_ADDRESS = "https://api.dingtalk.com";
 /** Media lie with the cloud of the same company. */
 const DOMAINS = ["dingtalk.com", "aliyuncs.com", "alicdn.com"];
 const MOST_CHARACTERS = 5000;
+/** An answer is on its way for a while. */
+const SPARE_MS = 30_000;
 const TOO_FAST = [130101, 90018];
 
 interface DingTalkParts {
@@ -29,13 +32,15 @@ export function createDingTalk({ http, address, secrets }: DingTalkParts): Platf
   const site = { http, address, isOurs: placesOf(address, DOMAINS) };
 
   function join({ credentials, memory }: JoiningBot): PlatformBot {
-    const download = createDownload(site, credentials);
+    const robot = createRobot(site, credentials);
+    const { download } = robot;
     const webhooks = openReplyAddresses(memory, secrets);
 
     async function post(chatId: string, content: string): Promise<void> {
-      // One that has run out is followed by another with the chat's next message.
-      const webhook = webhooks.get(chatId);
-      if (!webhook) throw new PlatformRefusal("没有可用的 sessionWebhook");
+      const address = webhooks.get(chatId);
+      if (!address) throw new PlatformRefusal("没有可用的 sessionWebhook");
+      const { webhook, until, staffId } = address;
+      if (Date.now() > until - SPARE_MS) return robot.write({ chatId, staffId }, content);
       const answer = await askService(
         http,
         {
@@ -64,8 +69,9 @@ export function createDingTalk({ http, address, secrets }: DingTalkParts): Platf
           async hear(data) {
             const found = readRobotMessage(data, download);
             if (!found) return;
-            const { message, webhook } = found;
-            if (site.isOurs(webhook)) webhooks.set(message.chatId, webhook.href);
+            const { message, webhook, until } = found;
+            const staffId = message.chatType === "group" ? "" : message.senderId;
+            if (site.isOurs(webhook)) webhooks.set(message.chatId, { webhook: webhook.href, until, staffId });
             await hear(message);
           },
         }),
@@ -80,7 +86,11 @@ export function createDingTalk({ http, address, secrets }: DingTalkParts): Platf
     join,
     async test(credentials) {
       // Without the topic of messages: this line would take some away from the one that is used.
-      const line = await openStream(site, credentials, { topics: [], hear: async () => {}, lost() {} });
+      const opening = openStream(site, credentials, { topics: [], hear: async () => {}, lost() {} });
+      const line = await opening.catch((error: unknown) => {
+        // Not a sentence that stands alone.
+        throw new Error(messageOf(error), { cause: error });
+      });
       line.close();
       return "连接成功！Stream 通道已验证。";
     },

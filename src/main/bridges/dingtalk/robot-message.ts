@@ -1,13 +1,13 @@
 import { isRecord } from "@riziro/shared";
 import { asText, readRecord, textIn } from "../read-record";
 import type { HeardFile, HeardMessage } from "../platform";
-import type { Download } from "./download";
+import type { Download } from "./robot";
 
 /** Undefined for what is no message to the bot, and for kinds of which an agent could make nothing. */
 export function readRobotMessage(
   data: unknown,
   download: Download,
-): { message: HeardMessage; webhook: URL } | undefined {
+): { message: HeardMessage; webhook: URL; until: number } | undefined {
   const sent = readRecord(data);
   const text = (name: string) => textIn(sent, name);
   const webhook = URL.parse(text("sessionWebhook"));
@@ -29,6 +29,7 @@ export function readRobotMessage(
   const senderId = text("senderStaffId") || text("senderId");
   return {
     webhook,
+    until: Number(sent.sessionWebhookExpiredTime) || Infinity,
     message: {
       ...{ id, chatId, senderId, senderName: text("senderNick") || undefined, text: content.text.trim(), files },
       ...(text("conversationType") === "2" && { chatType: "group", groupName: text("conversationTitle") || undefined }),

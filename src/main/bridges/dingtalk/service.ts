@@ -17,7 +17,7 @@ export async function askDingTalk(
   const said = readRecord(answer.text) ?? {};
   if (!answer.isSuccess) {
     const reason = typeof said.message === "string" ? said.message : answer.text.slice(0, 300);
-    const Reason = answer.status < 500 ? PlatformRefusal : Error;
+    const Reason = answer.status < 500 && answer.status !== 429 ? PlatformRefusal : Error;
     throw new Reason(`${failure}: HTTP ${answer.status} ${reason}`.trim());
   }
   return said;

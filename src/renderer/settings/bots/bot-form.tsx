@@ -9,6 +9,7 @@ import { SecretInput } from "../../ui/secret-input";
 import { TestResult } from "../../ui/test-result";
 import { TextField } from "../../ui/text-field";
 import { BotAccess, peopleIn } from "./bot-access";
+import { BotModel } from "./bot-model";
 import type { BotPlatform, BotSettings, StoredBotSettings } from "./platforms";
 
 interface BotFormProps {
@@ -67,6 +68,7 @@ export function BotForm({ platform, bot, onSaved, onClose }: BotFormProps) {
             {result && <TestResult {...result} />}
           </div>
         </div>
+        {platform.hasOwnModel && <BotModel choice={values} onChange={change} />}
         <BotAccess
           workspaceId={defaultWorkspaceId}
           people={people}

@@ -114,7 +114,8 @@ function BotRow({ platform, bot, status, onEdit, onChanged }: BotRowProps) {
     onChanged();
   });
   const connection = status?.status ?? "disconnected";
-  const people = allowedUserIds.length > 0 ? `${allowedUserIds.length} 人可以使用` : "还没有允许任何人使用";
+  const nobody = status?.hasOwners ? "只有已经在聊天的人可以使用" : "还没有允许任何人使用";
+  const people = allowedUserIds.length > 0 ? `${allowedUserIds.length} 人可以使用` : nobody;
   return (
     <>
       <SettingRow

@@ -7,9 +7,10 @@ import type {
   WeChatBridgeState,
 } from "@riziro/shared/messages";
 import { desktopAPI } from "../../lib/desktop-api";
+import type { ModelChoice } from "./bot-model";
 
 /** As the form holds it. A stored secret never comes back into it. */
-export interface BotSettings {
+export interface BotSettings extends ModelChoice {
   id?: string;
   name: string;
   enabled: boolean;
@@ -40,6 +41,8 @@ export interface MessengerPlatform {
 export interface BotPlatform extends MessengerPlatform {
   accountLabel: string;
   secretLabel: string;
+  /** Its bots can begin with another model than the computer's agents. */
+  hasOwnModel?: boolean;
   /** Where people find what the form asks for. */
   guide: string;
   load(): Promise<StoredBotSettings[]>;
@@ -56,6 +59,7 @@ export const feishu: BotPlatform = {
   introduction: "在飞书里给机器人发消息，这台电脑上的 Agent 就会开始工作，进展和结果显示在聊天的卡片里。",
   accountLabel: "App ID",
   secretLabel: "App Secret",
+  hasOwnModel: true,
   guide:
     "在飞书开放平台创建企业自建应用，为它添加机器人，订阅方式选长连接，订阅“接收消息”事件，然后发布。两项凭证在应用的“凭证与基础信息”里。",
   async load() {

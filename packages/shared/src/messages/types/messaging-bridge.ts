@@ -42,6 +42,8 @@ export interface BotStatus {
   warningMessage?: string | undefined;
   /** How many chats it serves. */
   activeBindings: number;
+  /** Some of these belong to people who may go on while nobody is listed. */
+  hasOwners?: boolean;
   botId?: string;
   botName?: string;
   /** Who has written to the bot although nobody has allowed them to; the latest first. */
