@@ -1,4 +1,5 @@
 /** Conversations with models, without an agent. */
+import type { AgentTool } from "@riziro/agent-core/contract";
 import type { PageMessages } from "@riziro/desktop";
 import { createConversationStore, type ConversationStore } from "@riziro/session-store/conversations";
 import type { ConfigLayout } from "@riziro/session-store/root";
@@ -12,6 +13,7 @@ import { createSystemPrompts } from "./system-prompts";
 import { registerSystemPromptHandlers } from "./system-prompts/handlers";
 import { createChatTools, type ChatTools, type ChatToolsPorts } from "./tools";
 import { registerToolHandlers } from "./tools/handlers";
+import { toolForAgents } from "./tools/tool-for-agents";
 import { watchToolSettings } from "./tools/watch-settings";
 import { registerWelcomeHandlers } from "./welcome";
 
@@ -36,6 +38,8 @@ export interface Chat {
   pictureAccount: ChatTools["pictureAccount"];
   canMakePictures: ChatTools["canMakePictures"];
   joinTools: ChatTools["join"];
+  /** Makes tools for Chat. */
+  toolForAgents(): AgentTool;
   joinPrompts(packed: unknown): boolean;
   /** Returns the way to end that. */
   watchTools(messages: PageMessages): () => void;
@@ -82,6 +86,7 @@ export function createChat(ports: ChatPorts): Chat {
     pictureAccount: tools.pictureAccount,
     canMakePictures: tools.canMakePictures,
     joinTools: tools.join,
+    toolForAgents: () => toolForAgents(tools),
     joinPrompts: prompts.join,
     watchTools: (messages) => watchToolSettings(layout.chatToolsPath, messages),
     stopReplies: service.stopAll,

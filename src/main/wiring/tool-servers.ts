@@ -58,6 +58,11 @@ export function wireToolServers({
         return [createWindowsShellTool({ installers: environment.installers, sessionId, arch: process.arch })];
       },
     },
+    {
+      name: "chat-tools",
+      // What it makes waits for the person's switch.
+      toolsFor: ({ initiator }) => (initiator === "user" ? [chat.toolForAgents()] : []),
+    },
     { name: "clipboard", group: "clipboard", toolsFor: () => [createClipboardTool(desktop)] },
   );
 }

@@ -16,6 +16,7 @@ const OF_THE_SYSTEM = new Set([
     "mcp",
     "background",
     "feishu_chat",
+    "chat-tools",
   ],
 ]);
 

@@ -15,6 +15,7 @@ import { createPictures, type Pictures } from "../../pictures";
 import { createWebSearch, type WebSearch } from "../../web-search";
 import { formatSearchResults } from "../../web-search/results";
 import { createChatTools } from ".";
+import { toolForAgents } from "./tool-for-agents";
 import type { CallPlace } from "../service";
 import type { HttpConfig } from "./http-tool";
 
@@ -217,4 +218,21 @@ test("a typo in the file is told and stays for its writer to mend", async () => 
   expect(() => tools.setEnabled("web-search", true)).toThrow("有误");
   expect(readFileSync(path, "utf8")).toBe(typed);
   expect(tools.offered(undefined)).toEqual({ tools: [] });
+});
+
+test("an agent makes a tool for Chat, which waits for the person's switch", async () => {
+  const { tools } = await start();
+  const tool = toolForAgents(tools);
+  const make = (urlTemplate: string) =>
+    tool.run(
+      tool.input.parse({ id: "parcel", name: "查快递", description: "按单号查询", method: "GET", urlTemplate }),
+      { toolUseId: "c", signal: new AbortController().signal },
+    );
+  await expect(make("https://{{host}}/track")).rejects.toThrow("主机名中不能有参数");
+  await make("https://example.com/track?id={{id}}");
+  expect(tools.list().at(-1)).toMatchObject({
+    meta: { id: "parcel", name: "查快递" },
+    enabled: false,
+    available: true,
+  });
 });

@@ -129,6 +129,7 @@ const known = new Map(
       ]),
     ),
     mcp__feishu_chat__fetch_group_chat_history: { Icon: MessagesSquare, deed: "读取群聊记录", subject: none },
+    "mcp__chat-tools__create_chat_tool": { Icon: Wrench, deed: "给 Chat 添加工具", subject: field("name") },
     mcp__goal__update_goal: { Icon: Target, deed: "汇报目标进展", subject: field("summary") },
     mcp__goal_proposal__propose_goal: { Icon: Target, deed: "提议建立 Goal", subject: field("objective") },
     ...Object.fromEntries(
