@@ -12,6 +12,7 @@ import {
   type ScriptStep,
 } from "../../tools/model-provider";
 import { CHAT_KEY, channelsFile, composerOf, messagesOf, send, type Chat } from "./chat";
+import { startCoreOfTest, type CoreOfTest } from "./core";
 import type { HostOptions } from "./host-process";
 import { startRiziro, type Riziro } from "./riziro";
 import { until } from "./until";
@@ -30,6 +31,8 @@ export interface AgentOptions extends Pick<HostOptions, "environment">, Pick<Mod
   /** One channel each, named after it; the first serves the session. */
   providers?: readonly ProviderId[];
   settings?: object;
+  /** The session works on a Core, and so do the files. */
+  onCore?: boolean | undefined;
 }
 
 /** Riziro in Agent mode with a new session in front, and channels that lead to a provider on this machine. */
@@ -37,6 +40,9 @@ export interface Agent extends Chat {
   readonly sessionId: string;
   /** Where the session's agent works. */
   readonly cwd: string;
+  /** Where the session is stored. */
+  readonly root: string;
+  readonly core?: CoreOfTest;
 }
 
 export async function startAgent(options: AgentOptions = {}, start = startRiziro): Promise<Agent> {
@@ -53,18 +59,19 @@ export async function startAgent(options: AgentOptions = {}, start = startRiziro
     turnSuggestionsEnabled: false,
     ...options.settings,
   };
-  const riziro = await start({
-    environment: options.environment,
-    files: {
-      ...channelsFile(provider, providers),
-      ".riziro/settings.json": JSON.stringify(settings),
-      ...options.homeFiles,
-    },
-  });
+  const files = {
+    ...channelsFile(provider, providers),
+    ".riziro/settings.json": JSON.stringify(settings),
+    ...options.homeFiles,
+  };
+  const core = (options.onCore ?? process.env.ON_CORE) ? await startCoreOfTest(files) : undefined;
+  const riziro = await start({ environment: { ...options.environment, ...core?.environment }, files });
   const page = await riziro.mainWindow();
+  if (core) await core.addTo(page);
   await page.getByRole("button", { name: "Agent", exact: true }).click();
   await composerOf(page).waitFor();
-  const project = options.project === true ? path.join(path.dirname(riziro.root), "project") : options.project;
+  const root = core?.root ?? riziro.root;
+  const project = options.project === true ? path.join(path.dirname(root), "project") : options.project;
   if (project) await enterProject(page, project);
   const sessionId = await sessionInFront(page);
   if (permissionMode) {
@@ -73,12 +80,20 @@ export async function startAgent(options: AgentOptions = {}, start = startRiziro
       permissionMode,
     ] as const);
   }
-  const cwd = project ?? path.join(riziro.root, "agent-workspaces/default/sessions", sessionId);
+  const cwd = project ?? path.join(root, "agent-workspaces/default/sessions", sessionId.split(":").at(-1)!);
   for (const [name, content] of Object.entries(options.files ?? {})) {
     mkdirSync(path.dirname(path.join(cwd, name)), { recursive: true });
     writeFileSync(path.join(cwd, name), content);
   }
-  return { provider, riziro, page, sessionId, cwd };
+  return {
+    provider,
+    riziro: process.env.ON_CORE ? { ...riziro, root } : riziro,
+    page,
+    sessionId,
+    cwd,
+    root,
+    ...(core && { core }),
+  };
 }
 
 /** Opens the folder as a project, with a new session of it in front. */
@@ -111,7 +126,7 @@ export async function askAgent(page: Page, text: string): Promise<void> {
 export function storedAgentMessages({ root }: Pick<Riziro, "root">, sessionId: string, project?: string): SDKMessage[] {
   const log = project
     ? path.join(project, ".riziro/sessions", sessionId, "messages.jsonl")
-    : path.join(root, "agent-sessions", `${sessionId}.jsonl`);
+    : path.join(root, "agent-sessions", `${sessionId.split(":").at(-1)}.jsonl`);
   const lines = readFileSync(log, "utf8").split("\n");
   return lines.filter(Boolean).map((line) => JSON.parse(line) as SDKMessage);
 }

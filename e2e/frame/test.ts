@@ -46,7 +46,7 @@ export const test = plainTest.extend<{
       started.push(agent);
       return agent;
     });
-    await Promise.all(started.map(({ provider }) => provider.close()));
+    await Promise.all(started.flatMap(({ provider, core }) => [provider.close(), core?.end()]));
   },
   // eslint-disable-next-line no-empty-pattern -- vitest reads the names of the fixtures that are needed
   startHostProcess: async ({}, use) => {

@@ -1,16 +1,30 @@
 /** What happens on the Core, in numbered frames. Who comes back gets what was missed, or hears that it was too much. */
-import type { MemoryPage } from "@riziro/desktop/memory";
-import type { CoreEvent, FrameFromCore, FrameToCore, NumberedEvent, ResumeAnswer } from "@riziro/shared/core";
-import { messageCatalog, type PushName } from "@riziro/shared/messages";
+import type { MemoryDesktop, MemoryPage } from "@riziro/desktop/memory";
+import type {
+  CoreEvent,
+  CoreRun,
+  CoreRunEvent,
+  CoreSnapshot,
+  FrameFromCore,
+  FrameToCore,
+  NumberedEvent,
+  ResumeAnswer,
+} from "@riziro/shared/core";
+import { messageCatalog, type PushName, type RiziroEvent } from "@riziro/shared/messages";
 import type { WebSocket } from "ws";
+import { createDesktopTools } from "./desktop-tools";
 
 const MOST_KEPT = 5000;
 
-export function createEvents(page: MemoryPage) {
+export function createEvents({ page, desktop, coreId }: { page: MemoryPage; desktop: MemoryDesktop; coreId: string }) {
   const run = crypto.randomUUID();
   const kept: NumberedEvent[] = [];
   const listeners = new Set<WebSocket>();
+  /** The last one of each session. */
+  const runs = new Map<string, CoreRun>();
   let last = 0;
+  const tools = createDesktopTools(coreId, runs);
+  tools.lendClipboard(desktop);
 
   const idOf = (number: number) => `${run}:${number}`;
   function tell(event: CoreEvent): void {
@@ -20,10 +34,45 @@ export function createEvents(page: MemoryPage) {
     for (const socket of listeners) send(socket, frame);
   }
 
+  function noteRun(sessionRef: string, event: RiziroEvent): void {
+    const before = runs.get(sessionRef);
+    if (event.type === "external_run_started") {
+      const { runId: id, startedAt } = event;
+      runs.set(sessionRef, { id, sessionRef, status: "running", createdAt: startedAt, startedAt });
+    } else if (event.type === "run_completed" && before && !event.backgroundTasksPending) {
+      const { outcomeStatus: status = "completed", endReasonLabel: failureReason } = event;
+      runs.set(sessionRef, { ...before, status, ...(status === "failed" && failureReason && { failureReason }) });
+    }
+  }
+
   page.on("agent:stream:event", ({ sessionId, payload }) => {
-    // A desktop forms it from the event "run_completed".
-    if (payload.kind !== "run_complete") tell({ kind: "agent_event", sessionId, payload });
+    if (payload.kind === "riziro_event") {
+      const { event } = payload;
+      // It comes again as what a page is told of the end.
+      if (event.type === "run_completed") return;
+      noteRun(sessionId, event);
+      if (event.type === "preview_requested" || event.type === "preview_inspection_requested") {
+        return void tools.preview(page, event);
+      }
+      if (event.type === "external_run_started") {
+        const { source: _, ...start } = event;
+        return tellOfSession(sessionId, { ...start, type: "runtime_started" });
+      }
+      if (event.type === "run_idle") return tellOfSession(sessionId, { type: "runtime_idle" });
+    }
+    if (payload.kind !== "run_complete") return tell({ kind: "agent_event", sessionId, payload });
+    // Without its messages, which a page reads when it wants them.
+    const { messages: _, ...end } = payload.completion;
+    const event = { type: "run_completed" as const, ...end };
+    noteRun(sessionId, event);
+    tell({ kind: "agent_event", sessionId, payload: { kind: "riziro_event", event } });
   });
+  const tellOfSession = (sessionId: string, event: CoreRunEvent["event"]) =>
+    tell({ kind: "agent_event", sessionId, payload: { kind: "riziro_event", event } });
+  page.on("agent:goal-event", ({ sessionId, state }) => tellOfSession(sessionId, { type: "goal_state", state }));
+  page.on("agent:runtime-processes-changed", ({ sessionId }) =>
+    tellOfSession(sessionId, { type: "runtime_processes_changed" }),
+  );
   for (const channel of Object.keys(messageCatalog) as PushName[]) {
     if (!channel.startsWith("chat:stream:")) continue;
     page.on(channel, (...[payload]: readonly unknown[]) => {
@@ -32,32 +81,63 @@ export function createEvents(page: MemoryPage) {
     });
   }
   page.on("agent-workspaces:changed", () => tell({ kind: "workspace_event" }));
+  page.on("agent:workspace-files-changed", () => tell({ kind: "workspace_event", files: true }));
   page.on("automation:changed", () => tell({ kind: "automation_event" }));
   page.on("planning:changed", (change) => tell({ kind: "planning_event", payload: { type: "changed", ...change } }));
   page.on("planning:reminder-due", (reminders) =>
     tell({ kind: "planning_event", payload: { type: "reminders_due", reminders } }),
   );
 
-  function resume(socket: WebSocket, cursor?: string): ResumeAnswer {
+  async function snapshot(): Promise<CoreSnapshot> {
+    const cursor = idOf(last);
+    const { permissions, askUsers, exitPlans } = await page.call("agent:get-pending-requests");
+    const sessionIds = new Set([...permissions, ...askUsers, ...exitPlans].map(({ sessionId }) => sessionId));
+    const pending = Array.from(sessionIds, (sessionId) => {
+      const ofSession = (request: { sessionId: string }) => request.sessionId === sessionId;
+      return {
+        sessionId,
+        permissions: permissions.filter(ofSession),
+        askUsers: askUsers.filter(ofSession),
+        exitPlans: exitPlans.filter(ofSession),
+      };
+    });
+    return { cursor, runs: [...runs.values()], pending };
+  }
+
+  async function resume(socket: WebSocket, cursor?: string): Promise<ResumeAnswer> {
     listeners.add(socket);
     const [from, number] = cursor?.split(":") ?? [];
     const isKept = from === run && Number(number) >= last - kept.length;
-    if (!isKept) return { requiresSnapshot: true, snapshot: { cursor: idOf(last) } };
+    if (!isKept) return { requiresSnapshot: true, snapshot: await snapshot() };
     for (const event of kept.slice(kept.length - (last - Number(number)))) send(socket, { ...event, replay: true });
     return { requiresSnapshot: false, latestEventId: idOf(last) };
   }
 
   return {
     serve(socket: WebSocket): void {
-      socket.on("close", () => listeners.delete(socket));
+      const answer = (frame: FrameFromCore) => send(socket, frame);
+      socket.on("close", () => {
+        listeners.delete(socket);
+        tools.forget(answer);
+      });
       socket.on("message", (data: Buffer) => {
         const frame = JSON.parse(data.toString()) as FrameToCore;
-        if (frame.type === "ping") return send(socket, { kind: "pong" });
+        if (frame.type === "ping") return answer({ kind: "pong" });
+        if (frame.type === "desktop_host_response") return tools.answered(frame.response);
         const { commandId } = frame;
-        if (frame.type !== "resume_agent_events") {
-          return send(socket, { kind: "command_result", commandId, ok: false, error: "unsupported command" });
+        const done = (data?: unknown) => answer({ kind: "command_result", commandId, ok: true, data });
+        switch (frame.type) {
+          case "resume_agent_events":
+            return void resume(socket, frame.cursor).then(done);
+          case "register_desktop_host":
+            tools.bind(frame.sessionIds, answer);
+            return done();
+          case "bind_desktop_host":
+            tools.bind([frame.sessionId], answer);
+            return done();
+          case "pending_requests":
+            return void page.call("agent:get-pending-requests").then(done);
         }
-        send(socket, { kind: "command_result", commandId, ok: true, data: resume(socket, frame.cursor) });
       });
     },
   };

@@ -6,12 +6,20 @@ import type { IncomingMessage } from "node:http";
 import { json } from "node:stream/consumers";
 import { createMemoryDesktop, type MemoryPage } from "@riziro/desktop/memory";
 import { layoutOf } from "@riziro/session-store/root";
-import { CORE_PROTOCOL_VERSION, coreSocket, routeOf, type CoreIdentity, type CoreRefusal } from "@riziro/shared/core";
-import type { RequestName } from "@riziro/shared/messages";
+import {
+  CORE_PROTOCOL_VERSION,
+  coreSocket,
+  routeOf,
+  type CoreIdentity,
+  type CoreOperation,
+  type CoreRefusal,
+} from "@riziro/shared/core";
+import type { RequestName, SDKMessagePage } from "@riziro/shared/messages";
 import { WebSocketServer } from "ws";
 import { createHost } from "../../src/main/app";
 import { sendJson, startLoopbackServer } from "../testing/loopback-server";
 import { createEvents } from "./events";
+import { folderOperations } from "./folders";
 import { capabilitiesOf, requestFor } from "./operations";
 
 export interface CoreOptions {
@@ -37,7 +45,7 @@ export async function startCore(options: CoreOptions) {
   const host = createHost({ ground, desktop, ...(shadowThreadProgram && { shadowThreadProgram }) });
   await host.start();
   const { page } = desktop.windows.all()[0]!;
-  const events = createEvents(page);
+  const events = createEvents({ page, desktop, coreId });
   const capabilities = capabilitiesOf(desktop.messages.handledNames()).filter((each) => !without.includes(each));
   const who: CoreIdentity = {
     ...{ protocolVersion: CORE_PROTOCOL_VERSION, version, coreId, capabilities },
@@ -51,9 +59,13 @@ export async function startCore(options: CoreOptions) {
     if (request.headers.authorization !== `Bearer ${token}`) return [401, { error: "Core Token 无效" }];
     const body = request.method === "POST" ? ((await json(request)) as Record<string, never>) : {};
     if (found.route === "identity") return [200, who];
+    const { operation, args: given = [] } = body as Partial<CoreOperation>;
+    const askFolders = operation && folderOperations[operation];
+    if (askFolders) return [200, { result: (await askFolders(...given)) ?? null }];
     const [name, args] = requestFor(found, body, url.searchParams);
     const result = await ask(page, name, args);
-    return [200, found.route === "operation" ? { result } : result];
+    if (found.route === "operation") return [200, { result }];
+    return [200, found.route === "messagePage" ? pageOfCore(result as SDKMessagePage) : result];
   }
 
   const service = await startLoopbackServer(
@@ -89,6 +101,13 @@ export async function startCore(options: CoreOptions) {
 
 const ask = (page: MemoryPage, name: RequestName, args: readonly unknown[]) =>
   (page.call as (name: RequestName, ...args: readonly unknown[]) => Promise<unknown>)(name, ...args);
+
+/** A Core names the place after its last message. */
+const pageOfCore = ({ endIndex, issues = [], ...page }: SDKMessagePage) => ({
+  ...page,
+  endIndex: endIndex + 1,
+  issues,
+});
 
 const refusalOf = ({ message, code }: Error & { code?: string }): CoreRefusal => ({
   error: message,

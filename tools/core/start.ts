@@ -32,7 +32,10 @@ export async function startCoreProcess(
   program ??= buildCore();
   const root = path.join(home, ".riziro");
   mkdirSync(root, { recursive: true });
-  for (const [name, content] of Object.entries(files)) writeFileSync(path.join(home, name), content);
+  for (const [name, content] of Object.entries(files)) {
+    mkdirSync(path.dirname(path.join(home, name)), { recursive: true });
+    writeFileSync(path.join(home, name), content);
+  }
   const { RIZIRO_CONFIG_DIR: _, ...environment } = process.env;
   const core = spawn(process.execPath, [await program], {
     cwd: projectFolder,

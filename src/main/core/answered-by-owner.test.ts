@@ -106,7 +106,7 @@ test.each<[RequestName, unknown[], capabilities: string[], answer: unknown]>([
   ["agent:toggle-pin", ["s1"], [], ["session", "agent:toggle-pin", ["s1"]]],
   ["file:resolve-and-read", ["/a", ofCore], [], ["session", "file:resolve-and-read", ["/a", { sessionId: "s1" }]]],
   ["file:resolve-and-read", ["/a"], [], ["/a"]],
-  ["file:resolve-path", ["/a", ofCore], [], "文件在另一台设备上"],
+  ["agent:show-attached-in-folder", ["/a", ofCore], [], "文件在另一台设备上"],
 ])("%s %j goes to a Core that owns the data and has %j", async (name, sent, capabilities, answer) => {
   const { targets } = coreWith(capabilities);
   const asked = askDesktop(name, [...sent, wrapped(current)], targets);

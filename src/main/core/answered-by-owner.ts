@@ -1,16 +1,28 @@
-import type { PageMessages } from "@riziro/desktop";
+import type { PageMessages, PageRequest } from "@riziro/desktop";
 import { isRecord } from "@riziro/shared";
 import { coreFamilies, type CoreService } from "@riziro/shared/core";
 import { coreScopeKey, isCoreSessionId, type CoreResourceScope } from "@riziro/shared/core-target";
-import { messageCatalog } from "@riziro/shared/messages";
+import { messageCatalog, type AnswerOf, type ArgumentsOf, type RequestName } from "@riziro/shared/messages";
 import { askCore } from "./ask-core";
+import { borrowFile } from "./files/borrowed-file";
+import type { StagedFiles } from "./files/staged-files";
 import type { CoreTargets } from "./selection";
+
+/** What the desktop can say of a Core without asking it, because it has heard all of it. */
+export type Heard = {
+  readonly [Name in RequestName]?: (request: PageRequest, ...args: ArgumentsOf<Name>) => AnswerOf<Name>;
+};
+
+interface Here {
+  heard?: Heard;
+  stagedFiles?: StagedFiles;
+}
 
 /**
  * The messages on which all features register. A request that a Core may serve is answered only while the target that the
  * page meant is selected: by its handler when the data is the desktop's, and by the Core when that owns it.
  */
-export function answeredByOwner(messages: PageMessages, targets: CoreTargets): PageMessages {
+export function answeredByOwner(messages: PageMessages, targets: CoreTargets, here: Here = {}): PageMessages {
   return {
     ...messages,
     handle(name, handler) {
@@ -27,11 +39,21 @@ export function answeredByOwner(messages: PageMessages, targets: CoreTargets): P
           const isSelected = scope.targetId === selection.targetId && scope.generation === selection.generation;
           if (!isSelected) throw refusal(family.stale);
         }
-        const isMeant = !service.byDesktop && (!service.byName || args.some(namesCoreSession));
+        const isHere = service.byDesktop || args.some((each) => here.stagedFiles?.holds(pathIn(each)));
+        const isMeant = !isHere && (!service.byName || args.some(namesCoreSession));
         const isOwnedByCore = selection.owner !== "desktop" && isMeant;
         if (isOwnedByCore && family.outOfReach) {
           if (!selection.client || !family.carried) throw refusal(family.outOfReach);
           if (scope == null && family.carried.unscoped) throw refusal(family.carried.unscoped);
+          const answer = here.heard?.[name] as typeof handler | undefined;
+          if (answer) return answer(request, ...(args as typeof sent));
+          if (service.family === "copied-file") {
+            const asking = { name, args, windowId };
+            return borrowFile(targets, here.stagedFiles!, selection, asking).then(async ({ args, source }) => {
+              const answer = await handler(request, ...(args as typeof sent));
+              return isRecord(answer) && "resolvedPath" in answer ? { ...answer, resolvedPath: source } : answer;
+            }) as ReturnType<typeof handler>;
+          }
           return askCore(targets, { name, service, args, windowId }) as ReturnType<typeof handler>;
         }
         if (!isOwnedByCore) family.checkForDesktop?.(args[0]);
@@ -53,6 +75,8 @@ function takeScope({ scopeAt }: CoreService, args: readonly unknown[]): { scope?
 function withoutTrailingAbsent(args: readonly unknown[]): unknown[] {
   return args.slice(0, args.findLastIndex((argument) => argument !== undefined) + 1);
 }
+
+const pathIn = (argument: unknown): unknown => (isRecord(argument) ? argument.filePath : argument);
 
 function namesCoreSession(argument: unknown): boolean {
   const id = isRecord(argument) ? argument.sessionId : argument;

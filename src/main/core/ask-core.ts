@@ -1,7 +1,10 @@
 import { coreFamilies, missingCapability, type CoreService } from "@riziro/shared/core";
 import type { RequestName } from "@riziro/shared/messages";
+import { CoreClientError } from "./connection";
+import { hasArrived } from "./has-arrived";
+import { readMessagePage } from "./message-pages";
 import { withOwnNames, withPageNames } from "./names";
-import { callFor, operationFor } from "./requests";
+import { callFor, operationFor, type CoreCall } from "./requests";
 import { markSelection, type CoreTargets } from "./selection";
 
 export interface PageAsking {
@@ -32,7 +35,19 @@ export async function askCore(targets: CoreTargets, { name, service, args, windo
 
   const isCurrent = markSelection(targets, windowId);
   const ownArgs = withOwnNames(call[1], selection) as readonly unknown[];
-  const answer = await client.ask(callFor(name, family, [operation, ownArgs]));
+  const ask = async (call: CoreCall) => {
+    if (!isCurrent()) throw new Error(carried.switched);
+    return client.ask(call);
+  };
+  const [sessionId, query] = ownArgs;
+  const asking =
+    name === "agent:get-sdk-messages"
+      ? readMessagePage(String(sessionId), query, ask)
+      : ask(callFor(name, family, [operation, ownArgs]));
+  const answer = await asking.catch(async (error: unknown) => {
+    if (error instanceof CoreClientError || !(await hasArrived(targets, { name, args: ownArgs, windowId })))
+      throw error;
+  });
   if (!isHeardLate) {
     if (!isCurrent()) throw new Error(carried.switched);
     if (missingCapability(client.capabilities, wanted)) throw new Error(carried.withdrawn ?? carried.switched);

@@ -17,6 +17,12 @@ const refusals: Record<string, readonly RequestName[]> = {
     "core-domain:storage-gc-preview",
     "core-domain:storage-gc-purge",
   ],
+  "当前窗口使用本机，请用系统的文件夹选择器": [
+    "agent:core-fs-overview",
+    "agent:core-fs-list",
+    "agent:core-fs-plan",
+    "agent:core-fs-create-dir",
+  ],
   "当前桌面入口不支持持久Chat请求；不会回退旧入口": ["chat:request-status"],
   // As for every refusal of a submission: the page learns that nothing was sent.
   "CHAT_SUBMIT_REJECTED: 当前桌面入口不支持持久Chat请求；不会回退旧入口": ["chat:submit-request"],

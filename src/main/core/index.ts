@@ -7,12 +7,22 @@
  *
  * A message's row says whether a Core may serve it, and `shared/core/families` what goes for all of its family.
  */
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { AgentTool } from "@riziro/agent-core/contract";
 import type { DesktopRuntime, DesktopWindow, PageMessages } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
-import type { CoreTargetSnapshot } from "@riziro/shared/core-target";
+import type { CoreSnapshot } from "@riziro/shared/core";
+import { parseCoreSessionId, type CoreTargetSnapshot } from "@riziro/shared/core-target";
+import type { RiziroEvent, RunInitiator } from "@riziro/shared/messages";
+import type { RunStream } from "../runs";
 import { answeredByOwner } from "./answered-by-owner";
+import { createStagedFiles } from "./files/staged-files";
+import { createHostRequests } from "./host-requests";
+import { sessionNameFor, withPageNames } from "./names";
 import { keepNewsApart } from "./news";
 import { relayEvent } from "./relay";
+import { createCoreRuns, type CoreRuns } from "./runs";
 import { createCoreTargets, type CoreTargetManager } from "./targets";
 
 export type { CoreClient, CoreSelection, CoreTargets } from "./selection";
@@ -21,7 +31,11 @@ export type { CoreClient, CoreSelection, CoreTargets } from "./selection";
 export interface CoreSurroundings {
   http(identityPin?: string): HttpClient;
   otherWindows(): readonly DesktopWindow[];
+  /** For the turns of one target's sessions. */
+  openStream(targetId: string, isActive: (sessionId: string) => boolean): RunStream;
 }
+
+type LentTools = (place: { sessionId: string; cwd: string; initiator: RunInitiator }) => readonly AgentTool[];
 
 export interface Core {
   targets: CoreTargetManager;
@@ -33,25 +47,63 @@ export interface Core {
   ownsBusinessData(): boolean;
   /** The messages on which all features register: what a Core may serve is answered by whoever owns the data. */
   answeredByOwner(messages: PageMessages): PageMessages;
+  /** Tells the page that shows a session of a Core. */
+  emitEvent(sessionId: string, event: RiziroEvent): void;
+  /** The agents of a Core may use them in the windows of their sessions. */
+  lendTools(toolsFor: LentTools): void;
   join(surroundings: CoreSurroundings): void;
 }
 
 export function createCore(path: string, desktop: DesktopRuntime): Core {
   let surroundings: CoreSurroundings | undefined;
+  // Among what is kept for looking at, which any page may show.
+  const stagedFiles = createStagedFiles(join(tmpdir(), "riziro-preview", "riziro-core-host"));
+  const lentTools: LentTools[] = [];
+  const runs = new Map<string, CoreRuns>();
+  function runsOf(targetId: string): CoreRuns {
+    const known = runs.get(targetId) ?? createCoreRuns((isActive) => surroundings!.openStream(targetId, isActive));
+    runs.set(targetId, known);
+    return known;
+  }
   const targets = createCoreTargets({
     path,
     desktop,
     http: (identityPin) => surroundings!.http(identityPin),
     otherWindows: () => surroundings?.otherWindows() ?? [],
-    hear: (targetId, core, event) => tellOfCore(() => relayEvent(event, core, targets.windowsOf(targetId))),
-    restore: () => {},
+    hear: (targetId, core, event) =>
+      tellOfCore(() => relayEvent(event, core, { windows: targets.windowsOf(targetId), runs: runsOf(targetId) })),
+    restore: (targetId, core, snapshot) =>
+      tellOfCore(() => runsOf(targetId).restore(withPageNames(snapshot, core) as CoreSnapshot)),
+    serve(targetId, core) {
+      const pageNameOf = (sessionId: string) => sessionNameFor(core, sessionId);
+      return createHostRequests({
+        ...{ coreId: core.coreId, stagedFiles, pageNameOf },
+        isBoundRun: (sessionId, runId) => runsOf(targetId).isRunning(pageNameOf(sessionId), runId),
+        toolsFor: (place) => lentTools.flatMap((toolsFor) => toolsFor({ ...place, initiator: "user" })),
+        show: (request) => emitEvent(request.sessionId, request),
+      });
+    },
   });
+  function emitEvent(sessionId: string, event: RiziroEvent): void {
+    const coreId = parseCoreSessionId(sessionId)?.coreId;
+    const target = targets.snapshot().targets.find((each) => each.coreId === coreId);
+    if (target) tellOfCore(() => runsOf(target.id).tell(sessionId, event));
+  }
   const tellOfCore = keepNewsApart(desktop.messages, targets);
   return {
     targets,
+    emitEvent,
+    lendTools: (toolsFor) => void lentTools.push(toolsFor),
     listTargets: targets.snapshot,
     ownsBusinessData: () => targets.selection().owner === "local-core",
-    answeredByOwner: (messages) => answeredByOwner(messages, targets),
+    answeredByOwner: (messages) =>
+      answeredByOwner(messages, targets, {
+        stagedFiles,
+        heard: {
+          "agent:restore-active-streams": ({ window }, sessionIds) =>
+            tellOfCore(() => runsOf(targets.selection(window.id).targetId).replay(window, sessionIds)),
+        },
+      }),
     join: (given) => void (surroundings = given),
   };
 }

@@ -25,6 +25,14 @@ test("what was said and done stays as it is", () => {
   expect(withPageNames(event, far)).toEqual({ ...event, session: { id: "core:a%3Ab:s", sourceSessionId: "" } });
 });
 
+test("a text leads to the sessions that it names", () => {
+  const content = [{ text: "见 &session:s1" }, { text: '{"delegation":{"childSessionId":"s2"}}' }];
+  const message = { message: { content }, _taskReturnReferences: [{ sessionId: "s3" }] };
+  const named = JSON.stringify(withPageNames({ messages: [message] }, far));
+  expect(named.match(/core:a%3Ab:s\d/g)).toEqual(["core:a%3Ab:s1", "core:a%3Ab:s2", "core:a%3Ab:s3"]);
+  expect(withOwnNames("见 &session:core:a%3Ab:s1 吧", far)).toBe("见 &session:s1 吧");
+});
+
 test("sessions of the Core on this machine keep their names, its conversations do not", () => {
   expect(withPageNames({ session: { id: "s" }, conversationId: "c" }, here)).toEqual({
     session: { id: "s" },

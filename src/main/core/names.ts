@@ -1,6 +1,7 @@
 /**
  * A Core's sessions, conversations and attachments have other names in pages: the Core's id stands in them, so that none is
- * taken for another Core's or for one of this desktop. The text of messages and what tools were given stays as it is.
+ * taken for another Core's or for one of this desktop. The text of messages and what tools were given stays as it is, but
+ * for the sessions that it leads to.
  */
 import { isRecord } from "@riziro/shared";
 import type { NamedRecord } from "@riziro/shared/core";
@@ -27,7 +28,7 @@ export function withOwnNames(value: unknown, core: NamedCore): unknown {
 
 function ownNameOf(name: string, { coreId }: NamedCore): string {
   const [, kind, owner, own] = FOREIGN_NAME.exec(name) ?? [];
-  if (!kind || !owner || !own) return name;
+  if (!kind || !owner || !own) return name.replaceAll(`&session:${nameFor("core", { coreId }, "")}`, "&session:");
   if (owner !== encodeURIComponent(coreId)) throw new Error(refusals[kind as keyof typeof refusals]);
   return kind === "core-chat-file" ? decodeURIComponent(own) : own;
 }
@@ -36,7 +37,7 @@ const SESSION_KEYS = new Set(
   [
     ["sessionId", "parentSessionId", "rootSessionId", "sourceSessionId", "explorationParentSessionId"],
     ["childSessionId", "boundSessionId", "targetSessionId", "lastSessionId", "fromSessionId", "agentSessionId"],
-    ["sessionIds"],
+    ["sessionIds", "sessionRef"],
   ].flat(),
 );
 /** Under these stands a record, or a list of them, whose own `id` is such a name. */
@@ -46,6 +47,8 @@ const RECORD_KEYS: Readonly<Record<string, NamedRecord>> = {
   conversation: "conversation",
   conversations: "conversation",
 };
+/** A session that the person has mentioned, or a child that a tool tells of. */
+const SESSION_IN_TEXT = /(&session:|"childSessionId":\s*")(?!core:)(?=[\w-])/g;
 /** What was said and done. */
 const CONTENT_KEYS = new Set(["message", "messages", "content", "input", "toolInput"]);
 
@@ -59,6 +62,9 @@ export function withPageNames(value: unknown, core: NamedCore, answers?: NamedRe
   const forFile = (path: string) => nameFor("core-chat-file", core, encodeURIComponent(path));
 
   function rename(value: unknown, kind: NamedRecord | undefined, isContent: boolean): unknown {
+    if (typeof value === "string" && isContent && core.owner === "remote-core") {
+      return value.replace(SESSION_IN_TEXT, `$1${nameFor("core", core, "")}`);
+    }
     if (Array.isArray(value)) return value.map((each) => rename(each, kind, isContent));
     if (!isPlain(value)) return value;
     const isAttachment = typeof value.mediaType === "string";
@@ -69,7 +75,8 @@ export function withPageNames(value: unknown, core: NamedCore, answers?: NamedRe
         if (SESSION_KEYS.has(key)) return [key, forSession(each)];
         if (key === "conversationId") return [key, forConversation(each)];
       }
-      return [key, rename(each, RECORD_KEYS[key], isContent || CONTENT_KEYS.has(key))];
+      const isInside = key !== "_taskReturnReferences" && (isContent || CONTENT_KEYS.has(key));
+      return [key, rename(each, RECORD_KEYS[key], isInside)];
     });
     return Object.fromEntries(renamed);
   }
@@ -79,7 +86,8 @@ export function withPageNames(value: unknown, core: NamedCore, answers?: NamedRe
 export const sessionNameFor = (core: NamedCore, id: string): string =>
   id && core.owner === "remote-core" ? nameFor("core", core, id) : id;
 
-const nameFor = (kind: string, { coreId }: NamedCore, own: string) => `${kind}:${encodeURIComponent(coreId)}:${own}`;
+const nameFor = (kind: string, { coreId }: Pick<NamedCore, "coreId">, own: string) =>
+  `${kind}:${encodeURIComponent(coreId)}:${own}`;
 
 /** Bytes and the like stay whole. */
 function isPlain(value: unknown): value is Record<string, unknown> {

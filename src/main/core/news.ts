@@ -4,7 +4,7 @@ import { messageCatalog } from "@riziro/shared/messages";
 import type { CoreTargets } from "./selection";
 
 /** Returns how a Core's news are told. */
-export function keepNewsApart(messages: PageMessages, targets: CoreTargets): (tell: () => void) => void {
+export function keepNewsApart(messages: PageMessages, targets: CoreTargets): <Told>(tell: () => Told) => Told {
   let isOfCore = false;
   messages.tellOnly((windowId, name, [first]) => {
     if (!messageCatalog[name].core || isCatalogNews(first)) return true;
@@ -13,7 +13,7 @@ export function keepNewsApart(messages: PageMessages, targets: CoreTargets): (te
   return (tell) => {
     isOfCore = true;
     try {
-      tell();
+      return tell();
     } finally {
       isOfCore = false;
     }

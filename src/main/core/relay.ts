@@ -1,14 +1,21 @@
 /** What a Core tells, as pages hear it from this desktop: under their names for its sessions, and in the same order. */
 import type { DesktopWindow } from "@riziro/desktop";
-import type { CoreEvent } from "@riziro/shared/core";
-import type { AgentStreamPayload, ArgumentsOf, PushName, RunCompletion } from "@riziro/shared/messages";
+import type { CoreEvent, CoreRunEvent } from "@riziro/shared/core";
+import type { AgentGoal, AgentStreamPayload, ArgumentsOf, PushName } from "@riziro/shared/messages";
 import { messageRow } from "@riziro/shared/messages";
 import { sessionNameFor, withPageNames, type NamedCore } from "./names";
+import type { CoreRuns } from "./runs";
+
+export interface Listeners {
+  /** Those that work with this Core. */
+  windows: readonly DesktopWindow[];
+  runs: CoreRuns;
+}
 
 /** They name files of the machine that the agent works on. Here other files may lie at the same places. */
 const OF_THE_CORES_FILES = new Set(["preview_requested", "preview_inspection_requested"]);
 
-export function relayEvent(event: CoreEvent, core: NamedCore, windows: readonly DesktopWindow[]): void {
+export function relayEvent(event: CoreEvent, core: NamedCore, { windows, runs }: Listeners): void {
   function tell<Name extends PushName>(name: Name, ...payload: ArgumentsOf<Name>): void {
     for (const window of windows) window.send(name, ...payload);
   }
@@ -16,20 +23,24 @@ export function relayEvent(event: CoreEvent, core: NamedCore, windows: readonly 
   switch (event.kind) {
     case "agent_event": {
       const sessionId = sessionNameFor(core, event.sessionId);
-      const payload = withPageNames(event.payload, core) as AgentStreamPayload;
-      if (payload.kind === "riziro_event" && OF_THE_CORES_FILES.has(payload.event.type)) return;
-      tell("agent:stream:event", { sessionId, payload });
-      if (payload.kind === "run_error") tell("agent:stream:error", { sessionId, error: payload.error });
-      if (payload.kind !== "riziro_event") return;
-      if (payload.event.type === "title_updated") {
-        tell("agent:title-updated", { sessionId, title: payload.event.title });
+      const payload = withPageNames(event.payload, core) as AgentStreamPayload | CoreRunEvent;
+      if (payload.kind !== "riziro_event") {
+        if (/^(sdk_message|run_error)$/.test(payload.kind)) return runs.hear(sessionId, payload);
+        return tell("agent:stream:event", { sessionId, payload });
       }
-      if (payload.event.type === "run_completed") {
-        // The messages are the Core's: the page reads them there.
-        const completion: RunCompletion = { ...payload.event, sessionId, messages: [] };
-        tell("agent:stream:event", { sessionId, payload: { kind: "run_complete", completion } });
-        tell("agent:stream:complete", completion);
+      const { type } = payload.event;
+      if (type === "runtime_started") {
+        const event = { ...payload.event, type: "external_run_started", source: "bridge" } as const;
+        return runs.hear(sessionId, { kind: "riziro_event", event });
       }
+      if (type === "runtime_idle") {
+        return runs.hear(sessionId, { kind: "riziro_event", event: { type: "run_idle", sessionId } });
+      }
+      if (type === "runtime_processes_changed") return tell("agent:runtime-processes-changed", { sessionId });
+      if (type === "goal_state") {
+        return tell("agent:goal-event", { sessionId, state: payload.event.state as AgentGoal });
+      }
+      if (!OF_THE_CORES_FILES.has(type)) runs.hear(sessionId, payload as AgentStreamPayload);
       return;
     }
     case "chat_event": {
@@ -38,7 +49,7 @@ export function relayEvent(event: CoreEvent, core: NamedCore, windows: readonly 
       return tell(channel as "chat:stream:chunk", withPageNames(event.payload, core) as never);
     }
     case "workspace_event":
-      return tell("agent-workspaces:changed");
+      return tell(event.files ? "agent:workspace-files-changed" : "agent-workspaces:changed");
     case "automation_event":
       return tell("automation:changed");
     case "planning_event": {

@@ -22,13 +22,28 @@ const ownRoutes: OwnRoutes = {
     route: "createSession",
     body: { title, channelId, workspaceId, modelId, presetId },
   }),
-  "agent:send-message": ({ sessionId, userMessage, rawUserMessage = userMessage, ...request }) => ({
-    route: "sendMessage",
-    id: sessionId,
-    body: { ...request, prompt: userMessage, rawUserMessage, uuid: request.uuid ?? crypto.randomUUID() },
-  }),
-  "agent:get-sdk-messages": (sessionId, query) => ({ route: "messagePage", id: sessionId, query: { ...query } }),
+  "agent:send-message": ({ sessionId, userMessage, rawUserMessage = userMessage, ...request }) => {
+    const { uuid = crypto.randomUUID(), agentRuntime } = request;
+    const isCompaction = agentRuntime === "pi" && userMessage.trim() === "/compact";
+    return {
+      route: "sendMessage",
+      id: sessionId,
+      body: {
+        ...{ ...request, uuid, prompt: userMessage, rawUserMessage },
+        ...(isCompaction && { compactRequest: true }),
+        context: contextOfPerson(sessionId, uuid),
+      },
+    };
+  },
 };
+
+/** Why the turn runs: a person has written. */
+function contextOfPerson(sessionId: string, uuid: string) {
+  const actor = { type: "user" };
+  const authorization = { kind: "direct", sourceRef: { type: "message", id: uuid } };
+  const trigger = { schemaVersion: 1, id: `message:${sessionId}:${uuid}`, kind: "user_message", actor, authorization };
+  return { trigger: { ...trigger, createdAt: Date.now() }, messageAuthor: actor };
+}
 
 type Operation = readonly [operation: string, args: readonly unknown[]];
 

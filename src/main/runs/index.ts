@@ -35,6 +35,7 @@ export type { PersonActions } from "./person";
 export type { RunChannel, RunsPorts } from "./ports";
 export type { RunRequest } from "./request/run-request";
 export type { LockTexts, WithSessionLock } from "./session-locks";
+export type { RunStream } from "./stream";
 
 export interface Runs extends RunEntries, SessionRuns {
   person: PersonActions;

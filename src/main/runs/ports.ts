@@ -32,6 +32,8 @@ export interface RunChannels extends ChannelPorts, Pick<Channels, "subscriptionC
 }
 
 export interface RunWindows extends Pick<PageMessages, "sendToAll"> {
+  /** Whether it is open and works with these sessions. */
+  has(window: DesktopWindow): boolean;
   primary(): DesktopWindow | undefined;
   /** Those that have a tab of the session. */
   showing(sessionId: string): DesktopWindow[];

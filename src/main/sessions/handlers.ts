@@ -109,7 +109,16 @@ export function registerSessionHandlers(messages: PageMessages, ports: SessionsP
     return isSo ? session : update(id, { completedButUnconfirmed }, { inPassing: true });
   }
 
-  messages.handle("agent:get-sdk-messages", (_, id, request) => store.readPage(known(id).id, request ?? {}));
+  messages.handle("agent:get-sdk-messages", async (_, id, request) => {
+    const revision = store.revisionOf(known(id).id);
+    return { ...(await store.readPage(id, request ?? {})), revision };
+  });
+  messages.handle("agent:resolve-message-payload", async (_, id, { messageUuid, expectedRevision }) => {
+    const revision = store.revisionOf(known(id).id);
+    const message = revision === expectedRevision ? await store.findMessage(id, messageUuid) : undefined;
+    if (!message || store.revisionOf(id) !== revision) throw new Error("PAYLOAD_REVISION_CONFLICT");
+    return { revision, message, issues: [] };
+  });
   messages.handle("agent:export-markdown", ({ window }, sessionId) => {
     const { id, title } = known(sessionId);
     return exportMarkdown(title, () => store.readWhole(id), ports.dialogs, window);

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { createCertificate, createKey, pinOf } from "@riziro/desktop/certificates";
 import { createMemoryDesktop, type MemoryPage } from "@riziro/desktop/memory";
 import { layoutOf } from "@riziro/session-store/root";
+import { promptTextOf } from "@riziro/shared/agent-messages";
 import { coreScopeKey } from "@riziro/shared/core-target";
 import { messageCatalog, type AnswerOf, type ArgumentsOf, type RequestName } from "@riziro/shared/messages";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -72,7 +73,7 @@ test("only the holder of the pinned key is spoken with", async () => {
   const clientOf = (pinnedKey: string) =>
     createHttpClient({ proxyUrl: async () => undefined, pinnedKey, userAgent: "Riziro" });
   const [right, wrong] = [clientOf(pinOf(cert)), clientOf(`sha256/${"A".repeat(43)}=`)];
-  const ports = { hear() {}, restore() {}, changed() {} };
+  const ports = { hear() {}, restore() {}, changed() {}, serve: () => Promise.reject(new Error("nobody asks")) };
   const connection = await connectToCore(right, address, "safe", ports);
   expect(connection.status).toBe("connected");
   await expect(connectToCore(wrong, address, "safe", ports)).rejects.toThrow("Core 身份与配对记录不一致，请重新配对");
@@ -151,4 +152,46 @@ test("two windows work with two targets side by side, also when a line breaks", 
   await until(async () => (await beside.call("core-target:list")).generation !== before.generation);
   expect(await titles(askBeside)).toContain("那边的对话");
   expect((await ask("core-target:list")).generation).toBe(generation);
+});
+
+test("a turn goes on while the line is broken, is told once and in order, and reaches this desktop's clipboard", async () => {
+  const [target] = (await ask("core-target:list")).targets.slice(1);
+  await ask("core-target:select", target!.id);
+  const [channel] = await ask("core-target:channels");
+  const [workspace] = await ask("agent:list-workspaces");
+  const session = await ask("agent:create-session", "断线", channel!.id, workspace!.id, MODEL);
+  await ask("agent:update-session-permission-mode", session.id, "bypassPermissions");
+  const heard = () =>
+    page()
+      .received("agent:stream:event")
+      .flatMap(([{ sessionId, payload }]) => (sessionId === session.id ? [payload] : []));
+  const texts = () =>
+    heard().flatMap((payload) =>
+      payload.kind === "sdk_message" && payload.message.type === "assistant" && !payload.message._partial
+        ? [promptTextOf(payload.message) ?? JSON.stringify(payload.message.message.content)]
+        : [],
+    );
+  const events = () => heard().flatMap((payload) => (payload.kind === "riziro_event" ? [payload.event.type] : []));
+
+  provider.play(
+    { steps: [{ say: "先来一句。" }, { call: "clipboard_write_text", with: { text: "从 Core 来" } }] },
+    { steps: [{ say: "断线时说的。" }, { waitMs: 300 }, { call: "Bash", with: { command: "sleep 1" } }] },
+    { steps: [{ say: "回来后说的。" }] },
+  );
+  const { id: channelId } = channel!;
+  await ask("agent:send-message", { sessionId: session.id, userMessage: "开始", channelId, modelId: MODEL });
+  await until(() => provider.requests.length > 0 && desktop.clipboard.text === "从 Core 来");
+  core.breakLines();
+  await until(() => events().includes("run_idle"));
+
+  expect(texts().map((text) => /先来一句|断线时说的|回来后说的/.exec(text)?.[0])).toEqual([
+    "先来一句",
+    "断线时说的",
+    "回来后说的",
+  ]);
+  expect(events().filter((type) => /^run_completed$|^external_run_started$/.test(type))).toEqual([
+    "external_run_started",
+    "run_completed",
+  ]);
+  await ask("core-target:select", "local");
 });

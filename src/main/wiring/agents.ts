@@ -10,11 +10,12 @@ import { createSessionProcesses } from "../processes";
 import { createRuns, type Runs } from "../runs";
 import { createClaudeAdapter } from "../runtimes";
 import type { With } from "./areas";
+import { windowsOfTarget } from "./windows-of-target";
 
 /** Agents at work: the two runtimes, what they are told and allowed, and the runs that drive them. */
 export function wireAgents(areas: With<"shell" | "services" | "environment" | "sessions" | "files" | "agentSetup">) {
   const { layout, desktop, settings, core } = areas;
-  const { shell, services, environment, sessions, files, agentSetup } = areas;
+  const { services, environment, sessions, files, agentSetup } = areas;
   const { channels, models } = services;
 
   const adapters = {
@@ -67,11 +68,7 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
       proxyAddress: channels.proxyAddress,
       http: () => channels.http,
     },
-    windows: {
-      sendToAll: desktop.messages.sendToAll,
-      primary: () => shell.appWindows.primary()?.window,
-      showing: (sessionId) => shell.appWindows.showing({ type: "agent", sessionId }).map(({ window }) => window),
-    },
+    windows: windowsOfTarget("local", areas),
     executionPlaceOf: () => (core.ownsBusinessData() ? "core" : "local"),
   });
   runs.addCompanion(offeredSkills.companion);

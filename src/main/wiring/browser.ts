@@ -39,6 +39,7 @@ export function wireBrowser(areas: Areas): void {
   areas.workUnderWay.push(() => (browser.isDownloading() ? ["浏览器里的下载"] : []));
   approvals.addNotice(browser.riskNotice);
   runs.addCompanion(browser.companion);
+  areas.core.lendTools(browser.toolsFor);
   runs.addTools({ name: "browser", group: "browser", toolsFor: browser.toolsFor });
   quit.remoteCleanup.push({ label: "browser", run: browser.end });
 }

@@ -1,11 +1,17 @@
+import { join } from "node:path";
 import { createHttpClient, type HttpClient } from "@riziro/desktop/network";
 import { version } from "../../../package.json";
+import { createClipboardTool } from "../agent-setup/tool-servers/clipboard";
+import { createRunStream } from "../runs/stream";
 import type { Areas } from "./areas";
+import { windowsOfTarget } from "./windows-of-target";
 
 /** The way to other Cores, for which sessions, chat and planning ask before anything else is wired. */
-export function wireCore({ core, services, shell, quit }: Areas): void {
+export function wireCore(areas: Areas): void {
+  const { core, desktop, layout, services, shell, quit } = areas;
   /** By the key that the other side must show. */
   const pinned = new Map<string, HttpClient>();
+  core.lendTools(() => [createClipboardTool(desktop)]);
   core.join({
     http(identityPin) {
       if (!identityPin) return services.channels.http;
@@ -15,6 +21,14 @@ export function wireCore({ core, services, shell, quit }: Areas): void {
       pinned.set(identityPin, client);
       return client;
     },
+    openStream: (targetId, isActive) =>
+      createRunStream({
+        windows: windowsOfTarget(targetId, areas),
+        bindingLogPath: join(layout.diagnosticsDir, "stream-binding.log"),
+        isActive,
+        // The Core itself knows how full its agents' contexts are.
+        contextUsage: { observe() {}, windowOf: () => undefined },
+      }),
     otherWindows: () => {
       const primary = shell.appWindows.primary()?.window;
       return shell.appWindows.all().flatMap(({ window }) => (window === primary ? [] : [window]));

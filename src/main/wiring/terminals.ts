@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { isCoreSessionId } from "@riziro/shared/core-target";
 import { createTerminals } from "../terminals";
 import { registerTerminalHandlers } from "../terminals/handlers";
 import type { Areas } from "./areas";
@@ -9,6 +10,7 @@ export function wireTerminals(areas: Areas): void {
     program: join(builtDirectory, "terminal-runtime.js"),
     environment: environment.personEnvironment,
     folderOf(sessionId) {
+      if (isCoreSessionId(sessionId)) throw new Error("这个会话在另一台设备上工作，终端只能打开这台电脑上的文件夹");
       try {
         return sessions.prepareFolders(sessionId).cwd;
       } catch (error) {

@@ -2,6 +2,7 @@
  * Files for an agent stay in the browser's database until their message is sent: what lies in the session's folder
  * the agent can read, and the person may still take a file back.
  */
+import { isCoreSessionId } from "@riziro/shared/core-target";
 import { createStore, del, get, set } from "idb-keyval";
 import { toast } from "sonner";
 import { desktopAPI } from "../lib/desktop-api";
@@ -27,23 +28,26 @@ export const sessionKeeper = (sessionId: string): FileKeeper => ({
     if (id.startsWith(NEWLY_ATTACHED)) await desktopAPI.detachFile({ sessionId, filePath: localPath });
     else await forgetHeldFile(localPath);
   },
-  inPlace: {
-    async referTo(file) {
-      const filePath = await pathOf(file);
-      if (!filePath) return undefined;
-      const before = (await desktopAPI.getAgentSessionMeta(sessionId))?.attachedFiles ?? [];
-      // The host knows it by its real path.
-      const added = (await desktopAPI.attachFile({ sessionId, filePath })).find((path) => !before.includes(path));
-      const id = (added ? NEWLY_ATTACHED : "") + crypto.randomUUID();
-      // Of no type, for nobody is to read it into the page, be it a picture.
-      const mediaType = "application/octet-stream";
-      return { id, filename: file.name, mediaType, localPath: added ?? filePath, size: file.size };
-    },
-    async attachFolder(folder) {
-      const directoryPath = await pathOf(folder);
-      if (directoryPath) await attachFolder(sessionId, directoryPath);
-      return directoryPath || undefined;
-    },
+  ...(!isCoreSessionId(sessionId) && { inPlace: placesFor(sessionId) }),
+});
+
+/** Only who works on this machine reads what lies here. */
+const placesFor = (sessionId: string): NonNullable<FileKeeper["inPlace"]> => ({
+  async referTo(file) {
+    const filePath = await pathOf(file);
+    if (!filePath) return undefined;
+    const before = (await desktopAPI.getAgentSessionMeta(sessionId))?.attachedFiles ?? [];
+    // The host knows it by its real path.
+    const added = (await desktopAPI.attachFile({ sessionId, filePath })).find((path) => !before.includes(path));
+    const id = (added ? NEWLY_ATTACHED : "") + crypto.randomUUID();
+    // Of no type, for nobody is to read it into the page, be it a picture.
+    const mediaType = "application/octet-stream";
+    return { id, filename: file.name, mediaType, localPath: added ?? filePath, size: file.size };
+  },
+  async attachFolder(folder) {
+    const directoryPath = await pathOf(folder);
+    if (directoryPath) await attachFolder(sessionId, directoryPath);
+    return directoryPath || undefined;
   },
 });
 

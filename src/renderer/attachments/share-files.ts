@@ -3,7 +3,16 @@ import { base64Of } from "./file-keeper";
 import { isLarge } from "./upload";
 
 /** Gives files to all sessions of a workspace, as copies. Folders and large files are read where they lie. */
-export async function shareFiles(workspaceSlug: string, files: readonly File[], folders: readonly File[] = []) {
+export async function shareFiles(
+  workspaceSlug: string,
+  files: readonly File[],
+  folders: readonly File[] = [],
+  /** Their agents work on another machine, which reads nothing here. */
+  { isFarAway = false } = {},
+) {
+  if (isFarAway && (folders.length > 0 || files.some(isLarge))) {
+    throw new Error("文件夹和超过 100MB 的文件不能传到另一台设备上");
+  }
   for (const folder of folders) {
     await desktopAPI.attachWorkspaceDirectory({ workspaceSlug, directoryPath: await pathOf(folder) });
   }

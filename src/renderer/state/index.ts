@@ -16,6 +16,12 @@ export {
   showSessionBrowser,
 } from "./browser/open-browser";
 export { showPage } from "./browser/show-page";
+export {
+  chooseFolder,
+  coreFolderRequestAtom,
+  isOnRemoteCoreAtom,
+  type CoreFolderRequest,
+} from "./core-target/choose-folder";
 export { coreTargetStateAtom, markCore, type Store } from "./core-target/core-target-atoms";
 export { activeMainViewAtom, capabilityDomainAtom, capabilityRevisionAtom, type MainView } from "./main-view/main-view";
 export { leaveEditsAtom } from "./main-view/unsaved-edits";

@@ -24,6 +24,7 @@ export { isLeftByDesktop } from "./left-by-desktop";
 export { createLineLog, type LineLog, type LinePage } from "./line-log";
 export { personalFolders } from "./personal-folders";
 export { assertPlainFile } from "./plain-file";
+export { ensurePrivateFolder } from "./private-folder";
 export { putInPlace } from "./put-in-place";
 export { folded, isOfProcess, isWithin, realPathOf, realPathsOf } from "./real-path";
 export { separated, textOfRecord } from "./record-texts";

@@ -1,4 +1,5 @@
 /** The messages of agent sessions, one log of lines each. What cannot be read is left out and told, never a barrier. */
+import { createHash } from "node:crypto";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
@@ -9,7 +10,7 @@ import type {
   SDKMessagePage,
 } from "@riziro/shared/messages";
 import { createAgentPayloadCodec, createBlobStore, type PayloadCodec } from "../blobs";
-import { createLineLog, type LineLog } from "../files";
+import { createLineLog, fileStamp, type LineLog } from "../files";
 import { readLineBatches } from "../files/line-batches";
 import { layoutOf, type SessionStorePaths } from "../root";
 import { sumDailyTokens } from "./daily-tokens";
@@ -29,6 +30,10 @@ export interface MessageStore {
   readWhole(sessionId: string): Promise<SDKMessage[]>;
   /** A text that cannot be read stays cut, and the message says so. */
   withWholeTexts(message: SDKMessage, sessionId?: string): Promise<SDKMessage>;
+  /** 64 hexadecimal digits, which are others whenever the log has changed. */
+  revisionOf(sessionId: string): string;
+  /** With its whole texts. */
+  findMessage(sessionId: string, uuid: string): Promise<SDKMessage | undefined>;
   /** Tool results count too. It reads no further than to the first. */
   holdsUserMessage(sessionId: string): boolean;
   /** The last `tail` lines or `turns` turns, or the last ones before the line with the index `before`. */
@@ -117,6 +122,12 @@ export function createMessageStore(paths: SessionStorePaths, options: MessageSto
     return (await payloadCodec.hydrate({ kind: "agent", id: sessionId }, message)).message;
   }
 
+  /** Another one whenever the log has changed. */
+  function revisionOf(sessionId: string): string {
+    const stamp = fileStamp(messagePath(sessionId)) ?? "";
+    return createHash("sha256").update(stamp).digest("hex");
+  }
+
   /** Goes back step by step, until it has as many lines as are wanted or has met as many prompts. */
   async function readBack(sessionId: string, before: number | undefined, wanted: { lines: number; prompts: number }) {
     const found: ReturnType<typeof readLines>[] = [];
@@ -176,6 +187,17 @@ export function createMessageStore(paths: SessionStorePaths, options: MessageSto
       if (turns === undefined) return readBack(sessionId, before, { lines: tail, prompts: Infinity });
       const prompts = Math.min(MOST_TURNS, Math.max(1, Math.floor(turns)));
       return readBack(sessionId, before, { lines: Infinity, prompts });
+    },
+
+    revisionOf,
+    async findMessage(sessionId, uuid) {
+      for (let before: number | undefined; before !== 0;) {
+        const page = await readBack(sessionId, before, { lines: LONGEST_STEP, prompts: Infinity });
+        const found = page.messages.find((message) => message.uuid === uuid);
+        if (found) return withWholeTexts(found, sessionId);
+        before = page.startIndex;
+      }
+      return undefined;
     },
 
     replace,

@@ -142,6 +142,8 @@ const families = {
   session,
   /** Files that have to lie on this machine, to be opened or shown by their address. */
   "files-here": { ...session, outOfReach: "文件在另一台设备上，不能在这台电脑上打开", carried: undefined },
+  /** The same, where a copy of the file will do. */
+  "copied-file": session,
   /** The same as for sessions, for what is no answer but a task taken on. */
   "session-submission": { ...session, isHeardLate: true },
   planning: {

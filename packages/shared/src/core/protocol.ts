@@ -2,7 +2,8 @@
  * What a desktop and a Core say to each other: the desktop's client and every Core read it here. Requests go over HTTP
  * with a bearer token, what happens meanwhile comes over one WebSocket.
  */
-import type { AgentStreamPayload } from "../messages/types/agent-run";
+import type { PendingRequests } from "../messages/types/agent-request";
+import type { AgentStreamPayload, RunEvent } from "../messages/types/agent-run";
 import type { PlanningChange, DuePlanningReminder } from "../messages/types/planning";
 import type { CoreFamilyName } from "./families";
 
@@ -56,7 +57,8 @@ export type CoreCommand =
   | { type: "bind_desktop_host"; sessionId: string }
   | { type: "pending_requests" };
 
-export type FrameToCore = (CoreCommand & { commandId: string }) | { type: "ping" };
+export type FrameToCore =
+  (CoreCommand & { commandId: string }) | { type: "ping" } | { type: "desktop_host_response"; response: HostResponse };
 
 export interface ResumeAnswer {
   requiresSnapshot: boolean;
@@ -68,21 +70,53 @@ export interface ResumeAnswer {
 export interface CoreSnapshot {
   /** Events after this one are not in it. */
   cursor: string;
+  /** Those that go on, and the last one of each session. */
+  runs: readonly CoreRun[];
+  /** What waits for the person. */
+  pending: readonly ({ sessionId: string } & PendingRequests)[];
+}
+
+export interface CoreRun {
+  id: string;
+  sessionRef: string;
+  status: "queued" | "running" | "waiting" | "completed" | "failed" | "stopped";
+  createdAt: number;
+  startedAt?: number;
+  failureReason?: string;
 }
 
 export type CoreEvent =
   | { kind: "agent_event"; sessionId: string; payload: AgentStreamPayload | CoreRunEvent }
   /** `channel` is the name of the push, which begins with "chat:stream:". */
   | { kind: "chat_event"; conversationId: string; channel: string; payload: unknown }
-  | { kind: "workspace_event" }
+  /** With `files`, only what lies in the workspaces has changed. */
+  | { kind: "workspace_event"; files?: true }
   | { kind: "automation_event"; payload?: unknown }
   | { kind: "planning_event"; payload: CorePlanningEvent };
 
-/** What a Core tells of a session besides what its runs tell. */
+type RunStart = Extract<RunEvent, { type: "external_run_started" }>;
+
+/** What a Core says in words of its own. */
 export interface CoreRunEvent {
   kind: "riziro_event";
-  event: { type: "runtime_processes_changed" | "goal_state"; state?: unknown };
+  event:
+    | ({ type: "runtime_started" } & Omit<RunStart, "type" | "source">)
+    | { type: "runtime_idle" | "runtime_processes_changed" }
+    | { type: "goal_state"; state: unknown };
 }
+
+/** A run of the Core needs something that only the person's desktop has. */
+export interface HostRequest {
+  coreId: string;
+  sessionId: string;
+  runId: string;
+  requestId: string;
+  operation: "clipboard.write" | "browser.invoke" | "browser.preview" | "preview.open" | "preview.inspect";
+  payload: unknown;
+}
+
+export type HostResponse = Pick<HostRequest, "coreId" | "sessionId" | "runId" | "requestId"> &
+  ({ ok: true; value: unknown } | { ok: false; error: string });
 
 export type CorePlanningEvent =
   ({ type: "changed" } & PlanningChange) | { type: "reminders_due"; reminders: readonly DuePlanningReminder[] };
@@ -93,6 +127,7 @@ export type NumberedEvent = CoreEvent & { eventId: string; replay?: boolean; rec
 export type FrameFromCore =
   | { kind: "pong" }
   | { kind: "command_result"; commandId: string; ok: boolean; data?: unknown; error?: string; code?: string }
+  | { kind: "host_request"; request: HostRequest }
   | NumberedEvent;
 
 /** The address of a route: its method, and its path with the session or family in it. */

@@ -57,7 +57,7 @@ export const browserMessages = {
     "refreshBrowserPreviewTheme",
   ),
   "agent:open-file-in-browser": request<[input: BrowserFileRequest], BrowserPageProjection>()
-    .servedByCore("files-here", undefined, { byName: true })
+    .servedByCore("copied-file", undefined, { byName: true })
     .as("openFileInBrowser"),
   "agent:connect-browser-guest-host": request<[], BrowserGuestRequest[]>().as("connectBrowserGuestHost"),
 

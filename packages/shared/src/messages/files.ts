@@ -13,18 +13,18 @@ export const fileMessages = {
   "shell:open-external": request<[url: string], void>().as("openExternal"),
   /** What would run when it is opened is only shown in its folder. */
   "shell:system-open-file": request<[filePath: string, appName?: string, access?: FileAccess], "opened" | "revealed">()
-    .servedByCore("files-here", undefined, { byName: true })
+    .servedByCore("copied-file", undefined, { byName: true })
     .as("systemOpenFile"),
   "shell:show-item-in-folder": request<[filePath: string, candidateBasePaths?: string[]], void>().as(
     "showItemInFolder",
   ),
   "shell:scan-editors": request<[], SystemApplication[]>().as("scanEditors"),
   "shell:get-default-app-for-file": request<[filePath: string, access?: FileAccess], SystemApplication | null>()
-    .servedByCore("files-here", undefined, { byName: true })
+    .servedByCore("copied-file", undefined, { byName: true })
     .as("getDefaultAppForFile"),
 
   "file:resolve-path": request<[filePath: string, access?: FileAccess], { url: string; resolvedPath: string } | null>()
-    .servedByCore("files-here", undefined, { byName: true })
+    .servedByCore("copied-file", undefined, { byName: true })
     .as("resolveFilePath"),
   "file:describe-path": request<[filePath: string, access?: FileAccess], PathDescription>()
     .servedByCore("session", undefined, { byName: true })
@@ -52,10 +52,10 @@ export const fileMessages = {
     [filePath: string, access?: FileAccess],
     { url: string; edition: number } | null
   >()
-    .servedByCore("files-here", undefined, { byName: true })
+    .servedByCore("copied-file", undefined, { byName: true })
     .as("resolveHtmlPreviewPath"),
   "file:prepare-pdf-preview": request<[filePath: string, access?: FileAccess], { tmpHtmlUrl: string } | null>()
-    .servedByCore("files-here", undefined, { byName: true })
+    .servedByCore("copied-file", undefined, { byName: true })
     .as("preparePdfPreview"),
   "file:register-preview-path": request<[filePath: string], string | null>().as("registerPreviewPath"),
   "file:docx-to-html": request<[filePath: string, access?: FileAccess], { html: string } | null>()

@@ -7,7 +7,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "agent:promote-queued-message",
 
   // agent-sessions
-  "agent:resolve-message-payload",
   "agent:set-quoteable-selection",
 
   // chat
@@ -52,11 +51,7 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   // quick-input
 
   // session-files
-  "agent:core-fs-create-dir",
-  "agent:core-fs-list",
   "agent:core-fs-op",
-  "agent:core-fs-overview",
-  "agent:core-fs-plan",
   "agent:core-fs-probe",
   "agent:core-session-file-roots",
   "agent:core-session-fs-op",

@@ -17,9 +17,7 @@ import type { ShownVisualization, VisualizationRecord, VisualizationRef } from "
 
 /** Previews in windows of their own, pictures of pages, visualizations, and previews drawn for agents. */
 export const previewMessages = {
-  "preview:open-detached": request<[input: DetachedPreviewRequest], string | null>()
-    .servedByCore("files-here", undefined, { byName: true })
-    .as("openDetachedPreview"),
+  "preview:open-detached": request<[input: DetachedPreviewRequest], string | null>().as("openDetachedPreview"),
   "preview:get-detached-data": request<[previewId: string], DetachedPreviewData | null>().as("getDetachedPreviewData"),
 
   "screenshot:capture": request<[input: ScreenshotRequest], ScreenshotResult>().as("screenshotCapture"),
@@ -46,9 +44,9 @@ export const previewMessages = {
   "agent-preview:error": notice<[id: string, payload: AgentPreviewFailure]>().as("sendError").from("agent-preview"),
   "agent-preview:render": push<[task: AgentPreviewTask]>().as("onRender").from("agent-preview"),
 
-  "agent:file-preview-revision": request<[filePath: string, access?: FileAccess], string>().as(
-    "getAgentFilePreviewRevision",
-  ),
+  "agent:file-preview-revision": request<[filePath: string, access?: FileAccess], string>()
+    .servedByCore("session", undefined, { byName: true })
+    .as("getAgentFilePreviewRevision"),
   "agent:file-preview-report": request<[report: FormalPreviewReceipt]>().as("reportAgentFilePreview"),
   "agent:file-preview-inspection-result": request<[result: FilePreviewInspectionResult]>().as(
     "reportAgentFilePreviewInspection",

@@ -1,5 +1,7 @@
 import { push, request } from "./row";
 import type {
+  CoreDirectoryEntry,
+  CoreFileSystemOverview,
   CoreProjectPlan,
   DirectoryEntry,
   FileAccess,
@@ -43,9 +45,9 @@ export const sessionFileMessages = {
   "agent:move-attached-to-trash": request<[filePath: string, access?: FileAccess], void>()
     .servedByCore("session")
     .as("moveAttachedToTrash"),
-  "agent:check-paths-type": request<[paths: string[]], { directories: string[]; files: string[] }>().as(
-    "checkPathsType",
-  ),
+  "agent:check-paths-type": request<[paths: string[]], { directories: string[]; files: string[] }>()
+    .servedByCore("session")
+    .as("checkPathsType"),
   "agent:read-attached-file": request<[filePath: string, sessionId?: string, workspaceSlug?: string], string>()
     .servedByCore("session")
     .as("readAttachedFile"),
@@ -67,15 +69,20 @@ export const sessionFileMessages = {
   "agent:write-clipboard-preview": request<[filename: string, content: string]>().as("writeClipboardPreview"),
   "agent:workspace-files-changed": push().servedByCore("session").as("onWorkspaceFilesChanged"),
 
-  "agent:core-fs-overview": request().as("getCoreFileSystemOverview"),
-  "agent:core-fs-list": request<[dirPath: string, includeFiles: boolean]>()
+  "agent:core-fs-overview": request<[], CoreFileSystemOverview>()
+    .servedByCore("session")
+    .as("getCoreFileSystemOverview"),
+  "agent:core-fs-list": request<[dirPath: string, includeFiles: boolean], CoreDirectoryEntry[]>()
+    .servedByCore("session")
     .sending((dirPath: string, includeFiles?: boolean) => [dirPath, includeFiles === true])
     .as("listCoreDirectories"),
   "agent:core-fs-probe": request<[dirPath: string]>().as("probeCoreDirectory"),
-  "agent:core-fs-plan": request<[input: { basePath: string; projectName: string }], CoreProjectPlan>().as(
-    "planCoreProject",
-  ),
-  "agent:core-fs-create-dir": request<[input: { path: string }]>().as("createCoreDirectory"),
+  "agent:core-fs-plan": request<[input: { basePath: string; projectName: string }], CoreProjectPlan>()
+    .servedByCore("session")
+    .as("planCoreProject"),
+  "agent:core-fs-create-dir": request<[input: { path: string }], void>()
+    .servedByCore("session")
+    .as("createCoreDirectory"),
   "agent:core-session-file-roots": request<[sessionId: string]>().as("getCoreSessionFileRoots"),
   "agent:core-session-list-directory": request<[input: unknown]>().as("listCoreSessionDirectory"),
   "agent:core-fs-op": request<[input: unknown]>().as("coreFsOp"),

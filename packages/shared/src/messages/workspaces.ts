@@ -63,24 +63,27 @@ export const workspaceMessages = {
     .as("openFolderDialog"),
   "agent:select-and-upload-folder": request<[], FolderUpload | null>().as("selectAndUploadFolder"),
   "agent:attach-directory": request<[input: { sessionId: string; directoryPath: string }], string[]>()
+    .servedByCore("session")
     .as("composer.agent.attachDirectory")
     .as("attachDirectory"),
   "agent:detach-directory": request<[input: { sessionId: string; directoryPath: string }], string[]>()
     .servedByCore("session")
     .as("detachDirectory"),
-  "agent:attach-file": request<[input: { sessionId: string; filePath: string }], string[]>().as("attachFile"),
+  "agent:attach-file": request<[input: { sessionId: string; filePath: string }], string[]>()
+    .servedByCore("session")
+    .as("attachFile"),
   "agent:detach-file": request<[input: { sessionId: string; filePath: string }], string[]>()
     .servedByCore("session")
     .as("detachFile"),
-  "agent:attach-workspace-directory": request<[input: { workspaceSlug: string; directoryPath: string }], string[]>().as(
-    "attachWorkspaceDirectory",
-  ),
+  "agent:attach-workspace-directory": request<[input: { workspaceSlug: string; directoryPath: string }], string[]>()
+    .servedByCore("session")
+    .as("attachWorkspaceDirectory"),
   "agent:detach-workspace-directory": request<[input: { workspaceSlug: string; directoryPath: string }], string[]>()
     .servedByCore("session")
     .as("detachWorkspaceDirectory"),
-  "agent:attach-workspace-file": request<[input: { workspaceSlug: string; filePath: string }], string[]>().as(
-    "attachWorkspaceFile",
-  ),
+  "agent:attach-workspace-file": request<[input: { workspaceSlug: string; filePath: string }], string[]>()
+    .servedByCore("session")
+    .as("attachWorkspaceFile"),
   "agent:detach-workspace-file": request<[input: { workspaceSlug: string; filePath: string }], string[]>()
     .servedByCore("session")
     .as("detachWorkspaceFile"),

@@ -9,8 +9,8 @@ export interface EventFlow {
   readonly cursor: string | undefined;
   take(event: NumberedEvent): void;
   hold(): void;
-  /** `cursor` when all up to it is known otherwise. */
-  release(cursor?: string): void;
+  /** `cursor` when all up to it is known otherwise, and `latest` when there was nothing to hear yet. */
+  release(cursor?: string, latest?: string): void;
 }
 
 export function createEventFlow(deliver: (event: NumberedEvent) => void): EventFlow {
@@ -33,11 +33,12 @@ export function createEventFlow(deliver: (event: NumberedEvent) => void): EventF
     },
     take: (event) => (held ? void held.push(event) : pass(event)),
     hold: () => void (held ??= []),
-    release(known) {
+    release(known, latest) {
       cursor = known ?? cursor;
       const waiting = held ?? [];
       held = undefined;
       waiting.sort((a, b) => placeOf(a.eventId).number - placeOf(b.eventId).number).forEach(pass);
+      cursor ??= latest;
     },
   };
 }

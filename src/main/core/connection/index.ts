@@ -1,15 +1,10 @@
 /** A connection to one Core: who it is, what it can do, requests, and its events as long as somebody works with it. */
 import type { HttpClient } from "@riziro/desktop/network";
-import {
-  CORE_PROTOCOL_VERSION,
-  OLDEST_CORE_VERSION,
-  type CoreIdentity,
-  type CoreSnapshot,
-  type NumberedEvent,
-} from "@riziro/shared/core";
+import { CORE_PROTOCOL_VERSION, OLDEST_CORE_VERSION, type CoreIdentity } from "@riziro/shared/core";
 import type { CoreTargetStatus } from "@riziro/shared/core-target";
 import type { CoreClient } from "../selection";
-import { createCoreLine } from "./line";
+import { createDesktopHost } from "./desktop-host";
+import { createCoreLine, type CoreLine, type CoreLinePorts } from "./line";
 import { createCoreRequests, type CoreAddress } from "./requests";
 
 export { CoreClientError, type CoreAddress } from "./requests";
@@ -19,12 +14,11 @@ export interface CoreConnection extends CoreClient {
   readonly status: CoreTargetStatus;
   /** Why it is not connected. */
   readonly lastError?: string | undefined;
+  probeLatency: CoreLine["probeLatency"];
   close(): void;
 }
 
-export interface ConnectionPorts {
-  hear(event: NumberedEvent): void;
-  restore(snapshot: CoreSnapshot | undefined): void;
+export interface ConnectionPorts extends Omit<CoreLinePorts, "lost"> {
   /** It was lost, or has come back. */
   changed(status: CoreTargetStatus): void;
 }
@@ -72,6 +66,8 @@ export async function connectToCore(
     },
   });
 
+  const host = createDesktopHost(line.command);
+
   function become(next: CoreTargetStatus, error?: string): void {
     if (ended.signal.aborted) return;
     status = next;
@@ -84,6 +80,7 @@ export async function connectToCore(
       identity = await identifyCore(http, address, expectedCoreId);
       await line.open(CONNECT_MS);
       if (ended.signal.aborted) return line.close();
+      await host.register();
       become("connected");
     } catch (error) {
       if (ended.signal.aborted) return;
@@ -93,6 +90,7 @@ export async function connectToCore(
   }
 
   await line.open(CONNECT_MS);
+  await host.register();
   return {
     get identity() {
       return identity;
@@ -106,7 +104,11 @@ export async function connectToCore(
     get lastError() {
       return lastError;
     },
-    ask: requests.ask,
+    async ask(call) {
+      if (call.route === "sendMessage" && call.id) await host.bind(call.id);
+      return requests.ask(call);
+    },
+    probeLatency: line.probeLatency,
     close() {
       ended.abort(new Error("远程 Core 连接已关闭"));
       clearTimeout(timer);

@@ -4,17 +4,23 @@ import {
   type CoreCommand,
   type CoreSnapshot,
   type FrameFromCore,
+  type FrameToCore,
+  type HostRequest,
+  type HostResponse,
   type NumberedEvent,
   type ResumeAnswer,
 } from "@riziro/shared/core";
 import { createEventFlow } from "./event-flow";
+import { createLatencyProbe } from "./latency";
 import { CoreClientError, type CoreAddress } from "./requests";
 
 export interface CoreLinePorts {
   hear(event: NumberedEvent): void;
   /** Too much was missed: this is how everything stands now. */
-  restore(snapshot: CoreSnapshot | undefined): void;
+  restore(snapshot: CoreSnapshot): void;
   lost(): void;
+  /** Never rejects. */
+  serve(request: HostRequest): Promise<HostResponse>;
 }
 
 /** The WebSocket to a Core. It opens as often as it is asked to, and goes on after the last event that it has heard. */
@@ -22,49 +28,74 @@ export interface CoreLine {
   /** Resolves when what was missed has been heard. */
   open(timeoutMs: number): Promise<void>;
   command(command: CoreCommand): Promise<unknown>;
+  /** How long the way there and back takes, in milliseconds. */
+  probeLatency(timeoutMs?: number): Promise<number>;
   close(): void;
 }
 
 interface Waiting {
   resolve(data: unknown): void;
   reject(error: Error): void;
+  timer: NodeJS.Timeout;
 }
+
+const LONGEST_COMMAND_MS = 30_000;
 
 export function createCoreLine(http: HttpClient, address: CoreAddress, ports: CoreLinePorts): CoreLine {
   const flow = createEventFlow(ports.hear);
   const waiting = new Map<string, Waiting>();
+  const latency = createLatencyProbe((frame) => send(frame));
   let socket: LiveSocket | undefined;
 
   function take(data: string | Uint8Array): void {
     const frame = readFrame(data);
     if (!frame) return;
-    if (frame.kind === "pong") return;
+    if (frame.kind === "pong") return latency.answered();
+    if (frame.kind === "host_request") return void serve(frame.request);
     if (frame.kind !== "command_result") return flow.take(frame);
     const { commandId, ok, data: answer, error, code } = frame;
     const command = waiting.get(commandId);
     waiting.delete(commandId);
+    clearTimeout(command?.timer);
     if (ok === true) command?.resolve(answer);
     else command?.reject(new CoreClientError(error ?? "远程 Core 命令失败", undefined, code));
   }
 
+  /** The answer to a request that came over a line is of no use on the next one. */
+  async function serve(request: HostRequest): Promise<void> {
+    const asking = socket;
+    const response = await ports.serve(request);
+    if (asking && asking === socket) send({ type: "desktop_host_response", response });
+  }
+
   function end(reason: string): void {
     socket = undefined;
-    for (const command of waiting.values()) command.reject(new CoreClientError(reason));
+    latency.end(reason);
+    for (const { reject, timer } of waiting.values()) {
+      clearTimeout(timer);
+      reject(new CoreClientError(reason));
+    }
     waiting.clear();
+  }
+
+  function send(frame: FrameToCore): void {
+    if (!socket) throw new CoreClientError("远程 Core WebSocket 未连接");
+    socket.send(JSON.stringify(frame));
   }
 
   /** Nothing is sent twice: whoever asked looks what came of it. */
   function command(command: CoreCommand): Promise<unknown> {
     return new Promise((resolve, reject) => {
-      if (!socket) return reject(new CoreClientError("远程 Core WebSocket 未连接"));
       const commandId = crypto.randomUUID();
-      waiting.set(commandId, { resolve, reject });
-      socket.send(JSON.stringify({ ...command, commandId }));
+      send({ ...command, commandId });
+      const giveUp = () => waiting.delete(commandId) && reject(new CoreClientError("Core 未在限定时间内回应"));
+      waiting.set(commandId, { resolve, reject, timer: setTimeout(giveUp, LONGEST_COMMAND_MS).unref() });
     });
   }
 
   return {
     command,
+    probeLatency: latency.probe,
     async open(timeoutMs) {
       flow.hold();
       let isOver = false;
@@ -86,8 +117,10 @@ export function createCoreLine(http: HttpClient, address: CoreAddress, ports: Co
       try {
         const answer = (await command({ type: "resume_agent_events", cursor: flow.cursor })) as ResumeAnswer;
         if (socket !== opened) throw new CoreClientError("恢复过程中Core连接已变化");
-        if (answer.requiresSnapshot) ports.restore(answer.snapshot);
-        flow.release(answer.requiresSnapshot ? answer.snapshot?.cursor : undefined);
+        const { requiresSnapshot, snapshot, latestEventId } = answer;
+        if (requiresSnapshot && !snapshot) throw new CoreClientError("Core恢复缺少权威快照");
+        if (requiresSnapshot) ports.restore(snapshot!);
+        flow.release(requiresSnapshot ? snapshot!.cursor : undefined, latestEventId);
       } catch (error) {
         if (socket === opened) close();
         throw error;

@@ -6,7 +6,7 @@ import type { DesktopRuntime, DesktopWindow } from "@riziro/desktop";
 import { createSingleFlight } from "@riziro/session-store/work";
 import type { CoreSnapshot, NumberedEvent } from "@riziro/shared/core";
 import type { CoreTarget, CoreTargetSnapshot } from "@riziro/shared/core-target";
-import { connectToCore, type CoreConnection } from "../connection";
+import { connectToCore, type ConnectionPorts, type CoreConnection } from "../connection";
 import type { NamedCore } from "../names";
 import type { CoreSelection, CoreTargets } from "../selection";
 import { createKnownCores, type KnownCorePorts, type NewCore } from "./known-cores";
@@ -17,7 +17,9 @@ export interface TargetPorts extends Pick<KnownCorePorts, "path" | "http"> {
   /** The windows that show sessions beside the main one. Each keeps its Core when the main window chooses another. */
   otherWindows(): readonly DesktopWindow[];
   hear(targetId: string, core: NamedCore, event: NumberedEvent): void;
-  restore(targetId: string, core: NamedCore, snapshot: CoreSnapshot | undefined): void;
+  restore(targetId: string, core: NamedCore, snapshot: CoreSnapshot): void;
+  /** For one connection: what runs there may ask of this desktop. */
+  serve(targetId: string, core: NamedCore): ConnectionPorts["serve"];
 }
 
 /** What a window works with. Every new choice, and every new connection to it, is another generation. */
@@ -96,6 +98,7 @@ export function createCoreTargets(ports: TargetPorts) {
     const connection = await connectToCore(ports.http(address.identityPin), address, coreId, {
       hear: (event) => ports.hear(id, core, event),
       restore: (snapshot) => ports.restore(id, core, snapshot),
+      serve: ports.serve(id, core),
       changed(status) {
         if (status === "connected") renewGenerations(id);
         tellWindows();

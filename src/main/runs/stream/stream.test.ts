@@ -19,7 +19,12 @@ async function twoWindows() {
   const state = { showing: [first] as DesktopWindow[], isActive: true };
   const stream = createRunStream({
     contextUsage: { observe() {}, windowOf: () => undefined },
-    windows: { sendToAll: desktop.messages.sendToAll, primary: () => first, showing: () => state.showing },
+    windows: {
+      sendToAll: desktop.messages.sendToAll,
+      has: (window) => !window.isClosed,
+      primary: () => first,
+      showing: () => state.showing,
+    },
     bindingLogPath: join(folder, "windows", "binding.log"),
     isActive: () => state.isActive,
   });

@@ -17,8 +17,10 @@ export function createWindowBindings(windows: RunWindows, log: (entry: BindingEn
   const bindings = new Map<string, DesktopWindow>();
 
   function windowOf(sessionId: string): DesktopWindow | undefined {
-    if (bindings.get(sessionId)?.isClosed) bindings.delete(sessionId);
-    return bindings.get(sessionId);
+    const window = bindings.get(sessionId);
+    if (!window || windows.has(window)) return window;
+    bindings.delete(sessionId);
+    return undefined;
   }
 
   function bind(sessionId: string, window: DesktopWindow): void {

@@ -3,8 +3,8 @@ import { useAtomValue, useStore } from "jotai";
 import { useRef, type KeyboardEvent } from "react";
 import { AttachButton, attachFolder, AttachmentTiles, useTrayEntries } from "../../attachments";
 import { useVoiceInputEnabled, VoiceInputButton } from "../../controls/voice-input-button";
-import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
+import { chooseFolder } from "../../state";
 import { agentDraftsAtom, agentStateOf, useHasContextUsage } from "../../state/agents";
 import { useShortcut } from "../../state/keys";
 import { useAppSetting } from "../../state/settings/app-settings";
@@ -77,10 +77,10 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
   }
 
   const askForFolder = useAction("文件夹没能附加", async () => {
-    const folder = await desktopAPI.openFolderDialog();
+    const folder = await chooseFolder(store, { title: "附加文件夹" });
     if (folder) {
-      await attachFolder(sessionId, folder.path);
-      mentionFolder(store, sessionId)(folder.path);
+      await attachFolder(sessionId, folder);
+      mentionFolder(store, sessionId)(folder);
     }
     focus();
   });

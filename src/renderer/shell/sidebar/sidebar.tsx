@@ -16,6 +16,7 @@ import { SearchDialog } from "./search/search-dialog";
 import { isNarrowAtom, listWidthAtom, searchOpenAtom, sidebarCollapsedAtom } from "./sidebar-atoms";
 import { useSidebarNavigation } from "./sidebar-navigation";
 import { MoveSessionDialog } from "./workspaces/move-session-dialog";
+import { CoreFolderPicker } from "./workspaces/core-folder-picker";
 import { NewProjectDialog } from "./workspaces/new-project-dialog";
 import { ProjectRequestsDialog } from "./workspaces/project-requests-dialog";
 import { workspaceActions } from "./workspaces/workspace-actions";
@@ -49,6 +50,7 @@ export function Sidebar() {
       <SearchDialog />
       <DeleteConfirmation />
       <NewProjectDialog />
+      <CoreFolderPicker />
       <MoveSessionDialog />
       <ProjectRequestsDialog />
     </nav>

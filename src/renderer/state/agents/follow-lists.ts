@@ -5,8 +5,8 @@ import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { followHost } from "../../lib/follow-host";
-import { isCoreReady } from "../core-target/core-rules";
-import { coreTargetStateAtom, markCore, type Store } from "../core-target/core-target-atoms";
+import { coreKey, isCoreReady, isSameCore } from "../core-target/core-rules";
+import { coreTargetStateAtom, type Store } from "../core-target/core-target-atoms";
 import { followListInTabs } from "../sessions/close-tabs-of";
 import { sessionRefreshTriggerAtom, sessionRestoreStatusAtom } from "../sessions/session-atoms";
 import { appSettingsAtom, updateAppSettingsAtom } from "../settings/app-settings";
@@ -21,16 +21,20 @@ const activeWorkspaceIdAtom = atom(
 
 /** Keeps workspaces and agent sessions as the host has them, and their tabs with them. */
 export function followAgentLists(store: Store): () => void {
-  let isSameCore = markCore(store);
+  let served = store.get(coreTargetStateAtom);
   let endReading = readLists(store);
 
   function followCore(): void {
-    if (isSameCore() && endReading) return;
+    const next = store.get(coreTargetStateAtom);
+    if (isSameCore(served, next) && endReading) return;
     endReading?.();
-    isSameCore = markCore(store);
-    store.set(agentListStatusAtom, "loading");
-    store.set(agentSessionsAtom, []);
-    store.set(agentWorkspacesAtom, []);
+    // What a Core had stays on the screen until it is back.
+    if (coreKey(served) !== coreKey(next)) {
+      store.set(agentListStatusAtom, "loading");
+      store.set(agentSessionsAtom, []);
+      store.set(agentWorkspacesAtom, []);
+    }
+    served = next;
     endReading = readLists(store);
   }
   function followInTabs(): void {

@@ -3,7 +3,8 @@ import { unsavedText } from "@riziro/shared/sessions";
 import { atom } from "jotai";
 import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
-import type { Store } from "../core-target/core-target-atoms";
+import { coreKey, isCoreReady, isSameCore } from "../core-target/core-rules";
+import { coreTargetStateAtom, type Store } from "../core-target/core-target-atoms";
 import { sessionRestoreStatusAtom } from "../sessions/session-atoms";
 import { currentSessionIdAtom, tabsAtom } from "../tabs/tab-atoms";
 import { seenSessionIdAtom } from "../tabs/work-surfaces";
@@ -34,6 +35,7 @@ export function followRuns(store: Store): () => void {
   let openIds = new Set<string>();
   /** The disk refuses their messages, and the host keeps trying. */
   const unsavedIds = new Set<string>();
+  let served = store.get(coreTargetStateAtom);
   let windowCount = store.get(openWindowsAtom).length;
 
   function take({ sessionId, payload }: AgentStreamEnvelope): void {
@@ -179,13 +181,25 @@ export function followRuns(store: Store): () => void {
     if (windowCount < before) void restore();
   }
 
-  function onLine({ detail }: WindowEventMap["riziro:line"]): void {
-    if (!detail.connected || detail.isComplete) return;
+  /** What runs have told may have been missed. */
+  function catchUp(): void {
     for (const [id, state] of agentStates) {
       store.set(state.requests, noRequests);
       if (store.get(state.history)) void refreshHistory(store, id);
     }
     void restore();
+  }
+  const onLine = ({ detail }: WindowEventMap["riziro:line"]) =>
+    void (detail.connected && !detail.isComplete && catchUp());
+
+  /** The Core has come back. For another one the window begins anew. */
+  function followCore(): void {
+    const state = store.get(coreTargetStateAtom);
+    if (!isCoreReady(state) || isSameCore(state, served)) return;
+    const isBack = coreKey(state) === coreKey(served);
+    served = state;
+    if (isBack) catchUp();
+    else for (const each of agentStates.values()) store.set(each.requests, noRequests);
   }
 
   window.addEventListener("riziro:line", onLine);
@@ -193,6 +207,7 @@ export function followRuns(store: Store): () => void {
     () => window.removeEventListener("riziro:line", onLine),
     desktopAPI.onAgentStreamEvent(take),
     desktopAPI.onAgentSessionReleased(release),
+    store.sub(coreTargetStateAtom, followCore),
     store.sub(tabsAtom, followTabs),
     store.sub(openWindowsAtom, followWindows),
     store.sub(writtenInAtom, onWriting),

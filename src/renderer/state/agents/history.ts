@@ -1,4 +1,5 @@
 import { collectBlobRefs } from "@riziro/shared/agent-messages";
+import { isCoreSessionId } from "@riziro/shared/core-target";
 import type { SDKMessage } from "@riziro/shared/messages";
 import { useAtomValue, useStore } from "jotai";
 import { useCallback, useEffect } from "react";
@@ -107,12 +108,23 @@ export async function loadEarlier(store: Store, sessionId: string): Promise<void
 }
 
 /** Only the texts that could not be fetched are still named as lying elsewhere. */
-export async function wholeMessageOf(message: SDKMessage): Promise<SDKMessage> {
-  const whole = await desktopAPI.resolveSessionMessageBlobs(message);
+export async function wholeMessageOf(sessionId: string, message: SDKMessage): Promise<SDKMessage> {
+  const isOfCore = isCoreSessionId(sessionId) && message.uuid;
+  const whole = await (isOfCore
+    ? askCoreFor(sessionId, message.uuid!)
+    : desktopAPI.resolveSessionMessageBlobs(message));
   return {
     ...whole,
     _riziroBlobs: collectBlobRefs(whole).filter(({ path }) => whole._unresolvedBlobs?.includes(path)),
   };
+}
+
+async function askCoreFor(sessionId: string, messageUuid: string): Promise<SDKMessage> {
+  const { revision: expectedRevision = "" } = await desktopAPI.getAgentSessionSDKMessages(sessionId, { tail: 1 });
+  const asked = { messageUuid, expectedRevision };
+  const { revision, message } = await desktopAPI.resolveAgentSessionMessagePayload(sessionId, asked);
+  if (revision !== expectedRevision) throw new Error("会话记录刚刚更新，请重试");
+  return message;
 }
 
 /** Puts the whole texts into a stored message that holds only their beginnings. Fails to its caller. */
@@ -120,7 +132,7 @@ export async function hydrateMessage(store: Store, sessionId: string, message: S
   const { uuid } = message;
   if (!uuid) throw new Error("缺少稳定消息标识，无法加载全文");
   const stored = message._isAbridged ? await storedFormOf(sessionId, message) : message;
-  const whole = keepWhole(stored._riziroBlobs ? await wholeMessageOf(stored) : stored);
+  const whole = keepWhole(stored._riziroBlobs ? await wholeMessageOf(sessionId, stored) : stored);
   const withWhole = (messages: readonly SDKMessage[]) => messages.map((each) => (each.uuid === uuid ? whole : each));
   const { history, arrived } = agentStateOf(sessionId);
   store.set(history, (held) => held && { ...held, messages: withWhole(held.messages) });

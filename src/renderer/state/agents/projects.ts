@@ -6,6 +6,7 @@ import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { useHostData } from "../../lib/use-host-data";
+import { chooseFolder, type FolderQuestion } from "../core-target/choose-folder";
 import { markCore, type Store } from "../core-target/core-target-atoms";
 import { agentWorkspacesAtom } from "./workspaces";
 
@@ -26,6 +27,7 @@ export function adoptWorkspace(store: Store, workspace: AgentWorkspace): void {
 }
 
 interface FolderFlow {
+  onCore: Pick<FolderQuestion, "needsName" | "confirmLabel">;
   failure: string;
   take(rootPath: string): Promise<ProjectWorkspaceResult>;
   success(result: ProjectWorkspaceResult): [title: string, description: string];
@@ -38,7 +40,11 @@ async function pickProject(store: Store, flow: FolderFlow): Promise<AgentWorkspa
   const isSameCore = markCore(store);
   let failure = "无法打开文件夹选择器";
   try {
-    const rootPath = await desktopAPI.selectProjectFolder();
+    const rootPath = await chooseFolder(
+      store,
+      { ...flow.onCore, title: "选择 Core 上的项目文件夹" },
+      desktopAPI.selectProjectFolder,
+    );
     if (!rootPath || !isSameCore()) return undefined;
     failure = flow.failure;
     const result = await flow.take(rootPath);
@@ -65,6 +71,7 @@ const opened: FolderFlow["success"] = ({ workspace: { name }, recognized, create
 
 export const bindProjectFolder = (store: Store) =>
   pickProject(store, {
+    onCore: { needsName: true, confirmLabel: "创建项目" },
     failure: "绑定项目文件夹失败",
     take: (rootPath) => desktopAPI.createProjectWorkspace({ rootPath }),
     success: opened,
@@ -72,6 +79,7 @@ export const bindProjectFolder = (store: Store) =>
 
 export const openProjectFolder = (store: Store) =>
   pickProject(store, {
+    onCore: { confirmLabel: "打开此文件夹" },
     failure: "打开项目失败",
     take: (rootPath) => desktopAPI.openProjectWorkspace({ rootPath }),
     success: opened,
@@ -79,6 +87,7 @@ export const openProjectFolder = (store: Store) =>
 
 export const relocateProject = (store: Store, id: string) =>
   pickProject(store, {
+    onCore: { confirmLabel: "重新定位到此文件夹" },
     failure: "重新定位项目失败",
     take: (rootPath) => desktopAPI.relocateProjectWorkspace({ id, rootPath }),
     success: ({ workspace: { name, rootPath } }) => ["项目已重新定位", `「${name}」现在位于 ${rootPath}`],

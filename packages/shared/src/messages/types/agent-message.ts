@@ -12,7 +12,7 @@ export interface SDKMessagePage {
   /** The desktop's own pages count their last message in; pages of a Core end before this index. */
   endIndex: number;
   hasMore: boolean;
-  /** Only for pages of a Core. */
+  /** Another one whenever the log has changed. */
   revision?: string;
   messageIndexes?: number[];
   issues?: SDKMessageIssue[];

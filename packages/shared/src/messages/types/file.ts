@@ -82,6 +82,19 @@ export interface SystemApplication {
   iconDataUrl?: string;
 }
 
+/** Where one can begin to look at the files of a Core's machine. */
+export interface CoreFileSystemOverview {
+  platform: string;
+  homePath: string;
+  roots: string[];
+}
+
+export interface CoreDirectoryEntry {
+  name: string;
+  path: string;
+  isDirectory: boolean;
+}
+
 /** What would become of a new project folder on a Core. */
 export interface CoreProjectPlan {
   targetPath: string;

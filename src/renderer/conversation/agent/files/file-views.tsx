@@ -1,9 +1,11 @@
 /** The two views that list files: what is the session's, and what all sessions of the workspace have. */
+import { useAtomValue, useStore } from "jotai";
 import { FilePlus2, FolderOpen, FolderPlus } from "lucide-react";
 import type { ReactNode } from "react";
 import { FileDropZone, openOutside, shareFiles, useFilePicker } from "../../../attachments";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
+import { chooseFolder, isOnRemoteCoreAtom } from "../../../state";
 import { IconButton } from "../../../ui/icon-button";
 import { Section } from "./section";
 import { usePlaces, type AttachedPaths } from "./session-places";
@@ -29,8 +31,9 @@ export function SessionFiles() {
 export function WorkspaceFiles() {
   const { workspaceSlug, cwd, ownFolder, sharedFolder, attachedToWorkspace } = usePlaces();
   const attach = (directoryPath: string) => desktopAPI.attachWorkspaceDirectory({ workspaceSlug, directoryPath });
+  const isOnCore = useAtomValue(isOnRemoteCoreAtom);
   const share = useAction("没能加入工作区文件", (files: File[], folders?: File[]) =>
-    shareFiles(workspaceSlug, files, folders),
+    shareFiles(workspaceSlug, files, folders, { isFarAway: isOnCore }),
   );
   const { picker, askForFiles } = useFilePicker(share.run);
   return (
@@ -67,6 +70,7 @@ interface FolderSectionProps {
 
 function FolderSection({ title, path, emptyHint, children }: FolderSectionProps) {
   const { access } = usePlaces();
+  const isOnCore = useAtomValue(isOnRemoteCoreAtom);
   const open = (
     <IconButton
       size="small"
@@ -81,7 +85,7 @@ function FolderSection({ title, path, emptyHint, children }: FolderSectionProps)
       actions={
         <>
           {children}
-          {open}
+          {!isOnCore && open}
         </>
       }
     >
@@ -91,9 +95,10 @@ function FolderSection({ title, path, emptyHint, children }: FolderSectionProps)
 }
 
 function AttachButton({ label, attach }: { label: string; attach(path: string): Promise<unknown> }) {
+  const store = useStore();
   const { run, isBusy } = useAction("附加文件夹失败", async () => {
-    const chosen = await desktopAPI.openFolderDialog();
-    if (chosen) await attach(chosen.path);
+    const chosen = await chooseFolder(store, { title: label });
+    if (chosen) await attach(chosen);
   });
   return <IconButton size="small" label={label} icon={<FolderPlus />} isBusy={isBusy} onClick={() => run()} />;
 }

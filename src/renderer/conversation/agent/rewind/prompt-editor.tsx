@@ -27,7 +27,7 @@ export function PromptEditor({ sessionId, message }: PromptControlProps) {
     if (!canSend) return;
     if (store.get(bindingAtomOf(sessionId)).status !== "ok") throw new Error("该会话绑定的模型不可用，请重新选择模型");
     const draft = text.trim();
-    const resendText = splitPrompt(await wholePromptOf(message)).preservedPrefix + draft;
+    const resendText = splitPrompt(await wholePromptOf(sessionId, message)).preservedPrefix + draft;
     const target = { kind: "before-turn", turnId: message.uuid } as const;
     await startRewind(store, sessionId, { intent: "edit-resend", target, resendText, draft });
   });

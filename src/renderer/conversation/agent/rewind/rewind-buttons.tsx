@@ -12,8 +12,8 @@ import { startRewind } from "./rewind-commands";
 import { rewindStateOf } from "./rewind-state";
 
 /** Of a long prompt a page holds only the beginning, and that must never be sent in its place. */
-export async function wholePromptOf(message: SDKMessage): Promise<string> {
-  const whole = message._riziroBlobs?.length ? await wholeMessageOf(message) : message;
+export async function wholePromptOf(sessionId: string, message: SDKMessage): Promise<string> {
+  const whole = message._riziroBlobs?.length ? await wholeMessageOf(sessionId, message) : message;
   if (whole._riziroBlobs?.length) throw new Error("这条消息的原文不可用");
   return promptTextOf(whole) ?? "";
 }
@@ -37,7 +37,11 @@ export function TurnRewindButton({ sessionId, messageUuid, isLatest }: TurnContr
     const prompt = store.get(messages).findLast(isOwnPrompt);
     if (!prompt?.uuid) throw new Error("找不到这一轮的消息");
     const target = { kind: "before-turn", turnId: prompt.uuid } as const;
-    await startRewind(store, sessionId, { intent: "retry", target, resendText: await wholePromptOf(prompt) });
+    await startRewind(store, sessionId, {
+      intent: "retry",
+      target,
+      resendText: await wholePromptOf(sessionId, prompt),
+    });
   });
   if (useAtomValue(isBusy) || !isShown) return null;
   return isLatest ? (
@@ -58,7 +62,7 @@ export function PromptRewindButtons({ sessionId, message }: PromptControlProps) 
   const store = useStore();
   const edit = useAction("无法修改这条消息", async () => {
     const { editedUuid, editedText } = rewindStateOf(sessionId);
-    store.set(editedText, splitPrompt(await wholePromptOf(message)).text);
+    store.set(editedText, splitPrompt(await wholePromptOf(sessionId, message)).text);
     store.set(editedUuid, message.uuid);
   });
   const rewind = useAction("无法回退", () =>

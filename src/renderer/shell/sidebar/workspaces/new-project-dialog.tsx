@@ -3,7 +3,7 @@ import { useAtom, useAtomValue, useStore } from "jotai";
 import { Database, FolderOpen, FolderPlus } from "lucide-react";
 import { useRef, useState, type ReactNode } from "react";
 import { failureText } from "../../../lib/failure-text";
-import type { Store } from "../../../state";
+import { isOnRemoteCoreAtom, type Store } from "../../../state";
 import { bindProjectFolder, isPickingProjectAtom, openProjectFolder } from "../../../state/agents";
 import { focusHome } from "../../../state/keys";
 import { Button } from "../../../ui/button";
@@ -12,10 +12,32 @@ import { TextField } from "../../../ui/text-field";
 import { newProjectOpenAtom } from "../sidebar-atoms";
 import { createWorkspace, enterWorkspace } from "./change-workspace";
 
+const texts = {
+  bind: {
+    title: "绑定项目文件夹",
+    description: "选一个本地文件夹作为项目根，Riziro 在其中生成 .riziro 配置；代码和文件都留在原处",
+  },
+  open: {
+    title: "打开已有项目",
+    description: "选择已有的项目文件夹；带 .riziro 的项目会被识别并沿用原有配置",
+  },
+};
+const coreTexts: typeof texts = {
+  bind: {
+    title: "绑定 Core 上的项目文件夹",
+    description: "在内核所在的机器上选择已有文件夹；Riziro 只把路径交给所属 Core，不会选择本机目录",
+  },
+  open: {
+    title: "打开 Core 上的项目文件夹",
+    description: "在内核所在的机器上选择已有项目目录；带 .riziro 的项目会沿用原有配置",
+  },
+};
+
 export function NewProjectDialog() {
   const store = useStore();
   const [isOpen, setIsOpen] = useAtom(newProjectOpenAtom);
   const isPicking = useAtomValue(isPickingProjectAtom);
+  const isOnCore = useAtomValue(isOnRemoteCoreAtom);
   const hasProject = useRef(false);
 
   function leaveForProject(): void {
@@ -47,16 +69,14 @@ export function NewProjectDialog() {
         <ProjectOption
           testId="create-project-bind-folder"
           icon={<FolderPlus />}
-          title="绑定项目文件夹"
-          description="选一个本地文件夹作为项目根，Riziro 在其中生成 .riziro 配置；代码和文件都留在原处"
+          {...(isOnCore ? coreTexts.bind : texts.bind)}
           disabled={isPicking}
           onClick={() => void pick(bindProjectFolder)}
         />
         <ProjectOption
           testId="create-project-open-folder"
           icon={<FolderOpen />}
-          title="打开已有项目"
-          description="选择已有的项目文件夹；带 .riziro 的项目会被识别并沿用原有配置"
+          {...(isOnCore ? coreTexts.open : texts.open)}
           disabled={isPicking}
           onClick={() => void pick(openProjectFolder)}
         />
@@ -69,6 +89,7 @@ export function NewProjectDialog() {
 /** An option at first, and then the place for the name. */
 function ManagedProject({ disabled, onCreated }: { disabled: boolean; onCreated(): void }) {
   const store = useStore();
+  const isOnCore = useAtomValue(isOnRemoteCoreAtom);
   const [name, setName] = useState<string>();
   const [failure, setFailure] = useState<string>();
   const [isBusy, setIsBusy] = useState(false);
@@ -79,7 +100,7 @@ function ManagedProject({ disabled, onCreated }: { disabled: boolean; onCreated(
         testId="create-project-managed"
         icon={<Database />}
         title="Riziro 托管目录"
-        description="在本机 Riziro 数据目录里新建托管工作区"
+        description={`在${isOnCore ? "当前 Core 的" : "本机 Riziro "}数据目录里新建托管工作区`}
         disabled={disabled}
         onClick={() => setName("")}
       />

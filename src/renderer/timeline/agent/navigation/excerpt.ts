@@ -109,7 +109,7 @@ export function createExcerpts(store: Store, sessionId: string) {
       if (later && now?.end === held.end) show({ ...later, ...joined(now, later.messages) });
     },
     async hydrate(message: SDKMessage) {
-      const whole = await wholeMessageOf(message);
+      const whole = await wholeMessageOf(sessionId, message);
       store.set(
         shown,
         (now) => now && { ...now, messages: now.messages.map((each) => (each === message ? whole : each)) },

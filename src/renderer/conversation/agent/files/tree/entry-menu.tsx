@@ -3,8 +3,7 @@ import { useAtomValue, useStore } from "jotai";
 import { FolderInput, MessageSquarePlus, Pencil, Trash2, Unlink, X } from "lucide-react";
 import { FileMenuItems } from "../../../../attachments";
 import { aloud } from "../../../../lib/aloud";
-import { desktopAPI } from "../../../../lib/desktop-api";
-import type { FilePreviewRequest } from "../../../../state";
+import { chooseFolder, type FilePreviewRequest } from "../../../../state";
 import { addToComposer } from "../../../../state/agents";
 import { MenuDivider, MenuItem } from "../../../../ui/menu";
 import { panelStateOf } from "../panel-state";
@@ -31,8 +30,8 @@ export function EntryMenu({ entry: { path, isDirectory }, preview = {}, onDetach
   const count = paths.length > 1 ? `（${paths.length} 项）` : "";
 
   async function moveElsewhere(): Promise<void> {
-    const folder = await desktopAPI.openFolderDialog({ title: "移动到哪个文件夹", startIn: parentOf(path) });
-    if (folder) await moveFiles(paths, folder.path, access);
+    const folder = await chooseFolder(store, { title: "移动到哪个文件夹", startIn: parentOf(path) });
+    if (folder) await moveFiles(paths, folder, access);
   }
 
   function remove(how: (paths: readonly string[]) => unknown): void {

@@ -1,0 +1,50 @@
+import { mkdtempSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import type { Page } from "playwright-core";
+import { startCoreProcess, type CoreProcess } from "../../tools/core/start";
+import { provideKeychain } from "../../tools/testing/keychain";
+import { removeFolder } from "../../tools/testing/remove-folder";
+import { CHAT_KEY } from "./chat";
+
+/** A Core with a home of its own, and the person's way to it. */
+export interface CoreOfTest {
+  readonly home: string;
+  readonly root: string;
+  /** What Riziro needs to keep its key. */
+  readonly environment: Record<string, string>;
+  /** The window works with it from now on. */
+  addTo(page: Page): Promise<void>;
+  kill(): Promise<void>;
+  /** At the same address, with the same data. */
+  startAgain(): Promise<void>;
+  end(): Promise<void>;
+}
+
+export async function startCoreOfTest(files: Readonly<Record<string, string>>): Promise<CoreOfTest> {
+  const home = mkdtempSync(path.join(tmpdir(), "riziro-core-"));
+  const options = { token: CHAT_KEY, coreId: "studio" };
+  let core: CoreProcess = await startCoreProcess(home, options, files);
+  const port = Number(new URL(core.url).port);
+  return {
+    home,
+    root: path.join(home, ".riziro"),
+    environment: { PATH: provideKeychain(path.join(home, "keychain")) },
+    async addTo(page) {
+      await page.evaluate(
+        async (input) => {
+          const { id } = await window.desktopAPI.addCoreTarget(input);
+          await window.desktopAPI.selectCoreTarget(id);
+        },
+        { name: "工作室", baseUrl: core.url, token: CHAT_KEY },
+      );
+      await page.getByRole("button", { name: "当前内核：工作室" }).waitFor();
+    },
+    kill: () => core.kill(),
+    startAgain: async () => void (core = await startCoreProcess(home, { ...options, port })),
+    async end() {
+      await core.stop();
+      await removeFolder(home);
+    },
+  };
+}

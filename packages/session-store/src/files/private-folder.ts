@@ -1,0 +1,9 @@
+import { lstatSync, mkdirSync } from "node:fs";
+
+/** Among the system's temporary files everybody can make folders. Refuses one that another user has made, or a link. */
+export function ensurePrivateFolder(path: string): void {
+  mkdirSync(path, { recursive: true, mode: 0o700 });
+  const status = lstatSync(path);
+  const isOurs = status.isDirectory() && (!process.getuid || status.uid === process.getuid());
+  if (!isOurs) throw new Error(`临时目录不安全: ${path}`);
+}

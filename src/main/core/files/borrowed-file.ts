@@ -1,0 +1,81 @@
+/** What has to be opened here although it lies with a Core: a copy of it takes its place in the page's request. */
+import { basename, dirname, join, normalize, posix, sep, win32 } from "node:path";
+import { atomicWriteFile } from "@riziro/session-store/files";
+import { isRecord } from "@riziro/shared";
+import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
+import { messageCatalog, type AnswerOf } from "@riziro/shared/messages";
+import { askCore, type PageAsking } from "../ask-core";
+import type { NamedCore } from "../names";
+import type { CoreTargets } from "../selection";
+import { isFileName, type StagedFiles } from "./staged-files";
+
+export interface BorrowedFile {
+  /** The request, with the copy in the place of the file. */
+  args: readonly unknown[];
+  /** Where the file lies on the Core. */
+  source: string;
+}
+
+const MOST_NEIGHBOURS = 100;
+
+export async function borrowFile(
+  targets: CoreTargets,
+  staged: StagedFiles,
+  core: NamedCore,
+  { name, args, windowId }: Pick<PageAsking, "name" | "args" | "windowId">,
+): Promise<BorrowedFile> {
+  const [first] = args;
+  const access = args.findLast(isRecord) ?? {};
+  const read = async (path: unknown) => {
+    const asked = { name: "file:read-binary-base64", args: [path, accessOf(access), MAX_ATTACHMENT_SIZE] } as const;
+    const service = messageCatalog[asked.name].core!;
+    const answer = (await askCore(targets, { ...asked, service, windowId })) as AnswerOf<typeof asked.name>;
+    return answer && { path: answer.resolvedPath, content: bytesOf(answer.dataUrl) };
+  };
+
+  const file = await read(isRecord(first) ? first.filePath : first);
+  if (!file) throw new Error("这个文件在 Core 上读不到，或超过 100MB");
+  const filename = (file.path.includes("\\") ? win32 : posix).basename(file.path);
+  const sessionId = typeof access.sessionId === "string" ? access.sessionId : "";
+  const copy = await staged.stage(core.coreId, sessionId, isFileName(filename) ? filename : "文件", file.content);
+  if (name === "file:resolve-html-preview-path") {
+    await bringNeighbours(copy.filePath, file.content.toString("utf8"), async (path) => {
+      const neighbour = await read(`${file.path.slice(0, -filename.length)}${path}`).catch(() => null);
+      return neighbour?.content;
+    });
+  }
+  const given = isRecord(first) ? { ...first, filePath: copy.filePath } : copy.filePath;
+  // The copy is nobody's but the person's.
+  return { args: [given, ...args.slice(1).map((each) => (isRecord(each) ? undefined : each))], source: file.path };
+}
+
+/** The session's name is enough for the Core to find the file. */
+function accessOf({ sessionId, workspaceSlug, candidateBasePaths, preflight }: Record<string, unknown>) {
+  return { sessionId, workspaceSlug, candidateBasePaths, preflight };
+}
+
+const bytesOf = (dataUrl: string) => Buffer.from(dataUrl.slice(dataUrl.indexOf(",") + 1), "base64");
+
+/** What a page names beside itself: pictures, styles, scripts. */
+async function bringNeighbours(
+  copy: string,
+  html: string,
+  read: (path: string) => Promise<Uint8Array | undefined>,
+): Promise<void> {
+  const named = html.matchAll(/(?:src|href)\s*=\s*["']([^"'?#:]+)/gi);
+  const paths = [...new Set(Array.from(named, ([, path]) => normalize(decodedPath(path!))))]
+    .filter((path) => !path.startsWith("..") && !path.startsWith(sep) && !path.endsWith(sep) && path !== basename(copy))
+    .slice(0, MOST_NEIGHBOURS);
+  for (const path of paths) {
+    const content = await read(path.split(sep).join("/"));
+    if (content) await atomicWriteFile(join(dirname(copy), path), content, 0o600);
+  }
+}
+
+function decodedPath(path: string): string {
+  try {
+    return decodeURIComponent(path.trim());
+  } catch {
+    return path.trim();
+  }
+}

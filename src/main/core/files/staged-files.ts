@@ -1,0 +1,64 @@
+/**
+ * Files of a Core as copies on this machine, for programs and pages that need them here. They lie in folders that only the
+ * person can read, and go after a day.
+ */
+import { createHash } from "node:crypto";
+import { existsSync } from "node:fs";
+import { readdir, rm, rmdir, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { atomicWriteFile, ensurePrivateFolder, hashFile, isWithin } from "@riziro/session-store/files";
+
+export interface StagedFile {
+  filePath: string;
+  sha256: string;
+}
+
+export type StagedFiles = ReturnType<typeof createStagedFiles>;
+
+const SWEEP_EACH_MS = 30 * 60_000;
+const KEPT_MS = 24 * 60 * 60_000;
+
+const digestOf = (content: string | Uint8Array) => createHash("sha256").update(content).digest("hex");
+
+export function createStagedFiles(root: string) {
+  let lastSweep = 0;
+
+  /** Old copies, and the folders that they leave empty. */
+  async function sweep(): Promise<void> {
+    const now = Date.now();
+    if (now - lastSweep < SWEEP_EACH_MS) return;
+    lastSweep = now;
+    for (const session of await namesIn(root)) {
+      for (const digest of await namesIn(join(root, session))) {
+        const folder = join(root, session, digest);
+        const changedAt = (await stat(folder).catch(() => undefined))?.mtimeMs ?? now;
+        if (now - changedAt > KEPT_MS) await rm(folder, { recursive: true, force: true });
+      }
+      // Refused while something is left.
+      await rmdir(join(root, session)).catch(() => {});
+    }
+  }
+
+  return {
+    /** Whether it is one of the copies, and not a file of the Core itself. */
+    holds: (path: unknown): boolean => typeof path === "string" && isWithin(root, path),
+    /** The same content is written once. Somebody may have changed the copy since: then it is written anew. */
+    async stage(coreId: string, sessionId: string, name: string, content: Uint8Array): Promise<StagedFile> {
+      const sha256 = digestOf(content);
+      const session = join(root, digestOf(JSON.stringify([coreId, sessionId])));
+      const folder = join(session, sha256);
+      for (const own of [root, session, folder]) ensurePrivateFolder(own);
+      const filePath = join(folder, name);
+      const isThere = existsSync(filePath) && (await hashFile(filePath).catch(() => undefined)) === sha256;
+      if (!isThere) await atomicWriteFile(filePath, content, 0o600);
+      sweep().catch((error: unknown) => console.warn("[Core] 清理暂存文件失败:", error));
+      return { filePath, sha256 };
+    },
+  };
+}
+
+const namesIn = (folder: string): Promise<string[]> => readdir(folder).catch(() => []);
+
+/** A name that leads nowhere else, on any system. */
+export const isFileName = (name: unknown): name is string =>
+  typeof name === "string" && name.length > 0 && name.length <= 240 && !/^\.{1,2}$|[\\/:\p{Cc}]/u.test(name);

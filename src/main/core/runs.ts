@@ -1,0 +1,122 @@
+/**
+ * The turns of one Core's sessions, as this desktop hears of them. Its windows share them as they share those of this
+ * desktop: one window follows a session, and one that takes it over is told what was said so far.
+ */
+import type { DesktopWindow } from "@riziro/desktop";
+import type { CoreRun, CoreSnapshot } from "@riziro/shared/core";
+import type { AgentStreamPayload, CompletionFields, RestoredStream, RiziroEvent } from "@riziro/shared/messages";
+import type { RunStream } from "../runs";
+
+export interface CoreRuns {
+  hear(sessionId: string, payload: AgentStreamPayload): void;
+  /** In this desktop's own name. */
+  tell(sessionId: string, event: RiziroEvent): void;
+  isRunning(sessionId: string, runId: string): boolean;
+  /** Too much was missed: this is how everything stands now. */
+  restore(snapshot: CoreSnapshot): void;
+  replay(window: DesktopWindow, sessionIds?: readonly string[]): RestoredStream[];
+}
+
+/** What waits for the person, and how its end is told. */
+interface Waiting {
+  sessionId: string;
+  resolved: RiziroEvent;
+}
+
+export function createCoreRuns(openStream: (isActive: (sessionId: string) => boolean) => RunStream): CoreRuns {
+  /** The run of each session. */
+  const running = new Map<string, string>();
+  const backlogs = new Map<string, { close(): void }>();
+  const waiting = new Map<string, Waiting>();
+  const stream = openStream((sessionId) => running.has(sessionId));
+
+  function hear(sessionId: string, payload: AgentStreamPayload): void {
+    const event = payload.kind === "riziro_event" ? payload.event : undefined;
+    const begins = event?.type === "external_run_started";
+    if (begins) running.set(sessionId, event.runId);
+    if (!backlogs.has(sessionId) && (begins || payload.kind === "sdk_message")) {
+      backlogs.set(sessionId, stream.open(sessionId));
+    }
+    if (event) followRequests(sessionId, event);
+    stream.emit(sessionId, payload);
+    // The messages are the Core's: a page reads them there.
+    if (event?.type === "run_completed") {
+      stream.emit(sessionId, { kind: "run_complete", completion: { ...event, sessionId, messages: [] } });
+    }
+    if (event?.type !== "run_idle") return;
+    running.delete(sessionId);
+    backlogs.get(sessionId)?.close();
+    backlogs.delete(sessionId);
+  }
+  const hearEvent = (sessionId: string, event: RiziroEvent) => hear(sessionId, { kind: "riziro_event", event });
+
+  function followRequests(sessionId: string, event: RiziroEvent): void {
+    if ("requestId" in event && event.requestId) waiting.delete(event.requestId);
+    const resolved = resolutionOf(event);
+    if (resolved) waiting.set(resolved.requestId, { sessionId, resolved });
+  }
+
+  return {
+    hear,
+    tell: stream.emitEvent,
+    isRunning: (sessionId, runId) => running.get(sessionId) === runId,
+    restore({ runs, pending }) {
+      const last = new Map(runs.toSorted((a, b) => a.createdAt - b.createdAt).map((run) => [run.sessionRef, run]));
+      for (const sessionId of [...running.keys()]) {
+        const run = last.get(sessionId);
+        if (run && isActive(run)) continue;
+        hearEvent(sessionId, { type: "run_completed", sessionId, ...endOf(run) });
+        hearEvent(sessionId, { type: "run_idle", sessionId });
+      }
+      for (const [sessionId, run] of last) {
+        if (!isActive(run) || running.has(sessionId)) continue;
+        const { id: runId, startedAt = run.createdAt } = run;
+        hearEvent(sessionId, { type: "external_run_started", source: "bridge", sessionId, runId, startedAt });
+      }
+
+      const requests = pending.flatMap(({ permissions, askUsers, exitPlans }): RiziroEvent[] => [
+        ...permissions.map((request) => ({ type: "permission_request" as const, request })),
+        ...askUsers.map((request) => ({ type: "ask_user_request" as const, request })),
+        ...exitPlans.map((request) => ({ type: "exit_plan_mode_request" as const, request })),
+      ]);
+      const stillWaiting = new Set(requests.map((event) => resolutionOf(event)?.requestId));
+      for (const [requestId, { sessionId, resolved }] of [...waiting]) {
+        if (!stillWaiting.has(requestId)) hearEvent(sessionId, resolved);
+      }
+      for (const event of requests) {
+        if ("request" in event && !waiting.has(event.request.requestId)) hearEvent(event.request.sessionId, event);
+      }
+    },
+    replay: stream.replayActiveStreams,
+  };
+}
+
+function resolutionOf(event: RiziroEvent) {
+  switch (event.type) {
+    case "permission_request":
+      return { type: "permission_resolved", requestId: event.request.requestId, behavior: "deny" } as const;
+    case "ask_user_request":
+      return { type: "ask_user_resolved", requestId: event.request.requestId } as const;
+    case "exit_plan_mode_request":
+      return { type: "exit_plan_mode_resolved", requestId: event.request.requestId } as const;
+    default:
+      return undefined;
+  }
+}
+
+const isActive = ({ status }: CoreRun): boolean => /^(queued|running|waiting)$/.test(status);
+
+/** A Core that was restarted may know nothing of the run any more. */
+function endOf(run?: CoreRun): CompletionFields {
+  const { id: runId, status = "failed", startedAt, failureReason } = run ?? {};
+  const isStopped = status === "stopped";
+  const end = { ...(runId && { runId }), ...(startedAt && { startedAt }), stoppedByUser: isStopped };
+  if (status === "completed") {
+    return { ...end, outcomeStatus: "completed", resultSubtype: "success", endReason: "completed" };
+  }
+  if (isStopped) return { ...end, outcomeStatus: "stopped", endReason: "stopped_by_user" };
+  return {
+    ...{ ...end, outcomeStatus: "failed", resultSubtype: "error_during_execution" },
+    ...{ endReason: "unknown", endReasonLabel: failureReason || "Core 已重新启动，任务被中断；发送消息即可继续" },
+  };
+}

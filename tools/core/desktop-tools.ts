@@ -1,0 +1,83 @@
+/** What agents of the Core need of a person's desktop: it is asked of the one that has written to the session last. */
+import { createHash } from "node:crypto";
+import { readFile } from "node:fs/promises";
+import { basename } from "node:path";
+import type { MemoryDesktop, MemoryPage } from "@riziro/desktop/memory";
+import type { CoreRun, FrameFromCore, HostRequest, HostResponse } from "@riziro/shared/core";
+import type { PreviewEvent } from "@riziro/shared/messages";
+
+type Send = (frame: FrameFromCore) => void;
+
+export function createDesktopTools(coreId: string, runs: ReadonlyMap<string, CoreRun>) {
+  const hosts = new Map<string, Send>();
+  const waiting = new Map<string, (response: HostResponse) => void>();
+
+  async function ask(sessionId: string, operation: HostRequest["operation"], payload: unknown): Promise<unknown> {
+    const send = hosts.get(sessionId);
+    const run = runs.get(sessionId);
+    if (!send || !run) throw new Error("没有连接的桌面");
+    const requestId = crypto.randomUUID();
+    const answered = new Promise<HostResponse>((resolve) => waiting.set(requestId, resolve));
+    send({ kind: "host_request", request: { coreId, sessionId, runId: run.id, requestId, operation, payload } });
+    const response = await answered;
+    if (!response.ok) throw new Error(response.error);
+    return response.value;
+  }
+
+  return {
+    ask,
+    bind: (sessionIds: readonly string[], send: Send) => sessionIds.forEach((id) => hosts.set(id, send)),
+    forget(send: Send): void {
+      for (const [id, each] of hosts) if (each === send) hosts.delete(id);
+    },
+    answered(response: HostResponse): void {
+      waiting.get(response.requestId)?.(response);
+      waiting.delete(response.requestId);
+    },
+
+    /** What one of its tools asks of a page here. */
+    async preview(page: MemoryPage, event: PreviewEvent): Promise<void> {
+      const request = event.type === "preview_requested" ? event : event.request;
+      const { requestId, sessionId, filePath, revision } = request;
+      const identity = { requestId, sessionId, filePath, revision };
+      const bytes = await readFile(filePath);
+      const content = {
+        ...{ name: basename(filePath), base64: bytes.toString("base64"), byteLength: bytes.length },
+        sha256: createHash("sha256").update(bytes).digest("hex"),
+      };
+      if (event.type === "preview_requested") {
+        const receipt = await ask(sessionId, "preview.open", { content }).then(
+          (said) => {
+            const [, slideCount, currentSlide] = /，(\d+) 页，.*当前页：(\d+)/.exec(String(said)) ?? [];
+            return { status: "ready" as const, slideCount: Number(slideCount), currentSlide: Number(currentSlide) };
+          },
+          (error: Error) => ({ status: "error" as const, error: error.message }),
+        );
+        return void (await page.call("agent:file-preview-report", { ...identity, ...receipt }));
+      }
+      const { scope, page: number } = event.request;
+      const result = await ask(sessionId, "preview.inspect", { content, options: { scope, page: number } }).then(
+        (said) => {
+          const parts = said as { type: string; data: string; mimeType: string }[];
+          const images = parts.filter(({ type }) => type === "image");
+          const pages = images.map(({ data, mimeType }, index) => ({
+            ...{ data, mediaType: mimeType },
+            page: scope === "page" ? number! : index + 1,
+          }));
+          return { slideCount: Math.max(...pages.map((each) => each.page)), images: pages };
+        },
+        (error: Error) => ({ error: error.message }),
+      );
+      await page.call("agent:file-preview-inspection-result", { ...identity, ...result });
+    },
+
+    /** The clipboard of the Core's machine is nobody's. */
+    lendClipboard({ clipboard }: Pick<MemoryDesktop, "clipboard">): void {
+      const write = clipboard.writeText;
+      clipboard.writeText = async (text) => {
+        const working = [...runs.values()].find((run) => run.status === "running" && hosts.has(run.sessionRef));
+        await (working ? ask(working.sessionRef, "clipboard.write", { text }) : write(text));
+      };
+    },
+  };
+}

@@ -1,0 +1,39 @@
+/** What a Core tells of the folders of its machine, for a person who looks for the place of a project. */
+import { existsSync } from "node:fs";
+import { mkdir, readdir, stat } from "node:fs/promises";
+import { homedir } from "node:os";
+import path from "node:path";
+import type { CoreDirectoryEntry, CoreFileSystemOverview, CoreProjectPlan } from "@riziro/shared/messages";
+
+const isDirectory = (place: string) =>
+  stat(place).then(
+    (found) => found.isDirectory(),
+    () => false,
+  );
+
+const operations = {
+  "agent:core-fs-overview": async (): Promise<CoreFileSystemOverview> => ({
+    platform: process.platform,
+    homePath: homedir(),
+    roots: [path.parse(homedir()).root],
+  }),
+  "agent:core-fs-list": async (folder: string, includeFiles: boolean): Promise<CoreDirectoryEntry[]> =>
+    (await readdir(folder, { withFileTypes: true }))
+      .filter((entry) => !entry.name.startsWith(".") && (includeFiles || entry.isDirectory()))
+      .map((entry) => ({ name: entry.name, path: path.join(folder, entry.name), isDirectory: entry.isDirectory() })),
+  async "agent:core-fs-plan"({ basePath, projectName }: { basePath: string; projectName: string }) {
+    const targetPath = path.join(basePath, projectName);
+    const exists = existsSync(targetPath);
+    const isFolder = await isDirectory(targetPath);
+    const empty = isFolder && (await readdir(targetPath)).length === 0;
+    const target = { exists, isDirectory: isFolder, empty };
+    return {
+      ...{ targetPath, target, baseExists: existsSync(basePath), baseIsDirectory: await isDirectory(basePath) },
+    } satisfies CoreProjectPlan;
+  },
+  "agent:core-fs-create-dir": async ({ path: place }: { path: string }) => void (await mkdir(place)),
+};
+
+export const folderOperations = operations as unknown as Readonly<
+  Record<string, ((...args: unknown[]) => Promise<unknown>) | undefined>
+>;
