@@ -18,7 +18,7 @@ import { PluginRoutingControl, usePluginRouting } from "./plugin-routing";
 const keyOf = ({ channelId, modelId }: ModelBinding) => `${channelId}/${modelId}`;
 
 function noteOn({ protocol, multiplier, channelCount }: ModelOption & { channelCount: number }): string {
-  const merged = channelCount > 1 && `已合并 ${channelCount} 个渠道`;
+  const merged = channelCount > 1 && `${channelCount} 个渠道`;
   return [merged, multiplier !== undefined && `${multiplier.toFixed(2)}x`, protocol].filter(Boolean).join(" · ");
 }
 
