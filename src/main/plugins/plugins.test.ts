@@ -3,12 +3,12 @@ import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { createMemoryDesktop, type MemoryDesktop } from "@riziro/desktop/memory";
-import type { HttpClient } from "@riziro/desktop/network";
+import { createMemoryDesktop, type MemoryDesktop, type MemoryHiddenPage } from "@riziro/desktop/memory";
+import type { HttpAnswer, HttpClient } from "@riziro/desktop/network";
 import { createSecretBox } from "@riziro/session-store/secrets";
 import { PLUGIN_PROTOCOL } from "@riziro/shared/plugins";
 import { strToU8, zipSync, type Zippable } from "fflate";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi, type Mock } from "vitest";
 import { createPlugins, type HostPorts, type Plugins } from ".";
 
 const ID = "com.example.notes";
@@ -24,6 +24,7 @@ const manifest = (changes: object = {}) =>
   });
 const notes = { "plugin.json": manifest(), "index.html": "<!doctype html><script>1</script>", "a.js": "1" };
 
+const http = { send: vi.fn<HttpClient["send"]>() } as unknown as HttpClient & { send: Mock<HttpClient["send"]> };
 let folder: string;
 let desktop: MemoryDesktop;
 let plugins: Plugins;
@@ -47,7 +48,7 @@ async function start(): Promise<void> {
     },
     applicationVersion: "1.0.0",
     secrets: createSecretBox({ ...desktop, installationSecretPath: at("key") }),
-    http: {} as HttpClient,
+    http,
     host: {} as HostPorts,
     mainWindow: () => window,
     isDark: async () => true,
@@ -223,4 +224,126 @@ test.each([["__proto__"], [".a"], ["constructor"], [1]])("%j is no key of a plug
   const { id } = await open();
   const stored = page.call("plugin:page-request", id, "plugin-host:storage-set", [key, 1]);
   await expect(stored).rejects.toThrow("插件存储 key 非法");
+});
+
+const site = "https://api.example.com";
+const reaching = {
+  permissions: ["network.fetch"],
+  network: { origins: [site], credentials: [{ id: "key", title: "钥匙", origin: site, header: "X-API-Key" }] },
+};
+const answerOf = (status: number, ...pieces: string[]) =>
+  ({
+    ...{ status, headers: { etag: "1", "set-cookie": "a" } },
+    body: (async function* () {
+      for (const piece of pieces) yield Buffer.from(piece);
+    })(),
+  }) as unknown as HttpAnswer;
+
+test("a plugin asks the sites that it was allowed, with a secret that it never sees", async () => {
+  await install(put({ ...notes, "plugin.json": manifest(reaching) }));
+  await allow();
+  const { id } = await open();
+  let count = 0;
+  async function fetch(request: object): Promise<unknown> {
+    const requestId = `r${++count}`;
+    const payload = { requestId, url: `${site}/a`, ...request };
+    const envelope = { protocol: PLUGIN_PROTOCOL, requestId, operation: "network.fetch", payload };
+    const answer = await page.call("plugin:page-request", id, "plugin-host:call", [envelope]);
+    const { value, error } = answer as {
+      value?: unknown;
+      error?: { message: string; details?: { problems: string[] } };
+    };
+    return value ?? error!.details?.problems[0] ?? error!.message;
+  }
+  const own = { Authorization: "Bearer own", "x-api-key": "own", Accept: "text/plain" };
+  expect(await fetch({ credentialId: "key" })).toBe("请在插件设置中配置服务凭据");
+  await expect(page.call("plugin:set-credential", ID, "key", "a\nb")).rejects.toThrow("凭据格式非法");
+  await page.call("plugin:set-credential", ID, "key", "秘密");
+  expect(await listed()).toMatchObject({ enteredCredentials: ["key"] });
+  expect(readFileSync(at("plugin-credentials.json"), "utf8")).not.toContain("秘密");
+
+  http.send.mockImplementation(async () => answerOf(404, "没", "有"));
+  expect(await fetch({ credentialId: "key", headers: own })).toEqual({
+    status: 404,
+    headers: { etag: "1" },
+    body: "没有",
+  });
+  const sent = { url: `${site}/a`, staysOutside: true, headers: { Accept: "text/plain", "X-API-Key": "秘密" } };
+  expect(http.send.mock.lastCall![0]).toMatchObject(sent);
+  await fetch({ headers: own });
+  expect(http.send.mock.lastCall![0].headers).toEqual(own);
+
+  http.send.mockClear();
+  for (const [request, refusal] of [
+    [{ url: "http://api.example.com" }, "插件仅支持不含凭据的 HTTPS 地址"],
+    [{ url: "https://a:b@api.example.com" }, "插件仅支持不含凭据的 HTTPS 地址"],
+    [{ url: "https://api.example.com:8443" }, "插件未获准访问该网络地址：https://api.example.com:8443"],
+    [{ headers: { Cookie: "a" } }, "请求头包含不支持的字段"],
+    [{ headers: { "Proxy-Authorization": "a" } }, "请求头包含不支持的字段"],
+    [{ method: "DELETE" }, expect.stringContaining("method")],
+  ] as const) {
+    expect(await fetch(request)).toEqual(refusal);
+  }
+  expect(http.send).not.toHaveBeenCalled();
+  http.send.mockImplementation(async () => answerOf(302));
+  expect(await fetch({})).toBe("插件网络请求不自动跟随重定向");
+  http.send.mockImplementation(async () => answerOf(200, ...Array<string>(3).fill("x".repeat(1024 * 1024))));
+  expect(await fetch({})).toBe("网络响应超过 2 MB");
+
+  // Another version wants to send it elsewhere.
+  const [credential] = reaching.network.credentials;
+  const changed = { ...reaching, network: { ...reaching.network, credentials: [{ ...credential, title: "新" }] } };
+  await install(put({ ...notes, "plugin.json": manifest(changed) }, "next"), true);
+  expect(await listed()).toMatchObject({ enteredCredentials: [] });
+});
+
+test("a tool's answer comes from the page that runs it, in time and in size", async () => {
+  const pages = [{ id: "main", title: "主页", entry: "index.html" }];
+  const tools = ["long", "waits", "mute"].map((id) => ({
+    id,
+    title: id,
+    description: id,
+    pageId: "main",
+    parameters: {},
+  }));
+  await install(
+    put({ ...notes, "plugin.json": manifest({ permissions: ["agent.tools"], contributes: { pages, tools } }) }),
+  );
+  await allow();
+  const { id: foreign } = await open();
+  const refused: unknown[] = [];
+  async function play({ page: hidden }: MemoryHiddenPage): Promise<void> {
+    const { id } = await hidden.call("plugin:open-view", ID, "main", { kind: "tool" }, "load");
+    hidden.on("plugin:page-push", (_, name, [call]) => {
+      if (name !== "plugin-host:tool-call") return;
+      const { callId, toolId } = call as { callId: string; toolId: string };
+      const result = ["plugin-host:tool-result", [callId, "x".repeat(1_000_001)]] as const;
+      if (toolId === "long") void hidden.call("plugin:page-request", id, ...result);
+      else void page.call("plugin:page-request", foreign, ...result).catch((error: unknown) => refused.push(error));
+    });
+    for (const tool of ["long", "waits"])
+      await hidden.call("plugin:page-request", id, "plugin-host:tool-register", [tool]);
+  }
+  desktop.hiddenPages.onOpened((opened) => void play(opened));
+
+  const offered = await plugins.toolsFor();
+  const stop = new AbortController();
+  const run = async (name: string, signal = new AbortController().signal) => {
+    const { content } = await offered.find((tool) => tool.name === name)!.run({}, { toolUseId: name, signal });
+    return content[0]!.type === "text" && content[0]!.text;
+  };
+  expect(await run("long")).toBe("插件工具结果必须为 1 MB 以内的 JSON");
+  const stopped = run("waits", stop.signal);
+  await vi.waitUntil(() => refused.length > 0);
+  expect(String(refused)).toContain("工具结果来源不匹配");
+  stop.abort();
+  expect(await stopped).toBe("插件请求已取消");
+
+  const unregistered = run("mute");
+  const left = run("waits");
+  await vi.waitUntil(() => refused.length > 1);
+  await page.call("plugin:set-enabled", ID, false);
+  expect([await unregistered, await left]).toEqual(Array(2).fill("插件请求已取消（插件页面已关闭）"));
+  expect(desktop.hiddenPages.all()).toEqual([]);
+  expect(await plugins.toolsFor()).toEqual([]);
 });

@@ -129,3 +129,30 @@ test("a proxy gets its login, says when it is wrong, and may refuse a tunnel", a
     await expect(through("me:wrong").send({ url: address })).rejects.toThrow("代理要求登录");
   }
 });
+
+test.each([
+  ["127.0.0.1", false],
+  ["10.1.2.3", true],
+  ["fe80::1", true],
+  // What stands for a name is the proxy's to judge, and so is a name that only the proxy knows.
+  ["198.18.0.9", "passes"],
+  [undefined, "passes"],
+])("a request that stays outside, to a name that leads to %s, with a proxy: %s", async (address, way) => {
+  const { url, requests } = await provider();
+  const proxy = way && (await startLoopbackProxy());
+  if (proxy) releases.push(() => proxy.close());
+  const client = createHttpClient({
+    proxyUrl: async () => (proxy ? `http://${proxy.address}` : undefined),
+    userAgent: "Riziro/test",
+    lookup: (_name, _options, done) =>
+      address
+        ? done(null, [{ address, family: address.includes(":") ? 6 : 4 }])
+        : done(Object.assign(new Error(), { code: "ENOTFOUND" }), ""),
+  });
+  releases.push(() => client.close());
+  const sent = client.send({ url: `${asElsewhere(url)}/v1/models`, headers, staysOutside: true });
+  if (way === "passes") expect((await sent).status).toBe(200);
+  else await expect(sent).rejects.toMatchObject({ kind: "inside" });
+  expect(requests).toHaveLength(way === "passes" ? 1 : 0);
+  await expect(client.send({ url, staysOutside: true })).rejects.toMatchObject({ kind: "inside" });
+});
