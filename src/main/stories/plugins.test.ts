@@ -181,7 +181,13 @@ test("a page sees and changes sessions of its workspace alone, and reads what it
   await addPlugin(host, {
     permissions: [
       ...(["sessions.read", "sessions.create", "sessions.configure", "sessions.control", "presets.read"] as const),
-      ...(["presets.switch", "runtime.capabilities.read", "secrets.readMetadata", "context.read"] as const),
+      ...([
+        "presets.switch",
+        "runtime.capabilities.read",
+        "runtime.capabilities.inject",
+        "secrets.readMetadata",
+        "context.read",
+      ] as const),
     ],
     workspaceScopes: [{ workspaceId }],
     providerScopes: [{ providerId: "anthropic-compatible" }],
@@ -230,6 +236,15 @@ test("a page sees and changes sessions of its workspace alone, and reads what it
   expect(
     await ask("runtime.capabilities.resolve", { workspaceId, runtime: "pi", declaration: { references } }),
   ).toMatchObject({ references: [references[0]], outcome: "committed" });
+  const wanted = { ...inSession, runtime: "pi", declaration: { references: [{ kind: "tool", id: "Bash" }] } };
+  const { revision: ofTools } = (await ask("runtime.capabilities.resolve", wanted)) as { revision: number };
+  desktop.dialogs.answerNext("showMessage", 1);
+  const injected = { ...wanted, expectedRevision: ofTools, confirmationId: "e" };
+  expect(await ask("runtime.capabilities.inject", injected)).toMatchObject({ outcome: "committed" });
+  provider.play({ steps: [{ say: "好" }] });
+  await host.turn("继续写那份说明");
+  expect(host.asked().at(-1)).toContain("请在本轮使用 工具 Bash");
+
   expect(await ask("secrets.metadata.list", {})).toMatchObject({
     items: [{ providerId: "anthropic-compatible", field: "apiKey", isSet: true }],
   });

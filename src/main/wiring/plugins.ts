@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { escapeMarkup } from "@riziro/agent-core/markup";
 import { generateText, openModel } from "@riziro/model-client";
 import { rootPlaces } from "@riziro/session-store/root";
 import { isMainReply, promptTextOf, replyText } from "@riziro/shared/agent-messages";
@@ -88,9 +89,21 @@ function conversations({ chat, sessions, services }: Areas): Some<"latestMessage
 }
 
 function workspaces(
-  { sessions, files, agentSetup }: Areas,
+  { sessions, files, agentSetup, runs }: Areas,
   needs: PluginsNeeds,
-): Some<"listWorkspaces" | "folderOfWorkspace" | "fileCheck" | "changeCheck" | "capabilitiesOf" | "isSessionOf"> {
+): Some<
+  "listWorkspaces" | "folderOfWorkspace" | "fileCheck" | "changeCheck" | "capabilitiesOf" | "isSessionOf" | "tellAgent"
+> {
+  const news = new Map<string, string[]>();
+  runs.addCompanion({
+    name: "插件",
+    join: () => undefined,
+    takeNews(sessionId) {
+      const told = news.get(sessionId) ?? [];
+      news.delete(sessionId);
+      return told.map(escapeMarkup).join("\n");
+    },
+  });
   return {
     listWorkspaces: sessions.listWorkspaces,
     folderOfWorkspace(id) {
@@ -113,6 +126,7 @@ function workspaces(
         services: mcpServers.filter(({ enabled }) => enabled).map(({ name }) => name),
       };
     },
+    tellAgent: (sessionId, text) => void news.set(sessionId, [...(news.get(sessionId) ?? []), text]),
     isSessionOf: (sessionId, workspaceId) => sessions.getSession(sessionId)?.workspaceId === workspaceId,
   };
 }

@@ -19,7 +19,7 @@ export type HostPorts = ModelPorts &
   Pick<AttachmentPorts, "extractText"> &
   Omit<WorkspacePorts, "person"> &
   Omit<SessionPorts, "person"> &
-  RuntimePorts &
+  Omit<RuntimePorts, "person"> &
   Omit<SecretPorts, "person">;
 
 type OwnPorts = NetworkPorts &

@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import type { PluginToolArguments, PluginToolContribution } from "@riziro/shared/plugins";
 import type { Grants } from "../grants";
-import type { RequestLimiter } from "../operations";
+import { PluginHostError, type RequestLimiter } from "../operations";
 import type { PluginLibrary } from "../packages";
 import type { PageRequestTable } from "../pages/requests";
 import type { UnseenPages } from "../pages/unseen-pages";
@@ -36,7 +36,8 @@ export function createToolCalls({ library, grants, limiter, unseenPages }: ToolC
 
   async function registered(view: PluginPageView, toolId: string): Promise<void> {
     const late = Promise.withResolvers<never>();
-    const timer = setTimeout(() => late.reject(new Error("插件工具未在 10 秒内注册")), REGISTRATION_MS);
+    const unregistered = new PluginHostError("PLUGIN_REQUEST_TIMEOUT", "插件工具未在 10 秒内注册");
+    const timer = setTimeout(() => late.reject(unregistered), REGISTRATION_MS);
     try {
       await Promise.race([registrationOf(view, toolId).promise, late.promise]);
     } finally {

@@ -4,6 +4,8 @@ import { useEffect, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { followHost } from "../../lib/follow-host";
 import { useAction } from "../../lib/use-action";
+import { isOwnedByCore } from "../../state/core-target/core-rules";
+import { coreTargetStateAtom } from "../../state/core-target/core-target-atoms";
 import { pluginsAtom } from "../../state/plugins/plugins";
 import { Select } from "../../ui/select";
 
@@ -24,7 +26,9 @@ const mayRoute = ({ enabled, manifest, grantedPermissions }: PluginListEntry) =>
 /** `key` is "chat:" or "agent:" with the id behind it. Undefined where no plugin can choose models. */
 export function usePluginRouting(key: string): RoutingChoice | undefined {
   const routers = (useAtomValue(pluginsAtom) ?? []).filter(mayRoute);
-  const canRoute = routers.length > 0;
+  // A Core asks the models itself, and knows nothing of the plugins here.
+  const isElsewhere = isOwnedByCore(useAtomValue(coreTargetStateAtom));
+  const canRoute = routers.length > 0 && !isElsewhere;
   const [known, setKnown] = useState<{ key: string; state: PluginRouting }>();
   useEffect(() => {
     if (!canRoute) return undefined;
@@ -51,7 +55,9 @@ export function PluginRoutingControl({ choice }: { choice: RoutingChoice }) {
     <div className="shrink-0 border-t border-border px-3 pt-2 pb-3">
       <Select
         label="由谁选择模型"
-        description={followed && state.lastDecision && `上次：${state.lastDecision.reason}`}
+        description={
+          followed && (state.lastDecision ? `上次：${state.lastDecision.reason}` : "它没有合适的模型时，用上面选中的")
+        }
         options={[
           { value: BY_HAND, label: "手动选择" },
           ...routers.map(({ manifest: { id, name } }) => ({ value: id, label: name })),

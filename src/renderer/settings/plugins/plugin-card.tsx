@@ -66,7 +66,12 @@ export function PluginCard({ plugin }: { plugin: PluginListEntry }) {
         <p className="text-caption wrap-anywhere text-muted-foreground">网络服务：{network.origins.join("、")}</p>
       )}
       {network?.credentials?.map((credential) => (
-        <PluginCredential key={credential.id} pluginId={id} credential={credential} />
+        <PluginCredential
+          key={credential.id}
+          pluginId={id}
+          credential={credential}
+          isEntered={plugin.enteredCredentials.includes(credential.id)}
+        />
       ))}
       <div className="flex flex-wrap gap-2">
         <Button

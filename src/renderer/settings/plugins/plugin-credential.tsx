@@ -9,10 +9,12 @@ import { SecretInput } from "../../ui/secret-input";
 interface PluginCredentialProps {
   pluginId: string;
   credential: PluginCredentialDeclaration;
+  isEntered: boolean;
 }
 
 /** A secret for one of the plugin's services. What is stored never comes back. */
-export function PluginCredential({ pluginId, credential: { id, title, origin } }: PluginCredentialProps) {
+export function PluginCredential({ pluginId, credential, isEntered }: PluginCredentialProps) {
+  const { id, title, origin } = credential;
   const [secret, setSecret] = useState("");
   const { run: store, isBusy } = useAction("凭据保存失败", async (value: string | null) => {
     await desktopAPI.setPluginCredential(pluginId, id, value);
@@ -23,6 +25,7 @@ export function PluginCredential({ pluginId, credential: { id, title, origin } }
     <SecretInput
       label={`${title} · ${origin}`}
       secretName={title}
+      description={isEntered ? "已填写" : "还没有填写"}
       placeholder="输入或替换服务凭据"
       value={secret}
       onChange={setSecret}
