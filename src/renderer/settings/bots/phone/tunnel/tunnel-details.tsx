@@ -66,7 +66,7 @@ export function TunnelDetails({ tunnel, isServiceRunning }: { tunnel: Tunnel; is
         />
       </SettingRow>
       {!isOfServer && (
-        <SettingRow label="手机识别这台电脑的密钥" description="怀疑密钥泄露，或提示它损坏、过期时更换。">
+        <SettingRow label="手机识别这台电脑的密钥" description="提示它过期时，点「准备」就能续期；怀疑泄露时才更换。">
           <AskingFirst
             title="更换手机识别的密钥？"
             description="手机要重新扫码，才能再从外面连接。"
