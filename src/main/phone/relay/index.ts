@@ -43,7 +43,10 @@ export function createRelay({ events, commands, running, ...line }: RelayVisits)
       return tell({ kind: "agent_streams_restored", requestId, ...restored, ...span });
     }
     const commandId = typeof requestId === "string" && requestId ? requestId : randomUUID();
-    send(await commands(frame, context, { requestId, commandId }));
+    const heading = { requestId, commandId };
+    if (send(await commands(frame, context, heading))) return;
+    // The phone waits for an answer, and a line that is gone takes this one no more than the other.
+    tell({ kind: "command_result", ...heading, ok: false, error: "内容太大，无法在外面读取" });
   }
 
   const connection = createRelayConnection({

@@ -25,7 +25,10 @@ async function start(ticket: () => Promise<Ticket | undefined>) {
     url: `ws://127.0.0.1:${(server.address() as AddressInfo).port}/remote/ws`,
     headers: { origin: "https://riziro.test" },
     ...{ openSocket: http.openSocket, ticket, events, running: () => ["at-work"] },
-    commands: async (_, __, heading) => JSON.stringify({ kind: "command_result", ...heading, ok: true }),
+    commands: async (sent, __, heading) => {
+      const content = JSON.stringify(sent).includes("read_file") ? "长".repeat(100_000) : "";
+      return JSON.stringify({ kind: "command_result", ...heading, ok: true, content });
+    },
   });
   onTestFinished(async () => {
     relay.stop();
@@ -55,11 +58,13 @@ test("a phone hears and commands through the relay, and the line follows its tic
   first!.socket.send("no frame");
   first!.socket.send(JSON.stringify({ type: "restore_agent_streams", _cmdId: "1", sessionIds: ["at-work", "idle"] }));
   first!.socket.send(JSON.stringify({ type: "list_sessions", _cmdId: "2" }));
-  await vi.waitUntil(() => first!.frames.length === 5);
+  first!.socket.send(JSON.stringify({ type: "read_file_as_data_url", _cmdId: "3" }));
+  await vi.waitUntil(() => first!.frames.length === 6);
   expect(first!.frames.slice(2)).toMatchObject([
     { kind: "agent_event", sessionId: "s" },
     { kind: "agent_streams_restored", requestId: "1", requiresSnapshot: true, sessions: [{ sessionId: "at-work" }] },
     { kind: "command_result", commandId: "2", ok: true },
+    { kind: "command_result", commandId: "3", ok: false },
   ]);
 
   await vi.waitUntil(() => lines[1]?.frames[0]?.ticket === "t2", 10_000);
