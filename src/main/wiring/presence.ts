@@ -53,7 +53,11 @@ export function wirePresence(areas: Areas, { dictation }: { dictation: Dictation
   let tray: Tray | undefined;
   /** A turn that ends still counts as running for a moment. */
   const renewTraySoon = () => void setTimeout(() => tray?.renew(), TRAY_DELAY_MS).unref();
-  const whichAreWanted = () => globalShortcutIds.filter((id) => isGlobalShortcutWanted(id, settings.get())).join();
+  /** Their keys may also come with a backup. */
+  const whichAreWanted = () => {
+    const { shortcutAccelerators: own = {} } = settings.get();
+    return JSON.stringify(globalShortcutIds.map((id) => isGlobalShortcutWanted(id, settings.get()) && [own[id]]));
+  };
   const prepareQuickTask = () =>
     isGlobalShortcutWanted("quick-task", settings.get()) ? quickTask.prepare() : quickTask.close();
   let wanted = whichAreWanted();

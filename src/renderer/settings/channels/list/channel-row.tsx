@@ -66,7 +66,7 @@ export function ChannelRow({ channel, isEntrance, onEdit }: ChannelRowProps) {
           <Confirmation
             isOpen={isAsking}
             title={`删除渠道「${name}」？`}
-            description="保存的 API Key 会一起删除，正在使用它的对话需要改选其他模型。删除后无法恢复。"
+            description="保存的 API Key 会一起删除，正在使用它的对话、Agent 会话、定时任务、预设和 Bot 需要改选其他模型。删除后无法恢复。"
             confirmLabel="删除渠道"
             tone="danger"
             isBusy={remove.isBusy}
