@@ -58,7 +58,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const files = wireFiles({ ...base, shell, services, sessions, environment });
   const agentSetup = wireAgentSetup({ ...base, services, sessions });
   const agents = wireAgents({ ...base, shell, services, environment, sessions, files, agentSetup });
-  const forks = wireForks({ ...base, ...agents, services, environment, sessions, files });
+  const forks = wireForks({ ...base, ...agents, services, sessions });
   const areas: Areas = { ...base, shell, services, environment, chat, sessions, files, agentSetup, ...agents, forks };
 
   const captures = wireCaptures(areas, shadowThreadProgram);
@@ -110,7 +110,6 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     { label: "mainWindowPlace", run: () => shell.mainWindow.savePending() },
     { label: "turnRecords", run: captures.flush },
     { label: "skillChanges", run: agentSetup.skills.settled },
-    { label: "checkpoints", run: forks.finishCheckpoints },
     { label: "sessionMessages", run: () => sessions.flush(QUIT_FLUSH_BUDGET_MS) },
   );
   quit.services.unshift(

@@ -1,13 +1,11 @@
 import type { PageMessages } from "@riziro/desktop";
 import { normalizeAgentSessionRecord as forPage } from "@riziro/shared/sessions";
 import { z } from "zod";
-import type { createSessionRewind } from "./files/rewind-session";
 import type { createForking } from "./fork";
 import type { createHandoff } from "./handoff";
 
 interface HandlerParts extends ReturnType<typeof createForking> {
   createHandoffSession: ReturnType<typeof createHandoff>;
-  rewindSession: ReturnType<typeof createSessionRewind>;
 }
 
 const LONGEST_LABEL = 120;
@@ -21,9 +19,6 @@ const forkRequest = ofSession.extend({
   explorationSourceLabel: optionalText.transform((label) => label?.slice(0, LONGEST_LABEL).toWellFormed()),
 });
 
-/** Only a message that is not named clears the session: an empty name is a mistake. */
-const rewindRequest = ofSession.extend({ assistantMessageUuid: text.min(1).optional() });
-
 function checked<Value>(schema: z.ZodType<Value>, given: unknown): Value {
   const { success, data } = schema.safeParse(given);
   if (!success) throw new Error("请求格式无效");
@@ -34,10 +29,6 @@ export function registerForkHandlers(messages: PageMessages, parts: HandlerParts
   messages.handle("agent:fork-session", async (_, input) =>
     forPage(await parts.forkAgentSession(checked(forkRequest, input))),
   );
-  messages.handle("agent:rewind-session", (_, input) => {
-    const { sessionId, assistantMessageUuid } = checked(rewindRequest, input);
-    return parts.rewindSession(sessionId, assistantMessageUuid);
-  });
   messages.handle("agent:create-handoff-session", async (_, input) => {
     const handoff = await parts.createHandoffSession(checked(ofSession, input).sessionId);
     return { ...handoff, session: forPage(handoff.session) };

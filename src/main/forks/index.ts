@@ -1,12 +1,10 @@
 /** Other ways for a conversation to go on: from an earlier message, in a fork, or in a fresh session after a handoff. */
 import type { PageMessages } from "@riziro/desktop";
-import { createSessionRewind } from "./files/rewind-session";
 import { createForking } from "./fork";
 import { registerForkHandlers } from "./handlers";
 import { createHandoff } from "./handoff";
 import type { ForkData, ForksPorts } from "./ports";
 
-export { createCheckpoints } from "./checkpoints";
 export { createConversationWriter, type ConversationWriter } from "./conversation";
 export type { ForkData, ForksPorts } from "./ports";
 
@@ -15,7 +13,6 @@ export function createForks(ports: ForksPorts) {
   const parts = {
     ...createForking(ports, forkData),
     createHandoffSession: createHandoff(ports),
-    rewindSession: createSessionRewind(ports),
   };
   return {
     addForkData: (data: ForkData) => void forkData.push(data),

@@ -1,8 +1,6 @@
 import type { ConfigLayout } from "@riziro/session-store/root";
-import type { Files } from "../files";
 import type { Runs, RunsPorts } from "../runs";
 import type { Sessions } from "../sessions";
-import type { Checkpoints } from "./checkpoints";
 
 export interface Fork {
   sourceSessionId: string;
@@ -31,8 +29,6 @@ export interface ForksPorts {
   >;
   runs: Pick<Runs, "withSessionLock" | "runAgentHeadless">;
   historyRewritten(sessionId: string): void;
-  checkpoints: Pick<Checkpoints, "takeBack" | "keepOnly">;
-  attachedTo: Files["attachedTo"];
   findChannel: RunsPorts["channels"]["findChannel"];
 }
 

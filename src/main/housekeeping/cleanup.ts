@@ -13,8 +13,6 @@ export interface CleanupPorts {
   layout: ConfigLayout;
   /** Files in the folder of installers are still being written. */
   isDownloadingInstaller(): boolean;
-  /** In the turn of whatever else is done with them. */
-  removeCheckpoints(sessionId: string): Promise<unknown>;
   /** And at rest. */
   isArchived(sessionId: string): boolean;
 }
@@ -37,8 +35,7 @@ export function createCleanup({ layout, ...ports }: CleanupPorts, storage: Stora
     const bytes = known ?? (await measure(path)).bytes;
     const isCheckpoint = dirname(path) === layout.agentCheckpointsDir;
     try {
-      if (isCheckpoint) await ports.removeCheckpoints(basename(path));
-      else await rm(path, { recursive: true, force: true, maxRetries: 2, retryDelay: 100 });
+      await rm(path, { recursive: true, force: true, maxRetries: 2, retryDelay: 100 });
     } catch (error) {
       console.warn(`[存储清理] 无法删除 ${path}:`, error);
       if (isCheckpoint) result.errors.push(`删除检查点失败: ${basename(path)}`);

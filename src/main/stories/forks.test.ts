@@ -5,7 +5,7 @@ import { dirname, join } from "node:path";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { describe, test } from "vitest";
 import type { Script } from "../../../tools/model-provider";
-import { startAgentHost, until, type AgentHost } from "./test-agent-host";
+import { rewind, startAgentHost, until, type AgentHost } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
 provideHome();
@@ -59,8 +59,6 @@ describe.for<AgentRuntime>(["pi", "claude"])("%s", { timeout: 240_000, concurren
   // One story, for hosts and turns are what costs: each turn proves the step before it, and is what a later one drops.
   test("forks, rewinds and handoffs, past a restart and a compaction", async ({ expect, onTestFinished }) => {
     const { host, id, turn, send, log } = await begin(onTestFinished);
-    const rewind = (sessionId: string, assistantMessageUuid?: string) =>
-      host.page.call("agent:rewind-session", { sessionId, ...(assistantMessageUuid && { assistantMessageUuid }) });
     const [kept, added] = [join(host.cwd, "kept.txt"), join(host.cwd, "added.txt")];
     const besideLog = (sessionId: string, name: string) =>
       join(host.layout.agentSessionsDir, `${sessionId}-${name}.jsonl`);
@@ -95,16 +93,16 @@ describe.for<AgentRuntime>(["pi", "claude"])("%s", { timeout: 240_000, concurren
     expect((await turn(id, 3, write(added, "三"))).knew).toBe("问1 答1 问2 答2 问3");
 
     expect(read(kept)).toBe("二");
-    expect((await rewind(id, first.uuid)).fileRewind).toMatchObject({ canRewind: true });
+    expect(await rewind(host, id, first.uuid)).toBe("committed");
     expect([read(kept), existsSync(added), read(keptByFork)]).toEqual(["一", false, "二改"]);
-    expect((await log(id)).at(-1)!.uuid).toBe(first.uuid);
+    expect((await log(id)).findLast(({ type }) => type === "assistant")!.uuid).toBe(first.uuid);
 
     await host.restart();
     const inFork = await turn(fork.id, 20);
     expect(inFork.knew).toBe("问1 答1 问20");
     expect(inFork.body).toContain(keptByFork);
     expect(inFork.body).not.toContain(host.cwd);
-    await rewind(fork.id, first.uuid);
+    await rewind(host, fork.id, first.uuid);
     expect((await turn(fork.id, 21)).knew).toBe("问1 答1 问21");
     const fourth = await turn(id, 4);
     expect(fourth.knew).toBe("问1 答1 问4");
@@ -133,16 +131,16 @@ describe.for<AgentRuntime>(["pi", "claude"])("%s", { timeout: 240_000, concurren
     expect(host.asked().at(-1)).not.toContain("答7");
 
     const lateFork = await host.page.call("agent:fork-session", { sessionId: id, upToMessageUuid: seventh.uuid });
-    await rewind(id, seventh.uuid);
+    await rewind(host, id, seventh.uuid);
     for (const one of [lateFork.id, id]) {
       const { knew, body } = await turn(one, 8);
       expect(knew).toBe(`${seventh.knew} 答7 问8`);
       expect(body).not.toContain("写完笔记");
     }
-    await rewind(id, fourth.uuid);
+    await rewind(host, id, fourth.uuid);
     expect((await turn(id, 9)).knew).toBe("问1 答1 问4 答4 问9");
 
-    expect(await rewind(id)).toMatchObject({ remainingMessages: 0, fileRewind: { canRewind: true } });
+    expect(await rewind(host, id)).toBe("committed");
     expect(existsSync(kept)).toBe(false);
     expect((await turn(id, 10, write(added, "十"))).knew).toBe("问10");
 

@@ -4,7 +4,7 @@ import type { AgentRuntime } from "@riziro/shared/sessions";
 import { expect, onTestFinished, test } from "vitest";
 import { startPictureService } from "../../../tools/picture-service";
 import { pngOf } from "../../../tools/sample-files/png";
-import { startAgentHost, until } from "./test-agent-host";
+import { rewind, startAgentHost, until } from "./test-agent-host";
 
 test.each<[AgentRuntime, boolean]>([
   ["pi", false],
@@ -83,7 +83,7 @@ test.each<[AgentRuntime, boolean]>([
   expect(passedOn.map(({ id }) => id)).toEqual(records.map(({ id }) => id));
 
   // What a rewind has taken back is not the last picture any more.
-  await page.call("agent:rewind-session", { sessionId, assistantMessageUuid: upToMessageUuid });
+  await rewind(host, sessionId, upToMessageUuid);
   provider.play(call({ prompt: "再换个盆", useLastGeneratedImage: true }), { steps: [{ say: "好了" }] });
   await host.turn("再换个盆");
   expect((await page.call("agent:list-image-generations", sessionId)).at(-1)).toMatchObject({

@@ -148,3 +148,11 @@ function freeze(root: string, copy: string): void {
 
 export const until = <Value>(condition: () => Value | Promise<Value>) =>
   vi.waitUntil(condition, { timeout: 100_000, interval: 20 });
+
+/** Takes a session back to one of its messages, or to its beginning, with the files that it has changed since. */
+export async function rewind({ page }: Pick<AgentHost, "page">, sessionId: string, messageUuid?: string) {
+  const target = messageUuid ? { kind: "message" as const, messageUuid } : { kind: "session-start" as const };
+  const { plan } = await page.call("agent:rewind-prepare", { sessionId, target, mode: "both" });
+  const { planId, revision: expectedRevision } = plan;
+  return (await page.call("agent:rewind-execute", { sessionId, planId, expectedRevision })).status;
+}

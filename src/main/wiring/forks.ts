@@ -1,26 +1,19 @@
+import { join } from "node:path";
 import { resolveSessionStorePaths } from "@riziro/session-store/root";
-import { createCheckpoints, createForks } from "../forks";
+import { createForks } from "../forks";
 import type { With } from "./areas";
 
-export function wireForks(areas: With<"services" | "environment" | "sessions" | "files" | "runs">) {
-  const { layout, desktop, services, environment, sessions, files, runs } = areas;
+export function wireForks({ layout, desktop, services, sessions, runs }: With<"services" | "sessions" | "runs">) {
   const { checkpointsDir } = resolveSessionStorePaths(layout.configDir);
-  const checkpoints = createCheckpoints({ rootDir: checkpointsDir, git: environment.git });
-  sessions.addSessionData({ kind: " Pi 文件检查点", onMove: "runtime", remove: ({ id }) => checkpoints.remove(id) });
-  runs.addCompanion(checkpoints.companion);
+  // Earlier versions took them before each turn.
+  sessions.addSessionData({ kind: " Pi 文件检查点", onMove: "runtime", at: ({ id }) => join(checkpointsDir, id) });
   const forks = createForks({
     layout,
     sessions,
     runs,
-    checkpoints,
     historyRewritten: (sessionId) => runs.emitEvent(sessionId, { type: "history_rewritten" }),
-    attachedTo: files.attachedTo,
     findChannel: (id) => services.channels.store.find(id),
   });
   forks.registerHandlers(desktop.messages);
-  return {
-    addForkData: forks.addForkData,
-    removeCheckpoints: checkpoints.remove,
-    finishCheckpoints: checkpoints.settled,
-  };
+  return { addForkData: forks.addForkData };
 }

@@ -2,21 +2,8 @@ import { createHousekeeping } from "../housekeeping";
 import type { Areas } from "./areas";
 
 export function wireHousekeeping(areas: Areas): void {
-  const {
-    layout,
-    desktop,
-    settings,
-    core,
-    catalogChanged,
-    startup,
-    quit,
-    shell,
-    environment,
-    chat,
-    sessions,
-    files,
-    forks,
-  } = areas;
+  const { layout, desktop, settings, core, catalogChanged, startup, quit, shell, environment, chat, sessions, files } =
+    areas;
   const housekeeping = createHousekeeping({
     layout,
     settings: settings.get,
@@ -36,7 +23,6 @@ export function wireHousekeeping(areas: Areas): void {
     workspaces: sessions.listWorkspaces,
     assertConversationsReadable: () => void chat.conversations.listConversations(),
     isDownloadingInstaller: environment.installers.isDownloading,
-    removeCheckpoints: forks.removeCheckpoints,
   });
   housekeeping.registerHandlers(desktop.messages);
   startup.push({ label: "startHousekeeping", kind: "after-start", run: housekeeping.start });

@@ -36,7 +36,6 @@ async function startHousekeeping({ layout, sessions, desktop }: TestSessions) {
     workspaces: sessions.listWorkspaces,
     assertConversationsReadable: () => {},
     isDownloadingInstaller: () => false,
-    removeCheckpoints: (id) => rm(join(layout.agentCheckpointsDir, id), { recursive: true }),
   });
   housekeeping.registerHandlers(desktop.messages);
   await pause(20);

@@ -10,8 +10,6 @@ import type {
   AgentSessionReferenceQuery,
   AgentSessionSearchHit,
   ArchivedCounts,
-  ConversationRewindRequest,
-  ConversationRewindResult,
 } from "./types/agent-session";
 import type {
   RewindExecuteRequest,
@@ -141,9 +139,6 @@ export const agentSessionMessages = {
     .as("getTurnSuggestion"),
   "agent:clear-turn-suggestion": request<[sessionId: string], void>().servedByCore("session").as("clearTurnSuggestion"),
 
-  "agent:rewind-session": request<[input: ConversationRewindRequest], ConversationRewindResult>()
-    .servedByCore("session")
-    .as("rewindSession"),
   "agent:rewind-prepare": request<[input: RewindRequest], { plan: RewindPlan }>()
     .servedByCore("session")
     .scopedAt("prepareRewind", 1),

@@ -44,7 +44,6 @@ export function queryOptions(
     env: { ...programEnvironment(request, relay.url), ...reasoningEnv },
     resume: request.resume?.runtimeSessionId,
     includePartialMessages: true,
-    enableFileCheckpointing: true,
     // Without `snapshot: false` a session keeps the prompt of its first turn, whatever mode or preset it has since.
     systemPrompt:
       typeof systemPrompt === "string"

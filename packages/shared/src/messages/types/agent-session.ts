@@ -63,24 +63,3 @@ export interface AgentForkRequest {
   modelId?: string;
   explorationSourceLabel?: string;
 }
-
-export interface ConversationRewindRequest {
-  sessionId: string;
-  /** The last message to keep. Without one the session is cleared. */
-  assistantMessageUuid?: string;
-}
-
-export interface ConversationRewindResult {
-  remainingMessages: number;
-  fileRewind: FileRewindResult;
-}
-
-export interface FileRewindResult {
-  canRewind: boolean;
-  /** Put back or deleted. */
-  filesChanged?: string[];
-  skippedFiles?: string[];
-  incomplete?: boolean;
-  /** Why nothing was put back. */
-  error?: string;
-}
