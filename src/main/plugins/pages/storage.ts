@@ -9,13 +9,18 @@ import { isPluginId } from "../packages";
 const MOST_BYTES = 512 * 1024;
 /** A page that writes with every move of the pointer writes one file for many of them. */
 const gatheringMs = 30;
+/** Writing takes no more than this part of the host's time, however much a page wants to keep. */
+const mostTime = 1 / 20;
 
 interface Stored {
   pluginId: string;
   document: JsonDocument<ReadonlyMap<string, string>>;
   /** As JSON, so that their sizes are known. */
   texts: Map<string, string>;
+  bytes: number;
   saving: Promise<void> | undefined;
+  /** How long the last write took. */
+  writeMs: number;
 }
 
 export type PluginStorage = ReturnType<typeof createPluginStorage>;
@@ -32,20 +37,23 @@ export function createPluginStorage(folder: string) {
       parse: readTexts,
       encode: recordOf,
     });
-    const stored: Stored = { pluginId, document, texts: new Map(document.read().value), saving: undefined };
+    const texts = new Map(document.read().value);
+    const stored: Stored = { pluginId, document, texts, bytes: bytesOf(texts), saving: undefined, writeMs: 0 };
     opened.set(pluginId, stored);
     return stored;
   }
 
   /** Resolves when it is on the disk. */
   function save(stored: Stored): Promise<void> {
-    stored.saving ??= wait(gatheringMs).then(() => write(stored));
+    stored.saving ??= wait(Math.max(gatheringMs, stored.writeMs / mostTime)).then(() => write(stored));
     return stored.saving;
   }
   function write(stored: Stored): void {
     stored.saving = undefined;
+    const begin = performance.now();
     try {
       stored.document.write(stored.texts, { sharesFlush: true });
+      stored.writeMs = performance.now() - begin;
     } catch (error) {
       // Then what is on the disk is what the plugin has.
       opened.delete(stored.pluginId);
@@ -64,15 +72,17 @@ export function createPluginStorage(folder: string) {
       assertKey(key);
       const text = textOf(value);
       const stored = open(pluginId);
-      const next = new Map(stored.texts).set(key, text);
-      if (bytesOf(next) > MOST_BYTES) throw new Error("插件私有存储不能超过 512 KB");
-      stored.texts = next;
+      const bytes = stored.bytes - sizeIn(stored, key) + sizeOf(key, text);
+      if (bytes > MOST_BYTES) throw new Error("插件私有存储不能超过 512 KB");
+      stored.bytes = bytes;
+      stored.texts.set(key, text);
       await save(stored);
     },
 
     async delete(pluginId: string, key: unknown): Promise<void> {
       assertKey(key);
       const stored = open(pluginId);
+      stored.bytes -= sizeIn(stored, key);
       if (stored.texts.delete(key)) await save(stored);
     },
 
@@ -85,7 +95,7 @@ export function createPluginStorage(folder: string) {
         const texts = readTexts(JSON.parse(await readFile(join(packed, name), "utf8")));
         if (texts.size === 0 || bytesOf(texts) > MOST_BYTES) continue;
         const stored = open(id);
-        stored.texts = new Map(texts);
+        Object.assign(stored, { texts: new Map(texts), bytes: bytesOf(texts) });
         await save(stored);
         isNew = true;
       }
@@ -123,5 +133,11 @@ const recordOf = (texts: ReadonlyMap<string, string>): string =>
   `{${[...texts].map(([key, text]) => `${JSON.stringify(key)}:${text}`).join(",")}}`;
 
 /** Keys are plain letters, with two quotes, a colon and a comma around them. */
+const sizeOf = (key: string, text: string): number => key.length + 4 + Buffer.byteLength(text);
 const bytesOf = (texts: ReadonlyMap<string, string>): number =>
-  [...texts].reduce((sum, [key, text]) => sum + key.length + 4 + Buffer.byteLength(text), 1);
+  [...texts].reduce((sum, [key, text]) => sum + sizeOf(key, text), 1);
+
+function sizeIn({ texts }: Stored, key: string): number {
+  const text = texts.get(key);
+  return text === undefined ? 0 : sizeOf(key, text);
+}

@@ -5,6 +5,9 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { hearFrame } from "../../lib/hear-frame";
 
+/** As JSON. What a tool answers is the longest that a page has to say. */
+const longestQuestion = 8_000_000;
+
 /**
  * Stands between a plugin's page and the host: the frame can only speak to this window, and the window says whose it is.
  * Returns the end of it.
@@ -17,6 +20,7 @@ export function serveFrame(frame: HTMLIFrameElement, { id, address }: PluginView
     if (!isQuestion(question)) return;
     const { ask: answer, name, args } = question;
     try {
+      if (JSON.stringify(args).length > longestQuestion) throw new Error("插件发送的内容过大");
       tell({ answer, value: await desktopAPI.askForPlugin(id, name, args) });
     } catch (error) {
       tell({ answer, failure: failureText(error) });
