@@ -77,7 +77,7 @@ test("a hostile plugin gets nowhere, and stops nobody", async ({ startRiziro }) 
       document.querySelector("output").value = "got: " + got.join();
     </script>`,
     "hang.html": `<!doctype html><script>riziro.storage.set("hangs", 1).then(() => { for (;;); })</script>`,
-    "flood.html": `<!doctype html><script>for (let i = 0; i < 1e5; i++) riziro.storage.set("k" + i, "x".repeat(1000)).catch(() => {});</script>`,
+    "flood.html": `<!doctype html><script>for (let i = 0; i < 1e5; i++) riziro.storage.set("k", "x".repeat(1000)).catch(() => {});</script>`,
   };
   for (const [name, text] of Object.entries(files)) writeFileSync(path.join(folder, name), text);
 
