@@ -7,12 +7,13 @@ import { expect, onTestFinished } from "vitest";
 import { removeFolder } from "../tools/testing/remove-folder";
 import { browserWithMicrophone } from "./frame/microphone";
 import { createPicker } from "./frame/picker";
-import { openSettings } from "./frame/settings-dialog";
+import { installPlugin } from "./frame/plugins";
 import { test } from "./frame/test";
 import { until } from "./frame/until";
 
 /** Each throws, rejects or never ends; whatever answers has got somewhere. */
 const attacks: Record<string, string> = {
+  ownFile: `fetch("page.js")`,
   parent: `parent.document.title`,
   top: `top.desktopAPI.listPlugins()`,
   topAddress: `top.location.href`,
@@ -81,17 +82,12 @@ test("a hostile plugin gets nowhere, and stops nobody", async ({ startRiziro }) 
   };
   for (const [name, text] of Object.entries(files)) writeFileSync(path.join(folder, name), text);
 
-  await page.evaluate(() => window.desktopAPI.updateSettings({ developerModeEnabled: true }));
-  await openSettings(page, "插件");
-  picker.answerNext(folder, "允许");
-  await page.getByRole("button", { name: "从文件夹安装…" }).click();
-  await page.getByRole("article", { name: "友好" }).waitFor();
-  await page.keyboard.press("Escape");
+  await installPlugin(page, picker, { folder, name: "友好" });
 
   await page.getByRole("button", { name: "attack" }).click();
-  const result = page.frameLocator("iframe[title=attack]").getByText(/^got:/);
+  const result = page.frameLocator("iframe[aria-label=attack]").getByText(/^got:/);
   await result.waitFor();
-  expect([await result.textContent(), reached]).toEqual(["got: ", []]);
+  expect([await result.textContent(), reached]).toEqual(["got: ownFile", []]);
 
   await page.getByRole("button", { name: "flood" }).click();
   await page.getByText("这个插件页面不停地发送消息，已被停止").waitFor();

@@ -2,16 +2,16 @@ import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { strToU8, zipSync } from "fflate";
 import { expect, onTestFinished } from "vitest";
-import { projectFolder } from "../tools/setup/project.mjs";
+import { askAgent, reply } from "./frame/agent";
+import { ask, lastAsked, messagesOf } from "./frame/chat";
 import { createPicker } from "./frame/picker";
+import { installPlugin, pluginSamples } from "./frame/plugins";
 import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
 
-const samples = path.join(projectFolder, "docs/plugins");
-
 /** As a Mac packs it. */
 function packed(sample: string): Uint8Array {
-  const folder = path.join(samples, sample);
+  const folder = path.join(pluginSamples, sample);
   const files = readdirSync(folder).map((name) => [`${sample}/${name}`, readFileSync(path.join(folder, name))]);
   return zipSync({ ...Object.fromEntries(files), [`__MACOSX/${sample}/._index.html`]: strToU8("x") });
 }
@@ -35,7 +35,7 @@ test("a person installs a plugin, allows it something, and its page keeps what t
   const opener = page.getByRole("button", { name: "摘录本", exact: true }).first();
   await opener.click();
   await page.getByRole("tab", { name: "摘录本" }).waitFor();
-  const excerpts = page.frameLocator("iframe[title=摘录本]");
+  const excerpts = page.frameLocator("iframe[aria-label=摘录本]");
   await excerpts.getByRole("textbox", { name: "新的摘录" }).fill("写给下一次");
   await excerpts.getByRole("button", { name: "收下" }).click();
   await excerpts.getByText("已收进摘录本").waitFor();
@@ -48,5 +48,79 @@ test("a person installs a plugin, allows it something, and its page keeps what t
   const next = await startRiziro({ home: riziro.home });
   const later = await next.mainWindow();
   await later.getByRole("button", { name: "摘录本", exact: true }).first().click();
-  await later.frameLocator("iframe[title=摘录本]").getByText("写给下一次").waitFor();
+  await later.frameLocator("iframe[aria-label=摘录本]").getByText("写给下一次").waitFor();
+
+  await openSettings(later, "插件");
+  const card = later.getByRole("article", { name: "摘录本" });
+  await card.getByLabel("摘录本 的入口位置").click();
+  await later.getByRole("option", { name: "侧边栏" }).click();
+  await later
+    .getByRole("button", { name: "摘录本", exact: true, includeHidden: true })
+    .nth(1)
+    .waitFor({ state: "detached" });
+  await card.getByRole("button", { name: "撤销授权" }).click();
+  await later.getByRole("alertdialog").getByRole("button", { name: "撤销授权" }).click();
+  await card.getByText("读取打开它的对话 · 已撤销").waitFor();
+  await card.getByRole("button", { name: "卸载 摘录本" }).click();
+  await later.getByRole("button", { name: "卸载插件" }).click();
+  await later.getByText("还没有插件").waitFor();
+  await later.keyboard.press("Escape");
+  await later.getByRole("tab", { name: "摘录本" }).waitFor({ state: "detached" });
+});
+
+test("an agent counts working days by the calendar that a person has written", async ({ startAgent }) => {
+  const picker = createPicker();
+  onTestFinished(picker.end);
+  const { page, provider } = await startAgent({
+    environment: picker.environment,
+    permissionMode: "bypassPermissions",
+  });
+  await installPlugin(page, picker, { folder: path.join(pluginSamples, "workdays"), name: "工作日" });
+  await openSettings(page, "插件");
+  await page.getByRole("button", { name: "放假与调休" }).click();
+  const calendar = page.frameLocator("iframe[aria-label=放假与调休]");
+  await calendar.getByLabel("放假").fill("2027-02-08");
+  await calendar.getByLabel("调休上班").fill("2027-02-06");
+  await calendar.getByLabel("放假").click();
+  await calendar.getByText("已保存").waitFor();
+
+  await page.getByRole("tab").nth(1).click();
+  provider.play(reply({ say: "在" }));
+  await askAgent(page, "准备工具，写一份说明");
+  const [tool = ""] = /mcp__plugin-[0-9a-f]+__count_workdays/.exec(lastAsked(provider)) ?? [];
+  provider.play(reply({ call: tool, with: { from: "2027-02-05", to: "2027-02-10" } }), reply({ say: "四天" }));
+  await askAgent(page, "二月五日到十日有几个工作日");
+  expect(lastAsked(provider)).toMatch(/workdays\W+4\b/);
+});
+
+test("plugins keep a message of a conversation, and choose its model", async ({ startChat }) => {
+  const picker = createPicker();
+  onTestFinished(picker.end);
+  const { page, provider } = await startChat({ environment: picker.environment });
+  await installPlugin(page, picker, { folder: path.join(pluginSamples, "excerpts"), name: "摘录本" });
+  await installPlugin(page, picker, { folder: path.join(pluginSamples, "model-hours"), name: "分时模型" });
+
+  provider.play(reply({ say: "值得留下的话" }));
+  await ask(page, "说点什么");
+  await messagesOf(page, "assistant").last().hover();
+  await messagesOf(page, "assistant").last().getByRole("button", { name: "用插件处理消息" }).click();
+  await page.getByRole("menuitem", { name: "收进摘录本" }).click();
+  await page.frameLocator("iframe[aria-label=摘录本]").getByText("值得留下的话").waitFor();
+
+  await page.getByRole("button", { name: "分时模型" }).click();
+  const hours = page.frameLocator("iframe[aria-label=分时模型]");
+  await hours.getByLabel("开始").fill("00:00");
+  await hours.getByLabel("结束").fill("00:00");
+  await hours.getByLabel("模型").selectOption({ label: "Riziro Large · anthropic-compatible" });
+  await hours.getByRole("button", { name: "添加" }).click();
+  await hours.getByText("00:00 到 00:00：Riziro Large").waitFor();
+
+  await page.getByRole("tab").nth(1).click();
+  await page.getByRole("button", { name: /^模型：/ }).click();
+  await page.getByLabel("由谁选择模型").click();
+  await page.getByRole("option", { name: "分时模型" }).click();
+  await page.keyboard.press("Escape");
+  provider.play(reply({ say: "好" }));
+  await ask(page, "谁在回答");
+  expect(lastAsked(provider)).toContain("riziro-large");
 });

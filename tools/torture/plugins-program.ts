@@ -26,6 +26,7 @@ const plugins = createPlugins({
   host: {} as PluginsPorts["host"],
   applicationVersion: "1.0.0",
   mainWindow: () => window,
+  openLinksOf: () => {},
   isDark: async () => true,
   nameOfWorkspace: () => undefined,
 });

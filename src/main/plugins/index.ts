@@ -54,6 +54,7 @@ export interface PluginsPorts extends Pick<PersonPorts, "nameOfWorkspace"> {
   http: HttpClient;
   host: HostPorts;
   mainWindow(): DesktopWindow | undefined;
+  openLinksOf(window: DesktopWindow): void;
   isDark(): Promise<boolean>;
 }
 
@@ -68,7 +69,7 @@ export function createPlugins({ desktop, paths, applicationVersion, isDark, host
   const limiter = createRequestLimiter();
   const storage = createPluginStorage(paths.pluginDataDir);
   const views = createPluginViews();
-  const floating = createFloatingPages(desktop);
+  const floating = createFloatingPages({ ...desktop, ...ports });
   const changed = () => messages.sendToAll("plugin:changed");
 
   /** Nothing of it runs any more, and nobody sees it. */

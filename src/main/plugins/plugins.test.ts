@@ -51,6 +51,7 @@ async function start(): Promise<void> {
     http,
     host: {} as HostPorts,
     mainWindow: () => window,
+    openLinksOf: () => {},
     isDark: async () => true,
     nameOfWorkspace: () => "工作",
   });

@@ -107,6 +107,25 @@ test("a plugin chooses who answers a conversation, as long as it may and the per
   expect(state.lastDecision!.reason).toBe("插件不可用，使用手动选择的模型");
 });
 
+test("a page gets the message for which it was opened, however long ago that was", async () => {
+  const host = await startAgentHost("pi");
+  onTestFinished(host.end);
+  const { page, provider, channelId } = host;
+  await addPlugin(host, { permissions: ["context.read"], contributes: { pages } });
+  const { id: sessionId } = await page.call("chat:create-conversation", "问答", "riziro-small", channelId);
+  provider.play({ steps: [{ say: "值得留下" }] });
+  const run = { conversationId: sessionId, runId: "run", channelId, modelId: "riziro-small" };
+  await page.call("chat:send-message", { ...run, messageHistory: [], userMessage: "说吧" });
+  await until(() => page.received("chat:stream:complete").length > 0);
+  const messageId = (await page.call("chat:get-messages", sessionId)).at(-1)!.id;
+  await page.call("plugin:activate", ID, "main", { kind: "chat", sessionId, messageId });
+  const { id } = await page.call("plugin:open-view", ID, "main", { kind: "tab", sessionId }, "load");
+  expect(await asking(host, id)("context.read")).toEqual({
+    ...{ kind: "chat", sessionId, messageId },
+    messages: [{ id: messageId, role: "assistant", text: "值得留下" }],
+  });
+});
+
 test("a page reads and changes the files that it was allowed, as it has seen them and when the person agrees", async () => {
   const host = await startAgentHost("pi", { project: true });
   onTestFinished(host.end);

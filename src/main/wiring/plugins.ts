@@ -22,6 +22,7 @@ export function wirePlugins(areas: Areas, needs: PluginsNeeds): void {
     secrets,
     http: services.channels.http,
     mainWindow: () => shell.appWindows.primary()?.window,
+    openLinksOf: shell.openLinksOf,
     isDark: shell.skins.isDarkThemeActive,
     nameOfWorkspace: (id) => sessions.getWorkspace(id)?.name,
     host: { ...models(areas), ...conversations(areas), ...workspaces(areas, needs), ...agentSessions(areas) },
@@ -71,19 +72,25 @@ function models({ services, shell }: Areas): Some<"channels" | "generate" | "pro
 function conversations({ chat, sessions, services }: Areas): Some<"latestMessages" | "extractText"> {
   return {
     extractText: services.documents.extractText,
-    async latestMessages({ kind, sessionId }, most) {
+    async latestMessages({ kind, sessionId, messageId }, most) {
+      const isMeant = ({ id }: { id: string }) => !messageId || id === messageId;
       if (kind === "chat") {
         if (!chat.conversations.getConversationMeta(sessionId)) return undefined;
         const branch = await chat.conversations.getConversationBranchFull(sessionId);
-        return branch.slice(-most).map(({ id, role, content }) => ({ id, role, text: content }));
+        return branch
+          .filter(isMeant)
+          .slice(-most)
+          .map(({ id, role, content }) => ({ id, role, text: content }));
       }
       if (!sessions.getSession(sessionId)) return undefined;
       const { messages } = await sessions.readPage(sessionId, { tail: most });
       const whole = await Promise.all(messages.map((message) => sessions.withWholeTexts(message, sessionId)));
-      return whole.flatMap((message) => {
-        const text = promptTextOf(message) ?? (isMainReply(message) ? replyText([message]) : "");
-        return message.uuid && text ? [{ id: message.uuid, role: message.type, text }] : [];
-      });
+      return whole
+        .flatMap((message) => {
+          const text = promptTextOf(message) ?? (isMainReply(message) ? replyText([message]) : "");
+          return message.uuid && text ? [{ id: message.uuid, role: message.type, text }] : [];
+        })
+        .filter(isMeant);
     },
   };
 }

@@ -15,6 +15,7 @@ import { registerSettingsHandlers } from "../shell/settings/handlers";
 import { registerShippedFiles } from "../shell/shipped-files";
 import { registerCustomSounds } from "../shell/sounds/custom-sounds";
 import { createShellWindows } from "../shell/windows";
+import { openLinksInSystem } from "../shell/windows/open-app-window";
 import { createSkins } from "../skins";
 import type { Base } from "./base";
 
@@ -76,6 +77,8 @@ export function wireShell(base: Base) {
   return {
     ...windows,
     showMainWindow,
+    /** For a window that is none of the application's own, as it is for those. */
+    openLinksOf: (window: DesktopWindow) => openLinksInSystem(window, desktop),
     isLookedAt,
     /** The window with the whole application in which the person works now. */
     focusedWindow,

@@ -6,8 +6,11 @@ import type { OperationFamily } from "./operation";
 type Message = PluginTaskContext["messages"][number];
 
 export interface ContextPorts {
-  /** The latest so many, oldest first. Undefined when there is no such conversation. */
-  latestMessages(about: Pick<PluginPageReference, "kind" | "sessionId">, most: number): Promise<Message[] | undefined>;
+  /** The latest so many, oldest first, or the one that is named. Undefined when there is no such conversation. */
+  latestMessages(
+    about: Pick<PluginPageReference, "kind" | "sessionId" | "messageId">,
+    most: number,
+  ): Promise<Message[] | undefined>;
 }
 
 const MOST_MESSAGES = 100;
@@ -22,11 +25,15 @@ export function contextOperations({ latestMessages }: ContextPorts): OperationFa
         const { reference } = view;
         if (!reference) return null;
         const { kind, sessionId, messageId, selection } = reference;
-        const about = { kind, sessionId, ...(selection !== undefined && { selection }) };
+        const about = {
+          kind,
+          sessionId,
+          ...(messageId && { messageId }),
+          ...(selection !== undefined && { selection }),
+        };
         // What the person has selected is all that they have shown.
         if (selection !== undefined) return { ...about, messages: [] };
-        const latest = (await latestMessages(reference, MOST_MESSAGES)) ?? [];
-        return { ...about, messages: thatFit(messageId ? latest.filter(({ id }) => id === messageId) : latest) };
+        return { ...about, messages: thatFit((await latestMessages(reference, MOST_MESSAGES)) ?? []) };
       },
     },
   };

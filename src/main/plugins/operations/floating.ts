@@ -25,6 +25,7 @@ export function createFloatingOperations(floating: FloatingPages): Pick<Operatio
     }),
     "window.floating.is-visible": row((id, page) => ({ visible: floating.isVisible(id, page.id) })),
     "window.floating.get-bounds": row((id, page) => floating.bounds(id, page.id)),
+    // These two say in their own words what is wrong.
     "window.floating.set-bounds": row((id, page, to) => {
       if (!isRecord(to)) throw refusal("窗口位置参数必须是对象");
       if (Object.keys(to).some((key) => key !== "x" && key !== "y")) throw refusal("悬浮窗口只允许设置位置（x/y）");
@@ -32,14 +33,14 @@ export function createFloatingOperations(floating: FloatingPages): Pick<Operatio
         if (value !== undefined && !Number.isFinite(value)) throw refusal(`窗口位置 ${key} 必须是有限数字`);
       }
       return floating.move(id, page.id, to);
-    }),
+    }, z.any()),
     "window.floating.set-ignore-mouse-events": row(async (id, page, wanted) => {
       if (!isRecord(wanted) || typeof wanted.ignore !== "boolean") {
         throw refusal("鼠标穿透参数必须是 { ignore: boolean }");
       }
       await floating.letClicksThrough(id, page.id, wanted.ignore);
       return { ignoreMouseEvents: wanted.ignore };
-    }),
+    }, z.any()),
   };
 }
 
@@ -49,10 +50,10 @@ const row = <Name extends FloatingOperationName>(
     page: PluginPageContribution,
     input: InputOf<Name>,
   ) => ResultOf<Name> | Promise<ResultOf<Name>>,
+  input: z.ZodType = z.void(),
 ): Operation<Name> => ({
   permission: "window.floating",
-  // Each says in its own words what is wrong.
-  input: z.any(),
+  input: input as z.ZodType<InputOf<Name>>,
   run(input, { plugin: { manifest }, view }) {
     const page = manifest.contributes.pages?.find(({ id }) => id === view.pageId);
     if (page && isPlacementDeclared(page, "floating")) return run(manifest.id, page, input);

@@ -3,6 +3,7 @@ import { PLUGIN_PROTOCOL } from "@riziro/shared/plugins";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { z } from "zod";
 import { createDispatcher, createRequestLimiter, PluginHostError, rightsRevoked, type OperationTable } from ".";
+import { createOperationTable } from "./table";
 import type { PluginPageView } from "../pages/views";
 
 let end: AbortController;
@@ -110,4 +111,21 @@ test("a page that is ended ends what it has asked", async () => {
   const asked = ask("a", "waits");
   end.abort(rightsRevoked());
   expect(await asked).toMatchObject(refusal("PLUGIN_REVOKED", "插件请求已取消（插件授权已撤销）"));
+});
+
+test("wrong arguments get into no operation", async () => {
+  const table = createOperationTable({} as never);
+  const page = { id: "main", placements: ["floating"] };
+  const plugin = { manifest: { id: "com.example.a", contributes: { pages: [page] } } };
+  const limiter = { run: ({ run }: { run(signal: AbortSignal): unknown }) => run(end.signal) } as never;
+  const ask = createDispatcher({ grants: { permit: async () => ({ plugin, grant: {} }) as never }, limiter, table });
+  const wrong = { workspaceId: {}, providerId: 7, requestId: "../..", path: null, ignore: "yes" };
+  for (const operation of Object.keys(table)) {
+    for (const payload of [null, 1, "../..", [1], wrong]) {
+      const request = { protocol: PLUGIN_PROTOCOL, requestId: "a", operation, payload };
+      expect(await ask({ ...view, pageId: "main" }, request), operation).toMatchObject({ ok: false });
+    }
+  }
+  // There was nothing behind them that could have answered.
+  expect(console.warn).not.toHaveBeenCalled();
 });

@@ -17,7 +17,12 @@ interface FloatingPage {
 
 export type FloatingPages = ReturnType<typeof createFloatingPages>;
 
-export function createFloatingPages({ windows, schemes }: Pick<DesktopRuntime, "windows" | "schemes">) {
+interface FloatingPorts extends Pick<DesktopRuntime, "windows" | "schemes"> {
+  /** Links that lead out are the person's to follow. */
+  openLinksOf(window: DesktopWindow): void;
+}
+
+export function createFloatingPages({ windows, schemes, openLinksOf }: FloatingPorts) {
   const pages = new Map<string, FloatingPage>();
 
   function pageOf(pluginId: string, page: PluginPageContribution): FloatingPage {
@@ -67,6 +72,7 @@ export function createFloatingPages({ windows, schemes }: Pick<DesktopRuntime, "
     const window = await popup.show();
     if (floating.window !== window) {
       floating.window = window;
+      openLinksOf(window);
       window.on("changed", () => (floating.place = window.state.normalBounds));
       if (page.floatingWindow?.clickThrough) await popup.letClicksThrough(true);
     }

@@ -27,7 +27,10 @@ export function createOpenAppWindow({ desktop, isPackaged, diagnostics, onOpened
 }
 
 /** A page of ours never leaves its address: links to the web open in the system's browser, all others are dropped. */
-function openLinksInSystem(window: DesktopWindow, { dialogs, system }: DesktopRuntime): void {
+export function openLinksInSystem(
+  window: DesktopWindow,
+  { dialogs, system }: Pick<DesktopRuntime, "dialogs" | "system">,
+): void {
   const isForSystem = (address: string) => URL.canParse(address) && SYSTEM_SCHEMES.includes(new URL(address).protocol);
   const open = (address: string) =>
     system.openExternal(address).catch((error: unknown) => console.warn("[窗口] 无法打开外部链接:", error));

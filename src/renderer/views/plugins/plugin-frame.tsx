@@ -64,7 +64,7 @@ function Frame({ view, title, onFlooded }: { view: PluginView; title: string; on
     <iframe
       ref={frame}
       src={view.address}
-      title={title}
+      aria-label={title}
       // Its origin is its own, and reaches nothing of ours.
       sandbox="allow-scripts allow-same-origin allow-forms"
       // It gets the keyboard when a person clicks in it or tabs to it, never by itself.
