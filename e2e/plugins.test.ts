@@ -1,13 +1,16 @@
-import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import path from "node:path";
 import { strToU8, zipSync } from "fflate";
 import { expect, onTestFinished } from "vitest";
+import { removeFolder } from "../tools/testing/remove-folder";
 import { askAgent, reply } from "./frame/agent";
 import { ask, lastAsked, messagesOf } from "./frame/chat";
 import { createPicker } from "./frame/picker";
 import { installPlugin, pluginSamples } from "./frame/plugins";
 import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
+import { until } from "./frame/until";
 
 /** As a Mac packs it. */
 function packed(sample: string): Uint8Array {
@@ -123,4 +126,43 @@ test("plugins keep a message of a conversation, and choose its model", async ({ 
   provider.play(reply({ say: "好" }));
   await ask(page, "谁在回答");
   expect(lastAsked(provider)).toContain("riziro-large");
+});
+
+test("a page shows itself in a small window, from the start too, and the person can always close it", async ({
+  startRiziro,
+}) => {
+  const picker = createPicker();
+  onTestFinished(picker.end);
+  const folder = mkdtempSync(path.join(tmpdir(), "riziro-plugin-"));
+  onTestFinished(() => removeFolder(folder));
+  const timer = { id: "timer", title: "倒计时", entry: "index.html", placements: ["tab", "floating"] };
+  const manifest = {
+    ...{ schemaVersion: 1, id: "com.example.timer", name: "番茄钟", version: "1.0.0" },
+    permissions: ["window.floating"],
+    contributes: { pages: [{ ...timer, floatingWindow: { width: 260, height: 160, showOnStart: true } }] },
+  };
+  writeFileSync(path.join(folder, "plugin.json"), JSON.stringify(manifest));
+  writeFileSync(
+    path.join(folder, "index.html"),
+    `<!doctype html><p></p><button>放到桌面</button><script type="module">
+      document.querySelector("p").textContent = (await riziro.getContext()).surface;
+      document.querySelector("button").onclick = () => riziro.window.floating.open();
+    </script>`,
+  );
+  const riziro = await startRiziro({ environment: picker.environment });
+  const page = await riziro.mainWindow();
+  const small = () => riziro.windows().find((each) => each.url().includes("surface=floating"));
+  await installPlugin(page, picker, { folder, name: "番茄钟" });
+  const first = await until("the window is there from the start", small);
+  await first.frameLocator("iframe").getByText("floating").waitFor();
+  await first.getByRole("button", { name: "关闭" }).click();
+  await until("it has closed", () => !small());
+
+  await page.getByRole("button", { name: "倒计时" }).click();
+  await page.frameLocator("iframe").getByRole("button", { name: "放到桌面" }).click();
+  await (await until("the page has opened it again", small)).frameLocator("iframe").getByText("floating").waitFor();
+  await openSettings(page, "插件");
+  await page.getByRole("switch", { name: "番茄钟停用" }).click();
+  await until("it is gone with its plugin", () => !small());
+  expect(await riziro.stop()).toBe(0);
 });

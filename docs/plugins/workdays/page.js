@@ -45,6 +45,8 @@ await riziro.tools.register("add_workdays", async ({ from, days }) => {
 
 for (const field of document.querySelectorAll("textarea")) {
   field.value = /** @type {string} */ ((await riziro.storage.get(field.name)) ?? "");
+  // 在这之前写下的字会被盖掉，所以现在才能写。
+  field.disabled = false;
   field.onchange = async () => {
     await riziro.storage.set(field.name, field.value);
     /** @type {HTMLOutputElement} */ (document.querySelector("output")).value = "已保存";

@@ -14,13 +14,17 @@ import { PluginCard } from "./plugin-card";
 export function PluginsTab() {
   const plugins = useAtomValue(pluginsAtom);
   const isChanging = useIsChanging();
-  const [conflict, setConflict] = useState<{ path: string; message: string } | null>(null);
+  const [conflict, setConflict] = useState({ isAsked: false, path: "", message: "" });
+  // It can be read until it has gone.
+  const endConflict = () => setConflict({ ...conflict, isAsked: false });
 
   const choose = usePluginChange("插件安装失败", async (kind: "zip" | "folder") => {
     const path = await desktopAPI.selectPluginPackage(kind);
     if (!path) return;
     const result = await desktopAPI.installPlugin(path);
-    if (!result.ok && result.status === "conflict") return setConflict({ path, message: result.message });
+    if (!result.ok && result.status === "conflict") {
+      return setConflict({ isAsked: true, path, message: result.message });
+    }
     report(result);
     await reviewNew(result);
   });
@@ -53,17 +57,17 @@ export function PluginsTab() {
         ))}
       </SettingGroup>
       <ConfirmedChange
-        isOpen={conflict !== null}
+        isOpen={conflict.isAsked}
         title="替换已安装的插件？"
-        description={`${conflict?.message ?? ""}。它的数据、授权和入口位置会保留；新版本要求更多权限时会再问你。`}
+        description={`${conflict.message}。它的数据、授权和入口位置会保留；新版本要求更多权限时会再问你。`}
         confirmLabel="替换插件"
         change={async () => {
-          const result = await desktopAPI.installPlugin(conflict!.path, true);
+          const result = await desktopAPI.installPlugin(conflict.path, true);
           report(result);
-          setConflict(null);
+          endConflict();
           await reviewNew(result);
         }}
-        onClose={() => setConflict(null)}
+        onClose={endConflict}
       />
     </>
   );
