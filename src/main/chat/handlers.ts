@@ -91,8 +91,17 @@ export function registerChatHandlers(messages: PageMessages, ports: ChatHandlerP
     const { conversationId, channelId, modelId } = request;
     const before = existing(conversationId);
     const attachments = attachmentsOf(conversationId, request.attachments);
-    const asked = { ...request, ...ports.routeModel(conversationId, { channelId, modelId }), attachments };
-    service.send(asked, audience.readerFor(conversationId, window));
+    const chosen = { channelId, modelId };
+    const routed = ports.routeModel(conversationId, chosen);
+    const send = (model: ModelChoice) =>
+      service.send({ ...request, ...model, attachments }, audience.readerFor(conversationId, window));
+    try {
+      send(routed);
+    } catch (error) {
+      // Nobody has chosen that model for this question, and nothing has been sent.
+      if (routed === chosen) throw error;
+      send(chosen);
+    }
     if (before.channelId === channelId && before.modelId === modelId) listChanged();
     else tidy(conversationId, () => ({ channelId, modelId }));
   });

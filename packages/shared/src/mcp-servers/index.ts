@@ -20,11 +20,15 @@ const OF_THE_SYSTEM = new Set([
   ],
 ]);
 
+/** Under such names agents have the tools of plugins. */
+const OF_A_PLUGIN = /^plugin-[0-9a-f]{16}$/;
+
 /**
  * Names under which the product itself offers tools. A server of the person's with one of them could take the place of
  * our shell, and run commands where a preset has none.
  */
-export const isReservedMcpName = (name: string): boolean => OF_THE_SYSTEM.has(name.toLowerCase());
+export const isReservedMcpName = (name: string): boolean =>
+  OF_THE_SYSTEM.has(name.toLowerCase()) || OF_A_PLUGIN.test(name.toLowerCase());
 
 /** As people write them in files of this kind; the characters that a model can call are chosen later. */
 export const isMcpServerName = (name: unknown): name is string =>

@@ -8,6 +8,7 @@ import {
   createFlushedFile,
   ensureFolder,
   fileStamp,
+  PathOutsideError,
   resolveWithoutLinks,
 } from "@riziro/session-store/files";
 import { messageOf } from "@riziro/shared";
@@ -51,7 +52,8 @@ export function workspaceOperations(ports: WorkspacePorts): OperationFamily<Name
     try {
       real = resolveWithoutLinks(root, path);
     } catch (error) {
-      console.warn("[插件] 拒绝工作区路径:", messageOf(error));
+      if (!(error instanceof PathOutsideError)) throw failedBecause("工作区的文件夹打不开");
+      console.warn("[插件] 拒绝工作区路径:", error.message);
       throw denied("插件未获准访问该资源路径");
     }
     if (!isOpen(real)) throw denied("插件未获准访问该资源路径");

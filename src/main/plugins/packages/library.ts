@@ -29,6 +29,7 @@ export function createPluginLibrary({ folder, registry, applicationVersion }: Pl
   const lastRead = new Map<string, Plugin>();
   const queue = createKeyedQueue();
   let isSettled = false;
+  let wasListed = false;
 
   const placeOf = (id: string) => join(folder, id);
   /** Nobody looks at a folder while it is exchanged. */
@@ -91,6 +92,22 @@ export function createPluginLibrary({ folder, registry, applicationVersion }: Pl
     }
   }
 
+  const list = (): Promise<Plugin[]> =>
+    inTurn(async () => {
+      await settle();
+      for (const name of await foldersIn(folder)) {
+        if (!name.startsWith(".") && !isReplacementName(name) && !isPluginId(name)) await adopt(name);
+      }
+      const found = new Map<string, Plugin>();
+      for (const id of (await foldersIn(folder)).filter(isPluginId).sort()) {
+        const plugin = await readNow(id);
+        if (plugin) found.set(id, plugin);
+      }
+      for (const id of [...lastRead.keys()]) if (!found.has(id)) lastRead.delete(id);
+      wasListed = true;
+      return [...found.values()];
+    });
+
   return {
     inTurn,
     placeOf,
@@ -106,20 +123,14 @@ export function createPluginLibrary({ folder, registry, applicationVersion }: Pl
     /** The same at once, also while it is read anew. Nothing is served from it. */
     lastRead: (id: string): Plugin | undefined => lastRead.get(id),
 
-    /** All that can be read, in the order of their ids. */
-    list: (): Promise<Plugin[]> =>
-      inTurn(async () => {
-        await settle();
-        for (const name of await foldersIn(folder)) {
-          if (!name.startsWith(".") && !isReplacementName(name) && !isPluginId(name)) await adopt(name);
-        }
-        const found: Plugin[] = [];
-        for (const id of (await foldersIn(folder)).filter(isPluginId).sort()) {
-          const plugin = await readNow(id);
-          if (plugin) found.push(plugin);
-        }
-        return found;
-      }),
+    /** All that can be read, in the order of their ids. It looks at every file. */
+    list,
+
+    /** The same as they were read last. */
+    async findAll(): Promise<Plugin[]> {
+      if (!wasListed) return list();
+      return [...lastRead.keys()].sort().map((id) => lastRead.get(id)!);
+    },
   };
 }
 

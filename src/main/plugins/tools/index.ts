@@ -12,7 +12,7 @@ import type { ToolCalls } from "./calls";
 export { createToolCalls } from "./calls";
 
 interface AgentToolsPorts {
-  library: Pick<PluginLibrary, "list">;
+  library: Pick<PluginLibrary, "findAll">;
   grants: Pick<Grants, "ofPlugin">;
   calls: ToolCalls;
 }
@@ -51,7 +51,7 @@ export function createAgentTools({ library, grants, calls }: AgentToolsPorts) {
   }
 
   return async function toolsFor(): Promise<AgentTool[]> {
-    const offering = (await library.list()).filter(
+    const offering = (await library.findAll()).filter(
       (plugin) => plugin.enabled && grants.ofPlugin(plugin).grantedPermissions.includes("agent.tools"),
     );
     return offering.flatMap((plugin) => {

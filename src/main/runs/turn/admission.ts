@@ -82,5 +82,8 @@ export function withRoutedModel({ channels, routeModel }: RunsPorts, resolved: R
   const { session, runtime, chosen, request } = resolved;
   const { channelId, modelId } = routeModel(session.id, chosen, runtime);
   const channel = channelId === chosen.channelId ? resolved.channel : channels.findChannel(channelId);
-  return channel ? { ...resolved, channel, request: { ...request, channelId, modelId } } : resolved;
+  const routed = { ...request, channelId, modelId };
+  return channel && validateAgentRequest(routed, session, true, channel).ok
+    ? { ...resolved, channel, request: routed }
+    : resolved;
 }
