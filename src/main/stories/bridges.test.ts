@@ -267,9 +267,14 @@ test("an answer waits for the network, and lines that are dropped are opened mor
 test("what child sessions bring back is told in the chat that has asked for it", async () => {
   const presetReference = { presetId: "standard", presetScope: "builtin-meta" };
   const items = [{ task: "查资料", title: "查资料", presetReference }];
+  const questions = [{ question: "要哪一份？", header: "文件", options: [{ label: "甲" }, { label: "乙" }] }];
   await startWithBot("pi", ["staff-1"], ({ text, results }) => {
     if (text.includes("你是 Riziro 协作 Agent")) return { steps: [{ waitMs: 500 }, { say: "查到了" }] };
-    if (text.includes("所有协作子会话均已结束")) return { steps: [{ say: "汇总如下" }] };
+    if (text.includes("所有协作子会话均已结束")) {
+      // Nobody in the chat could see this form.
+      if (results.length === 0) return { steps: [{ call: "AskUserQuestion", with: { questions } }] };
+      return { steps: [{ say: "汇总如下" }] };
+    }
     if (results.length > 0) return { steps: [{ say: "已分派" }] };
     return { steps: [{ call: "mcp__collaboration__delegate_agents", with: { items } }] };
   });

@@ -207,6 +207,7 @@ export function createChatTurns({ ports, platform, place, chatSessions, models, 
       const turn: ChatTurn = { chatId: order.message.chatId, reply, mayHear: order.mayHear };
       turns.set(id, turn);
       return {
+        asksInReply: true,
         answered: (completion) => void reply.end(completion),
         end(completion) {
           if (turns.get(id) === turn) turns.delete(id);
