@@ -57,7 +57,7 @@ test("a person lets a plugin choose the model of a conversation, and takes it ba
   const { page, provider } = await startChat({ environment, files: installed("model-hours") });
   await allow(page, "model-hours");
   await page.getByRole("button", { name: "分时模型", exact: true }).first().click();
-  const hours = page.frameLocator("iframe[title=分时模型]");
+  const hours = page.frameLocator("iframe[aria-label=分时模型]");
   await hours.getByLabel("开始").fill("00:00");
   await hours.getByLabel("结束").fill("00:00");
   await hours.getByLabel("模型").selectOption({ index: 1 });

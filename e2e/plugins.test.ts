@@ -96,12 +96,11 @@ test("an agent counts working days by the calendar that a person has written", a
   expect(lastAsked(provider)).toMatch(/workdays\W+4\b/);
 });
 
-test("plugins keep a message of a conversation, and choose its model", async ({ startChat }) => {
+test("a plugin keeps a message of a conversation", async ({ startChat }) => {
   const picker = createPicker();
   onTestFinished(picker.end);
   const { page, provider } = await startChat({ environment: picker.environment });
   await installPlugin(page, picker, { folder: path.join(pluginSamples, "excerpts"), name: "摘录本" });
-  await installPlugin(page, picker, { folder: path.join(pluginSamples, "model-hours"), name: "分时模型" });
 
   provider.play(reply({ say: "值得留下的话" }));
   await ask(page, "说点什么");
@@ -109,23 +108,6 @@ test("plugins keep a message of a conversation, and choose its model", async ({ 
   await messagesOf(page, "assistant").last().getByRole("button", { name: "用插件处理消息" }).click();
   await page.getByRole("menuitem", { name: "收进摘录本" }).click();
   await page.frameLocator("iframe[aria-label=摘录本]").getByText("值得留下的话").waitFor();
-
-  await page.getByRole("button", { name: "分时模型" }).click();
-  const hours = page.frameLocator("iframe[aria-label=分时模型]");
-  await hours.getByLabel("开始").fill("00:00");
-  await hours.getByLabel("结束").fill("00:00");
-  await hours.getByLabel("模型").selectOption({ label: "Riziro Large · anthropic-compatible" });
-  await hours.getByRole("button", { name: "添加" }).click();
-  await hours.getByText("00:00 到 00:00：Riziro Large").waitFor();
-
-  await page.getByRole("tab").nth(1).click();
-  await page.getByRole("button", { name: /^模型：/ }).click();
-  await page.getByLabel("由谁选择模型").click();
-  await page.getByRole("option", { name: "分时模型" }).click();
-  await page.keyboard.press("Escape");
-  provider.play(reply({ say: "好" }));
-  await ask(page, "谁在回答");
-  expect(lastAsked(provider)).toContain("riziro-large");
 });
 
 test("a page shows itself in a small window, from the start too, and the person can always close it", async ({
