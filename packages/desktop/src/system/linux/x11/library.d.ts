@@ -114,6 +114,7 @@ declare module "x11" {
     ConvertSelection(requestor: number, selection: number, target: number, property: number): void;
     SendEvent(destination: number, propagate: 0 | 1, eventMask: number, event: SelectionNotify | UnmapNotify): void;
     QueryKeymap(answer: Answer<Buffer>): void;
+    SetInputFocus(window: number, revertTo: 0 | 1 | 2): void;
     GetInputFocus(answer: Answer<{ focus: number }>): void;
     GetAtomName(atom: number, answer: Answer<string>): void;
     ChangeWindowAttributes(window: number, attributes: { eventMask?: number; overrideRedirect?: 0 | 1 }): void;

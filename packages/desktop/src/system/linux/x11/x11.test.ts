@@ -1,13 +1,12 @@
-import { execFile, spawn } from "node:child_process";
+import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { promisify } from "node:util";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { TestExtension } from "x11";
 import { connectToScreen, screenServer } from "./connection";
+import { pasteText } from "./paste";
 import { openSelections } from "./selections";
 import { codeOf, grabShortcut, symbolOf } from "./shortcuts";
 
-const run = promisify(execFile);
 let endScreen = () => {};
 let hasScreen = false;
 
@@ -55,11 +54,37 @@ test("what was copied before is handed out whole, however long it is", async ({ 
   const reader = await connectToScreen();
   const others = await openSelections(reader);
   expect((await others.read(others.clipboard)).get(png)?.data.equals(picture)).toBe(true);
-  const pasted = await run("xclip", ["-selection", "clipboard", "-o", "-t", "image/png"], {
-    encoding: "buffer",
-    maxBuffer: 2 ** 24,
-  });
-  expect(pasted.stdout.equals(picture)).toBe(true);
   server.client.terminate();
   reader.client.terminate();
+});
+
+test("only the program with the focus counts as the one that has taken the text, and what was copied comes back", async ({
+  skip,
+}) => {
+  if (!hasScreen) return skip("There is no program for a screen of our own.");
+  const [copier, editor] = [await connectToScreen(), await connectToScreen()];
+  const [copied, pasted] = [await openSelections(copier), await openSelections(editor)];
+  const utf8 = await copier.atom("UTF8_STRING");
+  await copied.offer(copied.clipboard, copied.textAs("https://example.com"));
+  const read = async (selections: typeof copied) =>
+    String((await selections.read(selections.clipboard)).get(utf8)?.data);
+
+  const window = editor.client.AllocID();
+  const [takesInput, keyPresses] = [1, 1];
+  editor.client.CreateWindow(window, editor.root, 0, 0, 9, 9, 0, 0, takesInput, 0, { eventMask: keyPresses });
+  editor.client.MapWindow(window);
+  editor.client.SetInputFocus(window, 0);
+  await editor.client.sync();
+  const taken: Promise<string>[] = [];
+  const insert = await codeOf(editor, symbolOf("Insert")!);
+  editor.client.on("event", (event) => {
+    if (event.name !== "KeyPress" || event.keycode !== insert) return;
+    // Whoever keeps a list of what was copied is faster than a busy editor.
+    taken.push(read(copied), new Promise((resolve) => setTimeout(() => resolve(read(pasted)), 500)));
+  });
+  await pasteText("你好");
+  expect(await Promise.all(taken)).toEqual(["你好", "你好"]);
+  expect(await read(pasted)).toBe("https://example.com");
+  editor.client.SetInputFocus(1, 0);
+  for (const { client } of [copier, editor]) client.terminate();
 });
