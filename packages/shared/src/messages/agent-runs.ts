@@ -47,9 +47,6 @@ export const agentRunMessages = {
   "agent:queue-message": request<[input: AgentQueueRequest], string>()
     .servedByCore("session-submission")
     .as("queueAgentMessage"),
-  "agent:cancel-queued-message": request<unknown[]>().servedByCore("session"),
-  "agent:promote-queued-message": request<unknown[]>().servedByCore("session"),
-  "agent:queued-message-status": push<[payload: unknown]>().servedByCore("session"),
 
   "agent:permission:respond": request<[response: PermissionResponse], void>()
     .servedByCore("session")

@@ -157,7 +157,4 @@ export const agentSessionMessages = {
   "agent:rewind-submit": request<[input: SubmitAfterRewindRequest], SubmitAfterRewindResult>()
     .servedByCore("session")
     .scopedAt("submitAfterRewind", 1),
-
-  "agent:set-quoteable-selection": request<[enabled: boolean], void>().as("setQuoteableSelection"),
-  "agent:quote-selection-request": push().as("onAgentQuoteSelection"),
 };

@@ -123,9 +123,6 @@ export const chatMessages = {
   "chat:extract-attachment-text": chatRequest<[localPath: string, sessionId?: string], string>().as(
     "extractAttachmentText",
   ),
-  "chat:parse-paper": chatRequest<unknown[]>(),
-  "chat:parse-paper-by-path": chatRequest<unknown[]>(),
-  "chat:estimate-paper-pages": chatRequest<unknown[]>(),
   "chat:toggle-pin": conversationRequest<[id: string], ConversationMeta>().as("togglePinConversation"),
   "chat:toggle-archive": conversationRequest<[id: string], ConversationMeta>().as("toggleArchiveConversation"),
   "chat:search-messages": chatRequest<[query: string], ConversationSearchHit[]>().as("searchConversationMessages"),

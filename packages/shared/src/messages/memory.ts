@@ -20,8 +20,6 @@ export const memoryMessages = {
   "agent:write-workspace-profile": request<[workspaceSlug: string, content: string, basedOn?: string]>()
     .servedByCore("domain", "saveWorkspaceProfileContent")
     .as("writeWorkspaceProfile"),
-  "agent:read-workspace-claude-md": request<unknown[]>(),
-  "agent:write-workspace-claude-md": request<unknown[]>(),
   "agent:list-workspace-auto-memory-files": request<[workspaceSlug: string], TextFileTree>()
     .servedByCore("domain", "listWorkspaceAutoMemoryFiles")
     .as("listWorkspaceAutoMemoryFiles"),

@@ -3,16 +3,10 @@ import type { NoticeName, RequestName, SynchronousName } from "./catalog";
 /** What a page can send although no handler answers it yet. A feature takes its names out when it handles them. */
 export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   // agent-runs
-  "agent:cancel-queued-message",
-  "agent:promote-queued-message",
 
   // agent-sessions
-  "agent:set-quoteable-selection",
 
   // chat
-  "chat:estimate-paper-pages",
-  "chat:parse-paper",
-  "chat:parse-paper-by-path",
 
   // chat-tools
 
@@ -42,8 +36,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   // goals
 
   // memory
-  "agent:read-workspace-claude-md",
-  "agent:write-workspace-claude-md",
 
   // messaging-bridges
   "feishu:report-presence",
@@ -56,7 +48,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "agent:core-session-file-roots",
   "agent:core-session-fs-op",
   "agent:core-session-list-directory",
-  "agent:write-clipboard-preview",
 
   // storage
   "core-domain:storage-gc-quarantine",

@@ -66,7 +66,6 @@ export const sessionFileMessages = {
       ) => [rootPath, query, limit, additionalPaths, sessionPaths],
     )
     .as("searchWorkspaceFiles"),
-  "agent:write-clipboard-preview": request<[filename: string, content: string]>().as("writeClipboardPreview"),
   "agent:workspace-files-changed": push().servedByCore("session").as("onWorkspaceFilesChanged"),
 
   "agent:core-fs-overview": request<[], CoreFileSystemOverview>()
