@@ -7,6 +7,7 @@ import { createMemoryDesktop, type MemoryDesktop, type MemoryHiddenPage } from "
 import type { HttpAnswer, HttpClient } from "@riziro/desktop/network";
 import { createSecretBox } from "@riziro/session-store/secrets";
 import { PLUGIN_PROTOCOL } from "@riziro/shared/plugins";
+import type { AgentPresetPolicy } from "@riziro/shared/presets";
 import { strToU8, zipSync, type Zippable } from "fflate";
 import { afterEach, beforeEach, expect, test, vi, type Mock } from "vitest";
 import { createPlugins, type HostPorts, type Plugins } from ".";
@@ -327,7 +328,9 @@ test("a tool's answer comes from the page that runs it, in time and in size", as
   }
   desktop.hiddenPages.onOpened((opened) => void play(opened));
 
-  const offered = await plugins.toolsFor();
+  const policy = {} as AgentPresetPolicy;
+  const offered = await plugins.toolsFor({ policy });
+  expect(await plugins.toolsFor({ policy: { ...policy, allowedMcpServerNames: ["other"] } })).toEqual([]);
   const stop = new AbortController();
   const run = async (name: string, signal = new AbortController().signal) => {
     const { content } = await offered.find((tool) => tool.name === name)!.run({}, { toolUseId: name, signal });
@@ -346,5 +349,5 @@ test("a tool's answer comes from the page that runs it, in time and in size", as
   await page.call("plugin:set-enabled", ID, false);
   expect([await unregistered, await left]).toEqual(Array(2).fill("插件请求已取消（插件页面已关闭）"));
   expect(desktop.hiddenPages.all()).toEqual([]);
-  expect(await plugins.toolsFor()).toEqual([]);
+  expect(await plugins.toolsFor({ policy })).toEqual([]);
 });

@@ -70,7 +70,7 @@ export function sessionOperations(ports: SessionPorts): OperationFamily<Names> {
     return session;
   }
 
-  /** Asks the person about a change of one session, and makes it if that is still as the page has seen it. */
+  /** Asks the person about a change of one session that is as the page has seen it. */
   async function changing<Result>(
     call: OperationCall,
     operation: Names,
@@ -78,16 +78,12 @@ export function sessionOperations(ports: SessionPorts): OperationFamily<Names> {
     deed: string,
     make: () => Result,
   ): Promise<Awaited<Result>> {
-    const assertAsSeen = () => {
-      const now = find(call, input);
-      if ((now.revision ?? 0) !== input.expectedRevision) throw failedBecause("会话已有变化，请重新读取");
-      return now;
-    };
-    const session = assertAsSeen();
+    const session = find(call, input);
+    if ((session.revision ?? 0) !== input.expectedRevision) throw failedBecause("会话已有变化，请重新读取");
     const target = `workspace:${input.workspaceId}/session:${input.sessionId}`;
     await person.confirm(call, operation, { ...input, target, deed: `${deed}（会话「${session.title}」）` });
     call.signal.throwIfAborted();
-    assertAsSeen();
+    find(call, input);
     try {
       return await make();
     } catch (error) {
@@ -161,8 +157,11 @@ export function sessionOperations(ports: SessionPorts): OperationFamily<Names> {
         if (modelId && !ports.canUseModel(session, modelId)) throw failedBecause("会话的渠道没有启用这个模型");
         const deeds = [title !== undefined && `把会话改名为「${title}」`, modelId && `把模型换成 ${modelId}`];
         return changing(call, "sessions.configure", input, deeds.filter(Boolean).join("，"), () => {
-          if (title !== undefined) sessions.renameSession(input.sessionId, title);
-          if (modelId) sessions.updateSession(input.sessionId, { modelId }, { touchUpdatedAt: false });
+          const { sessionId, expectedRevision } = input;
+          // Somebody may have changed it while the person was asked.
+          const seen = { expectedRevision, touchUpdatedAt: false };
+          if (modelId) sessions.updateSession(sessionId, { modelId }, seen);
+          if (title !== undefined) sessions.renameSession(sessionId, title, modelId ? {} : seen);
           return summaryOf(find(call, input));
         });
       },

@@ -4,6 +4,7 @@ import { textOutcome, type AgentTool } from "@riziro/agent-core/contract";
 import { abridged, thatFit } from "@riziro/agent-core/foreign-tools";
 import { messageOf } from "@riziro/shared";
 import type { PluginToolContribution, PluginToolParameter } from "@riziro/shared/plugins";
+import { isMcpServerAllowed, type AgentPresetPolicy } from "@riziro/shared/presets";
 import { z } from "zod";
 import type { Grants } from "../grants";
 import type { Plugin, PluginLibrary } from "../packages";
@@ -50,9 +51,13 @@ export function createAgentTools({ library, grants, calls }: AgentToolsPorts) {
     };
   }
 
-  return async function toolsFor(): Promise<AgentTool[]> {
+  return async function toolsFor({ policy }: { policy: AgentPresetPolicy }): Promise<AgentTool[]> {
     const offering = (await library.findAll()).filter(
-      (plugin) => plugin.enabled && grants.ofPlugin(plugin).grantedPermissions.includes("agent.tools"),
+      (plugin) =>
+        plugin.enabled &&
+        grants.ofPlugin(plugin).grantedPermissions.includes("agent.tools") &&
+        // A preset that names the servers of its agents means no others.
+        isMcpServerAllowed(policy, toolServerOf(plugin.manifest.id)),
     );
     return offering.flatMap((plugin) => {
       const all = (plugin.manifest.contributes.tools ?? []).map((tool) => toolOf(plugin, tool));
