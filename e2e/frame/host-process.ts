@@ -48,6 +48,8 @@ export function startHostProcess(options: HostOptions = {}): HostProcess {
     HOME: home,
     RIZIRO_DEVTOOLS_PORT: "0",
     RIZIRO_LOG_IN_TERMINAL: "1",
+    // Nothing leaves this machine.
+    RIZIRO_DISCOVERY_ADDRESS: "127.0.0.1",
     ...options.environment,
   };
   const root = rootOf(environment, options.npm === "dev");

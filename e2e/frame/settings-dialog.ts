@@ -13,6 +13,7 @@ export async function openSettings(
     | "提示词"
     | "Chat 工具"
     | "远程连接"
+    | "环境"
     | "网络代理"
     | "账号"
     | "登录设备"

@@ -78,6 +78,8 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
 
   const { startup, quit, quitPasses } = base;
   startup.unshift(
+    // Pages ask first with whom they work.
+    { label: "resumeCore", kind: "awaited", run: base.core.targets.resume },
     { label: "showMainWindow", kind: "essential", run: () => shell.mainWindow.show() },
     { label: "startDebugChannel", kind: "background", run: diagnosis.startDebugChannel },
     { label: "initializeRuntime", kind: "after-start", run: environment.initializeRuntime },

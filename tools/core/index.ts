@@ -21,6 +21,7 @@ import { sendJson, startLoopbackServer } from "../testing/loopback-server";
 import { createEvents } from "./events";
 import { folderOperations } from "./folders";
 import { capabilitiesOf, requestFor } from "./operations";
+import { createSharing } from "./sharing";
 
 export interface CoreOptions {
   /** Where its data lies. */
@@ -30,16 +31,21 @@ export interface CoreOptions {
   port?: number;
   /** Key and certificate in PEM. Then it speaks TLS. */
   identity?: { key: string; cert: string };
+  /** The same for others than its owner, at an address of their own. */
+  sharedIdentity?: { key: string; cert: string };
   /** What an older Core cannot do yet. */
   without?: readonly string[];
   version?: string;
+  /** What people call it. */
+  name?: string;
   shadowThreadProgram?: string;
 }
 
 export type Core = Awaited<ReturnType<typeof startCore>>;
 
 export async function startCore(options: CoreOptions) {
-  const { root, token, coreId, port, identity, without = [], version = "1.0.0", shadowThreadProgram } = options;
+  const { root, token, coreId, port, identity, sharedIdentity = identity, without = [] } = options;
+  const { version = "1.0.0", name = coreId, shadowThreadProgram } = options;
   const desktop = createMemoryDesktop();
   const ground = { layout: layoutOf(root), isPackaged: true, onSecondStart: () => () => {}, release: async () => {} };
   const host = createHost({ ground, desktop, ...(shadowThreadProgram && { shadowThreadProgram }) });
@@ -52,12 +58,25 @@ export async function startCore(options: CoreOptions) {
     platform: process.platform,
   };
 
+  const sharing = createSharing({ coreId, name, endpoints: () => [`${shared.url}/`], cert: sharedIdentity?.cert });
+  const isKnown = ({ headers }: Pick<IncomingMessage, "headers">) => {
+    const given = headers.authorization?.replace("Bearer ", "") ?? "";
+    return given === token || sharing.isBound(given);
+  };
+
   async function answer(request: IncomingMessage): Promise<[status: number, answer: unknown]> {
     const url = new URL(request.url!, "http://core");
     const found = routeOf(request.method!, url.pathname);
     if (!found) return [404, { error: "not_found", code: "not_found" }];
-    if (request.headers.authorization !== `Bearer ${token}`) return [401, { error: "Core Token 无效" }];
+    if (found.route !== "pair" && !isKnown(request)) return [401, { error: "Core Token 无效" }];
     const body = request.method === "POST" ? ((await json(request)) as Record<string, never>) : {};
+    if (found.route === "pair") {
+      const granted = sharing.accept(body as never);
+      return granted ? [200, granted] : [410, { error: "invitation is used up" }];
+    }
+    if (found.route === "operation" && found.id === "sharing") {
+      return [200, { result: sharing.run(body.operation!, (body.args as unknown[] | undefined) ?? []) }];
+    }
     if (found.route === "identity") return [200, who];
     const { operation, args: given = [] } = body as Partial<CoreOperation>;
     const askFolders = operation && folderOperations[operation];
@@ -68,30 +87,34 @@ export async function startCore(options: CoreOptions) {
     return [200, found.route === "messagePage" ? pageOfCore(result as SDKMessagePage) : result];
   }
 
-  const service = await startLoopbackServer(
-    async (request, response) => sendJson(response, ...(await answer(request))),
-    { port, ...(identity && { identity }), explain: (error) => refusalOf(error as Error & { code?: string }) },
-  );
-  const sockets = new WebSocketServer({
-    server: service.server,
-    path: coreSocket.path,
-    handleProtocols: () => coreSocket.protocol,
-  });
-  sockets.on("connection", (socket, { headers }) => {
-    if (headers.authorization !== `Bearer ${token}`) return socket.close(1008);
-    events.serve(socket);
-  });
+  const lines = new WebSocketServer({ noServer: true, handleProtocols: () => coreSocket.protocol });
+  async function listen({ port, identity }: { port?: number | undefined; identity?: CoreOptions["identity"] }) {
+    const service = await startLoopbackServer(
+      async (request, response) => sendJson(response, ...(await answer(request))),
+      { port, ...(identity && { identity }), explain: (error) => refusalOf(error as Error & { code?: string }) },
+    );
+    service.server.on("upgrade", (request, socket, head) => {
+      if (!isKnown(request) || request.url !== coreSocket.path) return socket.destroy();
+      lines.handleUpgrade(request, socket, head, (line) => {
+        events.serve(line);
+      });
+    });
+    return service;
+  }
+  const service = await listen({ port, identity });
+  const shared = sharedIdentity === identity ? service : await listen({ identity: sharedIdentity });
 
   return {
     url: service.url,
     token,
     coreId,
+    sharing,
     /** As somebody who works at the Core itself. */
     page,
     /** Every line breaks without a word. */
-    breakLines: () => sockets.clients.forEach((socket) => socket.terminate()),
+    breakLines: () => lines.clients.forEach((socket) => socket.terminate()),
     async close(): Promise<void> {
-      await service.close();
+      await Promise.all([service.close(), ...(shared === service ? [] : [shared.close()])]);
       const ended = new Promise<void>((resolve) => desktop.application.onEnded(resolve));
       desktop.application.quit();
       await ended;

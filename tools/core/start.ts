@@ -23,6 +23,14 @@ async function buildCore(): Promise<string> {
   return path.join(projectFolder, outputFile);
 }
 
+/** What a desktop brings to other hosts: here it only leads to the Core of this project. */
+export async function writeArtifacts(folder: string): Promise<void> {
+  program ??= buildCore();
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(path.join(folder, "riziro-core"), `#!/bin/sh\nexec ${process.execPath} "$@"\n`, { mode: 0o755 });
+  writeFileSync(path.join(folder, "core.js"), `import(${JSON.stringify(await program)});\n`);
+}
+
 /** Starts a Core with a home of its own, in which `files` lie before. The built host must be there. */
 export async function startCoreProcess(
   home: string,

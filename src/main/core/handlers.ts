@@ -2,6 +2,7 @@
 import type { PageMessages } from "@riziro/desktop";
 import type { RequestName } from "@riziro/shared/messages";
 import type { Core } from "./index";
+import { createSharing } from "./sharing";
 
 /** While this desktop serves the data itself. */
 const refusals: Record<string, readonly RequestName[]> = {
@@ -28,7 +29,7 @@ const refusals: Record<string, readonly RequestName[]> = {
   "CHAT_SUBMIT_REJECTED: 当前桌面入口不支持持久Chat请求；不会回退旧入口": ["chat:submit-request"],
 };
 
-export function registerCoreHandlers(messages: PageMessages, { targets }: Core): void {
+export function registerCoreHandlers(messages: PageMessages, { targets, pair }: Core): void {
   messages.handle("core-target:list", ({ window }) => targets.snapshot(window.id));
   messages.handle("core-target:select", ({ window }, targetId) => targets.select(targetId, window));
   messages.handle("core-target:test", (_, input) => targets.test(input));
@@ -36,6 +37,31 @@ export function registerCoreHandlers(messages: PageMessages, { targets }: Core):
   messages.handle("core-target:remove", ({ window }, targetId) => {
     targets.remove(targetId);
     return targets.snapshot(window.id);
+  });
+  messages.handle("core-target:update", (_, targetId, { name }) => targets.rename(targetId, name));
+  messages.handle("core-target:save-endpoint", async ({ window }, targetId, input) => {
+    await targets.saveEndpoint(targetId, input);
+    return targets.snapshot(window.id);
+  });
+  messages.handle("core-target:select-endpoint", async ({ window }, targetId, endpointId) => {
+    await targets.selectEndpoint(targetId, endpointId);
+    return targets.snapshot(window.id);
+  });
+  messages.handle("core-target:test-endpoint", (_, targetId, endpointId) => targets.testEndpoint(targetId, endpointId));
+  messages.handle("core-target:remove-endpoint", (_, targetId, endpointId) =>
+    targets.removeEndpoint(targetId, endpointId),
+  );
+  const sharing = createSharing(targets.localClient);
+  messages.handle("core-connection:state", () => sharing.state());
+  messages.handle("core-connection:retry-local", () => targets.retryLocal());
+  messages.handle("core-connection:set-sharing", (_, isEnabled) => sharing.setEnabled(isEnabled));
+  messages.handle("core-connection:invite", (_, ...durations) => sharing.invite(...durations));
+  messages.handle("core-connection:revoke", (_, id) => sharing.revoke(id));
+  messages.handle("core-connection:pair", (_, invitation, tunnelUrl) => pair(invitation, tunnelUrl));
+  messages.handle("core-connection:pair-and-select", async ({ window }, invitation, tunnelUrl) => {
+    const target = await pair(invitation, tunnelUrl);
+    await targets.select(target.id, window);
+    return target;
   });
   // Asked only while the desktop serves the window: its own channels are served by the channel requests.
   messages.handle("core-target:channels", () => []);

@@ -8,12 +8,12 @@
  * A message's row says whether a Core may serve it, and `shared/core/families` what goes for all of its family.
  */
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { AgentTool } from "@riziro/agent-core/contract";
 import type { DesktopRuntime, DesktopWindow, PageMessages } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
 import type { CoreSnapshot } from "@riziro/shared/core";
-import { parseCoreSessionId, type CoreTargetSnapshot } from "@riziro/shared/core-target";
+import { parseCoreSessionId, type CoreTarget, type CoreTargetSnapshot } from "@riziro/shared/core-target";
 import type { RiziroEvent, RunInitiator } from "@riziro/shared/messages";
 import type { RunStream } from "../runs";
 import { answeredByOwner } from "./answered-by-owner";
@@ -21,6 +21,8 @@ import { createStagedFiles } from "./files/staged-files";
 import { createHostRequests } from "./host-requests";
 import { sessionNameFor, withPageNames } from "./names";
 import { keepNewsApart } from "./news";
+import { findLocalCore } from "./local-core";
+import { pairCore } from "./pairing";
 import { relayEvent } from "./relay";
 import { createCoreRuns, type CoreRuns } from "./runs";
 import { createCoreTargets, type CoreTargetManager } from "./targets";
@@ -30,6 +32,8 @@ export type { CoreClient, CoreSelection, CoreTargets } from "./selection";
 /** What is there only when the features are joined. */
 export interface CoreSurroundings {
   http(identityPin?: string): HttpClient;
+  /** Where a Core says that it can be reached in the local network. */
+  discover(core: { coreId: string; pin: string }): Promise<readonly string[]>;
   otherWindows(): readonly DesktopWindow[];
   /** For the turns of one target's sessions. */
   openStream(targetId: string, isActive: (sessionId: string) => boolean): RunStream;
@@ -39,6 +43,8 @@ type LentTools = (place: { sessionId: string; cwd: string; initiator: RunInitiat
 
 export interface Core {
   targets: CoreTargetManager;
+  /** With what somebody has passed on: a link, or a text that holds one. */
+  pair(invitation: string, tunnelUrl?: string): Promise<CoreTarget>;
   listTargets(windowId?: string): CoreTargetSnapshot;
   /**
    * While true, a Core on this machine has taken this desktop's stores over, and they refuse writes here. Another machine's
@@ -69,6 +75,8 @@ export function createCore(path: string, desktop: DesktopRuntime): Core {
     path,
     desktop,
     http: (identityPin) => surroundings!.http(identityPin),
+    findLocalCore: () => findLocalCore(dirname(path), surroundings!.http()),
+    discover: (core) => surroundings!.discover(core),
     otherWindows: () => surroundings?.otherWindows() ?? [],
     hear: (targetId, core, event) =>
       tellOfCore(() => relayEvent(event, core, { windows: targets.windowsOf(targetId), runs: runsOf(targetId) })),
@@ -94,6 +102,12 @@ export function createCore(path: string, desktop: DesktopRuntime): Core {
     targets,
     emitEvent,
     lendTools: (toolsFor) => void lentTools.push(toolsFor),
+    pair: (invitation, tunnelUrl) =>
+      pairCore(invitation, tunnelUrl, {
+        http: (identityPin) => surroundings!.http(identityPin),
+        secureStorage: desktop.secureStorage,
+        savePaired: targets.savePaired,
+      }),
     listTargets: targets.snapshot,
     ownsBusinessData: () => targets.selection().owner === "local-core",
     answeredByOwner: (messages) =>

@@ -11,7 +11,7 @@ import { startCore, type Core } from "../../../tools/core";
 import { startModelProvider, type ModelProvider } from "../../../tools/model-provider";
 import { createHttpClient } from "@riziro/desktop/network";
 import { createHost } from "../app";
-import { connectToCore } from "../core/connection";
+import { createCoreConnection } from "../core/connection";
 import { buildShadowThread } from "../captures/test-thread";
 import { KEY, MODEL, until } from "./test-agent-host";
 import { provideHome } from "./test-home";
@@ -69,14 +69,17 @@ test("only the holder of the pinned key is spoken with", async () => {
   const key = createKey();
   const cert = createCertificate({ commonName: "Core", days: 1, key, addresses: ["127.0.0.1"] });
   const secure = await startCore({ root, token: "t0ken", coreId: "safe", identity: { key, cert } });
-  const address = { baseUrl: secure.url, token: "t0ken" };
   const clientOf = (pinnedKey: string) =>
     createHttpClient({ proxyUrl: async () => undefined, pinnedKey, userAgent: "Riziro" });
   const [right, wrong] = [clientOf(pinOf(cert)), clientOf(`sha256/${"A".repeat(43)}=`)];
-  const ports = { hear() {}, restore() {}, changed() {}, serve: () => Promise.reject(new Error("nobody asks")) };
-  const connection = await connectToCore(right, address, "safe", ports);
-  expect(connection.status).toBe("connected");
-  await expect(connectToCore(wrong, address, "safe", ports)).rejects.toThrow("Core 身份与配对记录不一致，请重新配对");
+  const connection = createCoreConnection("safe", {
+    ...{ hear() {}, restore() {}, lost() {} },
+    serve: () => Promise.reject(new Error("nobody asks")),
+  });
+  await connection.open({ baseUrl: secure.url, token: "t0ken", http: right });
+  const impostor = connection.open({ baseUrl: secure.url, token: "t0ken", http: wrong });
+  await expect(impostor).rejects.toThrow("Core 身份与配对记录不一致，请重新配对");
+  expect(connection.isOpen).toBe(true);
   connection.close();
   await Promise.all([right.close(), wrong.close()]);
   await secure.close();

@@ -8,7 +8,9 @@ import { removeFolder } from "../../../tools/testing/remove-folder";
 export function provideHome(environment: Record<string, string> = {}): string {
   const home = mkdtempSync(join(tmpdir(), "riziro-home-"));
   beforeAll(() => {
-    for (const [name, value] of Object.entries({ HOME: home, ...environment })) vi.stubEnv(name, value);
+    // Nothing leaves this machine.
+    const own = { HOME: home, RIZIRO_DISCOVERY_ADDRESS: "127.0.0.1" };
+    for (const [name, value] of Object.entries({ ...own, ...environment })) vi.stubEnv(name, value);
     for (const level of ["log", "info", "warn", "error"] as const)
       vi.spyOn(console, level).mockImplementation(() => {});
   });

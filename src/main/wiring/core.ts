@@ -1,14 +1,19 @@
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import { createHttpClient, type HttpClient } from "@riziro/desktop/network";
 import { version } from "../../../package.json";
 import { createClipboardTool } from "../agent-setup/tool-servers/clipboard";
+import { discoverCore } from "../core/discovery";
+import { createEnvironments } from "../core/environments";
+import { registerEnvironmentHandlers } from "../core/environments/handlers";
+import { createPairingLinks } from "../core/pairing/links";
+import { bringCoreTo } from "../core/ssh";
 import { createRunStream } from "../runs/stream";
 import type { Areas } from "./areas";
 import { windowsOfTarget } from "./windows-of-target";
 
 /** The way to other Cores, for which sessions, chat and planning ask before anything else is wired. */
 export function wireCore(areas: Areas): void {
-  const { core, desktop, layout, services, shell, quit } = areas;
+  const { core, desktop, layout, builtDirectory, services, shell, startup, startListeners, quit } = areas;
   /** By the key that the other side must show. */
   const pinned = new Map<string, HttpClient>();
   core.lendTools(() => [createClipboardTool(desktop)]);
@@ -21,6 +26,7 @@ export function wireCore(areas: Areas): void {
       pinned.set(identityPin, client);
       return client;
     },
+    discover: (wanted) => discoverCore(wanted, { networkAddress: process.env.RIZIRO_DISCOVERY_ADDRESS }),
     openStream: (targetId, isActive) =>
       createRunStream({
         windows: windowsOfTarget(targetId, areas),
@@ -34,9 +40,36 @@ export function wireCore(areas: Areas): void {
       return shell.appWindows.all().flatMap(({ window }) => (window === primary ? [] : [window]));
     },
   });
+  const links = createPairingLinks({
+    dialogs: desktop.dialogs,
+    window: () => shell.focusedWindow() ?? shell.appWindows.all()[0]?.window,
+    isPaired: ({ coreId, pin }) => core.targets.pinOf(coreId) === pin.value,
+    async pair(link) {
+      const target = await core.pair(link);
+      await core.targets.select(target.id, shell.appWindows.primary()?.window);
+      return target;
+    },
+  });
+  const environments = createEnvironments({
+    path: layout.environmentsPath,
+    targets: core.targets,
+    deploy: (host, window) =>
+      bringCoreTo(host, window, {
+        dialogs: desktop.dialogs,
+        artifactFolders: [
+          ...(process.env.RIZIRO_CORE_PROGRAM ? [process.env.RIZIRO_CORE_PROGRAM] : []),
+          join(builtDirectory, "bin"),
+          ...["apps/core/dist", "../core/dist"].map((folder) => resolve(folder)),
+        ],
+      }),
+  });
+  registerEnvironmentHandlers(desktop.messages, environments);
+  startListeners.push(links.hear);
+  startup.push({ label: "openPairingLinks", kind: "after-start", run: links.begin });
   quit.services.push({
     label: "cores",
     async run() {
+      await environments.close();
       core.targets.close();
       await Promise.all([...pinned.values()].map((client) => client.close()));
     },

@@ -35,6 +35,7 @@ export function wireShell(base: Base) {
     savedPlanningPlace: () => settings.get().planningWindowState,
     savePlanningPlace: (planningWindowState) => settings.update({ planningWindowState }),
     coreTargets: core.listTargets,
+    shareCore: core.targets.share,
     recordEvent,
   });
   const themeListeners: (() => void)[] = [];

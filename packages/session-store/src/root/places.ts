@@ -102,6 +102,7 @@ export const rootPlaces = {
 
   /** Where the person's other Cores are, with the keys that open them. */
   coreTargetsPath: machine("内核连接", "core-targets.json"),
+  environmentsPath: machine("执行环境", "execution-environments.json"),
   remoteTokenPath: machine("远程访问令牌", "remote-token.json"),
   /** As which desktop phones know this one, and which phones it knows. */
   remoteIdentityPath: machine("远程访问身份", "remote-identity.json"),

@@ -29,6 +29,8 @@ export const coreRoutes = {
   sendMessage: "POST /sessions/:id/messages",
   messagePage: "GET /sessions/:id/messages/page",
   operation: "POST /:id/operations",
+  /** For who has an invitation: it alone needs no token. */
+  pair: "POST /connection/pair",
 } as const;
 
 export type CoreRoute = keyof typeof coreRoutes;

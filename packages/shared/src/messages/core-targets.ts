@@ -1,3 +1,4 @@
+import type { CoreSharing } from "../core/invitation";
 import type { CoreTarget, CoreTargetSnapshot } from "../core-target";
 import { push, request } from "./row";
 import type {
@@ -41,7 +42,7 @@ export const coreTargetMessages = {
   "core-target:add": request<[input: CoreAddressInput & { label?: string; expectedCoreId?: string }], CoreTarget>().as(
     "addCoreTarget",
   ),
-  "core-target:update": request<[id: string, input: { name: string }]>().as("updateCoreTarget"),
+  "core-target:update": request<[id: string, input: { name: string }], void>().as("updateCoreTarget"),
   "core-target:save-endpoint": request<[id: string, input: CoreEndpointInput], CoreTargetSnapshot>().as(
     "saveCoreEndpoint",
   ),
@@ -50,25 +51,30 @@ export const coreTargetMessages = {
   ),
   "core-target:test-endpoint": request<[id: string, endpointId: string], CoreEndpointTest>().as("testCoreEndpoint"),
   "core-target:catalog-cache": request<[], CoreCatalogCache | null>().as("getCoreCatalogCache"),
-  "core-target:remove-endpoint": request<[id: string, endpointId: string]>().as("removeCoreEndpoint"),
+  "core-target:remove-endpoint": request<[id: string, endpointId: string], void>().as("removeCoreEndpoint"),
   "core-target:select": request<[id: string], CoreTargetSnapshot>().as("selectCoreTarget"),
   "core-target:remove": request<[id: string], CoreTargetSnapshot>().as("removeCoreTarget"),
 
-  "core-connection:state": request().as("getCoreConnectionState"),
-  "core-connection:retry-local": request<unknown[]>(),
-  "core-connection:set-sharing": request<[enabled: boolean]>().as("setCoreSharing"),
+  "core-connection:state": request<[], CoreSharing>().as("getCoreConnectionState"),
+  "core-connection:retry-local": request<[], void>(),
+  "core-connection:set-sharing": request<[enabled: boolean], CoreSharing>().as("setCoreSharing"),
   "core-connection:invite": request<
     [ttlSeconds?: number, bindingTtlSeconds?: number],
     { url: string; expiresAt: number }
   >().as("createCoreInvitation"),
-  "core-connection:pair": request<[invitation: string, tunnelUrl?: string]>().as("pairCoreInvitation"),
-  "core-connection:pair-and-select":
-    request<[invitation: string, tunnelUrl?: string]>().as("pairAndSelectCoreInvitation"),
-  "core-connection:revoke": request<[id: string]>().as("revokeCoreBinding"),
+  "core-connection:pair": request<[invitation: string, tunnelUrl?: string], CoreTarget>().as("pairCoreInvitation"),
+  "core-connection:pair-and-select": request<[invitation: string, tunnelUrl?: string], CoreTarget>().as(
+    "pairAndSelectCoreInvitation",
+  ),
+  "core-connection:revoke": request<[id: string], CoreSharing>().as("revokeCoreBinding"),
 
   "execution-environment:list": request<[], ExecutionEnvironmentList>().as("listEnvironments"),
-  "execution-environment:create": request<[input: ExecutionEnvironmentInput]>().as("createEnvironment"),
-  "execution-environment:update": request<[input: ExecutionEnvironmentUpdate]>().as("updateEnvironment"),
+  "execution-environment:create": request<[input: ExecutionEnvironmentInput], ExecutionEnvironment>().as(
+    "createEnvironment",
+  ),
+  "execution-environment:update": request<[input: ExecutionEnvironmentUpdate], ExecutionEnvironment>().as(
+    "updateEnvironment",
+  ),
   "execution-environment:delete": request<[id: string], ExecutionEnvironmentList>().as("deleteEnvironment"),
   "execution-environment:open": request<[id: string], { environment: ExecutionEnvironment; targetId: string }>().as(
     "openEnvironment",

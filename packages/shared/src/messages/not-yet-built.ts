@@ -11,23 +11,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   // chat-tools
 
   // core-targets
-  "core-connection:invite",
-  "core-connection:pair",
-  "core-connection:pair-and-select",
-  "core-connection:retry-local",
-  "core-connection:revoke",
-  "core-connection:set-sharing",
-  "core-connection:state",
-  "core-target:remove-endpoint",
-  "core-target:save-endpoint",
-  "core-target:select-endpoint",
-  "core-target:test-endpoint",
-  "core-target:update",
-  "execution-environment:create",
-  "execution-environment:delete",
-  "execution-environment:list",
-  "execution-environment:open",
-  "execution-environment:update",
 
   // desktop-services
 

@@ -1,6 +1,6 @@
 /** An address under which a phone can reach a desktop, and how it knows that it has found the right one. */
 
-import { parseUrl } from "./parse-url";
+import { parseUrl } from "../parse-url";
 
 /** "sha256/" and the Base64 of the digest of a certificate's public key. */
 export interface PublicKeyPin {

@@ -1,5 +1,5 @@
 export * from "./endpoint";
 export * from "./pairing-payload";
-export { parseUrl } from "./parse-url";
+export { parseUrl } from "../parse-url";
 export * from "./ports";
 export * from "./protocol";

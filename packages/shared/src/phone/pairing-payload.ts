@@ -1,6 +1,6 @@
 /** What the code that a phone scans says. Its keys are short, so that cameras can read it. */
 import { isPin, type ConnectionEndpoint, type ConnectionProfile } from "./endpoint";
-import { parseUrl } from "./parse-url";
+import { parseUrl } from "../parse-url";
 
 interface PayloadFields {
   /** The desktop's id. */

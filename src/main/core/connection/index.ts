@@ -1,39 +1,27 @@
 /** A connection to one Core: who it is, what it can do, requests, and its events as long as somebody works with it. */
-import type { HttpClient } from "@riziro/desktop/network";
 import { CORE_PROTOCOL_VERSION, OLDEST_CORE_VERSION, type CoreIdentity } from "@riziro/shared/core";
-import type { CoreTargetStatus } from "@riziro/shared/core-target";
 import type { CoreClient } from "../selection";
 import { createDesktopHost } from "./desktop-host";
 import { createCoreLine, type CoreLine, type CoreLinePorts } from "./line";
-import { createCoreRequests, type CoreAddress } from "./requests";
+import { createCoreRequests, type CoreRequests, type CoreWay } from "./requests";
 
-export { CoreClientError, type CoreAddress } from "./requests";
+export { CoreClientError, type CoreWay } from "./requests";
 
 export interface CoreConnection extends CoreClient {
-  readonly identity: CoreIdentity;
-  readonly status: CoreTargetStatus;
-  /** Why it is not connected. */
-  readonly lastError?: string | undefined;
+  /** Who has answered last. */
+  readonly identity: CoreIdentity | undefined;
+  readonly isOpen: boolean;
+  /** By this way from now on, also when it is open already. When somebody else is there, all stays as it was. */
+  open(way: CoreWay): Promise<void>;
   probeLatency: CoreLine["probeLatency"];
   close(): void;
 }
 
-export interface ConnectionPorts extends Omit<CoreLinePorts, "lost"> {
-  /** It was lost, or has come back. */
-  changed(status: CoreTargetStatus): void;
-}
-
 const CONNECT_MS = 10_000;
-const RECONNECT_MS = 500;
-const LATER_RECONNECT_MS = 3000;
 
 /** Asks who is there, and refuses another one than expected. */
-export async function identifyCore(
-  http: HttpClient,
-  address: CoreAddress,
-  expectedCoreId?: string,
-): Promise<CoreIdentity> {
-  const identity = await createCoreRequests(http, address).identity(CONNECT_MS);
+export async function identifyCore(way: CoreWay, expectedCoreId?: string): Promise<CoreIdentity> {
+  const identity = await createCoreRequests(way).identity(CONNECT_MS);
   const { protocolVersion, version, coreId } = identity ?? {};
   if (protocolVersion !== CORE_PROTOCOL_VERSION) throw new Error(`Core 协议版本不兼容: ${protocolVersion}`);
   if (!version || version.localeCompare(OLDEST_CORE_VERSION, "en", { numeric: true }) < 0) {
@@ -45,73 +33,52 @@ export async function identifyCore(
   return identity;
 }
 
-/** Resolves when it is connected. From then on it comes back by itself until it is closed. */
-export async function connectToCore(
-  http: HttpClient,
-  address: CoreAddress,
-  expectedCoreId: string,
-  ports: ConnectionPorts,
-): Promise<CoreConnection> {
+/** It opens when it is told to, and whoever is told that it was lost has it opened again. */
+export function createCoreConnection(coreId: string, ports: CoreLinePorts): CoreConnection {
   const ended = new AbortController();
-  const requests = createCoreRequests(http, address, ended.signal);
-  let identity = await identifyCore(http, address, expectedCoreId);
-  let status: CoreTargetStatus = "connected";
-  let lastError: string | undefined;
-  let timer: NodeJS.Timeout | undefined;
-  const line = createCoreLine(http, address, {
+  let identity: CoreIdentity | undefined;
+  let requests: CoreRequests | undefined;
+  let isOpen = false;
+  const line = createCoreLine({
     ...ports,
     lost() {
-      become("connecting", "Core 连接已断开");
-      timer = setTimeout(() => void comeBack(), RECONNECT_MS).unref();
+      // Whoever opens it hears of that as a failure.
+      if (!isOpen) return;
+      isOpen = false;
+      ports.lost();
     },
   });
 
   const host = createDesktopHost(line.command);
 
-  function become(next: CoreTargetStatus, error?: string): void {
-    if (ended.signal.aborted) return;
-    status = next;
-    lastError = error;
-    ports.changed(next);
-  }
-
-  async function comeBack(): Promise<void> {
-    try {
-      identity = await identifyCore(http, address, expectedCoreId);
-      await line.open(CONNECT_MS);
-      if (ended.signal.aborted) return line.close();
-      await host.register();
-      become("connected");
-    } catch (error) {
-      if (ended.signal.aborted) return;
-      become("error", (error as Error).message);
-      timer = setTimeout(() => void comeBack(), LATER_RECONNECT_MS).unref();
-    }
-  }
-
-  await line.open(CONNECT_MS);
-  await host.register();
   return {
     get identity() {
       return identity;
     },
     get capabilities() {
-      return identity.capabilities;
+      return identity?.capabilities ?? [];
     },
-    get status() {
-      return status;
+    get isOpen() {
+      return isOpen;
     },
-    get lastError() {
-      return lastError;
+    async open(way) {
+      const found = await identifyCore(way, coreId);
+      ended.signal.throwIfAborted();
+      identity = found;
+      requests = createCoreRequests(way, ended.signal);
+      isOpen = false;
+      await line.open(way, CONNECT_MS);
+      await host.register();
+      isOpen = true;
     },
     async ask(call) {
       if (call.route === "sendMessage" && call.id) await host.bind(call.id);
-      return requests.ask(call);
+      return requests!.ask(call);
     },
     probeLatency: line.probeLatency,
     close() {
       ended.abort(new Error("远程 Core 连接已关闭"));
-      clearTimeout(timer);
+      isOpen = false;
       line.close();
     },
   };

@@ -1,4 +1,4 @@
-import type { HttpClient, LiveSocket } from "@riziro/desktop/network";
+import type { LiveSocket } from "@riziro/desktop/network";
 import {
   coreSocket,
   type CoreCommand,
@@ -12,7 +12,7 @@ import {
 } from "@riziro/shared/core";
 import { createEventFlow } from "./event-flow";
 import { createLatencyProbe } from "./latency";
-import { CoreClientError, type CoreAddress } from "./requests";
+import { CoreClientError, type CoreWay } from "./requests";
 
 export interface CoreLinePorts {
   hear(event: NumberedEvent): void;
@@ -23,10 +23,13 @@ export interface CoreLinePorts {
   serve(request: HostRequest): Promise<HostResponse>;
 }
 
-/** The WebSocket to a Core. It opens as often as it is asked to, and goes on after the last event that it has heard. */
+/**
+ * The WebSocket to a Core. It opens as often as it is asked to, by whatever way, and goes on after the last event that it has
+ * heard.
+ */
 export interface CoreLine {
   /** Resolves when what was missed has been heard. */
-  open(timeoutMs: number): Promise<void>;
+  open(way: CoreWay, timeoutMs: number): Promise<void>;
   command(command: CoreCommand): Promise<unknown>;
   /** How long the way there and back takes, in milliseconds. */
   probeLatency(timeoutMs?: number): Promise<number>;
@@ -41,11 +44,13 @@ interface Waiting {
 
 const LONGEST_COMMAND_MS = 30_000;
 
-export function createCoreLine(http: HttpClient, address: CoreAddress, ports: CoreLinePorts): CoreLine {
+export function createCoreLine(ports: CoreLinePorts): CoreLine {
   const flow = createEventFlow(ports.hear);
   const waiting = new Map<string, Waiting>();
   const latency = createLatencyProbe((frame) => send(frame));
   let socket: LiveSocket | undefined;
+  /** Only the newest attempt counts. */
+  let attempt = 0;
 
   function take(data: string | Uint8Array): void {
     const frame = readFrame(data);
@@ -96,23 +101,26 @@ export function createCoreLine(http: HttpClient, address: CoreAddress, ports: Co
   return {
     command,
     probeLatency: latency.probe,
-    async open(timeoutMs) {
+    async open({ http, baseUrl, token }, timeoutMs) {
+      close();
+      const own = attempt;
       flow.hold();
       let isOver = false;
       const opened = await http.openSocket({
-        url: `${address.baseUrl.replace(/^http/i, "ws")}${coreSocket.path}`,
+        url: `${baseUrl.replace(/^http/i, "ws")}${coreSocket.path}`,
         protocol: coreSocket.protocol,
-        headers: { authorization: `Bearer ${address.token}` },
+        headers: { authorization: `Bearer ${token}` },
         answerTimeoutMs: timeoutMs,
         hear: (data) => void (isOver || take(data)),
         lost() {
           isOver = true;
-          if (!socket) return;
+          if (!socket || own !== attempt) return;
           end("Core连接中断，操作结果需从目标Core重新查询");
           ports.lost();
         },
       });
-      if (isOver) throw new CoreClientError("Core WebSocket 在建立连接前关闭");
+      if (own !== attempt) opened.close();
+      if (isOver || own !== attempt) throw new CoreClientError("Core WebSocket 在建立连接前关闭");
       socket = opened;
       try {
         const answer = (await command({ type: "resume_agent_events", cursor: flow.cursor })) as ResumeAnswer;
@@ -130,6 +138,7 @@ export function createCoreLine(http: HttpClient, address: CoreAddress, ports: Co
   };
 
   function close(): void {
+    attempt += 1;
     const open = socket;
     end("远程 Core 连接已关闭");
     open?.close();

@@ -3,12 +3,13 @@ import { isRecord } from "@riziro/shared";
 import { routeTo, type CoreIdentity, type CoreRoute } from "@riziro/shared/core";
 import type { CoreCall } from "../requests";
 
-export interface CoreAddress {
+/** One of the ways that lead to a Core. */
+export interface CoreWay {
+  /** Speaks only with the holder of the key, where one is known. */
+  http: HttpClient;
   /** Without a slash at its end. */
   baseUrl: string;
   token: string;
-  /** Whoever answers there must show this key. */
-  identityPin?: string | undefined;
 }
 
 /** A Core has refused, in its own words, or could not be asked. */
@@ -32,17 +33,17 @@ export interface CoreRequests {
   ask(call: CoreCall): Promise<unknown>;
 }
 
-export function createCoreRequests(http: HttpClient, address: CoreAddress, signal?: AbortSignal): CoreRequests {
+export function createCoreRequests({ http, baseUrl, token }: CoreWay, signal?: AbortSignal): CoreRequests {
   async function send(route: CoreRoute, { id, query, body }: Omit<CoreCall, "route">, timeoutMs = LONGEST_ANSWER_MS) {
     const { method, path } = routeTo(route, id);
     const given = Object.entries(query ?? {}).flatMap<[string, string]>(([key, value]) =>
       value == null ? [] : [[key, String(value)]],
     );
     const answer = await http.send({
-      url: `${address.baseUrl}${path}${given.length > 0 ? `?${new URLSearchParams(given)}` : ""}`,
+      url: `${baseUrl}${path}${given.length > 0 ? `?${new URLSearchParams(given)}` : ""}`,
       method,
       headers: {
-        authorization: `Bearer ${address.token}`,
+        authorization: `Bearer ${token}`,
         ...(body !== undefined && { "content-type": "application/json" }),
       },
       ...(body !== undefined && { body: JSON.stringify(body) }),

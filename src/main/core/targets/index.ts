@@ -1,25 +1,38 @@
 /**
  * Which Core serves each window. Windows that work with the same one share a connection, which lasts as long as one of them
- * does. The main window's choice is also that of whoever has no window.
+ * does. The main window's choice is also that of whoever has no window, and that of the next start.
  */
 import type { DesktopRuntime, DesktopWindow } from "@riziro/desktop";
-import { createSingleFlight } from "@riziro/session-store/work";
 import type { CoreSnapshot, NumberedEvent } from "@riziro/shared/core";
 import type { CoreTarget, CoreTargetSnapshot } from "@riziro/shared/core-target";
-import { connectToCore, type ConnectionPorts, type CoreConnection } from "../connection";
+import type { CoreEndpointInput } from "@riziro/shared/messages";
 import type { NamedCore } from "../names";
-import type { CoreSelection, CoreTargets } from "../selection";
-import { createKnownCores, type KnownCorePorts, type NewCore } from "./known-cores";
-import type { StoredTarget } from "./stored-targets";
+import type { CoreWay } from "../connection";
+import type { CoreLinePorts } from "../connection/line";
+import type { CoreClient, CoreSelection, CoreTargets } from "../selection";
+import { createAddresses, type NewCore, type PairedCore } from "./addresses";
+import { createKnownCores, type KnownCorePorts } from "./known-cores";
+import { createLinks } from "./links";
+import { SSH_LABEL, pinOfTarget, selectedEndpoint, type StoredEndpoint, type StoredTarget } from "./stored-targets";
+import { openFirstWay, type WayPorts } from "./ways";
 
-export interface TargetPorts extends Pick<KnownCorePorts, "path" | "http"> {
+export type { PairedCore } from "./addresses";
+
+/** Runs on this machine with this desktop's own data, which is its then. */
+export interface LocalCore {
+  coreId: string;
+  way: CoreWay;
+}
+
+export interface TargetPorts extends Pick<KnownCorePorts, "path" | "http">, Pick<WayPorts, "discover"> {
   desktop: Pick<DesktopRuntime, "windows" | "secureStorage">;
+  findLocalCore(): Promise<LocalCore | undefined>;
   /** The windows that show sessions beside the main one. Each keeps its Core when the main window chooses another. */
   otherWindows(): readonly DesktopWindow[];
   hear(targetId: string, core: NamedCore, event: NumberedEvent): void;
   restore(targetId: string, core: NamedCore, snapshot: CoreSnapshot): void;
   /** For one connection: what runs there may ask of this desktop. */
-  serve(targetId: string, core: NamedCore): ConnectionPorts["serve"];
+  serve(targetId: string, core: NamedCore): CoreLinePorts["serve"];
 }
 
 /** What a window works with. Every new choice, and every new connection to it, is another generation. */
@@ -28,55 +41,124 @@ interface Choice {
   generation: number;
 }
 
+/** So long pages wait for the Core of the last start before they open without it. */
+const PATIENCE_MS = 8000;
+
 export type CoreTargetManager = ReturnType<typeof createCoreTargets>;
 
 export function createCoreTargets(ports: TargetPorts) {
   const { windows, secureStorage } = ports.desktop;
   const known = createKnownCores({ path: ports.path, http: ports.http, secureStorage });
-  const connections = new Map<string, CoreConnection>();
-  /** Windows that choose the same Core at once wait for one connection. */
-  const connecting = createSingleFlight<void>();
+  const addresses = createAddresses({ known, http: ports.http, secureStorage });
   let main: Choice = { targetId: "local", generation: 0 };
+  /** The main window's choice is that of the last start, and has not been reached yet. */
+  let startup: CoreTargetSnapshot["startup"];
   /** By window. Who is not here follows the main window. */
   const own = new Map<string, Choice>();
   /** What each window has asked for last: whoever changes their mind while a Core is slow gets the later one. */
   const wishes = new Map<string, object>();
+  /** It keeps the data also while it is away: nobody else writes to it then. */
+  let localCoreId: string | undefined;
   let lastGeneration = 0;
   let revision = 0;
 
   const choiceOf = (windowId = "") => own.get(windowId) ?? main;
   const allChoices = () => [main, ...own.values()];
+  const isUsed = (targetId: string) =>
+    (targetId === "local" && localCoreId !== undefined) || allChoices().some((choice) => choice.targetId === targetId);
+  const ownerOf = (targetId: string): NamedCore =>
+    targetId === "local"
+      ? { owner: "local-core", coreId: localCoreId! }
+      : { owner: "remote-core", coreId: known.find(targetId).coreId };
+
+  const links = createLinks({
+    isUsed,
+    coreIdOf: (targetId) => ownerOf(targetId).coreId,
+    async reach(targetId, connection) {
+      if (targetId === "local") {
+        const here = await ports.findLocalCore();
+        if (!here) throw new Error("这台电脑上的内核没有在运行");
+        return connection.open(here.way);
+      }
+      const ways = { known, discover: ports.discover };
+      const endpoint = await openFirstWay(known.find(targetId), ways, (way) => connection.open(way));
+      known.noteReached(targetId, endpoint, connection.identity!);
+    },
+    isHurried: () => startup === "restoring",
+    changed: tellWindows,
+    connected(targetId) {
+      // What was asked of the connection before is stale.
+      const generation = ++lastGeneration;
+      for (const choice of allChoices()) if (choice.targetId === targetId) choice.generation = generation;
+      if (targetId === main.targetId) startup = undefined;
+      tellWindows();
+    },
+    portsFor(targetId) {
+      const core = ownerOf(targetId);
+      return {
+        hear: (event) => ports.hear(targetId, core, event),
+        restore: (snapshot) => ports.restore(targetId, core, snapshot),
+        serve: ports.serve(targetId, core),
+      };
+    },
+  });
+
+  /** When it does not lead there, all stays as it was. */
+  async function changeWay(targetId: string, endpoint: StoredEndpoint): Promise<void> {
+    await links.changeWay(targetId, known.wayThrough(endpoint));
+    const identity = links.get(targetId)?.connection.identity;
+    if (identity) known.noteReached(targetId, endpoint, identity);
+    tellWindows();
+  }
+
+  async function connectLocal(): Promise<void> {
+    localCoreId ??= (await ports.findLocalCore())?.coreId;
+    if (localCoreId) await links.connect("local");
+  }
 
   function describe(target: StoredTarget, currentId?: string): CoreTarget {
-    const { id, name, endpoints, selectedEndpointId, ...stored } = target;
-    const isCurrent = id === currentId;
-    const connection = isCurrent ? connections.get(id) : undefined;
-    const { protocolVersion: _, ...details } = connection?.identity ?? {};
+    const { id, name, endpoints, selectedEndpointId, ...details } = target;
     return {
-      ...{ id, name, kind: "remote", selectedEndpointId, baseUrl: known.selectedEndpoint(target).baseUrl },
-      ...{ ...stored, ...details },
+      ...{ id, name, kind: "remote", selectedEndpointId, baseUrl: selectedEndpoint(target).baseUrl },
+      ...details,
       endpoints: endpoints.map(({ id, label, baseUrl }) => ({ id, label, baseUrl })),
-      status: connection?.status ?? (isCurrent ? "error" : "disconnected"),
-      ...(connection?.lastError && { lastError: connection.lastError }),
+      ...(id === currentId ? stateOf(id) : { status: "disconnected" }),
     };
+  }
+
+  function stateOf(targetId: string): Pick<Extract<CoreTarget, { kind: "remote" }>, "status" | "latencyMs"> {
+    const { connection, latencyMs, attempts = 0, nextRetryAt, lastError } = links.get(targetId) ?? {};
+    if (connection?.isOpen) return { status: "connected", ...(latencyMs !== undefined && { latencyMs }) };
+    const retry = nextRetryAt && { reconnecting: true, reconnectAttempt: attempts + 1, nextRetryAt };
+    const isHiccup = connection !== undefined && attempts === 0;
+    return { status: isHiccup ? "connecting" : "error", ...retry, ...(lastError && { lastError }) };
   }
 
   const targets: CoreTargets = {
     snapshot(windowId): CoreTargetSnapshot {
-      const { targetId: currentId, generation } = choiceOf(windowId);
-      const desktop: CoreTarget = {
-        ...{ id: "local", name: "Desktop", kind: "local" },
-        ...{ status: "connected", executionOwner: "legacy" },
-      };
+      const choice = choiceOf(windowId);
+      const { targetId: currentId, generation } = choice;
+      const about = { id: "local", name: "Desktop", kind: "local" } as const;
+      const capabilities = links.get("local")?.connection.capabilities;
+      const desktop: CoreTarget = localCoreId
+        ? {
+            ...about,
+            executionOwner: "core",
+            coreId: localCoreId,
+            ...(capabilities && { capabilities }),
+            ...stateOf("local"),
+          }
+        : { ...about, status: "connected", executionOwner: "legacy" };
       const cores = known.list().map((target) => describe(target, currentId));
-      return { currentId, generation, targets: [desktop, ...cores], revision };
+      const list = { currentId, generation, targets: [desktop, ...cores], revision };
+      return choice === main && startup ? { ...list, startup } : list;
     },
     selection(windowId): CoreSelection {
       const choice = choiceOf(windowId);
-      if (choice.targetId === "local") return { ...choice, owner: "desktop" };
-      const connection = connections.get(choice.targetId);
-      const client = connection?.status === "connected" ? connection : undefined;
-      return { ...choice, owner: "remote-core", coreId: known.find(choice.targetId).coreId, client };
+      if (choice.targetId === "local" && !localCoreId) return { ...choice, owner: "desktop" };
+      const connection = links.get(choice.targetId)?.connection;
+      const client = connection?.isOpen ? connection : undefined;
+      return { ...choice, ...ownerOf(choice.targetId), client } as CoreSelection;
     },
   };
 
@@ -85,59 +167,56 @@ export function createCoreTargets(ports: TargetPorts) {
     for (const window of windows.all()) window.send("core-target:changed", targets.snapshot(window.id));
   }
 
-  /** What was asked of the connection before is stale. */
-  function renewGenerations(targetId: string): void {
-    const generation = ++lastGeneration;
-    for (const choice of allChoices()) if (choice.targetId === targetId) choice.generation = generation;
-  }
-
-  async function connect(target: StoredTarget): Promise<void> {
-    const { id, coreId } = target;
-    const core: NamedCore = { owner: "remote-core", coreId };
-    const address = known.addressOf(target);
-    const connection = await connectToCore(ports.http(address.identityPin), address, coreId, {
-      hear: (event) => ports.hear(id, core, event),
-      restore: (snapshot) => ports.restore(id, core, snapshot),
-      serve: ports.serve(id, core),
-      changed(status) {
-        if (status === "connected") renewGenerations(id);
-        tellWindows();
-      },
-    });
-    connections.get(id)?.close();
-    connections.set(id, connection);
-  }
-
   function choose(window: DesktopWindow, choice: Choice): void {
-    if (!own.has(window.id)) window.on("closed", () => void (own.delete(window.id) && closeUnused()));
+    if (!own.has(window.id)) window.on("closed", () => void (own.delete(window.id) && links.releaseUnused()));
     own.set(window.id, choice);
-  }
-
-  /** A connection with which no window works any more. */
-  function closeUnused(): void {
-    const used = new Set(allChoices().map(({ targetId }) => targetId));
-    for (const [id, connection] of connections) {
-      if (used.has(id)) continue;
-      connections.delete(id);
-      connection.close();
-    }
   }
 
   return {
     ...targets,
     windowsOf: (targetId: string) => windows.all().filter(({ id }) => choiceOf(id).targetId === targetId),
 
-    /** The window keeps what it has until the new one is connected. */
-    async select(targetId: string, window?: DesktopWindow): Promise<CoreTargetSnapshot> {
+    /** `window` begins with what `source` works with, and both go on for themselves. */
+    share(source: DesktopWindow, window: DesktopWindow): void {
+      const choice = own.get(source.id);
+      if (!choice) return;
+      choose(window, { ...choice });
+      tellWindows();
+    },
+
+    /** The key by which a paired Core is known. */
+    pinOf(coreId: string): string | undefined {
+      const target = known.list().find((each) => each.coreId === coreId);
+      return target && pinOfTarget(target);
+    },
+
+    /** Begins where the last start ended. Whoever cannot be reached is tried again until the person chooses another. */
+    async resume(): Promise<void> {
+      await connectLocal().catch((error: unknown) => console.warn("[Core] 本机内核暂时连不上:", error));
+      const targetId = known.preferredId();
+      if (targetId === "local" || main.targetId !== "local") return;
+      main = { targetId, generation: ++lastGeneration };
+      const isGone = selectedEndpoint(known.find(targetId)).label.startsWith(SSH_LABEL);
+      startup = isGone ? "offline" : "restoring";
+      tellWindows();
+      if (isGone) return;
+      links.connect(targetId).catch((error: unknown) => console.warn("[Core] 启动时连接上次内核失败:", error));
+      setTimeout(() => {
+        if (startup !== "restoring") return;
+        startup = "offline";
+        tellWindows();
+      }, PATIENCE_MS).unref();
+    },
+
+    /** The window keeps what it has until the new one is connected. `remember` makes it the one of the next start. */
+    async select(targetId: string, window?: DesktopWindow, remember = true): Promise<CoreTargetSnapshot> {
       const chooser = window && ports.otherWindows().includes(window) ? window : undefined;
       const wish = {};
       wishes.set(chooser?.id ?? "main", wish);
-      if (targetId !== "local" && connections.get(targetId)?.status !== "connected") {
-        await connecting.run(targetId, () => connect(known.find(targetId)));
-      }
+      if (targetId !== "local") await links.connect(targetId);
       if (wishes.get(chooser?.id ?? "main") !== wish) {
         // Another window may be about to choose it.
-        setImmediate(closeUnused);
+        setImmediate(links.releaseUnused);
         throw new Error("Core 连接已被替换");
       }
       const choice = { targetId, generation: ++lastGeneration };
@@ -145,28 +224,86 @@ export function createCoreTargets(ports: TargetPorts) {
       else {
         for (const other of ports.otherWindows()) if (!own.has(other.id)) choose(other, main);
         main = choice;
-        known.prefer(targetId);
+        startup = undefined;
+        if (remember) known.prefer(targetId);
       }
-      closeUnused();
+      links.releaseUnused();
       tellWindows();
       return targets.snapshot(window?.id);
     },
 
-    test: known.test,
+    /** A Core to which a port of this machine leads, for as long as that lasts. */
+    async attachForwarded(
+      { coreId, ...core }: { name: string; label: string; baseUrl: string; token: string; coreId: string },
+      window: DesktopWindow,
+    ): Promise<string> {
+      const same = known.list().find((each) => each.coreId === coreId);
+      if (!same) {
+        const { id } = await addresses.add({ ...core, expectedCoreId: coreId });
+        await this.select(id, window, false);
+        return id;
+      }
+      const before = same.endpoints.find(({ label }) => label === core.label);
+      const input = { ...core, ...(before && { endpointId: before.id }) };
+      const endpoint = await addresses.save(same.id, input, true);
+      known.changeTarget(same.id, (target) => void (target.selectedEndpointId = endpoint.id));
+      if (isUsed(same.id)) await changeWay(same.id, endpoint);
+      await this.select(same.id, window, false);
+      return same.id;
+    },
+
+    /** Finds a Core that has been started on this machine meanwhile, too. */
+    retryLocal: connectLocal,
+    /** The Core on this machine, while it answers. */
+    localClient(): CoreClient | undefined {
+      const connection = links.get("local")?.connection;
+      return connection?.isOpen ? connection : undefined;
+    },
+
+    test: addresses.test,
+    testEndpoint: addresses.testEndpoint,
     async add(core: NewCore): Promise<CoreTarget> {
-      const target = await known.add(core);
+      const target = await addresses.add(core);
       tellWindows();
       return describe(target);
     },
+    async savePaired(core: PairedCore): Promise<CoreTarget> {
+      const target = await addresses.savePaired(core);
+      tellWindows();
+      return describe(target);
+    },
+    rename(id: string, name: string): void {
+      known.rename(id, name);
+      tellWindows();
+    },
+    async saveEndpoint(targetId: string, input: CoreEndpointInput): Promise<void> {
+      const before = selectedEndpoint(known.find(targetId));
+      const saved = await addresses.save(targetId, input);
+      const isOtherWay = saved.baseUrl !== before.baseUrl || saved.encryptedToken !== before.encryptedToken;
+      if (saved.id === before.id && isOtherWay && isUsed(targetId)) await changeWay(targetId, saved);
+      tellWindows();
+    },
+    async selectEndpoint(targetId: string, endpointId: string): Promise<void> {
+      const target = known.find(targetId);
+      const endpoint = addresses.findEndpoint(target, endpointId);
+      if (endpointId === target.selectedEndpointId) return;
+      if (isUsed(targetId)) return changeWay(targetId, endpoint);
+      await addresses.testEndpoint(targetId, endpointId);
+      known.changeTarget(targetId, (current) => void (current.selectedEndpointId = endpointId));
+      tellWindows();
+    },
+    removeEndpoint(targetId: string, endpointId: string): void {
+      const isInUse = isUsed(targetId) && known.find(targetId).selectedEndpointId === endpointId;
+      if (isInUse) throw new Error("正在通过这个地址连接，请先换用其他地址");
+      addresses.removeEndpoint(targetId, endpointId);
+      tellWindows();
+    },
     remove(id: string): void {
-      if (allChoices().some(({ targetId }) => targetId === id)) throw new Error("请先切回本机，再移除此连接");
+      if (isUsed(id)) throw new Error("请先切回本机，再移除此连接");
       known.remove(id);
       tellWindows();
     },
 
-    close(): void {
-      for (const connection of connections.values()) connection.close();
-      connections.clear();
-    },
+    close: links.close,
   };
 }

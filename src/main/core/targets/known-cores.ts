@@ -1,11 +1,10 @@
 /** The Cores that the person has added, and the addresses and keys by which they are reached. */
 import type { SecureStorage } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
-import { identifyCore, type CoreAddress } from "../connection";
+import type { CoreIdentity } from "@riziro/shared/core";
+import type { CoreWay } from "../connection";
 import {
   decryptCoreToken,
-  encryptCoreToken,
-  normalizeCoreBaseUrl,
   openStoredTargets,
   type StoredEndpoint,
   type StoredTarget,
@@ -19,14 +18,7 @@ export interface KnownCorePorts {
   http(identityPin?: string): HttpClient;
 }
 
-export interface NewCore {
-  name: string;
-  baseUrl: string;
-  token: string;
-  label?: string;
-  /** Who has answered there when the person tried it. */
-  expectedCoreId?: string;
-}
+export type KnownCores = ReturnType<typeof createKnownCores>;
 
 export function createKnownCores({ path, secureStorage, http }: KnownCorePorts) {
   const document = openStoredTargets(path);
@@ -52,22 +44,27 @@ export function createKnownCores({ path, secureStorage, http }: KnownCorePorts) 
     stored = list;
   }
 
-  function find(id: string): StoredTarget {
-    const target = read().targets.find((each) => each.id === id);
+  const findIn = ({ targets }: StoredTargets, id: string): StoredTarget => {
+    const target = targets.find((each) => each.id === id);
     if (!target) throw new Error("找不到这个内核连接，请刷新后再试");
     return target;
-  }
+  };
+  const changeTarget = (id: string, edit: (target: StoredTarget) => void) => change((list) => edit(findIn(list, id)));
 
   return {
     list: (): readonly StoredTarget[] => read().targets,
-    find,
-    selectedEndpoint,
-    addressOf(target: StoredTarget): CoreAddress {
-      const { baseUrl, identityPin, encryptedToken } = selectedEndpoint(target);
-      return { baseUrl, identityPin, token: decryptCoreToken(secureStorage, encryptedToken) };
-    },
+    find: (id: string) => findIn(read(), id),
+    change,
+    changeTarget,
+
+    wayThrough: ({ baseUrl, identityPin, encryptedToken }: StoredEndpoint): CoreWay => ({
+      http: http(identityPin),
+      baseUrl,
+      token: decryptCoreToken(secureStorage, encryptedToken),
+    }),
 
     /** The target with which the next start begins. When that cannot be stored, the choice counts all the same. */
+    preferredId: () => read().preferredId,
     prefer(id: string): void {
       try {
         if (read().preferredId !== id) change((list) => void (list.preferredId = id));
@@ -76,40 +73,26 @@ export function createKnownCores({ path, secureStorage, http }: KnownCorePorts) 
       }
     },
 
-    test: async ({ baseUrl, token }: NewCore): Promise<{ coreId: string }> =>
-      identifyCore(http(), { baseUrl: normalizeCoreBaseUrl(baseUrl), token: token.trim() }),
+    /** It has answered there, and that is where it is asked first from now on. */
+    noteReached(id: string, endpoint: StoredEndpoint, identity: CoreIdentity): void {
+      try {
+        changeTarget(id, (target) => {
+          if (!target.endpoints.some((each) => each.id === endpoint.id)) target.endpoints.push(endpoint);
+          target.selectedEndpointId = endpoint.id;
+          Object.assign(target, detailsOf(identity));
+        });
+      } catch (error) {
+        console.error("[Core] 内核地址没能保存:", error);
+      }
+    },
 
-    /** Another address of a Core that is known already joins it. */
-    async add({ name, label, expectedCoreId, ...given }: NewCore): Promise<StoredTarget> {
-      const baseUrl = normalizeCoreBaseUrl(given.baseUrl);
-      const token = given.token.trim();
-      if (!name.trim()) throw new Error("请输入内核名称");
-      if (!token) throw new Error("Core Token 不能为空");
-      const identity = await identifyCore(http(), { baseUrl, token }, expectedCoreId);
-      const { coreId, version, capabilities, platform, osId } = identity;
-      const details = { version, capabilities, ...(platform && { platform }), ...(osId && { osId }) };
-      const encryptedToken = encryptCoreToken(secureStorage, token);
-      const endpoint = { id: crypto.randomUUID(), baseUrl, encryptedToken };
-      change(({ targets }) => {
-        if (targets.some(({ endpoints }) => endpoints.some((each) => each.baseUrl === baseUrl))) {
-          throw new Error("该地址已保存，请在现有连接中编辑，或为新内核使用不同地址");
-        }
-        const known = targets.find((each) => each.coreId === coreId);
-        if (known) {
-          known.endpoints.push({ ...endpoint, label: label || "备用地址" });
-          Object.assign(known, details);
-          return;
-        }
-        const endpoints = [{ ...endpoint, label: label || "默认地址" }];
-        const id = crypto.randomUUID();
-        targets.push({ id, name: name.trim(), coreId, selectedEndpointId: endpoint.id, endpoints, ...details });
-      });
-      return read().targets.find((each) => each.coreId === coreId)!;
+    rename(id: string, name: string): void {
+      changeTarget(id, (target) => void (target.name = checkedName(name)));
     },
 
     remove(id: string): void {
-      find(id);
       change((list) => {
+        findIn(list, id);
         list.targets = list.targets.filter((each) => each.id !== id);
         if (list.preferredId === id) list.preferredId = "local";
       });
@@ -117,5 +100,15 @@ export function createKnownCores({ path, secureStorage, http }: KnownCorePorts) 
   };
 }
 
-const selectedEndpoint = ({ endpoints, selectedEndpointId }: StoredTarget): StoredEndpoint =>
-  endpoints.find(({ id }) => id === selectedEndpointId)!;
+export function checkedName(name: string): string {
+  if (!name.trim()) throw new Error("请输入内核名称");
+  return name.trim();
+}
+
+/** What is told of a Core that is not connected. */
+export const detailsOf = ({ version, capabilities, platform, osId }: CoreIdentity) => ({
+  version,
+  capabilities,
+  ...(platform && { platform }),
+  ...(osId && { osId }),
+});

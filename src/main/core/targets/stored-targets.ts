@@ -2,14 +2,23 @@
 import type { SecureStorage } from "@riziro/desktop";
 import { createJsonDocument } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
+import { isPin } from "@riziro/shared/phone";
 
 export interface StoredEndpoint {
   id: string;
   label: string;
   baseUrl: string;
   encryptedToken: string;
+  /** Whoever answers there must show this key. */
   identityPin?: string;
+  /** The Core's name for what an invitation has granted. */
+  bindingId?: string;
+  /** It leads to the Core from anywhere, and no other address stands in for it. */
+  tunnel?: true;
 }
+
+/** Begins the label of a port that leads to another host. It is gone at the next start. */
+export const SSH_LABEL = "ssh:";
 
 export interface StoredTarget {
   id: string;
@@ -17,6 +26,8 @@ export interface StoredTarget {
   coreId: string;
   selectedEndpointId: string;
   endpoints: StoredEndpoint[];
+  /** When the pairing ends, in milliseconds since the Unix epoch. */
+  expiresAt?: number;
   version?: string;
   capabilities?: readonly string[];
   platform?: string;
@@ -32,42 +43,67 @@ export interface StoredTargets {
 export const openStoredTargets = (path: string) =>
   createJsonDocument<StoredTargets>({
     path,
-    parse,
+    parse: readStoredTargets,
     initial: () => ({ preferredId: "local", targets: [] }),
     refusesDamaged: true,
   });
 
-function parse(stored: unknown): StoredTargets {
+export const selectedEndpoint = ({ endpoints, selectedEndpointId }: StoredTarget): StoredEndpoint =>
+  endpoints.find(({ id }) => id === selectedEndpointId)!;
+
+/** All addresses of a Core that have one show the same key. */
+export const pinOfTarget = ({ endpoints }: Pick<StoredTarget, "endpoints">): string | undefined =>
+  endpoints.find(({ identityPin }) => identityPin)?.identityPin;
+
+export function readStoredTargets(stored: unknown): StoredTargets {
   if (!isRecord(stored)) throw new Error("远程内核配置格式错误");
-  const { preferredId = "local", targets } = stored;
-  if (!Array.isArray(targets)) throw new Error("远程内核配置缺少设备列表");
-  for (const target of targets as unknown[]) {
-    if (!isRecord(target) || typeof target.id !== "string" || !target.id || typeof target.name !== "string") {
-      throw new Error("远程内核配置包含无效设备");
-    }
-    if (typeof target.coreId !== "string" || !target.coreId) throw new Error("已保存的远程内核缺少身份");
-    const { endpoints, selectedEndpointId } = target;
-    if (!Array.isArray(endpoints) || !endpoints.every(isEndpoint)) throw new Error("远程内核配置包含无效地址");
-    if (!endpoints.some(({ id }) => id === selectedEndpointId)) throw new Error("远程内核配置缺少首选地址");
+  if (!Array.isArray(stored.targets)) throw new Error("远程内核配置缺少设备列表");
+  const preferredId = String(stored.preferredId ?? stored.currentId ?? "local");
+  const list: StoredTargets = { preferredId, targets: [] };
+  for (const each of stored.targets as unknown[]) {
+    const target = readTarget(each);
+    const same = list.targets.find(({ coreId }) => coreId === target.coreId);
+    if (same) join(list, same, target);
+    else list.targets.push(target);
   }
-  return { preferredId: String(preferredId), targets: targets as StoredTarget[] };
+  if (list.preferredId !== "local" && !list.targets.some(({ id }) => id === list.preferredId)) {
+    throw new Error("远程内核配置缺少上次选择的内核");
+  }
+  return list;
+}
+
+function readTarget(stored: unknown): StoredTarget {
+  const isNamed = isRecord(stored) && typeof stored.id === "string" && typeof stored.name === "string";
+  if (!isNamed || !stored.id || stored.id === "local") throw new Error("远程内核配置包含无效设备");
+  const { baseUrl, encryptedToken, ...target } = stored;
+  if (typeof target.coreId !== "string" || !target.coreId) throw new Error("已保存的远程内核缺少身份");
+  // Once a Core had one address, which stood on the target itself.
+  const endpoints = target.endpoints ?? [{ id: target.id, label: "默认地址", baseUrl, encryptedToken }];
+  if (!Array.isArray(endpoints) || endpoints.length === 0 || !endpoints.every(isEndpoint)) {
+    throw new Error("远程内核配置包含无效地址");
+  }
+  const pins = new Set(endpoints.flatMap(({ identityPin }) => identityPin ?? []));
+  if (![...pins].every(isPin)) throw new Error("Core 配对身份指纹无效");
+  if (pins.size > 1) throw new Error("同一 Core 包含不一致的配对身份");
+  const selectedEndpointId = target.selectedEndpointId ?? target.id;
+  if (!endpoints.some(({ id }) => id === selectedEndpointId)) throw new Error("远程内核配置缺少首选地址");
+  return { ...target, endpoints, selectedEndpointId } as StoredTarget;
 }
 
 const isEndpoint = (value: unknown): value is StoredEndpoint =>
   isRecord(value) && [value.id, value.baseUrl, value.encryptedToken].every((each) => typeof each === "string" && each);
 
-/** The address as it is stored: only what leads to this machine may go without encryption. */
-export function normalizeCoreBaseUrl(text: string): string {
-  const url = URL.parse(text.trim());
-  if (!url) throw new Error("Core 地址无效，请填写完整的 HTTPS 地址");
-  const isLoopback = ["127.0.0.1", "localhost", "[::1]"].includes(url.hostname);
-  if (url.protocol !== "https:" && !(url.protocol === "http:" && isLoopback)) {
-    throw new Error("远程 Core 必须使用 HTTPS；内部测试版仅对 loopback HTTP 隧道放宽");
+/** One Core is one target, however often it was stored. */
+function join(list: StoredTargets, first: StoredTarget, later: StoredTarget): void {
+  const [known, other] = [pinOfTarget(first), pinOfTarget(later)];
+  if (known && other && known !== other) throw new Error("Core 配对身份与已有目标不一致");
+  for (const endpoint of later.endpoints) {
+    if (!first.endpoints.some(({ baseUrl }) => baseUrl === endpoint.baseUrl)) first.endpoints.push(endpoint);
   }
-  if (url.username || url.password || url.search || url.hash) {
-    throw new Error("Core 地址不能包含用户名、密码、查询参数或片段");
-  }
-  return url.href.replace(/\/+$/, "");
+  if (list.preferredId !== later.id) return;
+  const { baseUrl } = selectedEndpoint(later);
+  first.selectedEndpointId = first.endpoints.find((each) => each.baseUrl === baseUrl)!.id;
+  list.preferredId = first.id;
 }
 
 export function encryptCoreToken(storage: SecureStorage, token: string): string {

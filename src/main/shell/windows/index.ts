@@ -1,4 +1,4 @@
-import type { DesktopRuntime } from "@riziro/desktop";
+import type { DesktopRuntime, DesktopWindow } from "@riziro/desktop";
 import type { CoreTargetSnapshot } from "@riziro/shared/core-target";
 import type { SavedWindowState } from "@riziro/shared/settings";
 import { createAppWindows, type AppWindows } from "./app-windows";
@@ -29,7 +29,8 @@ export interface ShellWindowsPorts {
   savePlace(place: SavedWindowState): void;
   savedPlanningPlace(): unknown;
   savePlanningPlace(place: SavedWindowState): void;
-  coreTargets(): CoreTargetSnapshot;
+  coreTargets(windowId: string): CoreTargetSnapshot;
+  shareCore(source: DesktopWindow, window: DesktopWindow): void;
   recordEvent(name: string, fields: Record<string, unknown>): void;
 }
 
@@ -46,7 +47,7 @@ export interface ShellWindows {
 
 /** The windows with the app page, and what their pages ask about windows. */
 export function createShellWindows(ports: ShellWindowsPorts): ShellWindows {
-  const { desktop, isPackaged, isQuitting, savedPlace, savePlace, coreTargets, recordEvent } = ports;
+  const { desktop, isPackaged, isQuitting, savedPlace, savePlace, coreTargets, shareCore, recordEvent } = ports;
   const appWindows = createAppWindows({ isQuitting, onPrimaryChanged: (window) => mainWindow.follow(window) });
   const lastWindow = createLastWindow({ desktop, platform: process.platform, isQuitting: ports.isEnding });
   const openWindow = createOpenAppWindow({
@@ -55,12 +56,19 @@ export function createShellWindows(ports: ShellWindowsPorts): ShellWindows {
   });
   const mainWindow = createMainWindow({ desktop, appWindows, openWindow, savedPlace, savePlace });
 
-  const currentCore = () => windowCoreOf(coreTargets());
+  const coreOf = (window: DesktopWindow) => windowCoreOf(coreTargets(window.id));
   const sessionsInTransit = new Set<string>();
-  const sessionWindows = createSessionWindows({ openWindow, appWindows, currentCore, sessionsInTransit, recordEvent });
+  const sessionWindows = createSessionWindows({
+    openWindow,
+    appWindows,
+    coreOf,
+    shareCore,
+    sessionsInTransit,
+    recordEvent,
+  });
   const replies = createWindowReplies();
-  const locateSession = createSessionLocator({ appWindows, replies, currentCore, sessionsInTransit });
-  const sessionMover = createSessionMover({ appWindows, replies, currentCore, sessionsInTransit });
+  const locateSession = createSessionLocator({ appWindows, replies, coreOf, sessionsInTransit });
+  const sessionMover = createSessionMover({ appWindows, replies, coreOf, sessionsInTransit });
   const { promise: firstPage, resolve: pageReady } = Promise.withResolvers<void>();
   registerWindowHandlers({
     desktop,

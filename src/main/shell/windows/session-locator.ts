@@ -16,7 +16,7 @@ export type SessionPlace = "local" | "other" | "blocked";
 export interface SessionLocatorPorts {
   appWindows: AppWindows;
   replies: WindowReplies;
-  currentCore(): WindowCore;
+  coreOf(window: DesktopWindow): WindowCore;
   /** Keys of the sessions that are on their way between windows, or asked about. */
   sessionsInTransit: Set<string>;
 }
@@ -30,23 +30,25 @@ export type LocateSession = (
 ) => Promise<SessionPlace>;
 
 export function createSessionLocator(ports: SessionLocatorPorts): LocateSession {
-  const { appWindows, replies, currentCore, sessionsInTransit } = ports;
+  const { appWindows, replies, coreOf, sessionsInTransit } = ports;
 
   return async (asking, given, intentId, focusOther) => {
     if (!isIntentId(intentId) || typeof focusOther !== "boolean") throw new Error("无效的会话导航请求");
     const session = normalizeWindowSessions([given])[0]!;
     const asker = appWindows.recordOf(asking);
-    const core = coreServing(currentCore(), session);
+    const coreFor = (window: DesktopWindow) => coreServing(coreOf(window), session);
+    const core = coreFor(asking);
     if (!asker || !core) throw new Error("当前窗口 Core 尚未就绪");
-    const key = sessionKey(currentCore(), session);
+    const key = sessionKey(coreOf(asking), session);
     if (sessionsInTransit.has(key)) return "blocked";
 
-    const isSameCore = () => JSON.stringify(coreServing(currentCore(), session)) === JSON.stringify(core);
-    const others = appWindows.all().filter((record) => record !== asker);
+    const isSameCore = () => JSON.stringify(coreFor(asking)) === JSON.stringify(core);
+    // Who works with another Core cannot show it.
+    const others = appWindows.all().filter((record) => record !== asker && coreFor(record.window));
     const watch = watchPages([asker, ...others]);
     const ask = async ({ window }: AppWindowRecord, action: WindowNavigationRequest["action"]) => {
       if (!isSameCore()) throw new Error("会话导航期间 Core 已变化");
-      const question = { intentId, action, session, core };
+      const question = { intentId, action, session, core: coreFor(window) ?? core };
       const reply = await replies.ask(window, "window:session-navigation", question, watch.gone);
       if (typeof reply !== "boolean" || !isSameCore()) throw new Error("无法确认窗口会话状态");
       return reply;

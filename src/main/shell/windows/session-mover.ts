@@ -18,7 +18,7 @@ const REPORT_LIMIT_MS = 5_000;
 export interface SessionMoverPorts {
   appWindows: AppWindows;
   replies: WindowReplies;
-  currentCore(): WindowCore;
+  coreOf(window: DesktopWindow): WindowCore;
   /** Keys of the sessions that are on their way between windows, or asked about. */
   sessionsInTransit: Set<string>;
 }
@@ -31,7 +31,7 @@ export interface SessionMover {
 }
 
 export function createSessionMover(ports: SessionMoverPorts): SessionMover {
-  const { appWindows, replies, currentCore, sessionsInTransit } = ports;
+  const { appWindows, replies, coreOf, sessionsInTransit } = ports;
   const receiving = new Set<DesktopWindow>();
   const shows = ({ window }: AppWindowRecord, session: WindowSessionRef) =>
     appWindows.showing(session).some((each) => each.window === window);
@@ -41,27 +41,31 @@ export function createSessionMover(ports: SessionMoverPorts): SessionMover {
     const record = appWindows.recordOf(target);
     if (!record || record.handoffId) throw new Error("目标窗口不可用");
     if (shows(record, session)) throw new Error("此会话已在当前窗口打开");
-    const core = coreServing(currentCore(), session);
+    const core = coreServing(coreOf(target), session);
     if (!core) throw new Error("目标窗口 Core 不匹配或尚未就绪");
     const [source, another] = appWindows.showing(session, target);
     if (!source) throw new Error("源窗口已关闭或不再持有会话");
+    const sourceCore = coreServing(coreOf(source.window), session);
+    if (!sourceCore) throw new Error("源窗口 Core 不匹配或尚未就绪");
     if (another) throw new Error("会话在多个窗口中打开，无法确定草稿来源");
 
     await inTransit(session, source, record, async (gone) => {
       const check = () => {
-        const isSameCore = isDeepStrictEqual(coreServing(currentCore(), session), core);
+        const isSameCore =
+          isDeepStrictEqual(coreServing(coreOf(target), session), core) &&
+          isDeepStrictEqual(coreServing(coreOf(source.window), session), sourceCore);
         if (gone.aborted || !isSameCore || !shows(source, session)) {
           throw new Error("窗口、会话归属或 Core 已变更，未完成交接");
         }
       };
-      const handed = await replies.ask(source.window, "window:move-prepare", { session, core }, gone);
+      const handed = await replies.ask(source.window, "window:move-prepare", { session, core: sourceCore }, gone);
       const tab = tabFrom(handed, session);
       check();
       const taken = await replies.ask(target, "window:move-accept", { tab, core }, gone);
       if (!isRecord(taken) || taken.ok !== true) throw new Error(errorIn(taken) ?? "目标窗口未接受会话");
       check();
       if (!shows(record, session)) throw new Error("目标窗口未确认会话归属");
-      await release(source, tab, core, gone);
+      await release(source, tab, sourceCore, gone);
       if (!shows(record, session)) throw new Error("目标窗口或 Core 已变化");
     });
   }
@@ -73,8 +77,8 @@ export function createSessionMover(ports: SessionMoverPorts): SessionMover {
     if (!main) throw new Error("主窗口不存在或已关闭");
     const tab = normalizeWindowTab(given) ?? source.initialTab;
     if (!tab) throw new Error("会话信息缺失");
-    const core = coreServing(currentCore(), tab);
-    if (!core) throw new Error("目标窗口 Core 不匹配或尚未就绪");
+    const core = coreServing(coreOf(source.window), tab);
+    if (!core || !coreServing(coreOf(main.window), tab)) throw new Error("目标窗口 Core 不匹配或尚未就绪");
 
     await inTransit(tab, source, main, async (gone) => {
       await main.window.focus();
@@ -91,7 +95,7 @@ export function createSessionMover(ports: SessionMoverPorts): SessionMover {
     target: AppWindowRecord,
     move: (gone: AbortSignal) => Promise<void>,
   ): Promise<void> {
-    const key = sessionKey(currentCore(), session);
+    const key = sessionKey(coreOf(source.window), session);
     if (sessionsInTransit.has(key) || receiving.has(target.window)) throw new Error("会话正在移窗");
     const watch = watchPages([source, target]);
     sessionsInTransit.add(key);

@@ -16,7 +16,9 @@ const BOOTSTRAP_LIMIT_MS = 30_000;
 export interface SessionWindowsPorts {
   openWindow: OpenAppWindow;
   appWindows: AppWindows;
-  currentCore(): WindowCore;
+  coreOf(window: DesktopWindow): WindowCore;
+  /** The new window begins with the Core of the one that has opened it. */
+  shareCore(source: DesktopWindow, window: DesktopWindow): void;
   /** Keys of the sessions that are on their way between windows, or asked about. */
   sessionsInTransit: Set<string>;
   recordEvent(name: string, fields: Record<string, unknown>): void;
@@ -42,7 +44,7 @@ export interface SessionWindows {
 }
 
 export function createSessionWindows(ports: SessionWindowsPorts): SessionWindows {
-  const { openWindow, appWindows, currentCore, sessionsInTransit, recordEvent } = ports;
+  const { openWindow, appWindows, coreOf, shareCore, sessionsInTransit, recordEvent } = ports;
   const pending = new Map<string, PendingHandoff>();
   const recoverable = new Map<string, WindowTabHandoff>();
 
@@ -50,7 +52,7 @@ export function createSessionWindows(ports: SessionWindowsPorts): SessionWindows
     if (!appWindows.recordOf(source)) throw new Error("仅 Riziro 主应用窗口可以创建新窗口");
     const tab = normalizeWindowTab(given);
     if (!tab) return { ok: false, error: "不支持的标签类型" };
-    const core = currentCore();
+    const core = coreOf(source);
     const key = sessionKey(core, tab);
 
     const running = pending.get(key);
@@ -79,6 +81,7 @@ export function createSessionWindows(ports: SessionWindowsPorts): SessionWindows
     const startedAt = performance.now();
     const bounds = (workAreas: readonly Rectangle[]) => boundsBeside(source.state.normalBounds, workAreas);
     const window = await openWindow({ query: "?window=session", bounds });
+    shareCore(source, window);
     const handoffId = randomUUID();
     const target = appWindows.register(window, { isPrimary: false, initialTab: tab });
     target.handoffId = handoffId;
@@ -133,7 +136,7 @@ export function createSessionWindows(ports: SessionWindowsPorts): SessionWindows
         return;
       }
       if (handoffId !== record.handoffId) throw new Error("窗口交接标识不匹配");
-      if (!currentCore().isSettled) throw new Error("目标 Core 尚未就绪");
+      if (!coreOf(window).isSettled) throw new Error("目标 Core 尚未就绪");
       const { initialTab } = record;
       if (!initialTab || !record.sessions.some((session) => sameSession(session, initialTab))) {
         throw new Error("目标会话尚未注册");
@@ -145,7 +148,7 @@ export function createSessionWindows(ports: SessionWindowsPorts): SessionWindows
       if (!appWindows.recordOf(window)) throw new Error("仅完整应用窗口可以确认恢复");
       const handoff = typeof handoffId === "string" ? recoverable.get(handoffId) : undefined;
       if (!handoff) throw new Error("不存在可恢复的失败交接");
-      const core = currentCore();
+      const core = coreOf(window);
       if (
         !core.isSettled ||
         core.targetId !== handoff.sourceCore.targetId ||

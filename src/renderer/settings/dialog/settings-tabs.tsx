@@ -17,6 +17,7 @@ import {
   Palette,
   Puzzle,
   RadioTower,
+  Server,
   Settings2,
   SlidersHorizontal,
   Wrench,
@@ -40,6 +41,7 @@ import { ChannelsTab } from "../channels";
 import { ComposerToolbarTab } from "../composer-toolbar/composer-toolbar-tab";
 import { DataTab } from "../data/data-tab";
 import { DeveloperTab } from "../developer/developer-tab";
+import { EnvironmentsTab } from "../environments/environments-tab";
 import { GeneralTab } from "../general/general-tab";
 import { PluginsTab } from "../plugins/plugins-tab";
 import { PromptsTab } from "../prompts/prompts-tab";
@@ -204,6 +206,14 @@ const settingsTabs: readonly SettingsTab[] = [
       "dingtalk",
     ],
     Panel: BotsTab,
+  },
+  {
+    value: "environments",
+    label: "环境",
+    group: "连接",
+    icon: <Server />,
+    keywords: ["执行环境", "SSH", "主机", "内核", "远程", "Core", "environment"],
+    Panel: EnvironmentsTab,
   },
   {
     value: "proxy",

@@ -1,25 +1,41 @@
 import type { CoreTarget } from "@riziro/shared";
 import { useAtomValue, useSetAtom } from "jotai";
-import { Cpu, Settings } from "lucide-react";
 import { useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
-import { useAction } from "../../lib/use-action";
-import { currentTarget, isCoreReady } from "../../state/core-target/core-rules";
+import { failureText } from "../../lib/failure-text";
+import { canChoose, currentTarget, isCoreReady } from "../../state/core-target/core-rules";
 import { coreTargetStateAtom } from "../../state/core-target/core-target-atoms";
 import { openSettingsAtom } from "../../state/settings/settings-dialog";
-import { Button } from "../../ui/button";
 import { IconButton } from "../../ui/icon-button";
 import { Popover } from "../../ui/popover";
+import { CoreSystemIcon } from "./core-system-icon";
+import { CoreTargetStrip } from "./core-target-strip";
 
 /** Shows with what the window works, this desktop or a Core, and leads to the others. */
 export function CoreSwitcher() {
   const state = useAtomValue(coreTargetStateAtom);
   const openSettings = useSetAtom(openSettingsAtom);
   const [isOpen, setIsOpen] = useState(false);
-  const select = useAction("连接未完成，请重试。", async (id: string) => void (await desktopAPI.selectCoreTarget(id)));
+  const [isBusy, setIsBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
   const current = currentTarget(state);
   if (!current) return null;
-  const dot = isCoreReady(state) ? "bg-success" : current.status === "error" ? "bg-danger" : "bg-muted-foreground/50";
+
+  async function select(target: CoreTarget): Promise<void> {
+    if (isBusy || !canChoose(state, target)) return;
+    setIsBusy(true);
+    setError(null);
+    try {
+      await desktopAPI.selectCoreTarget(target.id);
+    } catch (reason) {
+      setError(failureText(reason) || "连接未完成，请重试。");
+    } finally {
+      setIsBusy(false);
+    }
+  }
+
+  const isFailing = current.status === "error" && state.startup !== "restoring";
+  const dot = isCoreReady(state) ? "bg-success" : isFailing ? "bg-danger" : "bg-muted-foreground/50";
   return (
     <Popover
       label="切换内核"
@@ -33,43 +49,59 @@ export function CoreSwitcher() {
             label={`当前内核：${current.name}`}
             tooltip={`内核：${current.name}`}
             tooltipSide="right"
-            icon={<Cpu />}
+            icon={<CoreSystemIcon target={current} />}
             aria-expanded={isOpen}
           />
           <span aria-hidden className={`absolute top-1 right-1 size-1.5 rounded-full ${dot}`} />
         </span>
       }
     >
-      <div role="group" aria-label="切换 Core" aria-busy={select.isBusy} className="flex flex-col gap-1">
-        {state.targets.map((target) => (
-          <button
-            key={target.id}
-            type="button"
-            aria-pressed={target === current}
-            disabled={select.isBusy}
-            onClick={() => select.run(target.id)}
-            className="flex min-h-9 items-center gap-2 rounded-md px-2 text-left text-control live:hover:bg-hover aria-pressed:bg-primary-soft"
-          >
-            <span className="min-w-0 flex-1 truncate">{target.name}</span>
-            <span className="text-caption text-muted-foreground">{statusOf(target)}</span>
-          </button>
-        ))}
-        <Button
-          kind="quiet"
-          icon={<Settings />}
-          onClick={() => {
+      <div className="flex flex-col gap-3">
+        <div className="flex items-center gap-2.5">
+          <span className="flex size-9 shrink-0 items-center justify-center rounded-md bg-muted *:size-5">
+            <CoreSystemIcon target={current} />
+          </span>
+          <div className="min-w-0">
+            <p title={current.name} className="truncate text-control font-medium">
+              {current.name}
+            </p>
+            <p className="text-caption text-muted-foreground tabular-nums">
+              {current.kind === "remote" ? "远程" : "本机"} ·{" "}
+              <span role="status">{statusOf(current, state.startup)}</span>
+              <Latency target={current} isRestoring={state.startup === "restoring"} />
+            </p>
+          </div>
+        </div>
+        <CoreTargetStrip
+          state={state}
+          isBusy={isBusy}
+          onSelect={(target) => void select(target)}
+          onManage={() => {
             setIsOpen(false);
             openSettings("bots");
           }}
-        >
-          设置内核
-        </Button>
+        />
+        {error && (
+          <p role="alert" className="text-caption wrap-anywhere text-danger">
+            {error}
+          </p>
+        )}
       </div>
     </Popover>
   );
 }
 
-function statusOf({ kind, status }: CoreTarget): string {
-  if (kind === "local") return "本机";
-  return status === "connected" ? "已连接" : status === "connecting" ? "正在连接" : "未连接";
+function statusOf(target: CoreTarget, startup?: string): string {
+  const { status } = target;
+  if (target.kind === "local" && target.executionOwner === "legacy") return "桌面直接运行";
+  if (startup === "restoring") return "正在恢复连接";
+  return status === "connected" ? "已连接" : "未连接";
+}
+
+function Latency({ target, isRestoring }: { target: CoreTarget; isRestoring: boolean }) {
+  if (target.kind !== "remote" || target.status !== "connected" || isRestoring) return null;
+  const { latencyMs } = target;
+  if (latencyMs === undefined) return null;
+  const shown = Math.round(latencyMs);
+  return <span aria-label={`WebSocket 延迟 ${shown} 毫秒`}> · {shown} ms</span>;
 }

@@ -4,6 +4,7 @@ import { disableDraggingForPen } from "../../lib/pen-guard";
 import { useAction } from "../../lib/use-action";
 import { Settings } from "../../settings/dialog/settings";
 import { StatusNotice } from "../../ui/status-notice";
+import { CoreAwayBar } from "../core-switcher/core-away-bar";
 import { Sidebar } from "../sidebar";
 import {
   activeMainViewAtom,
@@ -33,8 +34,9 @@ export function MainLayout() {
   useShortcut("toggle-terminal", () => toggleTerminal(store));
   useShortcut("browser-new-page", useAction("没能打开浏览器", () => openBrowserTabInFront(store)).run);
   return (
-    <>
-      <div className="flex h-full">
+    <div className="flex h-full flex-col">
+      <CoreAwayBar />
+      <div className="flex min-h-0 flex-1">
         <Sidebar />
         {page ? (
           <main className={`${room} bg-card`}>
@@ -49,7 +51,7 @@ export function MainLayout() {
       </div>
       <Settings />
       <PlanningReminderStack />
-    </>
+    </div>
   );
 }
 

@@ -1,7 +1,7 @@
 import type { CoreTargetSnapshot } from "@riziro/shared";
 import { createStore } from "jotai";
 import { expect, test, vi } from "vitest";
-import { coreKey, isCoreReady, isOwnedByCore, unknownCoreTarget } from "./core-rules";
+import { canChoose, canRetry, coreKey, isCoreReady, isOwnedByCore, unknownCoreTarget } from "./core-rules";
 
 vi.mock("../../lib/desktop-api", () => ({ desktopAPI: {} }));
 const { coreTargetStateAtom, isCurrentCoreScope } = await import("./core-target-atoms");
@@ -42,4 +42,27 @@ test.each([
   const store = createStore();
   store.set(coreTargetStateAtom, selected(far("connected")));
   expect(isCurrentCoreScope(store, scope)).toBe(isCurrent);
+});
+
+test.each([
+  ["a connected one", far("connected"), {}, [false, false]],
+  ["one that is away", far("error"), {}, [true, true]],
+  ["one that is tried again by itself", { ...far("error"), reconnecting: true } as Target, {}, [false, false]],
+  ["one of the last start", far("error"), { startup: "restoring" as const }, [false, false]],
+  ["another one", far("disconnected"), { currentId: "local" }, [true, false]],
+  [
+    "another one, during the start",
+    far("disconnected"),
+    { currentId: "t2", startup: "restoring" as const },
+    [false, false],
+  ],
+  [
+    "this desktop, during the start",
+    local("legacy"),
+    { currentId: "t1", startup: "restoring" as const },
+    [true, false],
+  ],
+])("who can be chosen: %s", (_, target, more, expected) => {
+  const state = selected(target, more);
+  expect([canChoose(state, target), canRetry(state, target)]).toEqual(expected);
 });

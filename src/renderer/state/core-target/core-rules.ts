@@ -7,11 +7,23 @@ export function currentTarget({ currentId, targets }: CoreTargetSnapshot): CoreT
   return targets.find(({ id }) => id === currentId);
 }
 
-/** Whether what serves this window can be asked now: this desktop always, a Core once it is connected. */
+/** Whether what serves this window can be asked now: this desktop always is connected, a Core sometimes is not. */
 export function isCoreReady(state: CoreTargetSnapshot): boolean {
   const target = currentTarget(state);
-  if (target?.kind === "local") return true;
+  if (target?.kind === "local") return target.status === "connected";
   return target?.status === "connected" && state.startup === undefined;
+}
+
+/** The selected Core is away, and nobody tries again by itself. */
+export function canRetry({ currentId, startup }: CoreTargetSnapshot, target: CoreTarget): boolean {
+  const isAway = target.kind === "remote" && target.status !== "connected" && !target.reconnecting;
+  return target.id === currentId && isAway && startup !== "restoring";
+}
+
+/** While the last choice is being restored, only this desktop can take its place. */
+export function canChoose(state: CoreTargetSnapshot, target: CoreTarget): boolean {
+  if (state.startup === "restoring") return target.kind === "local";
+  return target.id !== state.currentId || canRetry(state, target);
 }
 
 /** Whether a Core, and not this desktop's own stores, holds the conversations and the agent sessions. */

@@ -11,6 +11,7 @@ export type SettingsTabId =
   | "prompts"
   | "tools"
   | "bots"
+  | "environments"
   | "proxy"
   | "account"
   | "devices"

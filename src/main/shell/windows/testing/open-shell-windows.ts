@@ -14,6 +14,7 @@ export async function openShellWindows() {
     savePlace: () => {},
     savedPlanningPlace: () => undefined,
     savePlanningPlace: () => {},
+    shareCore: () => {},
     coreTargets: () => ({
       currentId: "local",
       generation: 0,

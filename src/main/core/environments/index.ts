@@ -1,0 +1,116 @@
+/** Named places where agents work: this computer, a paired Core, or a host to which a Core is brought over SSH. */
+import type { DesktopWindow } from "@riziro/desktop";
+import { createKeyedQueue } from "@riziro/session-store/work";
+import type {
+  ExecutionEnvironment,
+  ExecutionEnvironmentInput,
+  ExecutionEnvironmentList,
+  ExecutionEnvironmentUpdate,
+} from "@riziro/shared/messages";
+import type { SshDeployment } from "../ssh/deploy";
+import type { CoreTargetManager } from "../targets";
+import { createEnvironment, updateEnvironment } from "./rules";
+import { openStoredEnvironments, seedEnvironments, type StoredEnvironments } from "./stored";
+
+export interface EnvironmentPorts {
+  path: string;
+  targets: Pick<CoreTargetManager, "snapshot" | "select" | "attachForwarded">;
+  deploy(host: string, window: DesktopWindow): Promise<SshDeployment>;
+}
+
+export type Environments = ReturnType<typeof createEnvironments>;
+
+export function createEnvironments({ path, targets, deploy }: EnvironmentPorts) {
+  const document = openStoredEnvironments(path);
+  const opening = createKeyedQueue();
+  let deployment: { environmentId: string; stop(): Promise<void> } | undefined;
+
+  function read(): StoredEnvironments {
+    const { value } = document.read();
+    if (value.initialized || value.environments.length > 0) return value;
+    const first = { ...value, ...seedEnvironments(targets.snapshot()), others: value.others };
+    document.write(first);
+    return first;
+  }
+  function find({ environments }: StoredEnvironments, id: string): ExecutionEnvironment {
+    const environment = environments.find((each) => each.id === id);
+    if (!environment) throw new Error("环境不存在");
+    return environment;
+  }
+  const remotes = () => targets.snapshot().targets.filter(({ kind }) => kind === "remote");
+
+  const listOf = ({ environments, currentId }: StoredEnvironments): ExecutionEnvironmentList => ({
+    environments,
+    ...(currentId && { currentId }),
+  });
+
+  async function keep(next?: typeof deployment): Promise<void> {
+    const before = deployment;
+    deployment = next;
+    await before?.stop();
+  }
+
+  async function connect({ id, name, kind, targetId, sshHost }: ExecutionEnvironment, window: DesktopWindow) {
+    if (kind !== "ssh") {
+      if (!targetId) throw new Error("环境缺少关联内核");
+      await targets.select(targetId, window, kind === "local");
+      await keep();
+      return targetId;
+    }
+    if (!sshHost) throw new Error("SSH 环境缺少主机");
+    const deployed = await deploy(sshHost, window);
+    try {
+      const attached = await targets.attachForwarded({ ...deployed, name, label: `ssh:${id}` }, window);
+      await keep({ environmentId: id, stop: deployed.stop });
+      return attached;
+    } catch (error) {
+      await deployed.stop();
+      throw error;
+    }
+  }
+
+  return {
+    list: () => listOf(read()),
+
+    create(input: ExecutionEnvironmentInput): ExecutionEnvironment {
+      const stored = read();
+      const environment = createEnvironment(input, remotes());
+      document.write({ ...stored, environments: [...stored.environments, environment] });
+      return environment;
+    },
+
+    update(input: ExecutionEnvironmentUpdate): ExecutionEnvironment {
+      const stored = read();
+      const updated = updateEnvironment(find(stored, input.id), input, remotes());
+      const environments = stored.environments.map((each) => (each.id === updated.id ? updated : each));
+      document.write({ ...stored, environments });
+      return updated;
+    },
+
+    async delete(id: string): Promise<ExecutionEnvironmentList> {
+      const { currentId, ...stored } = read();
+      find(stored, id);
+      if (deployment?.environmentId === id) await keep();
+      const environments = stored.environments.filter((each) => each.id !== id);
+      const next = { ...stored, environments, ...(currentId && currentId !== id && { currentId }) };
+      document.write({ ...next, initialized: true });
+      return listOf(next);
+    },
+
+    /** One after another: each may bring a program to its host first. */
+    open: (id: string, window: DesktopWindow) =>
+      opening.run("open", async () => {
+        const targetId = await connect(find(read(), id), window);
+        const stored = read();
+        const environment = stored.environments.find((each) => each.id === id);
+        if (!environment) {
+          await keep();
+          throw new Error("环境已被删除");
+        }
+        document.write({ ...stored, currentId: id });
+        return { environment, targetId };
+      }),
+
+    close: () => keep(),
+  };
+}

@@ -1,0 +1,123 @@
+/** What is done on another host, with the person's own `ssh` and its settings. It never asks anything. */
+import { connect, createServer, type AddressInfo } from "node:net";
+import { pipeline } from "node:stream/promises";
+import { setTimeout as wait } from "node:timers/promises";
+import { runProcess, startProcess, type ProcessResult } from "@riziro/desktop/processes";
+
+const WITHOUT_QUESTIONS = ["-o", "BatchMode=yes", "-o", "ConnectTimeout=10"];
+const COMMAND_MS = 30_000;
+const UPLOAD_MS = 600_000;
+const FORWARD_MS = 8000;
+const FORWARD_AGAIN_MS = 3000;
+
+export interface Forward {
+  localPort: number;
+  stop(): Promise<void>;
+}
+
+export type SshHost = ReturnType<typeof createSshHost>;
+
+/** For the shell of the other side. */
+export const quote = (text: string): string => `'${text.replaceAll("'", `'\\''`)}'`;
+
+export function createSshHost(host: string) {
+  async function run(command: string, timeoutMs = COMMAND_MS): Promise<ProcessResult> {
+    const result = await runProcess("ssh", [...WITHOUT_QUESTIONS, host, command], { timeoutMs });
+    if (result.interruption === "timeout") throw new Error(`SSH 命令超时：${host}`);
+    return result;
+  }
+
+  /** One that must work. Gives what it has written. */
+  async function must(failure: string, command: string): Promise<string> {
+    const result = await run(command);
+    if (result.exitCode !== 0) throw new Error(`${failure}：${reasonOf(result)}`);
+    return result.stdout;
+  }
+
+  /** Into a folder that is not there yet. */
+  async function upload(localDir: string, remoteDir: string): Promise<void> {
+    const unpack = `mkdir -p ${quote(remoteDir)} && tar -xf - -C ${quote(remoteDir)}`;
+    const remote = await startProcess("ssh", [...WITHOUT_QUESTIONS, host, unpack]);
+    const local = await startProcess("tar", ["-C", localDir, "-cf", "-", "."]);
+    let complaint = "";
+    remote.stderr.setEncoding("utf8").on("data", (text: string) => (complaint += text));
+    local.stderr.resume();
+    remote.stdout.resume();
+    let isLate = false;
+    const timer = setTimeout(() => {
+      isLate = true;
+      void Promise.all([remote.stop(), local.stop()]);
+    }, UPLOAD_MS);
+    try {
+      // Who stops reading says why in its own way.
+      await pipeline(local.stdout, remote.stdin).catch(() => {});
+      const [packed, unpacked] = await Promise.all([local.exited, remote.exited]);
+      if (isLate) throw new Error(`SSH 运行目录上传超时：${host}`);
+      if (unpacked.exitCode !== 0) throw new Error(complaint.trim() || `远端解包失败（退出码 ${unpacked.exitCode}）`);
+      if (packed.exitCode !== 0) throw new Error(`本地打包失败（退出码 ${packed.exitCode}）`);
+    } finally {
+      clearTimeout(timer);
+      await Promise.all([remote.stop(), local.stop()]);
+    }
+  }
+
+  /** A port of this machine that leads to one of the host. It comes back by itself, under the same number. */
+  async function forward(remotePort: number): Promise<Forward> {
+    const localPort = await freePort();
+    const way = `127.0.0.1:${localPort}:127.0.0.1:${remotePort}`;
+    const options = ["-o", "BatchMode=yes", "-o", "ExitOnForwardFailure=yes", "-o", "ServerAliveInterval=15"];
+    const start = () => startProcess("ssh", ["-N", ...options, "-L", way, host]);
+    const stopping = new AbortController();
+    let tunnel = await start();
+    const stop = async () => {
+      stopping.abort();
+      await tunnel.stop();
+    };
+    try {
+      await Promise.race([
+        waitForPort(localPort),
+        tunnel.exited.then(() => Promise.reject(new Error("SSH 端口转发提前退出"))),
+      ]);
+    } catch (error) {
+      await stop();
+      throw error;
+    }
+    void (async () => {
+      while (!stopping.signal.aborted) {
+        await tunnel.exited;
+        await wait(FORWARD_AGAIN_MS, undefined, { ref: false });
+        if (!stopping.signal.aborted) tunnel = await start();
+      }
+    })().catch((error: unknown) => console.error("[Core] SSH 端口转发没能恢复:", error));
+    return { localPort, stop };
+  }
+
+  return { name: host, run, must, upload, forward };
+}
+
+export const reasonOf = ({ stderr, exitCode }: Pick<ProcessResult, "stderr" | "exitCode">): string =>
+  stderr.trim() || `退出码 ${exitCode}`;
+
+async function freePort(): Promise<number> {
+  const server = createServer();
+  await new Promise<void>((resolve, reject) => server.once("error", reject).listen(0, "127.0.0.1", resolve));
+  const { port } = server.address() as AddressInfo;
+  await new Promise((resolve) => server.close(resolve));
+  return port;
+}
+
+async function waitForPort(port: number): Promise<void> {
+  const until = Date.now() + FORWARD_MS;
+  while (Date.now() < until) {
+    if (await answers(port)) return;
+    await wait(100);
+  }
+  throw new Error("SSH 端口转发未建立（检查密钥/known_hosts/网络）");
+}
+
+const answers = (port: number) =>
+  new Promise<boolean>((resolve) => {
+    const socket = connect(port, "127.0.0.1", () => resolve(true));
+    socket.once("error", () => resolve(false));
+    socket.once("connect", () => socket.destroy());
+  });

@@ -1,0 +1,63 @@
+import { messageOf } from "@riziro/shared";
+import { CoreClientError, type CoreWay } from "../connection";
+import type { KnownCores } from "./known-cores";
+import { selectedEndpoint, type StoredEndpoint, type StoredTarget } from "./stored-targets";
+
+/** The Core no longer knows this desktop: trying again is of no use. */
+export class CoreAuthRejected extends Error {
+  constructor() {
+    super("Core 设备授权已被拒绝，请重新配对");
+  }
+}
+
+export interface WayPorts {
+  known: KnownCores;
+  /** Where a Core says that it can be reached in the local network. */
+  discover(core: { coreId: string; pin: string }): Promise<readonly string[]>;
+}
+
+/** Opens the first way that leads to the Core: where it was last, its other addresses, then where it says that it is now. */
+export async function openFirstWay(
+  target: StoredTarget,
+  { known, discover }: WayPorts,
+  open: (way: CoreWay) => Promise<void>,
+): Promise<StoredEndpoint> {
+  const selected = selectedEndpoint(target);
+  let failure: unknown;
+
+  async function leadsThere(endpoint: StoredEndpoint): Promise<boolean> {
+    try {
+      await open(known.wayThrough(endpoint));
+      return true;
+    } catch (error) {
+      const isRejected = endpoint.bindingId && error instanceof CoreClientError && error.status === 401;
+      if (isRejected && endpoint.bindingId === selected.bindingId) throw new CoreAuthRejected();
+      // What is wrong with the usual address says more than that of an old one.
+      failure ??= error;
+      return false;
+    }
+  }
+
+  for (const endpoint of waysOf(target, selected)) if (await leadsThere(endpoint)) return endpoint;
+  const { identityPin: pin } = selected;
+  if (pin && !selected.tunnel) {
+    const advertised = await discover({ coreId: target.coreId, pin }).catch((error: unknown) => {
+      console.warn("[Core] 局域网查找失败:", messageOf(error));
+      return [];
+    });
+    for (const baseUrl of advertised) {
+      if (target.endpoints.some((each) => each.baseUrl === baseUrl)) continue;
+      const endpoint = { ...selected, id: crypto.randomUUID(), baseUrl };
+      if (await leadsThere(endpoint)) return endpoint;
+    }
+  }
+  throw failure;
+}
+
+/** Nothing stands in for a tunnel, and a pinned address only for one with the same key. */
+function waysOf({ endpoints }: StoredTarget, selected: StoredEndpoint): readonly StoredEndpoint[] {
+  if (selected.tunnel) return [selected];
+  const isAlike = (other: StoredEndpoint) =>
+    other !== selected && !other.tunnel && other.identityPin === selected.identityPin;
+  return [selected, ...endpoints.filter(isAlike)];
+}
