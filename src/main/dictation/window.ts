@@ -4,8 +4,8 @@ import { insideOf, placeIn, placeOf, WIDTH } from "./placement";
 
 const LEAST_HEIGHT = 80;
 const MOST_HEIGHT = 540;
-/** With one line of text. */
-const USUAL_HEIGHT = 150;
+/** While it listens and has heard a line at most. */
+const USUAL_HEIGHT = 145;
 
 export interface DictationWindowPorts {
   desktop: Pick<DesktopRuntime, "windows" | "schemes">;
@@ -24,7 +24,7 @@ export function createDictationWindow(ports: DictationWindowPorts) {
   const popup = windows.createPopup({
     address: `${schemes.addressOf("app", "")}?window=voice-dictation`,
     leavesFocus: true,
-    place: (area) => (at = placeIn(area, ports.savedPlace(), at.height)),
+    place: (area) => (at = placeIn(area, ports.savedPlace(), USUAL_HEIGHT)),
   });
 
   function follow(window: DesktopWindow): DesktopWindow {
