@@ -38,6 +38,8 @@ export function createPopup(
     const added = (await knownWindows()).find((id) => !before.has(id));
     const float = leavesFocus ? detachWindow : (id: number) => floatWindow(id, manner);
     const floating = added === undefined ? undefined : await float(added).catch(() => undefined);
+    if (window.isClosed) floating?.end();
+    else window.on("closed", () => floating?.end());
     return { window, floating };
   }
 

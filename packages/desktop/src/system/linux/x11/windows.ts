@@ -1,6 +1,6 @@
 /** What the browser cannot do with its windows: take the frame away, keep one above all others, hide it, name it early. */
 import { setTimeout as delay } from "node:timers/promises";
-import type { ShapeExtension } from "x11";
+import type { PropertyValue, ShapeExtension } from "x11";
 import { statusIconPixels } from "../../../icon";
 import type { PopupManner } from "../../../runtime";
 import { connectToScreen, screenServer, type ScreenServer } from "./connection";
@@ -22,6 +22,8 @@ export interface FloatingWindow {
   /** Shows it again, in front. */
   show(): Promise<void>;
   letClicksThrough(isLetting: boolean): Promise<void>;
+  /** It has closed. */
+  end(): void;
 }
 
 /** The windows of our browsers, as the X server numbers them. */
@@ -97,8 +99,8 @@ export async function floatWindow(
   { hasFrame, isOrdinary, isListed, isOnEveryDesktop, sizes }: PopupManner = {},
 ): Promise<FloatingWindow> {
   const { client, root, atom } = await screenServer();
-  const [atoms, hints, state, active, desktop] = await Promise.all(
-    ["ATOM", "_MOTIF_WM_HINTS", "_NET_WM_STATE", "_NET_ACTIVE_WINDOW", "_NET_WM_DESKTOP"].map(atom),
+  const [atoms, state, active, desktop] = await Promise.all(
+    ["ATOM", "_NET_WM_STATE", "_NET_ACTIVE_WINDOW", "_NET_WM_DESKTOP"].map(atom),
   );
   const floating = await Promise.all(
     [
@@ -106,12 +108,8 @@ export async function floatWindow(
       ...(isListed ? [] : ["_NET_WM_STATE_SKIP_TASKBAR", "_NET_WM_STATE_SKIP_PAGER"]),
     ].map(atom),
   );
-  async function takeShape(): Promise<void> {
-    const withoutFrame = [2, 0, 0, 0, 0];
-    if (!hasFrame) client.ChangeProperty(0, window, hints!, hints!, 32, withoutFrame);
-    if (sizes) await limitSize(window, sizes);
-  }
-  await takeShape();
+  const end = hasFrame ? () => {} : await keepFrameless(window);
+  if (sizes) await limitSize(window, sizes);
   for (const each of floating) client.SendClientMessage(root, window, state!, 32, [1, each, 0, 2, 0]);
   if (isOnEveryDesktop) client.SendClientMessage(root, window, desktop!, 32, [everyDesktop, 2, 0, 0, 0]);
   await client.sync();
@@ -124,14 +122,34 @@ export async function floatWindow(
     async show() {
       // A window manager forgets these when a window is taken away.
       client.ChangeProperty(0, window, state!, atoms!, 32, floating);
-      // The browser puts the frame back when its colours change.
-      await takeShape();
+      if (sizes) await limitSize(window, sizes);
       client.MapWindow(window);
       client.SendClientMessage(root, window, active!, 32, [2, 0, 0, 0, 0]);
       await client.sync();
     },
     letClicksThrough: (isLetting) => letClicksThrough(window, isLetting),
+    end,
   };
+}
+
+/** The browser puts the frame back whenever its colours change. Returns the end of it. */
+async function keepFrameless(window: number): Promise<() => void> {
+  // Its own way there: what it follows is told to nobody else.
+  const { client, ask, atom } = await connectToScreen();
+  const hints = await atom("_MOTIF_WM_HINTS");
+  async function takeFrame(): Promise<void> {
+    const { data } = await ask<PropertyValue>((answer) => client.GetProperty(0, window, hints, 0, 0, 5, answer));
+    const hasFrame = data.length < 12 || data.readUInt32LE(8) !== 0;
+    if (hasFrame) client.ChangeProperty(0, window, hints, hints, 32, [2, 0, 0, 0, 0]);
+    await client.sync();
+  }
+  client.on("event", (event) => {
+    // The window may just have gone.
+    if (event.name === "PropertyNotify" && event.atom === hints) takeFrame().catch(() => {});
+  });
+  client.ChangeWindowAttributes(window, { eventMask: propertyChange });
+  await takeFrame();
+  return () => client.terminate();
 }
 
 async function limitSize(window: number, { smallest, largest }: NonNullable<PopupManner["sizes"]>): Promise<void> {
@@ -179,6 +197,7 @@ export async function detachWindow(window: number): Promise<FloatingWindow> {
       await client.sync();
     },
     letClicksThrough: (isLetting) => letClicksThrough(window, isLetting),
+    end() {},
   };
 }
 
