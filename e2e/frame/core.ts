@@ -39,6 +39,8 @@ export async function startCoreOfTest(files: Readonly<Record<string, string>>): 
         { name: "工作室", baseUrl: core.url, token: CHAT_KEY },
       );
       await page.getByRole("button", { name: "当前内核：工作室" }).waitFor();
+      // Its lists have been read.
+      await page.getByText("还没有对话").waitFor();
     },
     kill: () => core.kill(),
     startAgain: async () => void (core = await startCoreProcess(home, { ...options, port })),

@@ -3,6 +3,7 @@
  * with a Core. What it answers is real: its agents work on its files. Only the protocol is written here.
  */
 import type { IncomingMessage } from "node:http";
+import { rm } from "node:fs/promises";
 import { json } from "node:stream/consumers";
 import { createMemoryDesktop, type MemoryPage } from "@riziro/desktop/memory";
 import { layoutOf } from "@riziro/session-store/root";
@@ -47,6 +48,7 @@ export async function startCore(options: CoreOptions) {
   const { root, token, coreId, port, identity, sharedIdentity = identity, without = [] } = options;
   const { version = "1.0.0", name = coreId, shadowThreadProgram } = options;
   const desktop = createMemoryDesktop();
+  desktop.system.moveToTrash = (file) => rm(file, { recursive: true });
   const ground = { layout: layoutOf(root), isPackaged: true, onSecondStart: () => () => {}, release: async () => {} };
   const host = createHost({ ground, desktop, ...(shadowThreadProgram && { shadowThreadProgram }) });
   await host.start();

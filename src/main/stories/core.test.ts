@@ -198,3 +198,35 @@ test("a turn goes on while the line is broken, is told once and in order, and re
   ]);
   await ask("core-target:select", "local");
 });
+
+test("agents work in two windows on two targets at once, and each hears its own", async () => {
+  const [target] = (await ask("core-target:list")).targets.slice(1);
+  const beside = desktop.windows.all().at(-1)!.page;
+  expect(beside).not.toBe(page());
+  const askBeside = askingFrom(() => beside);
+  await beside.call("core-target:select", target!.id);
+  const here = await ask("channel:create", {
+    ...{ name: "这里", provider: "anthropic-compatible", baseUrl: provider.url, apiKey: KEY, enabled: true },
+    models: [{ id: MODEL, name: MODEL, enabled: true }],
+  });
+  const [there] = await askBeside("core-target:channels");
+  provider.play({ steps: [{ say: "好的" }] }, { steps: [{ say: "好的" }] });
+
+  async function begin(asking: typeof ask, channelId: string): Promise<string> {
+    const [workspace] = await asking("agent:list-workspaces");
+    const { id } = await asking("agent:create-session", "并排", channelId, workspace!.id, MODEL);
+    await asking("agent:send-message", { sessionId: id, userMessage: "开始", channelId, modelId: MODEL });
+    return id;
+  }
+  const before = [page(), beside].map((each) => each.received("agent:stream:event").length);
+  const ids = await Promise.all([begin(ask, here.id), begin(askBeside, there!.id)]);
+  const endsIn = (each: MemoryPage, from: number) =>
+    each
+      .received("agent:stream:event")
+      .slice(from)
+      .flatMap(([{ sessionId, payload }]) => (payload.kind === "run_complete" ? [sessionId] : []));
+  await until(() => [page(), beside].every((each, index) => endsIn(each, before[index]!).length > 0));
+  expect([page(), beside].map((each, index) => endsIn(each, before[index]!))).toEqual(ids.map((id) => [id]));
+  const strangers = beside.received("agent:stream:event").filter(([{ sessionId }]) => sessionId === ids[0]);
+  expect(strangers).toEqual([]);
+});
