@@ -10,30 +10,39 @@ type Send = (frame: FrameFromCore) => void;
 
 export function createDesktopTools(coreId: string, runs: ReadonlyMap<string, CoreRun>) {
   const hosts = new Map<string, Send>();
-  const waiting = new Map<string, (response: HostResponse) => void>();
+  const waiting = new Map<string, { send: Send; settle(response: HostResponse): void }>();
 
   async function ask(sessionId: string, operation: HostRequest["operation"], payload: unknown): Promise<unknown> {
     const send = hosts.get(sessionId);
     const run = runs.get(sessionId);
     if (!send || !run) throw new Error("没有连接的桌面");
     const requestId = crypto.randomUUID();
-    const answered = new Promise<HostResponse>((resolve) => waiting.set(requestId, resolve));
-    send({ kind: "host_request", request: { coreId, sessionId, runId: run.id, requestId, operation, payload } });
-    const response = await answered;
+    const request = { coreId, sessionId, runId: run.id, requestId };
+    const response = await new Promise<HostResponse>((settle) => {
+      waiting.set(requestId, { send, settle });
+      send({ kind: "host_request", request: { ...request, operation, payload } });
+    });
     if (!response.ok) throw new Error(response.error);
     return response.value;
+  }
+
+  function answered(response: HostResponse): void {
+    waiting.get(response.requestId)?.settle(response);
+    waiting.delete(response.requestId);
   }
 
   return {
     ask,
     bind: (sessionIds: readonly string[], send: Send) => sessionIds.forEach((id) => hosts.set(id, send)),
+    /** Its line is gone, and with it what it would have answered. */
     forget(send: Send): void {
       for (const [id, each] of hosts) if (each === send) hosts.delete(id);
+      for (const [requestId, asked] of waiting) {
+        if (asked.send !== send) continue;
+        answered({ coreId, sessionId: "", runId: "", requestId, ok: false, error: "桌面连接中断，结果未知" });
+      }
     },
-    answered(response: HostResponse): void {
-      waiting.get(response.requestId)?.(response);
-      waiting.delete(response.requestId);
-    },
+    answered,
 
     /** What one of its tools asks of a page here. */
     async preview(page: MemoryPage, event: PreviewEvent): Promise<void> {

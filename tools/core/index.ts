@@ -47,7 +47,8 @@ export type Core = Awaited<ReturnType<typeof startCore>>;
 export async function startCore(options: CoreOptions) {
   const { root, token, coreId, port, identity, sharedIdentity = identity, without = [] } = options;
   const { version = "1.0.0", name = coreId, shadowThreadProgram } = options;
-  const desktop = createMemoryDesktop();
+  // Keys that it stores must still be readable after a restart.
+  const desktop = createMemoryDesktop({ missing: [["secure-storage", "这台机器没有钥匙串"]] });
   desktop.system.moveToTrash = (file) => rm(file, { recursive: true });
   const ground = { layout: layoutOf(root), isPackaged: true, onSecondStart: () => () => {}, release: async () => {} };
   const host = createHost({ ground, desktop, ...(shadowThreadProgram && { shadowThreadProgram }) });

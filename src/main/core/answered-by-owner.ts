@@ -1,4 +1,4 @@
-import type { PageMessages, PageRequest } from "@riziro/desktop";
+import type { DesktopWindow, PageMessages, PageRequest } from "@riziro/desktop";
 import { isRecord } from "@riziro/shared";
 import { coreFamilies, type CoreService } from "@riziro/shared/core";
 import { coreScopeKey, isCoreSessionId, type CoreResourceScope } from "@riziro/shared/core-target";
@@ -8,12 +8,17 @@ import { borrowFile } from "./files/borrowed-file";
 import type { StagedFiles } from "./files/staged-files";
 import type { CoreTargets } from "./selection";
 
-/** What the desktop can say of a Core without asking it, because it has heard all of it. */
+/** What the desktop answers itself for a Core: it has heard all of it, or the person wants it here. */
 export type Heard = {
-  readonly [Name in RequestName]?: (request: PageRequest, ...args: ArgumentsOf<Name>) => AnswerOf<Name>;
+  readonly [Name in RequestName]?: (
+    request: PageRequest,
+    ...args: ArgumentsOf<Name>
+  ) => AnswerOf<Name> | Promise<AnswerOf<Name>>;
 };
 
 interface Here {
+  /** A turn is asked of a Core. */
+  onSend?(window: DesktopWindow, sessionId: string): void;
   heard?: Heard;
   stagedFiles?: StagedFiles;
 }
@@ -53,6 +58,9 @@ export function answeredByOwner(messages: PageMessages, targets: CoreTargets, he
               const answer = await handler(request, ...(args as typeof sent));
               return isRecord(answer) && "resolvedPath" in answer ? { ...answer, resolvedPath: source } : answer;
             }) as ReturnType<typeof handler>;
+          }
+          if (name === "agent:send-message" && "window" in request && isRecord(args[0])) {
+            here.onSend?.(request.window, String(args[0].sessionId));
           }
           return askCore(targets, { name, service, args, windowId }) as ReturnType<typeof handler>;
         }

@@ -17,6 +17,7 @@ import { parseCoreSessionId, type CoreTarget, type CoreTargetSnapshot } from "@r
 import type { RiziroEvent, RunInitiator } from "@riziro/shared/messages";
 import type { RunStream } from "../runs";
 import { answeredByOwner } from "./answered-by-owner";
+import { exportMarkdownOf, type SaveMarkdown } from "./export-markdown";
 import { createStagedFiles } from "./files/staged-files";
 import { createHostRequests } from "./host-requests";
 import { sessionNameFor, withPageNames } from "./names";
@@ -35,6 +36,7 @@ export interface CoreSurroundings {
   /** Where a Core says that it can be reached in the local network. */
   discover(core: { coreId: string; pin: string }): Promise<readonly string[]>;
   otherWindows(): readonly DesktopWindow[];
+  saveMarkdown: SaveMarkdown;
   /** For the turns of one target's sessions. */
   openStream(targetId: string, isActive: (sessionId: string) => boolean): RunStream;
 }
@@ -113,9 +115,12 @@ export function createCore(path: string, desktop: DesktopRuntime): Core {
     answeredByOwner: (messages) =>
       answeredByOwner(messages, targets, {
         stagedFiles,
+        onSend: (window, sessionId) => runsOf(targets.selection(window.id).targetId).askedBy(window, sessionId),
         heard: {
           "agent:restore-active-streams": ({ window }, sessionIds) =>
             tellOfCore(() => runsOf(targets.selection(window.id).targetId).replay(window, sessionIds)),
+          "agent:export-markdown": ({ window }, sessionId) =>
+            exportMarkdownOf(sessionId, window, targets, surroundings!.saveMarkdown),
         },
       }),
     join: (given) => void (surroundings = given),

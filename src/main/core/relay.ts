@@ -25,7 +25,10 @@ export function relayEvent(event: CoreEvent, core: NamedCore, { windows, runs }:
       const sessionId = sessionNameFor(core, event.sessionId);
       const payload = withPageNames(event.payload, core) as AgentStreamPayload | CoreRunEvent;
       if (payload.kind !== "riziro_event") {
-        if (/^(sdk_message|run_error)$/.test(payload.kind)) return runs.hear(sessionId, payload);
+        if (payload.kind === "run_error") {
+          return runs.hear(sessionId, { kind: "run_error", error: payload.error || "远程 Core 执行失败" });
+        }
+        if (payload.kind === "sdk_message") return runs.hear(sessionId, payload);
         return tell("agent:stream:event", { sessionId, payload });
       }
       const { type } = payload.event;

@@ -8,6 +8,8 @@ import type { AgentStreamPayload, CompletionFields, RestoredStream, RiziroEvent 
 import type { RunStream } from "../runs";
 
 export interface CoreRuns {
+  /** This window asks for the next turn of the session, and is to hear it. */
+  askedBy(window: DesktopWindow, sessionId: string): void;
   hear(sessionId: string, payload: AgentStreamPayload): void;
   /** In this desktop's own name. */
   tell(sessionId: string, event: RiziroEvent): void;
@@ -28,6 +30,7 @@ export function createCoreRuns(openStream: (isActive: (sessionId: string) => boo
   const running = new Map<string, string>();
   const backlogs = new Map<string, { close(): void }>();
   const waiting = new Map<string, Waiting>();
+  const askers = new Map<string, DesktopWindow>();
   const stream = openStream((sessionId) => running.has(sessionId));
 
   function hear(sessionId: string, payload: AgentStreamPayload): void {
@@ -35,13 +38,14 @@ export function createCoreRuns(openStream: (isActive: (sessionId: string) => boo
     const begins = event?.type === "external_run_started";
     if (begins) running.set(sessionId, event.runId);
     if (!backlogs.has(sessionId) && (begins || payload.kind === "sdk_message")) {
-      backlogs.set(sessionId, stream.open(sessionId));
+      backlogs.set(sessionId, stream.open(sessionId, askers.get(sessionId)));
+      askers.delete(sessionId);
     }
     if (event) followRequests(sessionId, event);
     stream.emit(sessionId, payload);
     // The messages are the Core's: a page reads them there.
     if (event?.type === "run_completed") {
-      stream.emit(sessionId, { kind: "run_complete", completion: { ...event, sessionId, messages: [] } });
+      stream.emit(sessionId, { kind: "run_complete", completion: { ...readEnd(event), sessionId, messages: [] } });
     }
     if (event?.type !== "run_idle") return;
     running.delete(sessionId);
@@ -57,6 +61,7 @@ export function createCoreRuns(openStream: (isActive: (sessionId: string) => boo
   }
 
   return {
+    askedBy: (window, sessionId) => void askers.set(sessionId, window),
     hear,
     tell: stream.emitEvent,
     isRunning: (sessionId, runId) => running.get(sessionId) === runId,
@@ -88,6 +93,16 @@ export function createCoreRuns(openStream: (isActive: (sessionId: string) => boo
       }
     },
     replay: stream.replayActiveStreams,
+  };
+}
+
+/** Another version of a Core may say other things, which no page would know what to do with. */
+function readEnd({ outcomeStatus, resultErrors, stoppedByUser, ...end }: CompletionFields): CompletionFields {
+  return {
+    ...end,
+    ...(/^(completed|failed|stopped)$/.test(String(outcomeStatus)) && { outcomeStatus }),
+    ...(Array.isArray(resultErrors) && { resultErrors: resultErrors.filter((error) => typeof error === "string") }),
+    stoppedByUser: stoppedByUser === true,
   };
 }
 

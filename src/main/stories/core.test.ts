@@ -34,6 +34,12 @@ const askingFrom =
   };
 const ask = askingFrom(page);
 
+async function openBeside(): Promise<MemoryPage> {
+  const { id: sessionId, title } = await ask("chat:create-conversation", "这里的对话");
+  await ask("window:open-tab-in-new-window", { id: sessionId, type: "chat", sessionId, title });
+  return desktop.windows.all().at(-1)!.page;
+}
+
 beforeAll(async () => {
   provider = await startModelProvider({ key: KEY });
   const shadowThreadProgram = await buildShadowThread(home);
@@ -137,9 +143,7 @@ test("a person works on a Core as here, and comes back", async () => {
 
 test("two windows work with two targets side by side, also when a line breaks", async () => {
   const [target] = (await ask("core-target:list")).targets.slice(1);
-  const { id: sessionId, title } = await ask("chat:create-conversation", "这里的对话");
-  await ask("window:open-tab-in-new-window", { id: sessionId, type: "chat", sessionId, title });
-  const beside = desktop.windows.all().at(-1)!.page;
+  const beside = await openBeside();
   const askBeside = askingFrom(() => beside);
   await beside.call("core-target:select", target!.id);
 
@@ -201,8 +205,7 @@ test("a turn goes on while the line is broken, is told once and in order, and re
 
 test("agents work in two windows on two targets at once, and each hears its own", async () => {
   const [target] = (await ask("core-target:list")).targets.slice(1);
-  const beside = desktop.windows.all().at(-1)!.page;
-  expect(beside).not.toBe(page());
+  const beside = await openBeside();
   const askBeside = askingFrom(() => beside);
   await beside.call("core-target:select", target!.id);
   const here = await ask("channel:create", {
@@ -229,4 +232,15 @@ test("agents work in two windows on two targets at once, and each hears its own"
   expect([page(), beside].map((each, index) => endsIn(each, before[index]!))).toEqual(ids.map((id) => [id]));
   const strangers = beside.received("agent:stream:event").filter(([{ sessionId }]) => sessionId === ids[0]);
   expect(strangers).toEqual([]);
+});
+
+test("a session of a Core becomes a text file on this machine", async () => {
+  const [target] = (await ask("core-target:list")).targets.slice(1);
+  await ask("core-target:select", target!.id);
+  const session = (await ask("agent:list-sessions")).find(({ title }) => title === "断线")!;
+  const file = join(home, "断线.md");
+  desktop.dialogs.answerNext("saveFile", file);
+  expect(await ask("agent:export-markdown", session.id)).toBe(file);
+  expect(readFileSync(file, "utf8")).toMatch(/^# 断线\n[^]*先来一句。[^]*回来后说的。/);
+  await ask("core-target:select", "local");
 });

@@ -8,6 +8,7 @@ import { registerEnvironmentHandlers } from "../core/environments/handlers";
 import { createPairingLinks } from "../core/pairing/links";
 import { bringCoreTo } from "../core/ssh";
 import { createRunStream } from "../runs/stream";
+import { exportMarkdown } from "../sessions/markdown-export";
 import type { Areas } from "./areas";
 import { windowsOfTarget } from "./windows-of-target";
 
@@ -27,6 +28,7 @@ export function wireCore(areas: Areas): void {
       return client;
     },
     discover: (wanted) => discoverCore(wanted, { networkAddress: process.env.RIZIRO_DISCOVERY_ADDRESS }),
+    saveMarkdown: (title, readMessages, window) => exportMarkdown(title, readMessages, desktop.dialogs, window),
     openStream: (targetId, isActive) =>
       createRunStream({
         windows: windowsOfTarget(targetId, areas),

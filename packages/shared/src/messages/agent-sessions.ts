@@ -115,7 +115,9 @@ export const agentSessionMessages = {
     .servedByCore("history")
     .as("getAgentSessionSDKMessages"),
   /** Answers the file that the person chose for it, or null. */
-  "agent:export-markdown": request<[id: string], string | null>().as("exportAgentSessionAsMarkdown"),
+  "agent:export-markdown": request<[id: string], string | null>()
+    .servedByCore("session")
+    .as("exportAgentSessionAsMarkdown"),
   "agent:resolve-message-payload": request<
     [id: string, input: { messageUuid: string; expectedRevision: string }],
     SDKMessagePayload

@@ -6,6 +6,7 @@ import { failureText } from "../../lib/failure-text";
 import { agentDefaultsAtom } from "../agents/agent-defaults";
 import { showAgentSession } from "../agents/session-list";
 import { agentWorkspacesAtom, currentWorkspaceIdAtom } from "../agents/workspaces";
+import { isOnRemoteCoreAtom } from "../core-target/choose-folder";
 import { markCore, type Store } from "../core-target/core-target-atoms";
 import { appSettingsAtom, updateAppSettingsAtom } from "../settings/app-settings";
 import type { SessionType } from "../tabs/tab-record";
@@ -59,8 +60,8 @@ export async function askForAgentSession(
   isDraft = false,
 ): Promise<AgentSessionRecord> {
   const usual = store.get(agentDefaultsAtom);
-  // The host gives a new session the runtime of the settings, for which there may be no channel.
-  if (usual && usual.runtime !== store.get(appSettingsAtom).agentRuntime) {
+  // The host gives a new session the runtime of the settings, for which there may be no channel. A Core has its own.
+  if (usual && !store.get(isOnRemoteCoreAtom) && usual.runtime !== store.get(appSettingsAtom).agentRuntime) {
     await store.set(updateAppSettingsAtom, { agentRuntime: usual.runtime });
   }
   if (store.get(agentWorkspacesAtom).length === 0)

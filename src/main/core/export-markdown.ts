@@ -1,0 +1,44 @@
+import type { DesktopWindow } from "@riziro/desktop";
+import type { AnswerOf, ArgumentsOf, RequestName, SDKMessage } from "@riziro/shared/messages";
+import { messageCatalog } from "@riziro/shared/messages";
+import { askCore } from "./ask-core";
+import type { CoreTargets } from "./selection";
+
+/** Asks where to put the file, and writes the messages into it. */
+export type SaveMarkdown = (
+  title: string,
+  readMessages: () => Promise<SDKMessage[]>,
+  window: DesktopWindow,
+) => Promise<string | null>;
+
+/** The file comes to this machine, so the Core is only asked for what is to stand in it. */
+export async function exportMarkdownOf(
+  sessionId: string,
+  window: DesktopWindow,
+  targets: CoreTargets,
+  save: SaveMarkdown,
+): Promise<string | null> {
+  const ask = <Name extends RequestName>(name: Name, ...args: ArgumentsOf<Name>) =>
+    askCore(targets, { name, service: messageCatalog[name].core!, args, windowId: window.id }) as Promise<
+      AnswerOf<Name>
+    >;
+
+  async function readMessages(): Promise<SDKMessage[]> {
+    const { messages, revision = "" } = await ask("agent:get-sdk-messages", sessionId, {
+      tail: Number.MAX_SAFE_INTEGER,
+    });
+    const whole: SDKMessage[] = [];
+    for (const message of messages) {
+      const { uuid, _riziroBlobs: cut } = message;
+      if (!cut || !uuid) whole.push(message);
+      else {
+        const wanted = { messageUuid: uuid, expectedRevision: revision };
+        whole.push((await ask("agent:resolve-message-payload", sessionId, wanted)).message);
+      }
+    }
+    return whole;
+  }
+  const session = await ask("agent:get-session-meta", sessionId);
+  if (!session) throw new Error("会话不存在或已删除");
+  return save(session.title, readMessages, window);
+}
