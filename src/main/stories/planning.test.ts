@@ -23,7 +23,8 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (r
     expect(todo!.sessionLinks).toMatchObject([{ sessionId: host.sessionId }]);
     expect(host.page.received("planning:changed").at(-1)).toEqual([{ resources: ["todos", "reminders"] }]);
 
-    const foreign = await host.page.call("planning:create-todo", { title: "私事" });
+    await host.page.call("planning:create-todo", { title: "买牛奶" });
+    const foreign = await host.page.call("planning:create-todo", { title: "别处的事", workspaceId: "another" });
     host.provider.play(
       { steps: [{ call: "mcp__planning__list_todos", with: {} }] },
       {
@@ -38,7 +39,8 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (r
     );
     await host.turn("看看待办");
     expect(host.asked().at(-1)).toContain("Todo 不属于当前工作区");
-    expect(host.asked().at(-1)).not.toContain("私事");
+    expect(host.asked().at(-1)).toContain("买牛奶");
+    expect(host.asked().at(-1)).not.toContain("别处的事");
 
     await host.page.call("planning:update-todo", { id: todo!.id, dueAt: Date.now() + 1_000 });
     await until(() => due().length > 0);

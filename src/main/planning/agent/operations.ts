@@ -22,20 +22,20 @@ export interface PlanningAgentPorts {
     title: string;
   }): void;
   sessionId: string;
-  /** Absent for a session without a workspace: it sees what belongs to none. */
+  /** Absent for a session without a workspace. */
   workspaceId: string | undefined;
 }
 
 type Item = PlanningTodo | PlanningCalendarEvent;
 
 /**
- * What an agent may do with the person's planning: only what belongs to its own workspace, and a change only of the
- * record that it has read.
+ * What an agent may do with the person's planning: what they entered themselves, which belongs to no workspace, and
+ * what belongs to the agent's own. It changes only records that it has read.
  */
 export function createPlanningAgentOperations(ports: PlanningAgentPorts) {
   const { store, changed, announce, sessionId } = ports;
   const workspaceId = ports.workspaceId ?? null;
-  const isOwn = (item: Item) => (item.workspaceId ?? null) === workspaceId;
+  const isOwn = (item: Item) => !item.workspaceId || item.workspaceId === workspaceId;
 
   function owned<Each extends Item>(kind: "Todo " | "日程", item: Each | undefined): Each {
     if (!item) throw new Error(`${kind}不存在`);
@@ -61,14 +61,14 @@ export function createPlanningAgentOperations(ports: PlanningAgentPorts) {
 
   return {
     listTodos: ({ status, dueBefore, limit = MOST_ITEMS }: TodoQuery): PlanningTodo[] =>
-      store.listTodos({ status, dueBefore, workspaceId, limit: Math.min(limit, MOST_ITEMS) }),
+      store.listTodos({ status, dueBefore }).filter(isOwn).slice(0, Math.min(limit, MOST_ITEMS)),
     getTodo: ownTodo,
     createTodo: (input: TodoInput) => todoWritten("created", store.createTodo({ ...input, workspaceId, sessionId })),
     updateTodo(update: TodoUpdate): PlanningTodo {
       ownTodo(update.id);
       if (!update.expectedUpdatedAt)
         throw new Error("更新 Todo 前必须提供 expectedUpdatedAt；请先读取 Todo 的最新记录");
-      const todo = owned("Todo ", store.updateTodo({ ...update, workspaceId }));
+      const todo = owned("Todo ", store.updateTodo(update));
       store.touchTodoSession(todo.id, sessionId);
       return todoWritten("updated", store.getTodo(todo.id)!);
     },
@@ -81,7 +81,7 @@ export function createPlanningAgentOperations(ports: PlanningAgentPorts) {
     updateEvent(update: PlanningUpdate<CalendarEventInput>): PlanningCalendarEvent {
       ownEvent(update.id);
       if (!update.expectedUpdatedAt) throw new Error("更新日程前必须提供 expectedUpdatedAt；请先读取日程的最新记录");
-      return eventWritten("updated", owned("日程", store.updateCalendarEvent({ ...update, workspaceId })));
+      return eventWritten("updated", owned("日程", store.updateCalendarEvent(update)));
     },
     deleteEvent(id: string): boolean {
       const event = ownEvent(id);
