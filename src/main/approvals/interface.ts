@@ -32,6 +32,8 @@ export interface ToolNotice {
   agreed(): void;
   /** What the agent is told otherwise. */
   refusal: string;
+  /** What it is told when nobody is there who could agree. */
+  refusalWhenAway: string;
 }
 
 export type ApprovalListener = (sessionId: string, event: ApprovalEvent) => void;
@@ -52,6 +54,8 @@ export interface RunToGuard {
   readsOnly?: boolean | undefined;
   /** The person cannot fill in a form, so the agent is told to ask them in its reply. */
   asksInReply?(): boolean;
+  /** Begun by an automation: the person may be away for the night. */
+  isUnattended?: boolean;
   /** The run's entry in the ledger. `wait` also comes while it waits; neither comes after `close`. */
   ledger: { wait(requestId: string): void; resume(requestId: string): void };
 }

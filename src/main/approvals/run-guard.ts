@@ -132,6 +132,7 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: GuardPor
     const notice = ports.notices.find((each) => each.isOpenFor(toolName));
     if (!notice) return undefined;
     if (refusedNotices.has(notice)) return refuse(notice.refusal);
+    if (run.isUnattended || run.asksInReply?.()) return refuse(notice.refusalWhenAway);
     const asked = [...openNotices.values()].find((open) => open.notice === notice);
     const decision = await (asked?.answer ?? showNotice(notice, context));
     if (decision.behavior !== "allow") return decision;

@@ -202,6 +202,7 @@ test("what the person has to know before a tool is asked once, in every mode, an
     question: { question: "可以用浏览器吗？", options, multiSelect: false },
     agreed: () => (isOpen = false),
     refusal: "没有同意",
+    refusalWhenAway: "没有人在",
   });
   const open = ["BrowserNewTab", {}] as const;
   const answer = (request: object, text: string) =>
@@ -216,6 +217,9 @@ test("what the person has to know before a tool is asked once, in every mode, an
   answer(first.ids, "不用");
   expect(await first.decision).toEqual(refusal("没有同意"));
   expect(await (await refused.call(...open)).decision).toEqual(refusal("没有同意"));
+
+  const unattended = run("bypassPermissions", { isUnattended: true });
+  expect(await (await unattended.call(...open)).decision).toEqual(refusal("没有人在"));
 
   const { call, guard } = run("bypassPermissions");
   const one = await call(...open);

@@ -128,6 +128,8 @@ export function createBrowser(ports: BrowserPorts): Browser {
       },
       agreed: () => void settings.update({ browserRiskAcknowledged: true }),
       refusal: "用户没有同意使用浏览器。不要再试，请用其他办法完成，或说明为什么需要它。",
+      refusalWhenAway:
+        "用户还没有同意过 Agent 使用浏览器，现在也没有人能回答。请用其他办法完成；做不到就在回复里说明：先在电脑上的一个会话里让 Agent 打开一次网页，并选择「知道了，可以使用」。",
     },
     toolsFor: browser.toolsFor,
     companion: browser.companion,
