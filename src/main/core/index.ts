@@ -3,7 +3,8 @@
  * Core, and nothing of either is ever taken for the other's:
  *
  *     page → answered-by-owner (scope) → its handler here, or ask-core (capability, names, requests) → connection
- *     connection → relay (names) → news → the windows of that Core
+ *     connection → relay (names) → runs (which window) → news → the windows of that Core
+ *     connection → host-requests → what only this desktop has
  *
  * A message's row says whether a Core may serve it, and `shared/core/families` what goes for all of its family.
  */
@@ -64,8 +65,7 @@ export interface Core {
 
 export function createCore(path: string, desktop: DesktopRuntime): Core {
   let surroundings: CoreSurroundings | undefined;
-  // Among what is kept for looking at, which any page may show.
-  const stagedFiles = createStagedFiles(join(tmpdir(), "riziro-preview", "riziro-core-host"));
+  const stagedFiles = createStagedFiles(join(tmpdir(), "riziro-core-host"));
   const lentTools: LentTools[] = [];
   const runs = new Map<string, CoreRuns>();
   function runsOf(targetId: string): CoreRuns {
@@ -90,14 +90,15 @@ export function createCore(path: string, desktop: DesktopRuntime): Core {
         ...{ coreId: core.coreId, stagedFiles, pageNameOf },
         isBoundRun: (sessionId, runId) => runsOf(targetId).isRunning(pageNameOf(sessionId), runId),
         toolsFor: (place) => lentTools.flatMap((toolsFor) => toolsFor({ ...place, initiator: "user" })),
-        show: (request) => emitEvent(request.sessionId, request),
+        show: (request) => tellOfCore(() => runsOf(targetId).tell(request.sessionId, request)),
       });
     },
   });
   function emitEvent(sessionId: string, event: RiziroEvent): void {
     const coreId = parseCoreSessionId(sessionId)?.coreId;
-    const target = targets.snapshot().targets.find((each) => each.coreId === coreId);
-    if (target) tellOfCore(() => runsOf(target.id).tell(sessionId, event));
+    // Those of the Core on this machine have plain names.
+    const targetId = coreId ? targets.snapshot().targets.find((each) => each.coreId === coreId)?.id : "local";
+    if (targetId) tellOfCore(() => runsOf(targetId).tell(sessionId, event));
   }
   const tellOfCore = keepNewsApart(desktop.messages, targets);
   return {

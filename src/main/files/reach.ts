@@ -131,6 +131,8 @@ export function createReach({ layout, homeDir, sessions, storageOf }: FilesPorts
     checkOver([
       layout.agentWorkspacesDir,
       join(tmpdir(), "riziro-preview"),
+      // Copies of files that lie with a Core.
+      join(tmpdir(), "riziro-core-host"),
       // Some programs know only the usual names.
       ...Object.entries(await personalFolders(homeDir)).flatMap(([usual, folder]) => [join(homeDir, usual), folder]),
       ...workRoots(normalizeFileAccess(access)),

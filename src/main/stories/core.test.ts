@@ -1,5 +1,7 @@
-import { mkdtempSync, readdirSync, readFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { Readable } from "node:stream";
+import { text as textOf } from "node:stream/consumers";
 import { createCertificate, createKey, pinOf } from "@riziro/desktop/certificates";
 import { createMemoryDesktop, type MemoryPage } from "@riziro/desktop/memory";
 import { layoutOf } from "@riziro/session-store/root";
@@ -38,6 +40,11 @@ async function openBeside(): Promise<MemoryPage> {
   const { id: sessionId, title } = await ask("chat:create-conversation", "这里的对话");
   await ask("window:open-tab-in-new-window", { id: sessionId, type: "chat", sessionId, title });
   return desktop.windows.all().at(-1)!.page;
+}
+
+async function loaded(address: string): Promise<string> {
+  const { body } = await desktop.schemes.load(address);
+  return typeof body === "string" ? body : textOf(body as Readable);
 }
 
 beforeAll(async () => {
@@ -119,6 +126,17 @@ test("a person works on a Core as here, and comes back", async () => {
   const ownId = session.id.split(":").at(-1)!;
   const cwd = join(layoutOf(rootOfCore).agentWorkspacesDir, workspace!.slug, "sessions", ownId);
   expect(readFileSync(join(cwd, "here.txt"), "utf8").trim()).toBe(cwd);
+
+  // What a viewer opens by its address comes here as a copy, a page with what it shows.
+  mkdirSync(join(cwd, "图"));
+  writeFileSync(join(cwd, "图/a.svg"), "<svg/>");
+  writeFileSync(join(cwd, "page.html"), '<img src="图/a.svg">');
+  const access = { sessionId: session.id };
+  const text = await ask("file:resolve-path", join(cwd, "here.txt"), access);
+  expect([text?.resolvedPath, await loaded(text!.url)]).toEqual([join(cwd, "here.txt"), `${cwd}\n`]);
+  const shown = await ask("file:resolve-html-preview-path", join(cwd, "page.html"), access);
+  expect(await loaded(new URL("图/a.svg", shown!.url).href)).toBe("<svg/>");
+  await expect(ask("file:resolve-path", "/etc/passwd", access)).rejects.toThrow("读不到");
 
   const conversation = await ask("chat:create-conversation", "聊聊", MODEL, channel!.id);
   expect(conversation.id).toMatch(/^core-chat:studio%3A1:/);

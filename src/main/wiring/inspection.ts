@@ -4,12 +4,13 @@ import type { Areas } from "./areas";
 
 /** Agents look at what they have made. */
 export function wireInspection({ core, desktop, quit, services, files, runs }: Areas): void {
+  const isOfCore = (sessionId: string) => isCoreSessionId(sessionId) || core.ownsBusinessData();
   const inspection = createInspection({
     desktop,
     files,
     grants: files.previews.grants,
     extractText: services.documents.extractText,
-    emit: (sessionId, event) => (isCoreSessionId(sessionId) ? core : runs).emitEvent(sessionId, event),
+    emit: (sessionId, event) => (isOfCore(sessionId) ? core : runs).emitEvent(sessionId, event),
   });
   inspection.registerHandlers(desktop.messages);
   core.lendTools(inspection.toolsFor);
