@@ -29,7 +29,11 @@ test("a Core that goes away says so, loses no word, and comes back also at the n
   expect(await composerOf(page).innerText()).toContain("还没有发送的话");
 
   await riziro.stop();
+  await core!.kill();
   const next = await startRiziro({ home: riziro.home, environment: core!.environment });
   const nextPage = await next.mainWindow();
-  await nextPage.getByRole("button", { name: "当前内核：楼上的工作室" }).waitFor();
+  await nextPage.getByText("连不上「楼上的工作室」").waitFor();
+  await core!.startAgain();
+  await nextPage.getByText("连不上「楼上的工作室」").waitFor({ state: "detached" });
+  await composerOf(nextPage).getByText("还没有发送的话").waitFor();
 });

@@ -19,6 +19,8 @@ export interface HostOptions {
   program?: string;
   /** Starts an installed release by its starter, instead of the built host. */
   starter?: string;
+  /** What it is started with, a link for example. */
+  args?: readonly string[];
   /** Starts with one of the project's own commands, as in a terminal. */
   npm?: "start" | "dev";
 }
@@ -64,7 +66,7 @@ export function startHostProcess(options: HostOptions = {}): HostProcess {
   const { npm, starter, program = path.join(projectFolder, "dist/main/index.js") } = options;
   const [command, ...args] = npm ? ["npm", "run", npm] : starter ? [starter] : [process.execPath, program];
   const host = ownProcess(
-    spawn(command!, args, {
+    spawn(command!, [...args, ...(options.args ?? [])], {
       cwd: projectFolder,
       env: environment,
       stdio: ["ignore", "pipe", "pipe"],

@@ -1,6 +1,6 @@
 /**
- * The Core as a program of its own. Its options stand in CORE_OPTIONS; it says on one line where it is. One that was brought
- * to a host finds itself there, and writes down how it can be reached.
+ * The Core as a program of its own. It says on one line where it is, and writes down beside its data how it can be reached.
+ * Its options stand in CORE_OPTIONS, unless it was brought to a host.
  */
 import { randomBytes } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
@@ -10,15 +10,16 @@ import { startCore, type CoreOptions } from ".";
 
 const isIndependent = process.env.RIZIRO_CORE_PROFILE === "independent";
 const options = isIndependent ? ownOptions(process.env.RIZIRO_CONFIG_DIR!) : readOptions();
+const key = createKey();
+const cert = createCertificate({ commonName: "Riziro Core", days: 365, key, addresses: ["127.0.0.1"] });
 const core = await startCore({
+  sharedIdentity: { key, cert },
   ...options,
   shadowThreadProgram: join(import.meta.dirname, "../shadow-thread.js"),
 });
-if (isIndependent) {
-  const port = Number(new URL(core.url).port);
-  const descriptor = { version: 1, pid: process.pid, port, token: core.token, coreId: core.coreId };
-  writeFileSync(join(options.root, "core-connection.json"), JSON.stringify(descriptor), { mode: 0o600 });
-}
+const port = Number(new URL(core.url).port);
+const descriptor = { version: 1, pid: process.pid, port, token: core.token, coreId: core.coreId };
+writeFileSync(join(options.root, "core-connection.json"), JSON.stringify(descriptor), { mode: 0o600 });
 process.stdout.write(`CORE ${core.url}\n`);
 for (const signal of ["SIGINT", "SIGTERM"] as const) {
   process.on(signal, () => void core.close().finally(() => process.exit(0)));
@@ -33,8 +34,5 @@ function ownOptions(root: string): CoreOptions {
   mkdirSync(root, { recursive: true });
   const file = join(root, "core-id");
   if (!existsSync(file)) writeFileSync(file, crypto.randomUUID());
-  const key = createKey();
-  const cert = createCertificate({ commonName: "Riziro Core", days: 365, key, addresses: ["127.0.0.1"] });
-  const token = randomBytes(32).toString("base64url");
-  return { root, coreId: readFileSync(file, "utf8"), token, sharedIdentity: { key, cert } };
+  return { root, coreId: readFileSync(file, "utf8"), token: randomBytes(32).toString("base64url") };
 }

@@ -44,6 +44,10 @@ interface Choice {
 /** So long pages wait for the Core of the last start before they open without it. */
 const PATIENCE_MS = 8000;
 
+const GONE = "它是通过 SSH 连接的，请在“设置 → 环境”里重新打开";
+/** The port that has led there ended with the program that had opened it. */
+const leadsNowhere = (target: StoredTarget) => selectedEndpoint(target).label.startsWith(SSH_LABEL);
+
 export type CoreTargetManager = ReturnType<typeof createCoreTargets>;
 
 export function createCoreTargets(ports: TargetPorts) {
@@ -123,6 +127,7 @@ export function createCoreTargets(ports: TargetPorts) {
       ...details,
       endpoints: endpoints.map(({ id, label, baseUrl }) => ({ id, label, baseUrl })),
       ...(id === currentId ? stateOf(id) : { status: "disconnected" }),
+      ...(id === currentId && !links.get(id) && leadsNowhere(target) && { lastError: GONE }),
     };
   }
 
@@ -196,7 +201,7 @@ export function createCoreTargets(ports: TargetPorts) {
       const targetId = known.preferredId();
       if (targetId === "local" || main.targetId !== "local") return;
       main = { targetId, generation: ++lastGeneration };
-      const isGone = selectedEndpoint(known.find(targetId)).label.startsWith(SSH_LABEL);
+      const isGone = leadsNowhere(known.find(targetId));
       startup = isGone ? "offline" : "restoring";
       tellWindows();
       if (isGone) return;
@@ -269,6 +274,8 @@ export function createCoreTargets(ports: TargetPorts) {
     },
     async savePaired(core: PairedCore): Promise<CoreTarget> {
       const target = await addresses.savePaired(core);
+      // It may have refused this desktop until now.
+      if (isUsed(target.id)) links.connect(target.id).catch(() => {});
       tellWindows();
       return describe(target);
     },

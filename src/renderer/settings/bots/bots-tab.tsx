@@ -1,8 +1,9 @@
-import { useAtomValue } from "jotai";
+import { useAtom, useAtomValue } from "jotai";
 import { Cpu, ImageDown, MessageSquareText, SlidersHorizontal, Smartphone } from "lucide-react";
-import { useState, type ReactNode } from "react";
+import type { ReactNode } from "react";
 import { currentTarget } from "../../state/core-target/core-rules";
 import { coreTargetStateAtom } from "../../state/core-target/core-target-atoms";
+import { shownConnectionAtom } from "../../state/settings/settings-dialog";
 import { pairedPhonesAtom, phoneServiceAtom } from "../../state/settings/phone";
 import { BotDefaults } from "./bot-defaults";
 import { BotsPanel } from "./bots-panel";
@@ -24,7 +25,7 @@ const messengers = [
 
 /** Everything that reaches this computer from elsewhere. */
 export function BotsTab() {
-  const [chosen, setChosen] = useState<string>("kelvo");
+  const [chosen, setChosen] = useAtom(shownConnectionAtom);
   const phones = useAtomValue(phoneServiceAtom);
   const paired = useAtomValue(pairedPhonesAtom);
   const cores = useAtomValue(coreTargetStateAtom);

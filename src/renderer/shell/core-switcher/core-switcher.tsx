@@ -5,7 +5,7 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { canChoose, currentTarget, isCoreReady } from "../../state/core-target/core-rules";
 import { coreTargetStateAtom } from "../../state/core-target/core-target-atoms";
-import { openSettingsAtom } from "../../state/settings/settings-dialog";
+import { openSettingsAtom, shownConnectionAtom } from "../../state/settings/settings-dialog";
 import { IconButton } from "../../ui/icon-button";
 import { Popover } from "../../ui/popover";
 import { CoreSystemIcon } from "./core-system-icon";
@@ -15,6 +15,7 @@ import { CoreTargetStrip } from "./core-target-strip";
 export function CoreSwitcher() {
   const state = useAtomValue(coreTargetStateAtom);
   const openSettings = useSetAtom(openSettingsAtom);
+  const showConnection = useSetAtom(shownConnectionAtom);
   const [isOpen, setIsOpen] = useState(false);
   const [isBusy, setIsBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
@@ -78,6 +79,7 @@ export function CoreSwitcher() {
           onSelect={(target) => void select(target)}
           onManage={() => {
             setIsOpen(false);
+            showConnection("core");
             openSettings("bots");
           }}
         />

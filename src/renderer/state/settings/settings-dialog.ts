@@ -34,6 +34,9 @@ export const openSettingsAtom = atom(null, (_get, set, tab?: SettingsTabId) => {
   set(settingsOpenAtom, true);
 });
 
+/** Of the connections, the one that is shown. */
+export const shownConnectionAtom = atom("kelvo");
+
 /** Somebody asked for a new channel elsewhere: the channels tab begins one and sets this back. */
 export const newChannelWantedAtom = atom(false);
 

@@ -9,6 +9,7 @@ import { coreTargetStateAtom } from "../../../state/core-target/core-target-atom
 import { AskingFirst } from "../../../ui/asking-first";
 import { Button } from "../../../ui/button";
 import { CopyButton } from "../../../ui/copy-button";
+import { SegmentedChoice } from "../../../ui/segmented-choice";
 import { Select } from "../../../ui/select";
 import { SettingGroup } from "../../../ui/setting-group";
 import { SettingRow } from "../../../ui/setting-row";
@@ -16,6 +17,12 @@ import { StatusNotice } from "../../../ui/status-notice";
 import { Switch } from "../../../ui/switch";
 import { TextField } from "../../../ui/text-field";
 import { remainingText, secondsOf, units } from "./duration";
+
+const usual = [
+  { value: "3600", label: "1小时" },
+  { value: "86400", label: "1天" },
+  { value: "604800", label: "7天" },
+];
 
 /** Whom this computer's own Core lets in. */
 export function SharingPanel() {
@@ -60,6 +67,16 @@ function Invitation() {
         label="连接授权时长"
         description={seconds ? undefined : <span role="alert">请输入1分钟至30天的时长（精确到秒）。</span>}
       >
+        <SegmentedChoice
+          aria-label="常用时长"
+          options={usual}
+          value={usual.find(({ value }) => Number(value) === seconds)?.value ?? null}
+          onChange={(next) => {
+            const largest = units.findLast(({ value }) => Number(next) % Number(value) === 0)!.value;
+            setAmount(String(Number(next) / Number(largest)));
+            setUnit(largest);
+          }}
+        />
         <div className="[--field-width:72px]">
           <TextField
             aria-label="连接授权时长"
