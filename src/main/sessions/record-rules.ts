@@ -76,7 +76,7 @@ export function idleSessions(
       session.updatedAt < now - days * 86_400_000 &&
       !kept.has(session) &&
       !(session.pinned && isTopLevel(session)) &&
-      // Nobody has seen its result yet.
-      !session.completedButUnconfirmed,
+      // Nobody has seen its result yet. An automation's results stand in its history, and nobody opens all of them.
+      (!session.completedButUnconfirmed || (session.sourceAutomationId && !session.automationGraduated)),
   );
 }

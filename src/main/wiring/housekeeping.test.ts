@@ -18,6 +18,8 @@ test("idle sessions go to the archive, which remembers when; who is needed stays
   made("置顶的分支", { pinned: true, explorationParentSessionId: old.id });
   made("置顶", { pinned: true });
   made("未读", { completedButUnconfirmed: true });
+  made("日报", { completedButUnconfirmed: true, sourceAutomationId: "a" });
+  made("接着做的日报", { completedButUnconfirmed: true, sourceAutomationId: "a", automationGraduated: true });
   const running = made("运行中");
   made("最新");
   made("草稿", { draft: true });
@@ -26,8 +28,9 @@ test("idle sessions go to the archive, which remembers when; who is needed stays
   vi.advanceTimersByTime(8 * DAY);
   expect([0, -1, NaN].map((days) => sessions.autoArchiveAgentSessions(days))).toEqual([0, 0, 0]);
 
-  expect(sessions.autoArchiveAgentSessions(7, 1)).toBe(2);
-  expect(sessions.listSessions().map(({ title }) => title)).toEqual(["草稿", "最新", "运行中", "未读", "置顶"]);
+  expect(sessions.autoArchiveAgentSessions(7, 1)).toBe(3);
+  const left = ["草稿", "最新", "运行中", "接着做的日报", "未读", "置顶"];
+  expect(sessions.listSessions().map(({ title }) => title)).toEqual(left);
   expect(sessions.getSession(old.id)).toEqual({ ...old, archived: true, archivedAt: Date.now() });
   expect(page.received("agent-workspaces:changed")).not.toEqual([]);
 

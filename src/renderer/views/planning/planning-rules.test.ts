@@ -11,7 +11,7 @@ import {
   storedPart,
   withForeignChanges,
 } from "./automations/editor/draft";
-import { formatAutomationScheduleLabel } from "./automations/schedule-text";
+import { formatAutomationScheduleLabel, stateOf, summarizeAutomationSchedule } from "./automations/schedule-text";
 import { contentsByDay } from "./calendar/calendar-days";
 import { inputOf, newEventDraft, shownEnd, withAllDay, withEnd, withStart } from "./calendar/event-draft";
 import { reminderChoices } from "./calendar/event-reminders";
@@ -138,6 +138,25 @@ test.each([
 ] satisfies [Partial<Schedule>, string][])("a calendar writes %o as %s", (schedule, label) =>
   expect(formatAutomationScheduleLabel(schedule as Schedule)).toBe(label),
 );
+
+test("a task whose times belong to another zone names it", () => {
+  const daily: Schedule = { scheduleType: "daily", timeOfDay: ["09:00"] };
+  const local = Intl.DateTimeFormat().resolvedOptions().timeZone;
+  const away = local === "Asia/Shanghai" ? "Europe/Berlin" : "Asia/Shanghai";
+  const name = away === "Asia/Shanghai" ? "中国时间" : "德国时间";
+  expect(formatAutomationScheduleLabel({ ...daily, timeZone: local })).toBe("每天 09:00");
+  expect(formatAutomationScheduleLabel({ ...daily, timeZone: away })).toBe(`每天 09:00（${name}）`);
+  expect(summarizeAutomationSchedule({ ...daily, timeZone: away }).summary).toBe(`每天 09:00（${name}）`);
+  expect(summarizeAutomationSchedule({ scheduleType: "interval", timeZone: away }).summary).toBe("每 10 分钟");
+});
+
+test("a task that has run as often as it should is no paused one", () => {
+  expect([{ active: true }, { active: false }, { active: false, completedAt: 5 }].map(stateOf)).toEqual([
+    ...["active", "paused", "completed"],
+  ]);
+  const once = { scheduleType: "once", scheduledAt: at(6, 9) } as const;
+  expect(summarizeAutomationSchedule(once).summary).toBe("单次 5/6 09:00");
+});
 
 test("a task that is there goes on as before until a new choice is whole", () => {
   const usual = { channelId: "c", workspaceId: "w" };

@@ -6,7 +6,7 @@ import { useAction } from "../../../lib/use-action";
 import { Badge } from "../../../ui/badge";
 import { IconButton } from "../../../ui/icon-button";
 import { Tooltip } from "../../../ui/tooltip";
-import { summarizeAutomationSchedule } from "./schedule-text";
+import { stateOf, summarizeAutomationSchedule } from "./schedule-text";
 
 interface AutomationRowProps {
   automation: Automation;
@@ -19,7 +19,10 @@ const PROMPT_LENGTH = 60;
 
 export function AutomationRow({ automation, presetName, onEdit, onDelete }: AutomationRowProps) {
   const { id, name, prompt, active, channelId, workspaceId, consecutiveFailures = 0, dispatchBlockReason } = automation;
+  const { scheduleType, scheduledAt = 0, runCount } = automation;
   const { summary, detail } = summarizeAutomationSchedule(automation);
+  const state = stateOf(automation);
+  const isOnce = scheduleType === "once";
   function isReady(): boolean {
     if (channelId && workspaceId) return true;
     toast.error("请先为该任务配置模型与工作区");
@@ -29,10 +32,14 @@ export function AutomationRow({ automation, presetName, onEdit, onDelete }: Auto
   const run = useAction("运行失败", async () => {
     if (!isReady()) return;
     await desktopAPI.runAutomationNow(id);
-    toast.success(`已开始运行「${name}」`, { description: "本次任务会创建新的 Agent 会话，可在左侧会话列表查看" });
+    toast.success(`已开始运行「${name}」`, { description: "可在运行记录里打开它的会话" });
   });
   const toggle = useAction("操作失败", async () => {
     if (!active && !isReady()) return;
+    if (state === "completed" && isOnce && scheduledAt <= Date.now()) {
+      toast.info("这个任务已经运行过，请先设置新的时间");
+      return onEdit();
+    }
     await desktopAPI.toggleAutomation(id, !active);
     toast.success(active ? "已暂停" : "已启用");
   });
@@ -63,7 +70,7 @@ export function AutomationRow({ automation, presetName, onEdit, onDelete }: Auto
       </div>
       <Tooltip text={active ? detail : undefined}>
         <span className="z-10 text-caption text-muted-foreground tabular-nums group-has-focus-visible:hidden group-hover:hidden">
-          {active ? summary : "已暂停"}
+          {state === "active" || isOnce ? summary : state === "paused" ? "已暂停" : `运行了 ${runCount} 次`}
         </span>
       </Tooltip>
       <span className="z-10 hidden gap-1 group-has-focus-visible:flex group-hover:flex">

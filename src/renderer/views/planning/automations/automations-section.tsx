@@ -15,6 +15,7 @@ import { EmptyState } from "../../../ui/empty-state";
 import { AutomationFormView } from "./editor/automation-form";
 import { AutomationRow } from "./automation-row";
 import { nextAutomationName } from "./next-name";
+import { stateOf, type AutomationState } from "./schedule-text";
 
 /** What agents do on their own, and when. */
 export function AutomationsSection() {
@@ -30,8 +31,8 @@ export function AutomationsSection() {
   if (editor) return <AutomationFormView />;
 
   const create = () => setEditor({ newName: nextAutomationName(automations ?? []) });
-  const listOf = (title: string, active: boolean) => {
-    const members = automations?.filter((automation) => automation.active === active) ?? [];
+  const listOf = (title: string, state: AutomationState) => {
+    const members = automations?.filter((automation) => stateOf(automation) === state) ?? [];
     return (
       members.length > 0 && (
         <section className="flex flex-col gap-1">
@@ -70,8 +71,9 @@ export function AutomationsSection() {
           action={<Button onClick={create}>新建定时任务</Button>}
         />
       )}
-      {listOf("启用中", true)}
-      {listOf("已暂停", false)}
+      {listOf("启用中", "active")}
+      {listOf("已暂停", "paused")}
+      {listOf("已完成", "completed")}
       {deleted && (
         <Confirmation
           isOpen

@@ -7,6 +7,14 @@ import {
   orUsual,
   type Schedule,
 } from "@riziro/shared/automations";
+import type { Automation } from "@riziro/shared/messages";
+import { monthDayTime } from "../plan-date";
+
+export type AutomationState = "active" | "paused" | "completed";
+
+/** One that has run as often as it should has ended by itself. */
+export const stateOf = ({ active, completedAt }: Pick<Automation, "active" | "completedAt">): AutomationState =>
+  active ? "active" : completedAt === undefined ? "paused" : "completed";
 
 interface ScheduleSummary {
   summary: string;
@@ -14,13 +22,32 @@ interface ScheduleSummary {
   detail?: string;
 }
 
+export const ownZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone;
+
+/** The name of the zone that a task's times belong to, where that is not the computer's. */
+export function foreignZone({ scheduleType, timeZone }: Pick<Schedule, "scheduleType" | "timeZone">) {
+  if (!timeZone || scheduleType === "once" || scheduleType === "interval") return undefined;
+  try {
+    const format = new Intl.DateTimeFormat("zh-CN", { timeZone, timeZoneName: "shortGeneric" });
+    if (format.resolvedOptions().timeZone === ownZone()) return undefined;
+    return format.formatToParts().find(({ type }) => type === "timeZoneName")?.value ?? timeZone;
+  } catch {
+    return timeZone;
+  }
+}
+
+const withZone = (text: string, schedule: Schedule) => {
+  const zone = foreignZone(schedule);
+  return zone ? `${text}（${zone}）` : text;
+};
+
 export function summarizeAutomationSchedule(schedule: Schedule): ScheduleSummary {
   const times = orUsual(schedule.timeOfDay, DEFAULT_TIMES);
   const full = times.join(" / ");
   const short = times.length > 1 ? `${times.length} 个时刻` : full;
   const both = (beginning: string, detailed = beginning, ending = "") => ({
-    summary: `${beginning} ${short}`,
-    detail: `${detailed} ${full}${ending}`,
+    summary: withZone(`${beginning} ${short}`, schedule),
+    detail: withZone(`${detailed} ${full}${ending}`, schedule),
   });
   switch (schedule.scheduleType) {
     case "daily":
@@ -38,7 +65,7 @@ export function summarizeAutomationSchedule(schedule: Schedule): ScheduleSummary
       );
     }
     case "once":
-      return { summary: "单次执行" };
+      return { summary: schedule.scheduledAt ? `单次 ${monthDayTime(schedule.scheduledAt)}` : "单次执行" };
     case "interval":
       return { summary: intervalText(schedule.intervalMinutes ?? 10) };
   }
@@ -49,11 +76,14 @@ export function formatAutomationScheduleLabel(schedule: Schedule): string {
   const times = orUsual(schedule.timeOfDay, DEFAULT_TIMES).join("/");
   switch (schedule.scheduleType) {
     case "daily":
-      return `每天 ${times}`;
+      return withZone(`每天 ${times}`, schedule);
     case "weekly":
-      return `每${orUsual(schedule.dayOfWeek, DEFAULT_WEEKDAYS).map(nameOfWeekday).join("、")} ${times}`;
+      return withZone(
+        `每${orUsual(schedule.dayOfWeek, DEFAULT_WEEKDAYS).map(nameOfWeekday).join("、")} ${times}`,
+        schedule,
+      );
     case "monthly":
-      return `每月 ${orUsual(schedule.dayOfMonth, DEFAULT_MONTH_DAYS).join("、")} 日 ${times}`;
+      return withZone(`每月 ${orUsual(schedule.dayOfMonth, DEFAULT_MONTH_DAYS).join("、")} 日 ${times}`, schedule);
     case "once":
       return "单次执行";
     case "interval": {

@@ -129,9 +129,7 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
     if (!id) throw new Error("任务尚未创建");
     await desktopAPI.runAutomationNow(id);
     toast.success("已开始运行定时任务", {
-      description: draft.bindToSession
-        ? "任务将在指定会话中执行，忙碌时会排队。"
-        : "本次任务会创建新的 Agent 会话，可在左侧会话列表查看",
+      description: draft.bindToSession ? "任务将在指定会话中执行，忙碌时会排队。" : "可在运行记录里打开它的会话",
     });
   });
   const state: SaveState = isSaving

@@ -1,7 +1,7 @@
 import type { Automation, AutomationTrigger } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
 import { useVisitSession } from "../../../../state";
-import { agentSessionsByIdAtom } from "../../../../state/agents";
+import { agentListStatusAtom, agentSessionsByIdAtom } from "../../../../state/agents";
 import { Badge } from "../../../../ui/badge";
 import { Button } from "../../../../ui/button";
 import { runTime } from "../../plan-date";
@@ -75,10 +75,12 @@ function durationText(milliseconds: number): string {
 }
 
 function OpenSession({ sessionId, children }: { sessionId: string; children: string }) {
-  const title = useAtomValue(agentSessionsByIdAtom).get(sessionId)?.title ?? "Agent 会话";
+  const session = useAtomValue(agentSessionsByIdAtom).get(sessionId);
   const visit = useVisitSession();
+  const isListed = useAtomValue(agentListStatusAtom) === "ready";
+  if (!session && isListed) return <span className="text-caption text-muted-foreground">会话已删除</span>;
   return (
-    <Button size="small" kind="quiet" onClick={() => visit(sessionId, title)}>
+    <Button size="small" kind="quiet" onClick={() => visit(sessionId, session?.title ?? "Agent 会话")}>
       {children}
     </Button>
   );

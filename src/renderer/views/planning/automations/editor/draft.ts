@@ -14,6 +14,10 @@ export interface AutomationDraft extends Pick<Automation, "name" | "prompt" | "s
   dayOfWeek: number[];
   dayOfMonth: number[];
   scheduledAt?: number;
+  /** Absent while it is new: the computer's. */
+  timeZone?: string;
+  /** 0 for no limit. */
+  maxRuns: number;
   channelId: string;
   modelId: string;
   agentRuntime: "claude" | "pi";
@@ -37,6 +41,7 @@ export const newAutomationDraft = (
   timeOfDay: ["09:00"],
   dayOfWeek: [1],
   dayOfMonth: [1],
+  maxRuns: 0,
   channelId: "",
   modelId: "",
   agentRuntime: "pi",
@@ -61,6 +66,8 @@ export function normalizeAutomationDraft(automation: Automation): AutomationDraf
     scheduleType,
     active,
     scheduledAt,
+    timeZone: automation.timeZone || undefined,
+    maxRuns: automation.maxRuns ?? 0,
     channelId,
     modelId,
     agentRuntime,

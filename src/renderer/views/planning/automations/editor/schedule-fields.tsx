@@ -7,6 +7,7 @@ import { NumberField } from "../../../../ui/number-field";
 import { SegmentedChoice } from "../../../../ui/segmented-choice";
 import { TimeField } from "../../../../ui/time-field";
 import { DateFields } from "../../date-fields";
+import { foreignZone, ownZone } from "../schedule-text";
 import type { AutomationDraft } from "./draft";
 
 interface ScheduleFieldsProps {
@@ -22,9 +23,11 @@ const repeating: readonly { value: ScheduleType; label: string }[] = [
   { value: "interval", label: "固定间隔" },
 ];
 const MOST_TIMES = 10;
+const USUAL_LIMIT = 3;
 
 export function ScheduleFields({ draft, onChange }: ScheduleFieldsProps) {
-  const { scheduleType, intervalMinutes, dayOfWeek, dayOfMonth, scheduledAt } = draft;
+  const { scheduleType, intervalMinutes, dayOfWeek, dayOfMonth, scheduledAt, maxRuns } = draft;
+  const zone = foreignZone(draft);
   // Only agents make tasks that run once. Such a one can repeat from now on, and run once again.
   const types = scheduledAt === undefined ? repeating : [{ value: "once" as const, label: "单次" }, ...repeating];
   return (
@@ -73,6 +76,37 @@ export function ScheduleFields({ draft, onChange }: ScheduleFieldsProps) {
         />
       )}
       {["daily", "weekly", "monthly"].includes(scheduleType) && <Times draft={draft} onChange={onChange} />}
+      {zone && (
+        <p className="flex flex-wrap items-center gap-2 text-caption text-muted-foreground">
+          时刻按{zone}计算，与这台电脑的时区不同。
+          <Button size="small" onClick={() => onChange({ timeZone: ownZone() })}>
+            改用本机时区
+          </Button>
+        </p>
+      )}
+      {scheduleType !== "once" && (
+        <div className="flex flex-wrap items-end gap-2">
+          <SegmentedChoice<"endless" | "limited">
+            label="运行次数"
+            options={[
+              { value: "endless", label: "不限" },
+              { value: "limited", label: "限定" },
+            ]}
+            value={maxRuns > 0 ? "limited" : "endless"}
+            onChange={(next) => onChange({ maxRuns: next === "endless" ? 0 : maxRuns || USUAL_LIMIT })}
+          />
+          {maxRuns > 0 && (
+            <NumberField
+              aria-label="最多运行"
+              unit="次"
+              value={maxRuns}
+              least={1}
+              most={10_000}
+              onChange={(count) => onChange({ maxRuns: count })}
+            />
+          )}
+        </div>
+      )}
     </div>
   );
 }
