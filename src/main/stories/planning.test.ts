@@ -24,6 +24,8 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (r
     expect(host.page.received("planning:changed").at(-1)).toEqual([{ resources: ["todos", "reminders"] }]);
 
     await host.page.call("planning:create-todo", { title: "买牛奶" });
+    const group = await host.page.call("planning:create-group", { scope: "todo", name: "财务" });
+    const tag = await host.page.call("planning:create-tag", { name: "报销" });
     const foreign = await host.page.call("planning:create-todo", { title: "别处的事", workspaceId: "another" });
     host.provider.play(
       { steps: [{ call: "mcp__planning__list_todos", with: {} }] },
@@ -41,6 +43,7 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (r
     expect(host.asked().at(-1)).toContain("Todo 不属于当前工作区");
     expect(host.asked().at(-1)).toContain("买牛奶");
     expect(host.asked().at(-1)).not.toContain("别处的事");
+    for (const { id } of [group, tag]) expect(host.asked().at(-1)).toContain(id);
 
     await host.page.call("planning:update-todo", { id: todo!.id, dueAt: Date.now() + 1_000 });
     await until(() => due().length > 0);

@@ -4,6 +4,7 @@ import type {
   CalendarEventQuery,
   PlanningCalendarEvent,
   PlanningChange,
+  PlanningScope,
   PlanningTodo,
   PlanningUpdate,
   TodoInput,
@@ -59,7 +60,14 @@ export function createPlanningAgentOperations(ports: PlanningAgentPorts) {
     return event;
   }
 
+  const named = ({ id, name }: { id: string; name: string }) => ({ id, name });
+
   return {
+    /** Into which groups an item can go, and which tags it can have. */
+    choices: (scope: PlanningScope) => ({
+      groups: store.listPlanningGroups(scope).map(named),
+      tags: store.listPlanningTags().map(named),
+    }),
     listTodos: ({ status, dueBefore, limit = MOST_ITEMS }: TodoQuery): PlanningTodo[] =>
       store.listTodos({ status, dueBefore }).filter(isOwn).slice(0, Math.min(limit, MOST_ITEMS)),
     getTodo: ownTodo,

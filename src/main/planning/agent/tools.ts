@@ -8,7 +8,8 @@ const title = z.string().trim().min(1).max(500);
 const milliseconds = "毫秒时间戳";
 const limit = z.int().min(1).max(500).optional();
 const notes = z.string().optional();
-const tagIds = z.array(idText).optional();
+const tagIds = z.array(idText).optional().describe("标签的 ID，见列表结果的 tags");
+const groupId = idText.describe("分组的 ID，见列表结果的 groups");
 const optionalTime = time.describe(milliseconds).optional();
 const clearableTime = time.describe(milliseconds).nullish();
 const expectedUpdatedAt = time.describe("刚读到的记录的 updatedAt");
@@ -23,7 +24,7 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
       effect: "reads",
       description: "列出当前 Agent 项目中的规划 Todo。规划 Todo 与任务图不同，适合记录用户待办和后续事项。",
       input: () => z.object({ status: status.optional(), dueBefore: optionalTime, limit }),
-      run: async (query) => jsonOutcome({ todos: operations.listTodos(query) }),
+      run: async (query) => jsonOutcome({ todos: operations.listTodos(query), ...operations.choices("todo") }),
     }),
     defineAgentTool({
       server,
@@ -43,7 +44,7 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
           notes,
           priority: priority.optional(),
           dueAt: optionalTime,
-          groupId: idText.optional(),
+          groupId: groupId.optional(),
           tagIds,
           reminders: reminders.optional(),
         }),
@@ -63,7 +64,7 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
           priority: priority.optional(),
           tagIds,
           dueAt: clearableTime,
-          groupId: idText.nullish(),
+          groupId: groupId.nullish(),
           status: status.optional(),
         }),
       run: async (update) => jsonOutcome({ todo: operations.updateTodo(update) }),
@@ -74,7 +75,7 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
       effect: "reads",
       description: "列出当前 Riziro 工作区的本地日程。用户未明确要求同步外部日历时，日程默认指这里。",
       input: () => z.object({ from: optionalTime, to: optionalTime, limit }),
-      run: async (query) => jsonOutcome({ events: operations.listEvents(query) }),
+      run: async (query) => jsonOutcome({ events: operations.listEvents(query), ...operations.choices("calendar") }),
     }),
     defineAgentTool({
       server,
@@ -96,7 +97,7 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
           startAt: time.describe(milliseconds),
           endAt: optionalTime,
           allDay: z.boolean().optional(),
-          groupId: idText.optional(),
+          groupId: groupId.optional(),
           tagIds,
           reminders: reminders.optional(),
           todoId: idText.optional(),
@@ -116,7 +117,7 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
           startAt: optionalTime,
           endAt: clearableTime,
           allDay: z.boolean().optional(),
-          groupId: idText.nullish(),
+          groupId: groupId.nullish(),
           tagIds,
           reminders: reminders.optional().describe("不填则随开始时间一起移动"),
           todoId: idText.nullish(),

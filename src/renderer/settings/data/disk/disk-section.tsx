@@ -66,7 +66,7 @@ function Cleanups({ overview, reload }: { overview: StorageOverview; reload(): v
       />
       <CleanupRow
         label="归档会话的文件检查点"
-        about="归档会话靠它们把文件退回到某一轮之前；对话和文件本身不受影响。"
+        about="早期版本留下的，现在退回到某一轮时已经用不到；对话和文件本身不受影响。"
         nothing="归档会话没有文件检查点。"
         parts={categories.map(({ label, archivedBytes = 0, archivedSessions = 0 }) => ({
           label,

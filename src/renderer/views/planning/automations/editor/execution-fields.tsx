@@ -3,7 +3,7 @@ import { useAtomValue } from "jotai";
 import { useCallback } from "react";
 import { desktopAPI } from "../../../../lib/desktop-api";
 import { useHostData } from "../../../../lib/use-host-data";
-import { agentSessionsAtom, usedWorkspacesAtom } from "../../../../state/agents";
+import { agentSessionsAtom, agentWorkspacesAtom } from "../../../../state/agents";
 import { servedRuntimes } from "../../../../state/channels/agent-use";
 import { channelsAtom } from "../../../../state/channels/channel-list";
 import { Checkbox } from "../../../../ui/checkbox";
@@ -19,17 +19,19 @@ interface ExecutionFieldsProps {
 /** Many sessions have the same title. */
 const lastChange = new Intl.DateTimeFormat("zh-CN", { dateStyle: "medium", timeStyle: "short" });
 const runtimes: readonly AgentRuntime[] = ["pi", "claude"];
+const labelOf = (name: string, archived?: boolean) => (archived ? `${name}（已归档）` : name);
 const keyOf = (channelId: string, modelId: string) => JSON.stringify([channelId, modelId]);
 
 /** With what, where and as whom the agent works. */
 export function ExecutionFields({ draft, onChange }: ExecutionFieldsProps) {
   const { channelId, modelId, agentRuntime, workspaceId, presetId, sessionMode, bindToSession, boundSessionId } = draft;
   const channels = useAtomValue(channelsAtom) ?? [];
-  const workspaces = useAtomValue(usedWorkspacesAtom);
+  // What is chosen stays in the lists when it was put away: the task goes on with it.
+  const workspaces = useAtomValue(agentWorkspacesAtom).filter(({ id, archived }) => !archived || id === workspaceId);
   const sessions = useAtomValue(agentSessionsAtom).filter(
     // What an agent has handed to another one ends with its own task.
-    ({ workspaceId: its, archived, draft, sourceDelegationId }) =>
-      its === workspaceId && !archived && !draft && !sourceDelegationId,
+    ({ id, workspaceId: its, archived, draft, sourceDelegationId }) =>
+      its === workspaceId && (!archived || id === boundSessionId) && !draft && !sourceDelegationId,
   );
   const models = channels.flatMap((channel) =>
     channel.enabled && servedRuntimes(channel).includes(agentRuntime)
@@ -73,7 +75,7 @@ export function ExecutionFields({ draft, onChange }: ExecutionFieldsProps) {
       <Select
         label="工作区"
         placeholder="选择工作区"
-        options={workspaces.map(({ id, name }) => ({ value: id, label: name }))}
+        options={workspaces.map(({ id, name, archived }) => ({ value: id, label: labelOf(name, archived) }))}
         value={workspaceId || null}
         onChange={(next) => onChange({ workspaceId: next, presetId: "", boundSessionId: "" })}
       />
@@ -89,9 +91,9 @@ export function ExecutionFields({ draft, onChange }: ExecutionFieldsProps) {
           <Select
             label="目标会话"
             placeholder="选择会话"
-            options={sessions.map(({ id, title, updatedAt }) => ({
+            options={sessions.map(({ id, title, archived, updatedAt }) => ({
               value: id,
-              label: title,
+              label: labelOf(title, archived),
               description: `最后更新：${lastChange.format(updatedAt)}`,
             }))}
             value={boundSessionId || null}
