@@ -11,8 +11,9 @@ test("a Core that goes away says so, loses no word, and comes back also at the n
   const { riziro, page, core } = await startAgent({ onCore: true });
   onTestFinished(() => core!.end());
   await composerOf(page).waitFor();
-  await openSettings(page, "远程连接");
-  await page.getByRole("button", { name: /^Core/ }).click();
+  await page.getByRole("button", { name: "当前内核：工作室" }).click();
+  await page.getByRole("group", { name: "切换 Core" }).getByText("工作室").waitFor();
+  await page.getByRole("group", { name: "切换 Core" }).getByRole("button", { name: "设置内核" }).click();
   await page.getByRole("button", { name: "测试" }).click();
   await page.getByText("可以连接").waitFor();
   await page.getByRole("button", { name: "重命名" }).click();

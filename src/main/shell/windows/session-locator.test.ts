@@ -1,5 +1,6 @@
 import type { MemoryWindow } from "@riziro/desktop/memory";
-import type { WindowNavigationRequest } from "@riziro/shared/messages";
+import type { WindowNavigationRequest, WindowSessionRef } from "@riziro/shared/messages";
+import type { CoreTarget } from "@riziro/shared/core-target";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { openShellWindows } from "./testing/open-shell-windows";
 
@@ -13,8 +14,8 @@ afterEach(() => {
 });
 
 const session = { type: "chat", sessionId: "c1" } as const;
-const locate = ({ page }: MemoryWindow, focusOther = true) =>
-  page.call("window:focus-session", session, "intent", focusOther);
+const locate = ({ page }: MemoryWindow, focusOther = true, asked: WindowSessionRef = session) =>
+  page.call("window:focus-session", asked, "intent", focusOther);
 
 /** A page with these conversations in its tabs, which answers as the application's page does. */
 function showTabs({ page }: MemoryWindow, shown: string[]): string[] {
@@ -27,8 +28,8 @@ function showTabs({ page }: MemoryWindow, shown: string[]): string[] {
   return actions;
 }
 
-async function threeWindows() {
-  const { desktop, main } = await openShellWindows();
+async function threeWindows(coreTargets?: Parameters<typeof openShellWindows>[0]) {
+  const { desktop, main } = await openShellWindows(coreTargets);
   for (const sessionId of ["s2", "s3"]) {
     await main.page.call("window:open-tab-in-new-window", { id: sessionId, type: "chat", sessionId, title: "对话" });
   }
@@ -44,6 +45,22 @@ test("a conversation that no other window shows opens in the window that asks", 
   expect(await locate(main)).toBe("local");
   expect(asked).toEqual(["open-local"]);
   expect(main.isFocused).toBe(true);
+});
+
+test("a window opens the sessions of its own Core, whatever the others work with", async () => {
+  const far = { id: "studio", kind: "remote", coreId: "far", status: "connected" } as CoreTarget;
+  const here = { id: "local", kind: "local", status: "connected" } as CoreTarget;
+  const ofStudio = new Set<string>();
+  const { main, second, third } = await threeWindows((windowId) => {
+    const current = ofStudio.has(windowId) ? far : here;
+    return { currentId: current.id, generation: 1, targets: [here, far] };
+  });
+  ofStudio.add(second.id);
+  const asked = [main, second, third].map((window) => showTabs(window, []));
+  const remote = { type: "chat", sessionId: "core-chat:far:1" } as const;
+  expect(await locate(second, true, remote)).toBe("local");
+  expect(asked).toEqual([[], ["open-local"], []]);
+  await expect(locate(main, true, remote)).rejects.toThrow("Core 尚未就绪");
 });
 
 test("a conversation that another window shows comes forward there", async () => {

@@ -1,8 +1,15 @@
 /** The main window on a desktop in memory. */
 import { createMemoryDesktop } from "@riziro/desktop/memory";
+import type { CoreTargetSnapshot } from "@riziro/shared/core-target";
 import { createShellWindows } from "../index";
 
-export async function openShellWindows() {
+const desktopAlone: CoreTargetSnapshot = {
+  ...{ currentId: "local", generation: 0 },
+  targets: [{ id: "local", name: "Desktop", kind: "local", status: "connected", executionOwner: "legacy" }],
+};
+
+/** `coreTargets` says with what a window works, by its id. */
+export async function openShellWindows(coreTargets: (windowId: string) => CoreTargetSnapshot = () => desktopAlone) {
   const desktop = createMemoryDesktop();
   const { mainWindow } = createShellWindows({
     desktop,
@@ -15,11 +22,7 @@ export async function openShellWindows() {
     savedPlanningPlace: () => undefined,
     savePlanningPlace: () => {},
     shareCore: () => {},
-    coreTargets: () => ({
-      currentId: "local",
-      generation: 0,
-      targets: [{ id: "local", name: "Desktop", kind: "local", status: "connected", executionOwner: "legacy" }],
-    }),
+    coreTargets,
     recordEvent: () => {},
   });
   await mainWindow.show();
