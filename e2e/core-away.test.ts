@@ -1,6 +1,5 @@
 import { expect } from "vitest";
 import { composerOf } from "./frame/chat";
-import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
 
 test("a Core that goes away says so, loses no word, and comes back also at the next start", async ({
