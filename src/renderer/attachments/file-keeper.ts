@@ -12,6 +12,8 @@ export interface FileKeeper {
     /** Answers where it lies. */
     attachFolder(folder: File): Promise<string | undefined>;
   };
+  /** Why a large file cannot be given, where nobody reads it in its place. */
+  largeRefusal?: string;
   /** Why a model will get nothing of the file's content. */
   problemOf?(attachment: ChatAttachment): Promise<string | undefined>;
 }

@@ -28,7 +28,7 @@ export const sessionKeeper = (sessionId: string): FileKeeper => ({
     if (id.startsWith(NEWLY_ATTACHED)) await desktopAPI.detachFile({ sessionId, filePath: localPath });
     else await forgetHeldFile(localPath);
   },
-  ...(!isCoreSessionId(sessionId) && { inPlace: placesFor(sessionId) }),
+  ...(isCoreSessionId(sessionId) ? { largeRefusal: "，不能传到另一台设备上" } : { inPlace: placesFor(sessionId) }),
 });
 
 /** Only who works on this machine reads what lies here. */

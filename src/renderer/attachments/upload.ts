@@ -12,7 +12,7 @@ export function refusalText(refusal: Refusal, filenames: readonly string[], keep
     folder: keeper.inPlace
       ? `以下文件夹无法取得本地路径，已跳过：${names}`
       : `不能添加文件夹，请选择其中的文件：${names}`,
-    large: `以下文件超过 100MB${keeper.inPlace ? " 且无法取得本地路径" : "，Chat 附件暂不支持"}，已跳过：${names}`,
+    large: `以下文件超过 100MB${keeper.inPlace ? " 且无法取得本地路径" : (keeper.largeRefusal ?? "，Chat 附件暂不支持")}，已跳过：${names}`,
     unreadable: `以下文件无法读取，已跳过：${names}`,
     picture: `以下图片已损坏或格式不受支持，请转成 PNG 或 JPEG 后重试：${names}`,
     unsaved: `附件「${names}」保存失败，请重试`,
