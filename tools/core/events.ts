@@ -18,6 +18,7 @@ const MOST_KEPT = 5000;
 
 export function createEvents({ page, desktop, coreId }: { page: MemoryPage; desktop: MemoryDesktop; coreId: string }) {
   const run = crypto.randomUUID();
+  const begunAt = Date.now();
   const kept: NumberedEvent[] = [];
   const listeners = new Set<WebSocket>();
   /** The last one of each session. */
@@ -82,7 +83,23 @@ export function createEvents({ page, desktop, coreId }: { page: MemoryPage; desk
   }
   page.on("agent-workspaces:changed", () => tell({ kind: "workspace_event" }));
   page.on("agent:workspace-files-changed", () => tell({ kind: "workspace_event", files: true }));
-  page.on("automation:changed", () => tell({ kind: "automation_event" }));
+  const endedRuns = new Set<string>();
+  page.on("automation:changed", () => {
+    tell({ kind: "automation_event" });
+    void tellOfEndedRuns();
+  });
+  async function tellOfEndedRuns(): Promise<void> {
+    for (const { name: automationName, runHistory = [] } of await page.call("automation:list")) {
+      for (const { runId, runAt, status } of runHistory) {
+        if (!runId || status === "skipped" || runAt < begunAt || endedRuns.has(runId)) continue;
+        endedRuns.add(runId);
+        tell({ kind: "automation_event", payload: { desktopTerminal: { runId, automationName, status } } });
+      }
+    }
+  }
+  page.on("planning:agent-operation", (operation) =>
+    tell({ kind: "planning_event", payload: { type: "agent_operation", operation: operation as object } }),
+  );
   page.on("planning:changed", (change) => tell({ kind: "planning_event", payload: { type: "changed", ...change } }));
   page.on("planning:reminder-due", (reminders) =>
     tell({ kind: "planning_event", payload: { type: "reminders_due", reminders } }),

@@ -4,6 +4,7 @@
  */
 import type { IncomingMessage } from "node:http";
 import { rm } from "node:fs/promises";
+import { join } from "node:path";
 import { json } from "node:stream/consumers";
 import { createMemoryDesktop, type MemoryPage } from "@riziro/desktop/memory";
 import { layoutOf } from "@riziro/session-store/root";
@@ -19,9 +20,11 @@ import type { RequestName, SDKMessagePage } from "@riziro/shared/messages";
 import { WebSocketServer } from "ws";
 import { createHost } from "../../src/main/app";
 import { sendJson, startLoopbackServer } from "../testing/loopback-server";
+import { createChatRequests } from "./chat-requests";
 import { createEvents } from "./events";
 import { folderOperations } from "./folders";
 import { capabilitiesOf, requestFor } from "./operations";
+import { createProfileGuard } from "./profile-guard";
 import { createSharing } from "./sharing";
 
 export interface CoreOptions {
@@ -55,6 +58,11 @@ export async function startCore(options: CoreOptions) {
   await host.start();
   const { page } = desktop.windows.all()[0]!;
   const events = createEvents({ page, desktop, coreId });
+  const ownOperations: Record<string, (...args: never[]) => unknown> = {
+    ...folderOperations,
+    ...createChatRequests(page, join(root, "core-chat-requests.json")),
+  };
+  const profileGuard = createProfileGuard();
   const capabilities = capabilitiesOf(desktop.messages.handledNames()).filter((each) => !without.includes(each));
   const who: CoreIdentity = {
     ...{ protocolVersion: CORE_PROTOCOL_VERSION, version, coreId, capabilities },
@@ -82,8 +90,10 @@ export async function startCore(options: CoreOptions) {
     }
     if (found.route === "identity") return [200, who];
     const { operation, args: given = [] } = body as Partial<CoreOperation>;
-    const askFolders = operation && folderOperations[operation];
-    if (askFolders) return [200, { result: (await askFolders(...given)) ?? null }];
+    const isOwner = request.headers.authorization === `Bearer ${token}`;
+    const ownOperation = operation && (ownOperations[operation] ?? profileGuard.operations(isOwner)[operation]);
+    if (ownOperation) return [200, { result: (await ownOperation(...(given as never[]))) ?? null }];
+    if (found.id === "profile") profileGuard.assertOpen(isOwner, body);
     const [name, args] = requestFor(found, body, url.searchParams);
     const result = await ask(page, name, args);
     if (found.route === "operation") return [200, { result }];

@@ -17,6 +17,14 @@ const ownChannels: Readonly<Record<string, RequestName>> = {
   "core-target:test-channel": "channel:test-direct",
 };
 
+const ofAutomations: Readonly<Record<string, (payload: Record<string, unknown>) => Asked>> = {
+  list: () => ["automation:list", []],
+  create: ({ input }) => ["automation:create", [input]],
+  update: ({ input }) => ["automation:update", [input]],
+  delete: ({ id }) => ["automation:delete", [id]],
+  run_now: ({ id }) => ["automation:run-now", [id]],
+};
+
 export type Asked = readonly [name: RequestName, args: readonly unknown[]];
 
 export function requestFor(
@@ -42,6 +50,8 @@ export function requestFor(
       // The person's own presets have no workspace.
       const isGlobal = /^(create|update|delete)AgentPreset$/.test(operation) && args[0] === null;
       if (isGlobal) return globalPreset(operation, args.slice(1));
+      const automation = id === "automation" && ofAutomations[operation];
+      if (automation) return automation(args[0] as Record<string, unknown>);
       const name = ownChannels[operation] ?? byOperation.get(`${id} ${operation}`);
       if (!name) throw new Error(`unsupported operation: ${operation}`);
       // JSON has no absent argument in the middle of others.
@@ -65,6 +75,7 @@ export function capabilitiesOf(handled: readonly string[]): string[] {
   });
   const general = [
     "chat",
+    "chat.requests.v1",
     "chat.stop.run.v1",
     "chat.tools.v1",
     "planning",

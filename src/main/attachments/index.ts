@@ -15,6 +15,8 @@ import { createWorkspaceFiles, type WorkspaceFiles } from "./workspace-files";
 
 export interface AttachmentsPorts {
   layout: Pick<ConfigLayout, "attachmentsDir" | "attachmentBackupsDir">;
+  /** Copies of what lies with a Core. Every page may look at them. */
+  copiesDir?: string;
   documents: Pick<DocumentReader, "extractText">;
   /** The real path, if this one lies in the folders of that agent session. */
   sessionFileAt(sessionId: string, path: string): string | undefined;
@@ -29,14 +31,19 @@ export interface Attachments extends AttachmentFiles, Pick<WorkspaceFiles, "back
   extractText(path: string, sessionId?: string): Promise<string>;
 }
 
-export function createAttachments({ layout, documents, sessionFileAt }: AttachmentsPorts): Attachments {
+export function createAttachments({ layout, copiesDir, documents, sessionFileAt }: AttachmentsPorts): Attachments {
   const { attachmentsDir, attachmentBackupsDir } = layout;
   const files = createAttachmentFiles(attachmentsDir);
-  const workspaceFiles = createWorkspaceFiles([attachmentsDir], attachmentBackupsDir, sessionFileAt);
+  const workspaceFiles = createWorkspaceFiles(
+    [attachmentsDir, ...(copiesDir ? [copiesDir] : [])],
+    attachmentBackupsDir,
+    sessionFileAt,
+  );
   const find = (path: string, sessionId?: string) =>
     typeof path === "string" && isAbsolute(path) ? workspaceFiles.find(path, sessionId) : files.find(path);
   return {
     ...files,
+    find,
     backUp: workspaceFiles.backUp,
     checked: (conversationId, input, isKnown) => checkedAttachments(conversationId, input, files, isKnown),
     async read(path, sessionId) {

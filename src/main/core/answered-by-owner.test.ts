@@ -107,11 +107,32 @@ test.each<[RequestName, unknown[], capabilities: string[], answer: unknown]>([
   ["file:resolve-and-read", ["/a", ofCore], [], ["session", "file:resolve-and-read", ["/a", { sessionId: "s1" }]]],
   ["file:resolve-and-read", ["/a"], [], ["/a"]],
   ["agent:show-attached-in-folder", ["/a", ofCore], [], "文件在另一台设备上"],
+  ["automation:toggle", ["a1", "true"], [], "active必须是boolean"],
+  ["automation:delete", ["core:other:a1"], [], "Automation或关联会话不属于当前Core"],
+  ["chat:list-conversations", [], [], "当前Core不支持Chat，请更新Core；不会回退本机"],
+  ["chat:send-message", [{ enabledToolIds: ["search"] }], ["chat"], "当前Core不支持Chat工具；不会发送工具请求"],
+  ["chat:stop-generation", ["c1"], ["chat", "chat.stop.run.v1"], "未提供安全的按轮停止能力"],
+  ["chat:submit-request", [{}], ["chat"], "CHAT_SUBMIT_REJECTED: 当前Core不支持持久Chat请求；不会回退旧入口"],
+  ["chat:submit-request", [{}], ["chat", "chat.requests.v1"], "Core Chat受理回执无效；请查询原请求状态"],
 ])("%s %j goes to a Core that owns the data and has %j", async (name, sent, capabilities, answer) => {
   const { targets } = coreWith(capabilities);
   const asked = askDesktop(name, [...sent, wrapped(current)], targets);
   if (typeof answer === "string") await expect(asked).rejects.toThrow(answer);
   else expect(await asked).toEqual(answer);
+});
+
+test("a Core knows a change of an automation again by its id", async () => {
+  const { targets } = coreWith([]);
+  const asked = (name: RequestName, ...args: unknown[]) => askDesktop(name, args, targets);
+  expect(await asked("automation:create", { name: "n", operationId: " o1 " })).toEqual([
+    ...["automation", "create"],
+    [{ input: { name: "n", timeZone: expect.any(String) as string }, operationId: "o1" }],
+  ]);
+  const operationId = expect.stringMatching(/^[\w-]{36}$/) as string;
+  expect(await asked("automation:toggle", "core:here:a1", false)).toEqual([
+    ...["automation", "update"],
+    [{ input: { id: "a1", active: false }, operationId }],
+  ]);
 });
 
 test("a Core's answer is dropped when it was left meanwhile, or may no longer give it", async () => {

@@ -4,7 +4,7 @@ import { coreFamilies, type CoreService } from "@riziro/shared/core";
 import { coreScopeKey, isCoreSessionId, type CoreResourceScope } from "@riziro/shared/core-target";
 import { messageCatalog, type AnswerOf, type ArgumentsOf, type RequestName } from "@riziro/shared/messages";
 import { askCore } from "./ask-core";
-import { borrowFile } from "./files/borrowed-file";
+import { borrowAttachment, borrowFile } from "./files/borrowed-file";
 import type { StagedFiles } from "./files/staged-files";
 import type { CoreTargets } from "./selection";
 
@@ -52,8 +52,13 @@ export function answeredByOwner(messages: PageMessages, targets: CoreTargets, he
           if (scope == null && family.carried.unscoped) throw refusal(family.carried.unscoped);
           const answer = here.heard?.[name] as typeof handler | undefined;
           if (answer) return answer(request, ...(args as typeof sent));
+          const asking = { name, args, windowId };
+          if (service.family === "copied-attachment") {
+            return borrowAttachment(targets, here.stagedFiles!, selection, asking).then((args) =>
+              handler(request, ...(args as typeof sent)),
+            ) as ReturnType<typeof handler>;
+          }
           if (service.family === "copied-file") {
-            const asking = { name, args, windowId };
             return borrowFile(targets, here.stagedFiles!, selection, asking).then(async ({ args, source }) => {
               const answer = await handler(request, ...(args as typeof sent));
               return isRecord(answer) && "resolvedPath" in answer ? { ...answer, resolvedPath: source } : answer;
@@ -62,7 +67,7 @@ export function answeredByOwner(messages: PageMessages, targets: CoreTargets, he
           if (name === "agent:send-message" && "window" in request && isRecord(args[0])) {
             here.onSend?.(request.window, String(args[0].sessionId));
           }
-          return askCore(targets, { name, service, args, windowId }) as ReturnType<typeof handler>;
+          return askCore(targets, { ...asking, service }) as ReturnType<typeof handler>;
         }
         if (!isOwnedByCore) family.checkForDesktop?.(args[0]);
         return handler(request, ...(args as typeof sent));

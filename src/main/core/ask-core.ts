@@ -1,5 +1,6 @@
 import { coreFamilies, missingCapability, type CoreService } from "@riziro/shared/core";
 import type { RequestName } from "@riziro/shared/messages";
+import { assertAboutRequest, isRefusal } from "./chat-requests";
 import { CoreClientError } from "./connection";
 import { hasArrived } from "./has-arrived";
 import { readMessagePage } from "./message-pages";
@@ -12,17 +13,20 @@ export interface PageAsking {
   service: CoreService;
   args: readonly unknown[];
   windowId?: string | undefined;
+  profilePassword?: string | undefined;
 }
 
 /**
  * The one way to a Core that owns the data, for every request that it serves: what it must be capable of, the names by which
  * it knows its sessions, the call, and whether it is still asked when it answers. Nothing falls back to the desktop.
  */
-export async function askCore(targets: CoreTargets, { name, service, args, windowId }: PageAsking): Promise<unknown> {
+export async function askCore(targets: CoreTargets, asking: PageAsking): Promise<unknown> {
+  const { name, service, args, windowId, profilePassword } = asking;
   const selection = targets.selection(windowId);
   const { family, needs, answers } = service;
-  const { carried, outOfReach, isHeardLate } = coreFamilies[family];
-  if (selection.owner === "desktop" || !selection.client || !carried) throw new Error(outOfReach);
+  const { carried, outOfReach, isHeardLate, refusalPrefix = "" } = coreFamilies[family];
+  const refusal = (reason: string) => new Error(`${refusalPrefix}${reason}`);
+  if (selection.owner === "desktop" || !selection.client || !carried) throw refusal(outOfReach ?? "");
   const { client } = selection;
 
   const asked = service.operation ?? name;
@@ -30,27 +34,29 @@ export async function askCore(targets: CoreTargets, { name, service, args, windo
   // What is asked for under another name is as old as that.
   const [operation] = call;
   const wanted: CoreService = { family, operation, ...(needs && operation === asked && { needs }) };
-  const missing = missingCapability(client.capabilities, wanted);
-  if (missing) throw new Error(carried.incapable(missing, operation));
+  const missing = missingCapability(client.capabilities, wanted, args);
+  if (missing) throw refusal(carried.incapable(missing, operation));
 
   const isCurrent = markSelection(targets, windowId);
-  const ownArgs = withOwnNames(call[1], selection) as readonly unknown[];
+  const ownArgs = withOwnNames(call[1], selection, carried.foreign) as readonly unknown[];
   const ask = async (call: CoreCall) => {
-    if (!isCurrent()) throw new Error(carried.switched);
+    if (!isCurrent()) throw refusal(carried.unsent ?? carried.switched);
     return client.ask(call);
   };
   const [sessionId, query] = ownArgs;
-  const asking =
+  const answering =
     name === "agent:get-sdk-messages"
       ? readMessagePage(String(sessionId), query, ask)
-      : ask(callFor(name, family, [operation, ownArgs]));
-  const answer = await asking.catch(async (error: unknown) => {
+      : ask(callFor(name, family, [operation, ownArgs], profilePassword));
+  const answer = await answering.catch(async (error: unknown) => {
+    if (refusalPrefix && isRefusal(error)) throw refusal((error as Error).message || "Chat请求未受理");
     if (error instanceof CoreClientError || !(await hasArrived(targets, { name, args: ownArgs, windowId })))
       throw error;
   });
   if (!isHeardLate) {
     if (!isCurrent()) throw new Error(carried.switched);
-    if (missingCapability(client.capabilities, wanted)) throw new Error(carried.withdrawn ?? carried.switched);
+    if (missingCapability(client.capabilities, wanted, args)) throw new Error(carried.withdrawn ?? carried.switched);
   }
+  assertAboutRequest(name, ownArgs, answer);
   return withPageNames(answer, selection, answers);
 }

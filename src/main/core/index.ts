@@ -8,24 +8,26 @@
  *
  * A message's row says whether a Core may serve it, and `shared/core/families` what goes for all of its family.
  */
-import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import type { AgentTool } from "@riziro/agent-core/contract";
 import type { DesktopRuntime, DesktopWindow, PageMessages } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
-import type { CoreSnapshot } from "@riziro/shared/core";
+import type { CoreEvent, CoreSnapshot } from "@riziro/shared/core";
 import { parseCoreSessionId, type CoreTarget, type CoreTargetSnapshot } from "@riziro/shared/core-target";
-import type { RiziroEvent, RunInitiator } from "@riziro/shared/messages";
+import { messageCatalog, type RecentMessages, type RiziroEvent, type RunInitiator } from "@riziro/shared/messages";
 import type { RunStream } from "../runs";
 import { answeredByOwner } from "./answered-by-owner";
+import { askCore } from "./ask-core";
 import { exportMarkdownOf, type SaveMarkdown } from "./export-markdown";
-import { createStagedFiles } from "./files/staged-files";
+import { createStagedFiles, stagedFilesDir } from "./files/staged-files";
 import { createHostRequests } from "./host-requests";
 import { sessionNameFor, withPageNames } from "./names";
 import { keepNewsApart } from "./news";
 import { findLocalCore } from "./local-core";
 import { pairCore } from "./pairing";
+import { createProfileAccess } from "./profile-access";
 import { relayEvent } from "./relay";
+import { createCoreReplies, type CoreReplies } from "./replies";
 import { createCoreRuns, type CoreRuns } from "./runs";
 import { createCoreTargets, type CoreTargetManager } from "./targets";
 
@@ -41,6 +43,8 @@ export interface CoreSurroundings {
   /** For the turns of one target's sessions. */
   openStream(targetId: string, isActive: (sessionId: string) => boolean): RunStream;
 }
+
+export type CoreEventListener = (targetId: string, event: CoreEvent) => void;
 
 type LentTools = (place: { sessionId: string; cwd: string; initiator: RunInitiator }) => readonly AgentTool[];
 
@@ -60,17 +64,26 @@ export interface Core {
   emitEvent(sessionId: string, event: RiziroEvent): void;
   /** The agents of a Core may use them in the windows of their sessions. */
   lendTools(toolsFor: LentTools): void;
+  /** Hears all that the Cores tell with which windows work, under the names that they use themselves. */
+  follow(listener: CoreEventListener): void;
   join(surroundings: CoreSurroundings): void;
 }
 
 export function createCore(path: string, desktop: DesktopRuntime): Core {
   let surroundings: CoreSurroundings | undefined;
-  const stagedFiles = createStagedFiles(join(tmpdir(), "riziro-core-host"));
+  const stagedFiles = createStagedFiles(stagedFilesDir());
   const lentTools: LentTools[] = [];
   const runs = new Map<string, CoreRuns>();
   function runsOf(targetId: string): CoreRuns {
     const known = runs.get(targetId) ?? createCoreRuns((isActive) => surroundings!.openStream(targetId, isActive));
     runs.set(targetId, known);
+    return known;
+  }
+  const listeners: CoreEventListener[] = [];
+  const replies = new Map<string, CoreReplies>();
+  function repliesOf(targetId: string): CoreReplies {
+    const known = replies.get(targetId) ?? createCoreReplies();
+    replies.set(targetId, known);
     return known;
   }
   const targets = createCoreTargets({
@@ -80,10 +93,17 @@ export function createCore(path: string, desktop: DesktopRuntime): Core {
     findLocalCore: () => findLocalCore(dirname(path), surroundings!.http()),
     discover: (core) => surroundings!.discover(core),
     otherWindows: () => surroundings?.otherWindows() ?? [],
-    hear: (targetId, core, event) =>
-      tellOfCore(() => relayEvent(event, core, { windows: targets.windowsOf(targetId), runs: runsOf(targetId) })),
-    restore: (targetId, core, snapshot) =>
-      tellOfCore(() => runsOf(targetId).restore(withPageNames(snapshot, core) as CoreSnapshot)),
+    hear(targetId, core, event) {
+      tellOfCore(() => {
+        const windows = targets.windowsOf(targetId);
+        relayEvent(event, core, { windows, runs: runsOf(targetId), replies: repliesOf(targetId) });
+      });
+      for (const listener of listeners) listener(targetId, event);
+    },
+    restore(targetId, core, snapshot) {
+      repliesOf(targetId).forget();
+      tellOfCore(() => runsOf(targetId).restore(withPageNames(snapshot, core) as CoreSnapshot));
+    },
     serve(targetId, core) {
       const pageNameOf = (sessionId: string) => sessionNameFor(core, sessionId);
       return createHostRequests({
@@ -118,12 +138,26 @@ export function createCore(path: string, desktop: DesktopRuntime): Core {
         stagedFiles,
         onSend: (window, sessionId) => runsOf(targets.selection(window.id).targetId).askedBy(window, sessionId),
         heard: {
+          ...createProfileAccess(targets),
           "agent:restore-active-streams": ({ window }, sessionIds) =>
             tellOfCore(() => runsOf(targets.selection(window.id).targetId).replay(window, sessionIds)),
           "agent:export-markdown": ({ window }, sessionId) =>
             exportMarkdownOf(sessionId, window, targets, surroundings!.saveMarkdown),
+          async "chat:get-recent-messages"({ window }, ...args) {
+            const name = "chat:get-recent-messages";
+            const read = () =>
+              askCore(targets, {
+                name,
+                service: messageCatalog[name].core!,
+                args,
+                windowId: window.id,
+              }) as Promise<RecentMessages>;
+            const page = await read();
+            return repliesOf(targets.selection(window.id).targetId).join(args[0], page) ?? read();
+          },
         },
       }),
+    follow: (listener) => void listeners.push(listener),
     join: (given) => void (surroundings = given),
   };
 }

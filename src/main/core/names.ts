@@ -19,17 +19,17 @@ const refusals = {
 };
 
 /** For what goes to the Core. Refuses what belongs to another one. */
-export function withOwnNames(value: unknown, core: NamedCore): unknown {
-  if (typeof value === "string") return ownNameOf(value, core);
-  if (Array.isArray(value)) return value.map((each) => withOwnNames(each, core));
+export function withOwnNames(value: unknown, core: NamedCore, refusal?: string): unknown {
+  if (typeof value === "string") return ownNameOf(value, core, refusal);
+  if (Array.isArray(value)) return value.map((each) => withOwnNames(each, core, refusal));
   if (!isPlain(value)) return value;
-  return Object.fromEntries(Object.entries(value).map(([key, each]) => [key, withOwnNames(each, core)]));
+  return Object.fromEntries(Object.entries(value).map(([key, each]) => [key, withOwnNames(each, core, refusal)]));
 }
 
-function ownNameOf(name: string, { coreId }: NamedCore): string {
+function ownNameOf(name: string, { coreId }: NamedCore, refusal?: string): string {
   const [, kind, owner, own] = FOREIGN_NAME.exec(name) ?? [];
   if (!kind || !owner || !own) return name.replaceAll(`&session:${nameFor("core", { coreId }, "")}`, "&session:");
-  if (owner !== encodeURIComponent(coreId)) throw new Error(refusals[kind as keyof typeof refusals]);
+  if (owner !== encodeURIComponent(coreId)) throw new Error(refusal ?? refusals[kind as keyof typeof refusals]);
   return kind === "core-chat-file" ? decodeURIComponent(own) : own;
 }
 
@@ -37,7 +37,7 @@ const SESSION_KEYS = new Set(
   [
     ["sessionId", "parentSessionId", "rootSessionId", "sourceSessionId", "explorationParentSessionId"],
     ["childSessionId", "boundSessionId", "targetSessionId", "lastSessionId", "fromSessionId", "agentSessionId"],
-    ["sessionIds", "sessionRef"],
+    ["sessionIds", "sessionRef", "automationId", "sourceAutomationId"],
   ].flat(),
 );
 /** Under these stands a record, or a list of them, whose own `id` is such a name. */
@@ -51,6 +51,8 @@ const RECORD_KEYS: Readonly<Record<string, NamedRecord>> = {
 const SESSION_IN_TEXT = /(&session:|"childSessionId":\s*")(?!core:)(?=[\w-])/g;
 /** What was said and done. */
 const CONTENT_KEYS = new Set(["message", "messages", "content", "input", "toolInput"]);
+/** What hosts note on a message. */
+const NOTED_KEYS = new Set(["_taskReturnReferences", "_provenance"]);
 
 /** For what comes from the Core. `answers` says what the value itself is. */
 export function withPageNames(value: unknown, core: NamedCore, answers?: NamedRecord): unknown {
@@ -71,11 +73,12 @@ export function withPageNames(value: unknown, core: NamedCore, answers?: NamedRe
     const renamed = Object.entries(value).map(([key, each]): [string, unknown] => {
       if (key === "localPath" && isAttachment && typeof each === "string") return [key, forFile(each)];
       if (!isContent) {
-        if (key === "id" && kind) return [key, kind === "conversation" ? forConversation(each) : forSession(each)];
+        const named = kind ?? (value.type === "automation" && "automation");
+        if (key === "id" && named) return [key, named === "conversation" ? forConversation(each) : forSession(each)];
         if (SESSION_KEYS.has(key)) return [key, forSession(each)];
         if (key === "conversationId") return [key, forConversation(each)];
       }
-      const isInside = key !== "_taskReturnReferences" && (isContent || CONTENT_KEYS.has(key));
+      const isInside = !NOTED_KEYS.has(key) && (isContent || CONTENT_KEYS.has(key));
       return [key, rename(each, RECORD_KEYS[key], isInside)];
     });
     return Object.fromEntries(renamed);

@@ -4,18 +4,20 @@ import type { CoreEvent, CoreRunEvent } from "@riziro/shared/core";
 import type { AgentGoal, AgentStreamPayload, ArgumentsOf, PushName } from "@riziro/shared/messages";
 import { messageRow } from "@riziro/shared/messages";
 import { sessionNameFor, withPageNames, type NamedCore } from "./names";
+import type { CoreReplies } from "./replies";
 import type { CoreRuns } from "./runs";
 
 export interface Listeners {
   /** Those that work with this Core. */
   windows: readonly DesktopWindow[];
   runs: CoreRuns;
+  replies: CoreReplies;
 }
 
 /** They name files of the machine that the agent works on. Here other files may lie at the same places. */
 const OF_THE_CORES_FILES = new Set(["preview_requested", "preview_inspection_requested"]);
 
-export function relayEvent(event: CoreEvent, core: NamedCore, { windows, runs }: Listeners): void {
+export function relayEvent(event: CoreEvent, core: NamedCore, { windows, runs, replies }: Listeners): void {
   function tell<Name extends PushName>(name: Name, ...payload: ArgumentsOf<Name>): void {
     for (const window of windows) window.send(name, ...payload);
   }
@@ -49,16 +51,22 @@ export function relayEvent(event: CoreEvent, core: NamedCore, { windows, runs }:
     case "chat_event": {
       const { channel } = event;
       if (!channel.startsWith("chat:stream:") || messageRow(channel)?.kind !== "push") return;
-      return tell(channel as "chat:stream:chunk", withPageNames(event.payload, core) as never);
+      const payload = withPageNames(event.payload, core) as never;
+      replies.hear(channel as "chat:stream:chunk", payload);
+      return tell(channel as "chat:stream:chunk", payload);
     }
     case "workspace_event":
       return tell(event.files ? "agent:workspace-files-changed" : "agent-workspaces:changed");
     case "automation_event":
       return tell("automation:changed");
     case "planning_event": {
-      const { type, ...payload } = event.payload;
-      if (type === "changed") return tell("planning:changed", payload as never);
-      return tell("planning:reminder-due", (payload as { reminders: never }).reminders);
+      const { payload } = event;
+      if (payload.type === "changed") return tell("planning:changed", { resources: payload.resources });
+      if (payload.type === "reminders_due") return tell("planning:reminder-due", [...payload.reminders]);
+      if (payload.type === "agent_operation") {
+        return tell("planning:agent-operation", withPageNames(payload.operation, core));
+      }
+      return;
     }
   }
 }

@@ -2,8 +2,9 @@
  * How a page's request is written for a Core. Most are an operation of their family, which needs nothing here. Only what
  * the protocol writes otherwise has an entry.
  */
+import { isRecord } from "@riziro/shared";
 import type { CoreFamilyName } from "@riziro/shared/core";
-import { operationPlace, type CoreOperation, type CoreRoute } from "@riziro/shared/core";
+import { operationPlace, UNSAFE_STOP, type CoreOperation, type CoreRoute } from "@riziro/shared/core";
 import type { ArgumentsOf, RequestName } from "@riziro/shared/messages";
 
 /** One request over HTTP. */
@@ -49,6 +50,11 @@ type Operation = readonly [operation: string, args: readonly unknown[]];
 
 /** A Core has one set of operations for presets of all scopes: the person's own have no workspace. */
 const operationsOfPages: Readonly<Record<string, (args: readonly unknown[]) => Operation>> = {
+  "chat:stop-generation"(args) {
+    // Another reply may be written by now.
+    if (typeof args[1] !== "string" || !args[1]) throw new Error(UNSAFE_STOP);
+    return ["chat:stop-generation", args];
+  },
   getAllWorkspaceSkills: (args) => ["getAllWorkspaceSkills", [...args, true]],
   createGlobalAgentPreset: (args) => ["createAgentPreset", [null, ...args]],
   updateGlobalAgentPreset: (args) => ["updateAgentPreset", [null, ...args]],
@@ -61,12 +67,52 @@ const operationsOfPages: Readonly<Record<string, (args: readonly unknown[]) => O
   },
 };
 
-/** What the Core calls it. */
-export const operationFor = (asked: string, args: readonly unknown[]): Operation =>
-  operationsOfPages[asked]?.(args) ?? [asked, args];
+type AutomationOperation = readonly [operation: string, payload?: Record<string, unknown>];
 
-export function callFor(name: RequestName, family: CoreFamilyName, [operation, args]: Operation): CoreCall {
+function automationInput(given: unknown): Record<string, unknown> {
+  if (!isRecord(given)) throw new Error("Automation输入必须是对象");
+  return given;
+}
+/** A Core knows a change again by its id. */
+const automationOperations: Readonly<Record<string, (args: readonly unknown[]) => AutomationOperation>> = {
+  "automation:list": () => ["list"],
+  "automation:create"([given]) {
+    const { operationId, ...input } = automationInput(given);
+    const { timeZone = Intl.DateTimeFormat().resolvedOptions().timeZone } = input;
+    return ["create", { input: { ...input, timeZone }, operationId }];
+  },
+  "automation:update"([given]) {
+    const { operationId, ...input } = automationInput(given);
+    return ["update", { input, operationId }];
+  },
+  "automation:toggle"([id, active]) {
+    if (typeof active !== "boolean") throw new Error("active必须是boolean");
+    return ["update", { input: { id, active } }];
+  },
+  "automation:delete": ([id]) => ["delete", { id }],
+  "automation:run-now": ([id]) => ["run_now", { id }],
+};
+
+/** What the Core calls it. */
+export function operationFor(asked: string, args: readonly unknown[]): Operation {
+  const automation = automationOperations[asked]?.(args);
+  if (!automation) return operationsOfPages[asked]?.(args) ?? [asked, args];
+  const [operation, { operationId, ...payload } = {}] = automation;
+  const given = typeof operationId === "string" && operationId.trim();
+  return [operation, [{ ...payload, operationId: given || crypto.randomUUID() }]];
+}
+
+export function callFor(
+  name: RequestName,
+  family: CoreFamilyName,
+  [operation, args]: Operation,
+  profilePassword?: string,
+): CoreCall {
   const ownRoute = ownRoutes[name] as ((...args: readonly unknown[]) => CoreCall) | undefined;
   if (ownRoute) return ownRoute(...args);
-  return { route: "operation", id: operationPlace(family), body: { operation, args } satisfies CoreOperation };
+  return {
+    route: "operation",
+    id: operationPlace(family),
+    body: { operation, args, ...(profilePassword && { profilePassword }) } satisfies CoreOperation,
+  };
 }

@@ -1,11 +1,12 @@
 /** Todos, events and reminders, in one SQLite database. A reminder is shown only when the database has claimed it. */
 import type { DesktopRuntime, DesktopWindow, PageMessages } from "@riziro/desktop";
 import { createPlanningStore } from "@riziro/session-store/planning";
-import type { DuePlanningReminder, PlanningChange, PlanningPlace } from "@riziro/shared/messages";
+import type { PlanningChange, PlanningPlace } from "@riziro/shared/messages";
 import type { Sessions } from "../sessions";
 import { createPlanningTools } from "./agent/tools";
 import { guardPlanningStore } from "./guarded-store";
 import { registerPlanningHandlers } from "./handlers";
+import { noticeOfReminders } from "./reminder-notice";
 import { createReminderScheduler } from "./reminder-scheduler";
 
 export interface PlanningPorts {
@@ -21,9 +22,6 @@ export interface PlanningPorts {
   tellPerson(notice: { title: string; body: string; place: PlanningPlace }): void;
 }
 
-/** In one notice, which says how many there are. */
-const MOST_TITLES = 5;
-
 export type Planning = ReturnType<typeof createPlanning>;
 
 /** The person's todos and calendar, kept by them and their agents together. */
@@ -35,17 +33,7 @@ export function createPlanning(ports: PlanningPorts) {
     presence,
     due(found) {
       windows.sendToAll("planning:reminder-due", found);
-      const [{ targetType, targetId }] = found as [DuePlanningReminder];
-      const isTodo = targetType === "todo";
-      const isSingle = found.length === 1;
-      ports.tellPerson({
-        title: isSingle ? (isTodo ? "Todo 提醒" : "日程提醒") : `${found.length} 条提醒到期`,
-        body: found
-          .slice(0, MOST_TITLES)
-          .map(({ targetTitle }) => targetTitle)
-          .join("、"),
-        place: isTodo ? { section: "todos", ...(isSingle && { id: targetId }) } : { section: "calendar" },
-      });
+      ports.tellPerson(noticeOfReminders(found));
     },
   });
 

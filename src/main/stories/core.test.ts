@@ -8,7 +8,7 @@ import { layoutOf } from "@riziro/session-store/root";
 import { promptTextOf } from "@riziro/shared/agent-messages";
 import { coreScopeKey } from "@riziro/shared/core-target";
 import { messageCatalog, type AnswerOf, type ArgumentsOf, type RequestName } from "@riziro/shared/messages";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { startCore, type Core } from "../../../tools/core";
 import { startModelProvider, type ModelProvider } from "../../../tools/model-provider";
 import { createHttpClient } from "@riziro/desktop/network";
@@ -261,4 +261,61 @@ test("a session of a Core becomes a text file on this machine", async () => {
   expect(await ask("agent:export-markdown", session.id)).toBe(file);
   expect(readFileSync(file, "utf8")).toMatch(/^# 断线\n[^]*先来一句。[^]*回来后说的。/);
   await ask("core-target:select", "local");
+});
+
+test("a question to a Core is taken on once, and what was planned there is told here", async () => {
+  const [target] = (await ask("core-target:list")).targets.slice(1);
+  await ask("core-target:select", target!.id);
+  const [channel] = await ask("core-target:channels");
+  const { id: conversationId } = await ask("chat:create-conversation", "受理", MODEL, channel!.id);
+  const run = { conversationId, runId: "durable" };
+  const question = { ...run, userMessage: "在吗", channelId: channel!.id, modelId: MODEL } as never;
+  provider.play({ steps: [{ say: "在。" }, { waitMs: 300 }, { say: "一直在。" }] });
+  expect(await ask("chat:submit-request", question)).toEqual({ version: 1, accepted: true, ...run });
+  expect(await ask("chat:submit-request", question)).toMatchObject(run);
+  await until(() =>
+    page()
+      .received("chat:stream:chunk")
+      .some(([piece]) => piece.conversationId === conversationId),
+  );
+  const beside = await ask("chat:get-recent-messages", conversationId, 10, { followsReply: true });
+  expect(beside.reply).toMatchObject({ runId: "durable", content: "在。" });
+  await until(async () => (await ask("chat:request-status", run)).state === "completed");
+  expect(await ask("chat:request-status", run)).toMatchObject({ live: false, userMessageSaved: true });
+  expect(await ask("chat:request-status", { ...run, runId: "never" })).toMatchObject({ found: false });
+  expect((await ask("chat:get-messages", conversationId)).map(({ content }) => content)).toEqual([
+    "在吗",
+    "在。一直在。",
+  ]);
+
+  // The person looks elsewhere.
+  for (const window of desktop.windows.all()) vi.spyOn(window, "isFocused", "get").mockReturnValue(false);
+  provider.play({ steps: [{ say: "数完了。" }] });
+  const [workspace] = await ask("agent:list-workspaces");
+  const automation = await ask("automation:create", {
+    ...{ name: "数一数", prompt: "数一数", scheduleType: "daily", timeOfDay: "09:00", active: true },
+    ...{ channelId: channel!.id, modelId: MODEL, workspaceId: workspace!.id },
+  } as never);
+  expect(automation.id).toMatch(/^core:studio%3A1:/);
+  await ask("automation:run-now", automation.id);
+  await ask("planning:create-todo", { title: "给客户回电话", reminders: [{ triggerAt: Date.now() + 200 }] } as never);
+  const told = () => desktop.notices.shown.map(({ title, body }) => `${title} ${body}`);
+  await until(() => told().length >= 2);
+  expect(told().sort()).toEqual(["Todo 提醒 给客户回电话", "自动化任务已完成 数一数"]);
+  await ask("core-target:select", "local");
+  expect(await ask("automation:list")).toEqual([]);
+  expect(await ask("planning:list-todos")).toEqual([]);
+});
+
+test("another device reads the person's profile on a Core only with the owner's password", async () => {
+  const [target] = (await ask("core-target:list")).targets.slice(1);
+  expect(await ask("user-profile:get-access-state")).toMatchObject({ supported: false, reason: "legacy" });
+  await ask("core-target:select", target!.id);
+  await core.page.call("user-profile:update", { userName: "小林" });
+  expect(await ask("user-profile:get")).toMatchObject({ userName: "小林" });
+  await expect(ask("user-profile:set-access-password", "")).rejects.toThrow("档案访问密码无效");
+  await ask("user-profile:set-access-password", "芝麻");
+  expect(await ask("user-profile:get-access-state")).toMatchObject({ supported: true, configured: true });
+  await ask("core-target:select", "local");
+  expect((await ask("user-profile:get")).userName).toBe("");
 });

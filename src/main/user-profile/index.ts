@@ -2,6 +2,7 @@
 import type { PageMessages } from "@riziro/desktop";
 import { createJsonDocument } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
+import { checkProfilePassword } from "@riziro/shared/core";
 import type { UserProfile } from "@riziro/shared/messages";
 import * as z from "zod";
 
@@ -72,11 +73,11 @@ export function createUserProfile({ path, changed }: UserProfilePorts) {
         reason: "legacy" as const,
       }));
       messages.handle("user-profile:set-access-password", (_, password) => {
-        if (password !== null && (typeof password !== "string" || !password)) throw new Error("档案访问密码无效");
+        if (password !== null) checkProfilePassword(password, "set");
         throw new Error("当前模式未接入 Core，不支持档案访问密码");
       });
       messages.handle("user-profile:unlock", (_, password) => {
-        if (typeof password !== "string" || !password.trim()) throw new Error("请输入用户档案访问密码");
+        checkProfilePassword(password, "unlock");
         throw new Error("当前模式不需要档案访问密码");
       });
     },

@@ -7,6 +7,8 @@ import { createEnvironments } from "../core/environments";
 import { registerEnvironmentHandlers } from "../core/environments/handlers";
 import { createPairingLinks } from "../core/pairing/links";
 import { bringCoreTo } from "../core/ssh";
+import { createCoreNotices } from "../core/notices";
+import { noticeOfReminders } from "../planning/reminder-notice";
 import { createRunStream } from "../runs/stream";
 import { exportMarkdown } from "../sessions/markdown-export";
 import type { Areas } from "./areas";
@@ -14,10 +16,24 @@ import { windowsOfTarget } from "./windows-of-target";
 
 /** The way to other Cores, for which sessions, chat and planning ask before anything else is wired. */
 export function wireCore(areas: Areas): void {
-  const { core, desktop, layout, builtDirectory, services, shell, startup, startListeners, quit } = areas;
+  const { core, desktop, layout, builtDirectory, services, settings, shell, startup, startListeners, quit } = areas;
   /** By the key that the other side must show. */
   const pinned = new Map<string, HttpClient>();
   core.lendTools(() => [createClipboardTool(desktop)]);
+  core.follow(
+    createCoreNotices({
+      noticeOfReminders,
+      tellPerson(targetId, { place, ...notice }) {
+        if (settings.get().notificationsEnabled === false) return false;
+        void shell.tellPerson({
+          ...{ ...notice, isOnScreen: true },
+          open: (window) =>
+            core.targets.selection(window.id).targetId === targetId && window.send("planning:show", place),
+        });
+        return true;
+      },
+    }),
+  );
   core.join({
     http(identityPin) {
       if (!identityPin) return services.channels.http;

@@ -5,6 +5,7 @@ import { isAgentCapableChannel } from "@riziro/shared/providers";
 import { version } from "../../../package.json";
 import { createAccount, type Account } from "../account";
 import { createAttachments } from "../attachments";
+import { stagedFilesDir } from "../core/files/staged-files";
 import { withoutChannelKeys, withoutTeamChannels } from "../backup/secrets";
 import { createChannels } from "../channels";
 import type { StoredChannel } from "../channels/store/stored-channel";
@@ -60,6 +61,7 @@ export function wireServices(base: Base) {
   let sessions: SessionFolders | undefined;
   const attachments = createAttachments({
     layout,
+    copiesDir: stagedFilesDir(),
     documents,
     sessionFileAt: (id, path) => sessions?.realPathInReach(id, path),
   });

@@ -1,3 +1,4 @@
+import { conversationOfFile } from "@riziro/shared/core-target";
 import { isImageAttachment } from "@riziro/shared/conversations";
 import { Download, FileText, FileX, TriangleAlert } from "lucide-react";
 import { use, useState } from "react";
@@ -65,7 +66,7 @@ function StoredFile({ path, name, label, problem }: StoredFileProps) {
   const openPreview = useOpenFilePreview();
   const open = useAction(`不能打开“${name}”`, async () => {
     const filePath = await desktopAPI.copyAttachmentToOpen(path, name);
-    openPreview(path.split("/")[0]!, { filePath, readOnly: true });
+    openPreview(conversationOfFile(path), { filePath, readOnly: true });
   });
   return (
     <Tooltip text={problem ? `${name}\n模型没有读到它的内容：${problem}` : `${name}\n单击预览`}>

@@ -5,11 +5,9 @@ export function onCatalogChanged(
   catalog: "account" | "channels" | "conversations" | "presets" | "scratch-pad" | "system-prompts" | "user-profile",
   changed: () => void,
 ): () => void {
-  let newestRevision = 0;
   return desktopAPI.onAgentStreamEvent(({ payload }) => {
     if (payload.kind !== "catalog_invalidation" || payload.catalog !== catalog) return;
-    if (payload.workspaceSlug !== null || payload.revision <= newestRevision) return;
-    newestRevision = payload.revision;
+    if (payload.workspaceSlug !== null) return;
     changed();
   });
 }

@@ -1,3 +1,4 @@
+export * from "./chat-file";
 export * from "./scope";
 export * from "./session-id";
 export * from "./target";

@@ -36,7 +36,11 @@ export interface CoreFamily {
   /** Refuses what belongs to a Core while the desktop serves the data. */
   readonly checkForDesktop?: (firstArgument: unknown) => void;
   /** What a Core must be capable of to serve the operation. */
-  readonly capabilities?: (operation: string, offered: readonly string[]) => readonly string[];
+  readonly capabilities?: (
+    operation: string,
+    offered: readonly string[],
+    args: readonly unknown[],
+  ) => readonly string[];
   /** What can be said on the way to the Core and back. Without it, the family's requests are not carried to one. */
   readonly carried?: CarriedTexts;
   /** A refusal that begins with this tells the page that nothing was sent, so it may safely send another way. */
@@ -51,6 +55,10 @@ export interface CarriedTexts {
   readonly incapable: (missing: string, operation: string) => string;
   /** Another Core, or another connection to it, was there before the answer. */
   readonly switched: string;
+  /** The same, when not even the question has gone out. */
+  readonly unsent?: string;
+  /** The request names what belongs to another Core. */
+  readonly foreign?: string;
   /** The Core may no longer do what it has answered. */
   readonly withdrawn?: string;
 }
@@ -70,7 +78,7 @@ const profile: CoreFamily = {
 };
 
 /** Sessions and what belongs to them. Every Core has them. */
-const session: CoreFamily = {
+const session = {
   malformed: "Core 会话目标 scope 无效",
   stale: "Core 已切换，请重新操作",
   outOfReach: "当前 Core 未连接，不能访问会话；不会回退本机",
@@ -78,9 +86,21 @@ const session: CoreFamily = {
     incapable: (_, operation) => `当前 Core 不支持此操作：${operation}`,
     switched: "Core 已切换，忽略旧会话响应",
   },
+} satisfies CoreFamily;
+
+export const UNSAFE_STOP = "当前 Core 或运行未提供安全的按轮停止能力，请更新 Core 或等待运行同步";
+
+/** By what is missing, and by the operation where two need the same. */
+const chatRefusals: Readonly<Record<string, string>> = {
+  chat: "当前Core不支持Chat，请更新Core；不会回退本机",
+  "chat:submit-request chat.requests.v1": "当前Core不支持持久Chat请求；不会回退旧入口",
+  "chat:request-status chat.requests.v1": "当前Core不支持Chat请求状态查询",
+  "chat.stop.run.v1": UNSAFE_STOP,
+  "chat.tools.v1": "当前Core不支持Chat工具；不会发送工具请求",
+  "chat.plugins": "当前Core不支持Chat插件；不会发送插件请求",
 };
 
-const chat: CoreFamily = {
+const chat = {
   malformed: "Core Chat目标scope无效",
   stale: "Core已切换，Chat请求目标已过期",
   outOfReach: "当前Core未连接，Chat不会回退本机",
@@ -91,14 +111,18 @@ const chat: CoreFamily = {
       throw new Error("Chat对话所属Core与当前目标不一致");
     }
   },
-  capabilities: () => ["chat"],
+  capabilities(_, __, [request]) {
+    const { enabledToolIds, pluginRuntimeKey } = (request ?? {}) as Record<string, unknown>;
+    const hasTools = Array.isArray(enabledToolIds) && enabledToolIds.length > 0;
+    return ["chat", ...(hasTools ? ["chat.tools.v1"] : []), ...(pluginRuntimeKey ? ["chat.plugins"] : [])];
+  },
   carried: {
     unscoped: "Core Chat请求缺少目标scope",
     incapable: (missing, operation) =>
-      missing === "chat" ? "当前Core不支持Chat，请更新Core；不会回退本机" : `当前Core不支持Chat操作：${operation}`,
+      chatRefusals[`${operation} ${missing}`] ?? chatRefusals[missing] ?? `当前Core不支持Chat操作：${operation}`,
     switched: "Core已切换，忽略旧Core Chat响应",
   },
-};
+} satisfies CoreFamily;
 
 const families = {
   /** Storage, backups and the access to the profile. */
@@ -151,9 +175,24 @@ const families = {
     outOfReach: "当前 Core 未连接，不能访问任务和日程；不会回退本机",
     capabilities: () => ["planning"],
   },
-  automation: { ...session, outOfReach: "当前远程Core未连接，不能访问Automation" },
+  automation: {
+    ...session,
+    outOfReach: "当前远程Core未连接，不能访问Automation",
+    carried: {
+      ...session.carried,
+      foreign: "Automation或关联会话不属于当前Core",
+      switched: "Core已切换，忽略旧Automation响应",
+    },
+  },
   chat,
-  "chat-submission": { ...chat, refusalPrefix: "CHAT_SUBMIT_REJECTED: ", isHeardLate: true },
+  /** An attachment that is needed here: a copy of it will do. */
+  "copied-attachment": chat,
+  "chat-submission": {
+    ...chat,
+    carried: { ...chat.carried, unsent: "未发送Chat请求：Core连接或目标已变化" },
+    refusalPrefix: "CHAT_SUBMIT_REJECTED: ",
+    isHeardLate: true,
+  },
   "chat-tool": {
     malformed: "Core 已切换，请重试工具操作",
     stale: "Core 已切换，请重试工具操作",
@@ -174,7 +213,8 @@ export const coreFamilies: Readonly<Record<CoreFamilyName, CoreFamily>> = famili
 export function missingCapability(
   offered: readonly string[],
   { family, operation = "", needs }: CoreService,
+  args: readonly unknown[] = [],
 ): string | undefined {
-  const wanted = coreFamilies[family].capabilities?.(operation, offered) ?? [];
+  const wanted = coreFamilies[family].capabilities?.(operation, offered, args) ?? [];
   return [...wanted, ...(needs ? [needs] : [])].find((capability) => !offered.includes(capability));
 }

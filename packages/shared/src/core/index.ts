@@ -5,3 +5,4 @@ export * from "./families";
 export * from "./frame-limits";
 export * from "./invitation";
 export * from "./protocol";
+export * from "./profile-password";

@@ -42,6 +42,8 @@ export interface CoreOperation {
   /** As the row of the message names it, else the message's own name. */
   operation: string;
   args?: readonly unknown[];
+  /** For what a Core guards. */
+  profilePassword?: string;
 }
 
 /** How a Core refuses: the text is for the person. */
@@ -93,8 +95,15 @@ export type CoreEvent =
   | { kind: "chat_event"; conversationId: string; channel: string; payload: unknown }
   /** With `files`, only what lies in the workspaces has changed. */
   | { kind: "workspace_event"; files?: true }
-  | { kind: "automation_event"; payload?: unknown }
+  | { kind: "automation_event"; payload?: { desktopTerminal?: AutomationEnd } }
   | { kind: "planning_event"; payload: CorePlanningEvent };
+
+/** One of its runs has ended. */
+export interface AutomationEnd {
+  runId: string;
+  automationName: string;
+  status: "success" | "error" | "stopped";
+}
 
 type RunStart = Extract<RunEvent, { type: "external_run_started" }>;
 
@@ -121,7 +130,10 @@ export type HostResponse = Pick<HostRequest, "coreId" | "sessionId" | "runId" | 
   ({ ok: true; value: unknown } | { ok: false; error: string });
 
 export type CorePlanningEvent =
-  ({ type: "changed" } & PlanningChange) | { type: "reminders_due"; reminders: readonly DuePlanningReminder[] };
+  | ({ type: "changed" } & PlanningChange)
+  | { type: "reminders_due"; reminders: readonly DuePlanningReminder[] }
+  /** What an agent has done to the plans. */
+  | { type: "agent_operation"; operation: object };
 
 /** `eventId` is the name of a run of the Core, a colon and a number that only grows. */
 export type NumberedEvent = CoreEvent & { eventId: string; replay?: boolean; recovered?: boolean };

@@ -51,12 +51,12 @@ export const accountMessages = {
     .servedByCore("profile", "updateUserProfile")
     .as("updateUserProfile"),
   "user-profile:get-access-state": request<[], ProfileAccessState>()
-    .servedByCore("maintenance")
+    .servedByCore("profile")
     .as("getProfileAccessState"),
   "user-profile:set-access-password": request<[password: string | null]>()
-    .servedByCore("maintenance")
+    .servedByCore("profile")
     .as("setProfileAccessPassword"),
-  "user-profile:unlock": request<[password: string], UserProfile>().servedByCore("maintenance").as("unlockUserProfile"),
+  "user-profile:unlock": request<[password: string], UserProfile>().servedByCore("profile").as("unlockUserProfile"),
 
   "team:auth-restored": push<[status: { isLoggedIn: true; teamEmail: string }]>(),
 };

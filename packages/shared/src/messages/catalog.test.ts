@@ -24,7 +24,7 @@ describe("the message catalog", () => {
     const served = rows.filter(([, { core }]) => core);
     expect(served.filter(([, { kind }]) => kind !== "request" && kind !== "push")).toEqual([]);
     const chat = rows.filter(([name, { kind }]) => kind === "request" && name.startsWith("chat:"));
-    expect(chat.filter(([, { core }]) => !core?.family.startsWith("chat"))).toEqual([]);
+    expect(chat.filter(([, { core }]) => !/^chat|^copied-attachment$/.test(core?.family ?? ""))).toEqual([]);
   });
 
   it("finds rows by exact name only", () => {

@@ -24,6 +24,8 @@ const chatRequest = <Arguments extends readonly unknown[] = [], Answer = unknown
   request<Arguments, Answer>().servedByCore("chat");
 const conversationRequest = <Arguments extends readonly unknown[], Answer>() =>
   request<Arguments, Answer>().servedByCore("chat", undefined, { answers: "conversation" });
+const copiedRequest = <Arguments extends readonly unknown[], Answer>() =>
+  request<Arguments, Answer>().servedByCore("copied-attachment");
 /** What it needs is this machine's: a dialog, or files of the program. */
 const requestHere = <Arguments extends readonly unknown[] = [], Answer = unknown>() =>
   request<Arguments, Answer>().servedByCore("chat", undefined, { byDesktop: true });
@@ -106,15 +108,15 @@ export const chatMessages = {
   "chat:read-attachment": chatRequest<[localPath: string, sessionId?: string], string>().as("readAttachment"),
   /** Answers a `data:` address. Pages have no network of their own. */
   "attachment:fetch-picture": request<[address: string], string>().as("fetchPicture"),
-  "chat:copy-image": chatRequest<[localPath: string, sessionId?: string], boolean>().as("copyImage"),
-  "chat:save-image-as": chatRequest<[localPath: string, defaultFilename?: string, sessionId?: string], boolean>().as(
+  "chat:copy-image": copiedRequest<[localPath: string, sessionId?: string], boolean>().as("copyImage"),
+  "chat:save-image-as": copiedRequest<[localPath: string, defaultFilename?: string, sessionId?: string], boolean>().as(
     "saveImageAs",
   ),
   "chat:save-resource-file-as": requestHere<[resourceRelativePath: string, defaultFilename?: string], boolean>().as(
     "saveResourceFileAs",
   ),
   /** Answers where a copy lies that other views and programs can open. */
-  "attachment:copy-to-open": request<[localPath: string, filename: string], string>().as("copyAttachmentToOpen"),
+  "attachment:copy-to-open": copiedRequest<[localPath: string, filename: string], string>().as("copyAttachmentToOpen"),
   "chat:delete-attachment": chatRequest<[localPath: string]>().as("deleteAttachment"),
   "chat:open-file-dialog": requestHere<[], FileDialogSelection>()
     .as("openFileDialog")

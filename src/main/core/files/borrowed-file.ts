@@ -2,10 +2,11 @@
 import { basename, dirname, join, normalize, posix, sep, win32 } from "node:path";
 import { atomicWriteFile } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
+import { isCoreSessionId } from "@riziro/shared/core-target";
 import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
 import { messageCatalog, type AnswerOf } from "@riziro/shared/messages";
 import { askCore, type PageAsking } from "../ask-core";
-import type { NamedCore } from "../names";
+import { withOwnNames, type NamedCore } from "../names";
 import type { CoreTargets } from "../selection";
 import { isFileName, type StagedFiles } from "./staged-files";
 
@@ -47,6 +48,25 @@ export async function borrowFile(
   const given = isRecord(first) ? { ...first, filePath: copy.filePath } : copy.filePath;
   // The copy is nobody's but the person's.
   return { args: [given, ...args.slice(1).map((each) => (isRecord(each) ? undefined : each))], source: file.path };
+}
+
+/** A file of a chat, or a picture that an agent was given. */
+export async function borrowAttachment(
+  targets: CoreTargets,
+  staged: StagedFiles,
+  core: NamedCore,
+  { args, windowId }: Pick<PageAsking, "args" | "windowId">,
+): Promise<readonly unknown[]> {
+  const [path, ...rest] = args;
+  const isSession = (value: unknown) => typeof value === "string" && isCoreSessionId(value);
+  const name = "chat:read-attachment";
+  const asked = { name, service: messageCatalog[name].core!, args: [path, rest.find(isSession)], windowId } as const;
+  const content = Buffer.from((await askCore(targets, asked)) as AnswerOf<typeof name>, "base64");
+  if (content.length === 0) throw new Error("Core附件没有内容");
+  // Among the copies that lead on from it, each keeps its own name.
+  const filename = basename(String(withOwnNames(path, core)));
+  const copy = await staged.stage(core.coreId, "", isFileName(filename) ? filename : "附件", content);
+  return [copy.filePath, ...rest.filter((value) => !isSession(value))];
 }
 
 /** The session's name is enough for the Core to find the file. */

@@ -5,6 +5,7 @@
 import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
 import { readdir, rm, rmdir, stat } from "node:fs/promises";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { atomicWriteFile, ensurePrivateFolder, hashFile, isWithin } from "@riziro/session-store/files";
 
@@ -12,6 +13,8 @@ export interface StagedFile {
   filePath: string;
   sha256: string;
 }
+
+export const stagedFilesDir = (): string => join(tmpdir(), "riziro-core-host");
 
 export type StagedFiles = ReturnType<typeof createStagedFiles>;
 

@@ -13,6 +13,7 @@ import { createMessageActions } from "./message-actions";
 import { ChatNavigation, ExcerptBar } from "./navigation/chat-navigation";
 import { useFoundMessage } from "./navigation/found-message";
 import { PromptSidebar } from "./prompts/prompt-sidebar";
+import { useCoreRequests } from "./sending/core-requests";
 import { sideBySideAtom } from "./side-by-side-button";
 import { chatStateOf } from "./state/chat-state";
 import { useConversation } from "./state/conversation-entry";
@@ -51,12 +52,14 @@ function ChatMessages({ conversationId }: { conversationId: string }) {
   const messages = useAtomValue(state.messages);
   const readFailure = useAtomValue(state.readFailure);
   const error = useAtomValue(state.error);
+  const receipt = useAtomValue(state.receipt);
   const isReplying = useAtomValue(state.isReplying);
   const editingId = useAtomValue(state.editingId);
   const isSideBySide = useAtomValue(sideBySideAtom);
 
   useEffect(() => void readNewest(store, conversationId), [store, conversationId]);
   useFoundMessage(conversationId, messages !== undefined);
+  useCoreRequests(conversationId);
   const loadMore = useCallback(() => readEarlier(store, conversationId), [store, conversationId]);
   const actions = useMemo(
     () => createMessageActions(store, conversationId, isReplying),
@@ -84,6 +87,15 @@ function ChatMessages({ conversationId }: { conversationId: string }) {
         emptyState={<WelcomeEmptyState />}
         onDeleteDivider={(messageId) => void removeDivider(store, conversationId, messageId)}
       >
+        {/* Mostly the reply says it sooner. */}
+        {receipt && !excerpt && !(isReplying && receipt.label.startsWith("已受理")) && (
+          <p
+            role="status"
+            className="text-caption text-muted-foreground transition-opacity delay-1000 starting:opacity-0"
+          >
+            {receipt.label}
+          </p>
+        )}
         {error !== null && !excerpt && (
           <Notice tone="danger">
             <span className="select-text">{error}</span>

@@ -5,13 +5,21 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { followHost } from "../../lib/follow-host";
 import type { Store } from "../core-target/core-target-atoms";
+import { followOwner } from "../core-target/follow-owner";
 import { activeMainViewAtom } from "../main-view/main-view";
 
 /** In the order in which they were made; null until they have been read. */
 export const automationsAtom = atom<readonly Automation[] | null>(null);
 
-/** Keeps them as the host has them; returns the end of it. */
-export function followAutomations(store: Store): () => void {
+/** Keeps them as whoever runs them has them; returns the end of it. */
+export const followAutomations = (store: Store): (() => void) =>
+  followOwner(
+    store,
+    () => follow(store),
+    () => store.set(automationsAtom, null),
+  );
+
+function follow(store: Store): () => void {
   return followHost<Automation[]>({
     name: "定时任务",
     load: () => desktopAPI.listAutomations(),

@@ -18,7 +18,7 @@ beforeEach(() => {
   host.listChannels.mockImplementation(async () => [channelNamed(`load ${++loads}`)]);
 });
 
-test("the list is read again when the host has a newer one, and only then", async () => {
+test("the list is read again when the host or a Core has changed it, and only then", async () => {
   const store = createStore();
   const end = followChannels(store);
   const push = host.onAgentStreamEvent.mock.calls[0]![0];
@@ -26,7 +26,6 @@ test("the list is read again when the host has a newer one, and only then", asyn
     push({ sessionId: "", payload: { kind: "catalog_invalidation", catalog, workspaceSlug, revision } });
 
   invalidate(5);
-  invalidate(3);
   invalidate(6, "skills");
   invalidate(7, "channels", "demo");
   expect(host.listChannels).toHaveBeenCalledTimes(2);

@@ -5,6 +5,7 @@ import { coreTargetStateAtom, type Store } from "..";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { followHost } from "../../lib/follow-host";
+import { followOwner } from "../core-target/follow-owner";
 
 /** What models can be offered in Chat mode, as the host has it; null until it has been loaded. */
 export const chatToolsAtom = atom<readonly ChatToolInfo[] | null>(null);
@@ -22,7 +23,14 @@ const failureNotice = "chat-tools-failure";
 /** The host tells of changes where the system lets it watch the file. Who shows the list makes sure. */
 export const refreshChatTools = (store: Store) => store.set(refreshesAtom, (count) => count + 1);
 
-export function followChatTools(store: Store): () => void {
+export const followChatTools = (store: Store): (() => void) =>
+  followOwner(
+    store,
+    () => follow(store),
+    () => store.set(chatToolsAtom, null),
+  );
+
+function follow(store: Store): () => void {
   return followHost<readonly ChatToolInfo[]>({
     name: "Chat 工具",
     load: () => desktopAPI.getChatTools(),

@@ -29,7 +29,7 @@ vi.mock("../../lib/desktop-api", () => {
 vi.mock("sonner", () => ({ toast: { error: (text: string) => host.notices.push(text) } }));
 
 const targets = [
-  { id: "local", kind: "local" },
+  { id: "local", kind: "local", status: "connected" },
   { id: "old", kind: "remote", status: "connected", coreId: "old", capabilities: ["sessions"] },
 ];
 const at = (currentId: string, generation: number) =>

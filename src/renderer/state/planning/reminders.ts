@@ -2,8 +2,8 @@ import type { DuePlanningReminder } from "@riziro/shared/messages";
 import { atom } from "jotai";
 import { desktopAPI } from "../../lib/desktop-api";
 import { followHost } from "../../lib/follow-host";
-import { isCoreReady } from "../core-target/core-rules";
-import { coreTargetStateAtom, type Store } from "../core-target/core-target-atoms";
+import type { Store } from "../core-target/core-target-atoms";
+import { followOwner } from "../core-target/follow-owner";
 import { playNotificationSound } from "../notices/app-notification";
 import { isMainWindowAtom } from "../window/window-atoms";
 
@@ -11,20 +11,12 @@ import { isMainWindowAtom } from "../window/window-atoms";
 export const planningRemindersAtom = atom<readonly DuePlanningReminder[]>([]);
 
 /** Keeps them as the selected Core has them; returns the end of it. */
-export function followPlanningReminders(store: Store): () => void {
-  let end = () => {};
-  function begin(): void {
-    end();
-    store.set(planningRemindersAtom, []);
-    end = isCoreReady(store.get(coreTargetStateAtom)) ? follow(store) : () => {};
-  }
-  const unsubscribe = store.sub(coreTargetStateAtom, begin);
-  begin();
-  return () => {
-    unsubscribe();
-    end();
-  };
-}
+export const followPlanningReminders = (store: Store): (() => void) =>
+  followOwner(
+    store,
+    () => follow(store),
+    () => store.set(planningRemindersAtom, []),
+  );
 
 function follow(store: Store): () => void {
   return followHost<DuePlanningReminder[]>({

@@ -1,5 +1,6 @@
 import { useAtomValue, useSetAtom } from "jotai";
 import { useAction } from "../../lib/use-action";
+import { isOnRemoteCoreAtom } from "../../state";
 import { updateUserProfileAtom, userAvatarAtom, userProfileAtom } from "../../state/user-profile/user-profile";
 import { Progress } from "../../ui/progress";
 import { Spinner } from "../../ui/spinner";
@@ -19,11 +20,12 @@ const dateFormat = new Intl.DateTimeFormat("zh-CN", { dateStyle: "medium" });
 export function ProfileIdentityCard({ summaryLine, updatedAt, inferredCount, ...count }: ProfileIdentityCardProps) {
   const { userName } = useAtomValue(userProfileAtom);
   const avatar = useAtomValue(userAvatarAtom);
+  const isOnCore = useAtomValue(isOnRemoteCoreAtom);
   const update = useSetAtom(updateUserProfileAtom);
   const saveName = useAction("名字没有保存", async (userName: string) => void (await update({ userName })));
   const saveAvatar = useAction("头像没有保存", async (avatar: string) => void (await update({ avatar })));
   const facts = [
-    "仅保存在本机",
+    isOnCore ? "保存在 Core" : "仅保存在本机",
     updatedAt !== null && `更新于 ${dateFormat.format(updatedAt)}`,
     inferredCount > 0 && `含 ${inferredCount} 项本地推断`,
   ];

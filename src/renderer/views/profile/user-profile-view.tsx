@@ -11,6 +11,7 @@ import { ProfileBackgroundCard } from "./background-card";
 import { ProfileDevicesCard } from "./devices-card";
 import { setMarkdownSection } from "./documents/markdown-section";
 import { readProfileList, writeProfileList } from "./documents/profile-list";
+import { CoreProfileAccess } from "./core-profile-access";
 import { ProfileIdentityCard } from "./identity-card";
 import {
   countInferences,
@@ -38,6 +39,7 @@ export function UserProfileView() {
       <FullScreenBody scroll>
         <div className="mx-auto flex max-w-220 flex-col gap-4">
           {failure && <StatusNotice message={failure} onRetry={reload} />}
+          <CoreProfileAccess />
           {data && <ProfileCards data={data} />}
           <footer className="flex flex-wrap items-center justify-between gap-3 px-1 text-caption text-muted-foreground">
             只保存在本机，不记录密码、私钥或 Token。

@@ -15,6 +15,7 @@ import { chatStateOf } from "../state/chat-state";
 import { conversationIn } from "../state/conversation-entry";
 import { temporaryIdOf, withQuestion } from "../state/loaded-branch";
 import { readNewest } from "../state/read-messages";
+import { isKeptByCore, submitToCore } from "./core-requests";
 
 /** What the user has written. */
 export interface Writing {
@@ -104,7 +105,8 @@ async function ask(store: Store, conversationId: string, model: ModelBinding, qu
   }
 
   try {
-    await desktopAPI.sendMessage(formRequest(store, { conversationId, runId, channelId, modelId }, question));
+    const request = formRequest(store, { conversationId, runId, channelId, modelId }, question);
+    await (isKeptByCore(store) ? submitToCore(store, request) : desktopAPI.sendMessage(request));
     keepPromptChoice(store, conversationId);
     return true;
   } catch (error) {

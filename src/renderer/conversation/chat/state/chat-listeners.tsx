@@ -4,7 +4,8 @@ import { useEffect } from "react";
 import { followChatTools } from "../../../state/chat-tools/chat-tools";
 import { refreshAccountCredits } from "../../../state/account/credits";
 import { desktopAPI } from "../../../lib/desktop-api";
-import { tabsAtom, type Store } from "../../../state";
+import { coreTargetStateAtom, tabsAtom, type Store } from "../../../state";
+import { currentTarget, isCoreReady } from "../../../state/core-target/core-rules";
 import { renameUserMessage } from "../../../timeline";
 import { savePromptsWhenClosing } from "../../../state/prompts/prompt-autosave";
 import { followPromptConfig } from "../../../state/prompts/prompt-state";
@@ -13,6 +14,8 @@ import { chatStates, type ChatState } from "./chat-state";
 import { temporaryIdOf, withQuestion } from "./loaded-branch";
 import { readNewest } from "./read-messages";
 import { addPiece, showWaitingPieces } from "./reply-pieces";
+
+const CUT_OFF = "Core 连接已中断；未自动重发，重新连接后将恢复服务端状态";
 
 /** Shows nothing; while it is there the window hears every reply that is written for it, in whichever tab. */
 export function GlobalChatListeners() {
@@ -47,10 +50,34 @@ function listen(store: Store): () => void {
     if (detail.connected && !detail.isComplete) for (const id of chatStates.keys()) void readNewest(store, id);
   }
 
+  /** What a reply has told meanwhile may have been missed. */
+  function followCore(): void {
+    const core = store.get(coreTargetStateAtom);
+    const coreId = currentTarget(core)?.coreId;
+    if (!coreId) return;
+    const ofCore = `core-chat:${encodeURIComponent(coreId)}:`;
+    const isBack = isCoreReady(core);
+    for (const [id, state] of chatStates) {
+      if (!id.startsWith(ofCore)) continue;
+      if (isBack && state.isCutOff) {
+        state.isCutOff = false;
+        store.set(state.error, null);
+        void readNewest(store, id);
+      } else if (!isBack && !state.isCutOff) {
+        state.isCutOff = true;
+        if (!store.get(state.isReplying)) continue;
+        showWaitingPieces(store, id);
+        store.set(state.reply, (reply) => reply && { ...reply, streaming: false });
+        store.set(state.error, CUT_OFF);
+      }
+    }
+  }
+
   window.addEventListener("riziro:line", onLine);
   const releases = [
     () => window.removeEventListener("riziro:line", onLine),
     store.sub(tabsAtom, forgetClosed),
+    store.sub(coreTargetStateAtom, followCore),
     desktopAPI.onStreamUser(({ conversationId, message }) => showQuestion(store, conversationId, message)),
     desktopAPI.onStreamChunk((piece) => addPiece(store, "content", piece)),
     desktopAPI.onStreamReasoning((piece) => addPiece(store, "reasoning", piece)),

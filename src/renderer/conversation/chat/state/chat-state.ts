@@ -24,10 +24,14 @@ export interface ChatState {
   /** The reply that is being written, until it stands among the messages. */
   readonly reply: PrimitiveAtom<ChatReply | null>;
   readonly isReplying: Atom<boolean>;
+  /** What is known of a question that a Core keeps, until it is answered. */
+  readonly receipt: PrimitiveAtom<{ runId: string; label: string } | null>;
   /** What went wrong and is stored with no message. */
   readonly error: PrimitiveAtom<string | null>;
   /** The question that is being changed in its place. */
   readonly editingId: PrimitiveAtom<string | null>;
+  /** Its Core cannot be reached. */
+  isCutOff?: boolean;
   /** Counts the readings of the newest messages: only the last may show what it got. */
   reading: number;
   /** The model that is to name the conversation once the next reply is complete. */
@@ -57,6 +61,7 @@ function createChatState(): ChatState {
     readFailure: atom<string | null>(null),
     reply,
     isReplying: atom((get) => get(reply)?.streaming ?? false),
+    receipt: atom<{ runId: string; label: string } | null>(null),
     error: atom<string | null>(null),
     editingId: atom<string | null>(null),
     reading: 0,

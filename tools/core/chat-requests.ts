@@ -1,0 +1,49 @@
+/** What a Core keeps of the questions that it has taken on, so that a desktop that lost the answer can ask about them. */
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import type { MemoryPage } from "@riziro/desktop/memory";
+import type { ChatRequestReceipt, ChatSendRequest, CoreChatRequestStatus } from "@riziro/shared/messages";
+
+type Request = Pick<ChatSendRequest, "conversationId" | "runId">;
+type Known = Omit<CoreChatRequestStatus, "version" | "found" | "live">;
+
+export function createChatRequests(page: MemoryPage, path: string) {
+  const known = new Map<string, Known>(
+    existsSync(path) ? (JSON.parse(readFileSync(path, "utf8")) as [string, Known][]) : [],
+  );
+  for (const request of known.values()) if (request.state === "pending") request.state = "interrupted";
+
+  function note({ conversationId, runId }: Request, changes: Partial<Known>): void {
+    const before = known.get(runId) ?? { conversationId, runId, state: "pending" as const, userMessageSaved: false };
+    known.set(runId, { ...before, ...changes });
+    writeFileSync(path, JSON.stringify([...known]));
+  }
+  async function end(run: Request, state: Known["state"]): Promise<void> {
+    if (!known.has(run.runId)) return;
+    const { messages } = await page.call("chat:get-recent-messages", run.conversationId, 1);
+    const reply = messages.findLast(({ role }) => role === "assistant");
+    note(run, { state: reply?.stopped ? "stopped" : state, ...(reply && { messageId: reply.id }) });
+  }
+  page.on("chat:stream:complete", (run) => void end(run, "completed"));
+  page.on("chat:stream:error", (run) => void end(run, "failed"));
+
+  return {
+    async "chat:submit-request"(request: ChatSendRequest): Promise<ChatRequestReceipt> {
+      const { conversationId, runId } = request;
+      if (!known.has(runId)) {
+        await page.call("chat:send-message", request);
+        if (!known.has(runId)) note(request, { userMessageSaved: true });
+      }
+      return { version: 1, accepted: true, conversationId, runId };
+    },
+    "chat:request-status"({ conversationId, runId }: Request): CoreChatRequestStatus {
+      const request = known.get(runId);
+      const state = request?.state ?? "pending";
+      const live = request?.state === "pending";
+      return {
+        ...{ version: 1, conversationId, runId, state, userMessageSaved: false },
+        ...request,
+        ...{ found: request !== undefined, live },
+      };
+    },
+  };
+}
