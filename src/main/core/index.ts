@@ -8,7 +8,7 @@
  *
  * A message's row says whether a Core may serve it, and `shared/core/families` what goes for all of its family.
  */
-import { dirname, join } from "node:path";
+import { dirname } from "node:path";
 import type { AgentTool } from "@riziro/agent-core/contract";
 import type { DesktopRuntime, DesktopWindow, PageMessages } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
