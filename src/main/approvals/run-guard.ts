@@ -60,8 +60,10 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: GuardPor
   let lastPlanFile: string | undefined;
   let isClosed = false;
 
+  /** The person reads that nothing is carried out, so that holds for a plan of the agent's own accord too. */
+  const modeNow = () => (isPlanning && mode === "auto" ? "plan" : mode);
   const judge = (toolName: string, facts: CallFacts) =>
-    verdictOn(toolName, facts, { mode, grants, planDirectory, readsOnly });
+    verdictOn(toolName, facts, { mode: modeNow(), grants, planDirectory, readsOnly });
   const { configDir, homeDir, environmentHoldsSecret } = ports;
   const toolOf = ({ toolName }: ToolCall) => findTool(offered, toolName);
   const inspect = (call: ToolCall) => {
@@ -156,6 +158,7 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: GuardPor
   function enterPlanMode(input: ToolInput): PermissionDecision {
     setPlanning(true, "tool");
     if (mode !== "bypassPermissions") emit({ type: "enter_plan_mode", sessionId });
+    judgeWaitingCalls();
     return allow(input);
   }
 
@@ -224,7 +227,7 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: GuardPor
     offer: (tools) => void (offered = tools),
     canUseTool,
     setMode,
-    permissionMode: () => mode,
+    permissionMode: modeNow,
     isNotice: (requestId) => openNotices.has(requestId),
     factsOf: (requestId) => factsOfRequests.get(requestId),
     mayAllow(other, { requestId, toolName }) {

@@ -122,6 +122,21 @@ test("an approval that the ledger cannot follow changes no mode", async () => {
   expect([guard.permissionMode(), storeMode.mock.calls]).toEqual(["plan", []]);
 });
 
+test("while the agent plans of its own accord nothing is changed, until the person approves the plan", async () => {
+  const { run, approvals } = startTestApprovals();
+  const { call, guard } = run("auto");
+  const edit = ["Edit", { file_path: "src/a.ts", old_string: "", new_string: "x" }] as const;
+  const waiting = await call(...touch("a"));
+  expect((await call("EnterPlanMode", {})).outcome).toBe("allow");
+  expect([(await waiting.decision).behavior, (await call(...edit)).outcome]).toEqual(["deny", "deny"]);
+  expect(guard.permissionMode()).toBe("plan");
+
+  const { ids, decision } = await call("ExitPlanMode", { plan: "改一行" });
+  approvals.answerPlan({ ...ids, action: "approve_edit" });
+  await decision;
+  expect([(await call(...edit)).outcome, guard.permissionMode()]).toEqual(["allow", "auto"]);
+});
+
 test("in bypass the agent enters and leaves plan mode without asking", async () => {
   const { run, events } = startTestApprovals();
   const { call } = run("bypassPermissions");

@@ -92,6 +92,8 @@ export function followRuns(store: Store): () => void {
       case "enter_plan_mode":
         return store.set(state.planMode, true);
       case "plan_mode_changed":
+        // Where everything is allowed, an agent that plans is held to nothing. Elsewhere `enter_plan_mode` follows.
+        if (event.active && event.source === "tool") return;
         return store.set(state.planMode, event.active);
       case "permission_mode_changed":
         return store.set(state.planMode, event.mode === "plan");
