@@ -36,6 +36,7 @@ export interface Chat {
   readonly conversations: ConversationStore;
   searchAccount: ChatTools["searchAccount"];
   pictureAccount: ChatTools["pictureAccount"];
+  canSearch: ChatTools["canSearch"];
   canMakePictures: ChatTools["canMakePictures"];
   joinTools: ChatTools["join"];
   /** Makes tools for Chat. */
@@ -84,6 +85,7 @@ export function createChat(ports: ChatPorts): Chat {
     routeModels: (route) => void (routeModel = route),
     searchAccount: tools.searchAccount,
     pictureAccount: tools.pictureAccount,
+    canSearch: tools.canSearch,
     canMakePictures: tools.canMakePictures,
     joinTools: tools.join,
     toolForAgents: () => toolForAgents(tools),

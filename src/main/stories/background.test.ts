@@ -263,6 +263,7 @@ describe.skipIf(process.platform !== "linux").each(["pi", "claude"] as const)("%
     const search = await startSearchService({ key: "key", pages });
     onTestFinished(search.close);
     await host.page.call("chat-tool:update-credentials", "web-search", { apiKey: "key", baseUrl: search.url });
+    await host.page.call("chat-tool:update-state", "web-search", { enabled: true });
     const offersDeckTools = () => host.asked().at(-1)!.includes('audit_ppt_delivery","description');
 
     const file_path = join(host.cwd, "notes.txt");
@@ -271,16 +272,12 @@ describe.skipIf(process.platform !== "linux").each(["pi", "claude"] as const)("%
       calls({ call: "Bash", with: { command: "echo 原文 > notes.txt" } }),
       calls({ call: "Read", with: { file_path } }),
       calls({ call: "clipboard_write_text", with: { text: "复制😀" } }),
-      ...(runtime === "pi" ? [calls({ call: "WebSearch", with: { query: "节气" } })] : []),
+      calls({ call: "WebSearch", with: { query: "节气" } }),
       say("好"),
     );
     await host.turn("看看笔记");
     expect(await host.desktop.clipboard.readText()).toBe("复制😀");
-    expect([timesHeard("已写入 3 个字符"), timesHeard("种瓜点豆") > 0, offersDeckTools()]).toEqual([
-      1,
-      runtime === "pi",
-      false,
-    ]);
+    expect([timesHeard("已写入 3 个字符"), timesHeard("种瓜点豆") > 0, offersDeckTools()]).toEqual([1, true, false]);
 
     writeFileSync(file_path, "用户后来改的");
     play(

@@ -32,9 +32,11 @@ export function wireToolServers({
     {
       name: "web",
       group: "web",
-      // The Claude runtime brings its own.
-      toolsFor: ({ runtime }) =>
-        runtime === "pi" && chat.searchAccount().apiKey ? createWebTools(chat.webSearch) : [],
+      toolsFor({ runtime }) {
+        const tools = chat.canSearch() ? createWebTools(chat.webSearch) : [];
+        // The Claude runtime reads pages by itself.
+        return runtime === "pi" ? tools : tools.filter(({ name }) => name === "WebSearch");
+      },
     },
     {
       name: "ppt-delivery",

@@ -33,6 +33,7 @@ export interface ChatTools extends ChatToolPorts {
   /** In clear, for the picture service alone. */
   pictureAccount(): PictureSettings;
   /** Whether the person wants it, and has given what it takes. */
+  canSearch(): boolean;
   canMakePictures(): boolean;
   create(tool: ChatToolMeta): void;
   join(packed: unknown): boolean;
@@ -76,6 +77,9 @@ export function createChatTools(ports: ChatToolsPorts): ChatTools {
       ...settings.customTools.map((tool) => builtInAs(shown(tool), true)),
     ];
   }
+
+  const isReady = (wanted: ChatToolMeta) =>
+    toolsIn(store.read()).some(({ meta, enabled, available }) => meta === wanted && enabled && available);
 
   async function answer(
     call: ModelToolCall,
@@ -195,8 +199,8 @@ export function createChatTools(ports: ChatToolsPorts): ChatTools {
       return { apiKey: credential(webSearchMeta.id, "apiKey"), baseUrl: credential(webSearchMeta.id, "baseUrl") };
     },
 
-    canMakePictures: () =>
-      toolsIn(store.read()).some(({ meta, enabled, available }) => meta === pictureMeta && enabled && available),
+    canSearch: () => isReady(webSearchMeta),
+    canMakePictures: () => isReady(pictureMeta),
 
     pictureAccount: () => pictureAccountIn(store.read()),
 

@@ -88,8 +88,10 @@ test("what is offered follows the request, else the switches, and a search needs
   tools.create({ ...ownTool("own", echo(service.url)), systemPromptAppend: "用 own" });
   expect(offered()).toEqual([]);
   for (const id of ["web-search", "own"]) tools.setEnabled(id, true);
-  expect(offered()).toEqual(["own"]);
+  expect([offered(), tools.canSearch()]).toEqual([["own"], false]);
   tools.saveCredentials("web-search", { apiKey: KEY });
+  const canSearch = [true, false, true].map((isOn) => (tools.setEnabled("web-search", isOn), tools.canSearch()));
+  expect(canSearch).toEqual([true, false, true]);
   expect([offered(), offered([]), offered(["own"])]).toEqual([["web_search", "own"], [], ["own"]]);
   expect(tools.offered(undefined).instructions).toMatch(/<\/web_search_instructions>\n用 own$/);
 

@@ -50,6 +50,10 @@ export function withPlainPath(name: string, input: ToolInput, cwd: string): Tool
 export const withoutServerKeys = (name: string, input: ToolInput): ToolInput =>
   name === "Grep" ? { ...input, glob: [input.glob, WITHOUT_SERVER_KEYS].filter(Boolean).join(" ") } : input;
 
+/** The library leaves the search to the provider. Of the others none knows how, but a gateway may lead to one that does. */
+const searchesItself = ({ credentials: { provider } }: AgentQueryRequest) =>
+  provider === "anthropic" || provider === "anthropic-compatible";
+
 export function toolOptions(library: ClaudeLibrary, request: AgentQueryRequest, stopped: AbortSignal) {
   const isOffered = (name: string) =>
     !request.withoutTools && !request.disallowedTools.includes(hostToolName(name, request));
@@ -58,8 +62,12 @@ export function toolOptions(library: ClaudeLibrary, request: AgentQueryRequest, 
     const tools = own.filter((tool) => tool.server === name);
     return [name, createToolServer(library, name, tools, stopped)] as const;
   });
+  const isFromLibrary = (name: string) =>
+    !own.some(({ knownAs }) => knownAs === name) && (name !== "WebSearch" || searchesItself(request));
   const options = {
-    tools: [...LIBRARY_TOOLS, ...(request.skills?.slugs.length ? ["Skill"] : [])].filter(isOffered),
+    tools: [...LIBRARY_TOOLS.filter(isFromLibrary), ...(request.skills?.slugs.length ? ["Skill"] : [])].filter(
+      isOffered,
+    ),
     mcpServers: Object.fromEntries(servers),
     strictMcpConfig: true,
     toolAliases: Object.fromEntries(own.filter((tool) => tool.knownAs).map((tool) => [tool.name, fullToolName(tool)])),
