@@ -4,7 +4,7 @@ import { followPreviews } from "../previews/follow-previews";
 import { followCapabilities } from "./capabilities";
 import { followAgentLists } from "./follow-lists";
 import { followRuns } from "./follow-runs";
-import { clearSeenRequests, followNoticeClicks } from "./run-notices";
+import { clearSeenRequests, followNoticeClicks, tellOfHiddenRequests } from "./run-notices";
 import { followReading, syncBadge } from "./unread";
 
 /** Shows nothing; while it is there the window knows the agent sessions, and hears their runs in whichever tab. */
@@ -13,7 +13,7 @@ export function GlobalAgentListeners() {
   useEffect(() => {
     const listeners = [
       ...[followAgentLists, followRuns, followReading, followPreviews],
-      ...[syncBadge, followNoticeClicks, clearSeenRequests, followCapabilities],
+      ...[syncBadge, followNoticeClicks, clearSeenRequests, tellOfHiddenRequests, followCapabilities],
     ];
     const ends = listeners.map((start) => start(store));
     return () => ends.forEach((end) => end());

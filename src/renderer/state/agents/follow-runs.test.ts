@@ -1,9 +1,14 @@
 import type { AgentStreamPayload, DesktopApi, SDKMessage } from "@riziro/shared/messages";
+import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { createStore } from "jotai";
+import { toast } from "sonner";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { followRuns } from "./follow-runs";
 import { refreshHistory } from "./history";
 import { markStopping } from "./run-commands";
+import { tellOfHiddenRequests } from "./run-notices";
+import { tabsAtom } from "../tabs/tab-atoms";
+import { agentSessionsAtom } from "./session-list";
 import { agentStateOf } from "./session-state";
 
 const host = vi.hoisted(() => ({
@@ -110,4 +115,19 @@ test("what a run said before the page of history that is held does not stand beh
   await refreshHistory(store, "s");
   await vi.advanceTimersByTimeAsync(20);
   expect(shown()).toEqual(["c", "d", "e"]);
+});
+
+test("what a session without a tab asks stays in sight until it is answered or the session is opened", () => {
+  const notices = () => toast.getToasts().map((notice) => "duration" in notice && notice.duration);
+  store.set(agentSessionsAtom, [{ id: "s", parentSessionId: null } as AgentSessionRecord]);
+  const endNotices = tellOfHiddenRequests(store);
+  ask("one");
+  expect(notices()).toEqual([Infinity]);
+  tell({ type: "permission_resolved", requestId: "one", behavior: "allow" });
+  expect(notices()).toEqual([]);
+  ask("two");
+  expect(notices()).toEqual([Infinity]);
+  store.set(tabsAtom, [{ id: "s", type: "agent", sessionId: "s", title: "" }]);
+  expect(notices()).toEqual([]);
+  endNotices();
 });

@@ -1,14 +1,17 @@
 import type { RunCompletion } from "@riziro/shared/messages";
 import { noticeOfRequest, type PersonRequest } from "@riziro/shared/permissions";
+import { atom, type Getter } from "jotai";
 import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import type { Store } from "../core-target/core-target-atoms";
 import { showAppNotification } from "../notices/app-notification";
 import { openSession } from "../sessions/open-session";
+import { tabsAtom } from "../tabs/tab-atoms";
 import { seenSessionIdAtom } from "../tabs/work-surfaces";
 import { childrenAtomOf, isAtWork } from "./children";
 import { describeRunFailure } from "./run-end";
 import { agentSessionsByIdAtom } from "./session-list";
+import { agentStateOf, workingSessionsAtom } from "./session-state";
 
 export function tellOfEnd(store: Store, end: RunCompletion): void {
   const { sessionId } = end;
@@ -48,13 +51,49 @@ export function tellOfRequest(store: Store, request: PersonRequest): void {
     sound: "allowedPrompts" in request ? "exitPlanMode" : "permissionRequest",
   });
   // Who looks at another place of this window would only hear it.
-  if (!document.hasFocus() || store.get(seenSessionIdAtom) === sessionId) return;
-  toast.info(notice.title, {
+  if (!document.hasFocus() || store.get(seenSessionIdAtom) === sessionId || !hasTab(store.get, sessionId)) return;
+  showRequest(store, request, 8000);
+}
+
+function showRequest(store: Store, request: PersonRequest, duration: number): void {
+  const { sessionId } = request;
+  const { title, body } = noticeOfRequest(request, titleOf(store, sessionId));
+  toast.info(title, {
     id: requestNoticeOf(sessionId),
-    duration: 8000,
-    description: notice.body,
+    duration,
+    description: body,
     action: { label: "查看", onClick: () => open(store, sessionId) },
   });
+}
+
+const hasTab = (get: Getter, sessionId: string) =>
+  get(tabsAtom).some((tab) => tab.type === "agent" && tab.sessionId === sessionId);
+
+/** What is asked by sessions that have no tab here, the first request of each. Beside its parent a child is seen. */
+const hiddenRequestsAtom = atom((get): readonly PersonRequest[] => {
+  const seenId = get(seenSessionIdAtom);
+  return [...get(workingSessionsAtom).keys()].flatMap((id) => {
+    const { requests, record } = agentStateOf(id);
+    const isBesideParent = seenId !== null && get(record)?.parentSessionId === seenId;
+    if (hasTab(get, id) || isBesideParent) return [];
+    const { permissions, questions, plans } = get(requests);
+    return [...permissions, ...questions, ...plans].slice(0, 1);
+  });
+});
+
+/** Of those nothing else in the window may ever tell, so their notices stay until somebody has come or answered. */
+export function tellOfHiddenRequests(store: Store): () => void {
+  let told: readonly PersonRequest[] = [];
+  function update(): void {
+    const hidden = store.get(hiddenRequestsAtom);
+    const isAmong = (list: readonly PersonRequest[], { sessionId }: PersonRequest) =>
+      list.some((each) => each.sessionId === sessionId);
+    for (const request of told) if (!isAmong(hidden, request)) toast.dismiss(requestNoticeOf(request.sessionId));
+    for (const request of hidden) if (!told.includes(request)) showRequest(store, request, Infinity);
+    told = hidden;
+  }
+  update();
+  return store.sub(hiddenRequestsAtom, update);
 }
 
 const requestNoticeOf = (sessionId: string | null) => `request:${sessionId}`;
