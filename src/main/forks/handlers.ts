@@ -1,11 +1,13 @@
 import type { PageMessages } from "@riziro/desktop";
 import { normalizeAgentSessionRecord as forPage } from "@riziro/shared/sessions";
 import { z } from "zod";
+import type { StoredAgentSession } from "../sessions";
 import type { createForking } from "./fork";
 import type { createHandoff } from "./handoff";
 
 interface HandlerParts extends ReturnType<typeof createForking> {
   createHandoffSession: ReturnType<typeof createHandoff>;
+  createSuccessorSession(sessionId: string): Promise<StoredAgentSession>;
 }
 
 const LONGEST_LABEL = 120;
@@ -28,6 +30,9 @@ function checked<Value>(schema: z.ZodType<Value>, given: unknown): Value {
 export function registerForkHandlers(messages: PageMessages, parts: HandlerParts): void {
   messages.handle("agent:fork-session", async (_, input) =>
     forPage(await parts.forkAgentSession(checked(forkRequest, input))),
+  );
+  messages.handle("agent:create-successor-session", async (_, sessionId) =>
+    forPage(await parts.createSuccessorSession(checked(text.min(1), sessionId))),
   );
   messages.handle("agent:create-handoff-session", async (_, input) => {
     const handoff = await parts.createHandoffSession(checked(ofSession, input).sessionId);

@@ -4,6 +4,7 @@ import { createForking } from "./fork";
 import { registerForkHandlers } from "./handlers";
 import { createHandoff } from "./handoff";
 import type { ForkData, ForksPorts } from "./ports";
+import { createSuccessor } from "./successor";
 
 export { createConversationWriter, type ConversationWriter } from "./conversation";
 export type { ForkData, ForksPorts } from "./ports";
@@ -13,6 +14,11 @@ export function createForks(ports: ForksPorts) {
   const parts = {
     ...createForking(ports, forkData),
     createHandoffSession: createHandoff(ports),
+    createSuccessorSession(sessionId: string) {
+      const source = ports.sessions.getSession(sessionId);
+      if (!source) throw new Error(`Agent 会话不存在: ${sessionId}`);
+      return createSuccessor(ports.sessions, source);
+    },
   };
   return {
     addForkData: (data: ForkData) => void forkData.push(data),

@@ -60,3 +60,14 @@ test("a model that is too slow does not hold up a handoff", async () => {
   expect(handoffSource).toBe("transcript");
   expect(readFileSync(handoffPath, "utf8")).toMatch(/转录自动摘要（兜底）[^]*问[^]*答/);
 });
+
+test("work that is begun anew in another session finds its files, folders and rules, and no past", async () => {
+  const { id, page, sessions } = await start();
+  fileAt(join(sessions.foldersOf(id).workDir, "report.py"), "print(1)");
+  const chosen = { permissionMode: "plan", attachedDirectories: ["/data"], agentEffort: "high" } as const;
+  sessions.updateSession(id, { ...chosen, attachedDirectories: [...chosen.attachedDirectories] });
+  const successor = await page.call("agent:create-successor-session", id);
+  expect(successor).toMatchObject({ ...chosen, agentRuntime: "pi" });
+  expect(readFileSync(join(sessions.foldersOf(successor.id).workDir, "report.py"), "utf8")).toBe("print(1)");
+  expect(await sessions.readMessages(successor.id)).toEqual([]);
+});

@@ -50,6 +50,9 @@ export const agentSessionMessages = {
     .servedByCore("domain", "createHandoffSession")
     .sending((sessionId: string) => [{ sessionId }])
     .as("createAgentHandoffSession"),
+  "agent:create-successor-session": request<[sessionId: string], AgentSessionRecord>()
+    .servedByCore("session", undefined, { answers: "session" })
+    .as("createSuccessorAgentSession"),
   "agent:ensure-project-draft-session": request<
     [workspaceId: string, channelId?: string, modelId?: string],
     AgentSessionRecord

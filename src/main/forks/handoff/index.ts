@@ -4,12 +4,9 @@ import { atomicWriteFile } from "@riziro/session-store/files";
 import { replyText } from "@riziro/shared/agent-messages";
 import type { AgentHandoff } from "@riziro/shared/messages";
 import { HANDOFF_REQUEST_TEXT, SESSION_HANDOFF_PROMPT } from "@riziro/shared/run-prompts";
-import { normalizeAgentRuntime } from "@riziro/shared/sessions";
-import type { StoredAgentSession } from "../../sessions";
 import { readLog } from "../conversation";
 import type { ForksPorts } from "../ports";
-import { rulesOf, workOf } from "../work";
-import { passWorkingFiles } from "../working-files";
+import { createSuccessor } from "../successor";
 import { handoffDocument, handoffTitle, transcriptSummary } from "./document";
 
 const LONGEST_WRITING_MS = 120_000;
@@ -46,21 +43,10 @@ export function createHandoff({ layout, sessions, runs }: ForksPorts) {
     return written.finally(() => clearTimeout(timer));
   }
 
-  function createSuccessor(source: StoredAgentSession): StoredAgentSession {
-    const { id } = sessions.createSession({
-      title: handoffTitle(source.title),
-      workspaceId: source.workspaceId ?? undefined,
-      channelId: source.channelId ?? undefined,
-      modelId: source.modelId ?? undefined,
-      agentRuntime: normalizeAgentRuntime(source.agentRuntime),
-    });
-    return sessions.updateSession(id, { ...rulesOf(source), ...workOf(source) });
-  }
-
   return async function createHandoffSession(sessionId: string): Promise<AgentHandoff> {
     const source = sessions.getSession(sessionId);
     if (!source) throw new Error(`Agent 会话不存在: ${sessionId}`);
-    const { cwd, storageDir } = sessions.foldersOf(sessionId);
+    const { cwd } = sessions.foldersOf(sessionId);
     const written = await askModel(sessionId);
     const handoffSource = written ? "agent" : "transcript";
     const body = written || transcriptSummary(await readLog(sessions, sessionId), cwd);
@@ -68,9 +54,8 @@ export function createHandoff({ layout, sessions, runs }: ForksPorts) {
     const now = new Date();
     const handoffPath = join(layout.handoffsDir, `${source.id}-${now.getTime()}.md`);
     await atomicWriteFile(handoffPath, handoffDocument(source, body, handoffSource, now));
-    const session = createSuccessor(source);
-    // The document names files from where the work is done. Outside a project that is a new and empty folder.
-    if (cwd === storageDir) await passWorkingFiles(sessions, source.id, session.id);
+    // The document names files from where the work is done.
+    const session = await createSuccessor(sessions, source, handoffTitle(source.title));
     console.info(`[会话交接] ${source.id} → ${session.id}（文档来源: ${handoffSource}，${handoffPath}）`);
     return { session, fromSessionId: source.id, handoffPath, handoffDir: layout.handoffsDir, handoffSource };
   };

@@ -5,8 +5,8 @@ import { agentStateOf } from "../../../state/agents";
 import type { PromptControlProps } from "../../../timeline";
 import { Button } from "../../../ui/button";
 import { bindingAtomOf } from "../binding";
+import { wholePromptOf } from "../sending/own-prompts";
 import { splitPrompt } from "./prompt-text";
-import { wholePromptOf } from "./rewind-buttons";
 import { startRewind } from "./rewind-commands";
 import { rewindStateOf } from "./rewind-state";
 

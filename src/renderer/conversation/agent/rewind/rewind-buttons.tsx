@@ -1,22 +1,15 @@
-import { isTaskEnd, promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
+import { isTaskEnd, type SDKMessage } from "@riziro/shared/agent-messages";
 import { atom, useAtomValue, useStore } from "jotai";
 import { Pencil, RefreshCw, Undo2 } from "lucide-react";
 import { useMemo } from "react";
 import { useAction } from "../../../lib/use-action";
-import { agentStateOf, wholeMessageOf } from "../../../state/agents";
+import { agentStateOf } from "../../../state/agents";
 import type { PromptControlProps, TurnControlProps } from "../../../timeline";
 import { IconButton } from "../../../ui/icon-button";
-import { isOwnPrompt, lastCause } from "../sending/own-prompts";
+import { isOwnPrompt, lastCause, wholePromptOf } from "../sending/own-prompts";
 import { splitPrompt } from "./prompt-text";
 import { startRewind } from "./rewind-commands";
 import { rewindStateOf } from "./rewind-state";
-
-/** Of a long prompt a page holds only the beginning, and that must never be sent in its place. */
-export async function wholePromptOf(sessionId: string, message: SDKMessage): Promise<string> {
-  const whole = message._riziroBlobs?.length ? await wholeMessageOf(sessionId, message) : message;
-  if (whole._riziroBlobs?.length) throw new Error("这条消息的原文不可用");
-  return promptTextOf(whole) ?? "";
-}
 
 /** A round of a goal, or a turn that children have caused, answers nothing that could be sent again. */
 function canRepeat(messages: readonly SDKMessage[]): boolean {

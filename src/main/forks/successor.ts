@@ -1,0 +1,25 @@
+import { normalizeAgentRuntime } from "@riziro/shared/sessions";
+import type { StoredAgentSession } from "../sessions";
+import type { ForksPorts } from "./ports";
+import { rulesOf, workOf } from "./work";
+import { passWorkingFiles } from "./working-files";
+
+/** A session without a past, in which the work of another goes on: with its files, and under the same rules. */
+export async function createSuccessor(
+  sessions: ForksPorts["sessions"],
+  source: StoredAgentSession,
+  title?: string,
+): Promise<StoredAgentSession> {
+  const { id } = sessions.createSession({
+    title,
+    workspaceId: source.workspaceId ?? undefined,
+    channelId: source.channelId ?? undefined,
+    modelId: source.modelId ?? undefined,
+    agentRuntime: normalizeAgentRuntime(source.agentRuntime),
+  });
+  const successor = sessions.updateSession(id, { ...rulesOf(source), ...workOf(source) });
+  // Outside a project it works in a new and empty folder.
+  const { cwd, storageDir } = sessions.foldersOf(source.id);
+  if (cwd === storageDir) await passWorkingFiles(sessions, source.id, id);
+  return successor;
+}
