@@ -68,13 +68,14 @@ test("agent and person see the same deck, and both see what became of it", async
   writeFileSync(path.join(cwd, "second.pptx"), deckOf("0000ff"));
   const on = (tool: string) => ({ call: `mcp__agent-preview__${tool}`, with: { filePath: "deck.pptx" } });
 
-  /** The deck comes in front of the conversation. */
-  async function seen(order: string, draft: string): Promise<string[]> {
+  /** The deck comes in front of the conversation, unless the person has gone on to something else. */
+  async function seen(order: string, draft: string, goOn = async () => {}): Promise<string[]> {
     const before = picturesFor(provider).length;
-    provider.play(reply(bash(`cp ${draft} deck.pptx`)), reply(on("open_file_preview")));
+    provider.play(reply(bash(`sleep 2; cp ${draft} deck.pptx`)), reply(on("open_file_preview")));
     provider.play(reply(on("inspect_file_preview")), reply({ say: "看过了" }));
     await page.locator(`[data-tab-id="${sessionId}"]`).click();
     await send(page, order);
+    await goOn();
     const slides = await until(
       "the agent has seen it",
       () => {
@@ -87,5 +88,11 @@ test("agent and person see the same deck, and both see what became of it", async
   }
   expect(await seen("做一个演示文稿", "first.pptx")).toEqual(["5,0,0", "0,5,0"]);
   expect(await seen("改成一页蓝色的", "second.pptx")).toEqual(["0,0,5"]);
-  await page.getByRole("tab", { name: "deck.pptx" }).waitFor();
+  const deck = page.getByRole("tab", { name: "deck.pptx" });
+  await deck.waitFor();
+
+  await deck.click({ button: "middle" });
+  const calendar = page.getByRole("button", { name: /^日程/ });
+  expect(await seen("再来一份", "first.pptx", () => calendar.click())).toEqual(["5,0,0", "0,5,0"]);
+  expect(await calendar.getAttribute("aria-pressed")).toBe("true");
 });

@@ -2,7 +2,7 @@ import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { useActionKeys } from "../../controls/actions";
 import { WidthHandle } from "../../ui/width-handle";
 import { useShortcut } from "../../state/keys";
-import { appModeAtom, currentSessionIdAtom, sessionListAtoms, switchToMode } from "../../state";
+import { appModeAtom, frontSessionIdAtom, sessionListAtoms, switchToMode } from "../../state";
 import { agentWorkspacesAtom } from "../../state/agents";
 import { DeleteConfirmation } from "./delete-confirmation";
 import { ListDrawer } from "./list-drawer";
@@ -60,7 +60,6 @@ export function Sidebar() {
 function useSidebarShortcuts(): void {
   const [isCollapsed, setIsCollapsed] = useAtom(sidebarCollapsedAtom);
   const setSearchOpen = useSetAtom(searchOpenAtom);
-  const currentId = useAtomValue(currentSessionIdAtom);
   const store = useStore();
   const mode = useAtomValue(appModeAtom);
 
@@ -69,8 +68,9 @@ function useSidebarShortcuts(): void {
   useShortcut("new-session", () => void newSession(store));
   useShortcut("global-search", () => setSearchOpen(true));
 
-  // They mean the row with the focus, else the open session.
+  // They mean the row with the focus, else the open session, while it is seen.
   useActionKeys(sessionActions, () => {
+    const currentId = store.get(frontSessionIdAtom);
     const row = rowAt(document.activeElement) ?? (currentId === null ? undefined : rowOf(currentId));
     const session = store.get(sessionListAtoms[mode]).find(({ id }) => id === row?.id);
     return row && session && { store, list: row.list, type: mode, session };

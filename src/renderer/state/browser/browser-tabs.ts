@@ -1,14 +1,13 @@
 import { desktopAPI } from "../../lib/desktop-api";
 import type { Store } from "../core-target/core-target-atoms";
-import { activeMainViewAtom } from "../main-view/main-view";
 import { markActiveTab } from "../sessions/activate-tab";
 import { closeTabsOf } from "../sessions/close-tabs-of";
 import { moveTabToWorkSurface, showOnRightSurface } from "../tabs/move-work-tab";
 import { openTab } from "../tabs/open-tab";
 import { findSplitGroup, replaceTabInSplitGroup } from "../tabs/split-groups";
-import { activeTabIdAtom, currentSessionIdAtom, tabsAtom } from "../tabs/tab-atoms";
+import { activeTabIdAtom, tabsAtom } from "../tabs/tab-atoms";
 import { browserTabIdFor, isOnRightSurface, ownerOf, type TabRecord } from "../tabs/tab-record";
-import { foregroundTabIdAtom, selectedRightTabAtom, splitGroupsAtom } from "../tabs/work-surfaces";
+import { foregroundTabIdAtom, frontSessionIdAtom, selectedRightTabAtom, splitGroupsAtom } from "../tabs/work-surfaces";
 import { browserSessionStatesAtom, toldBrowserStatesAtom, type BrowserSessionState } from "./browser-states";
 import { showPage } from "./show-page";
 
@@ -17,9 +16,7 @@ export function applyBrowserSessionState(store: Store, state: BrowserSessionStat
   const previous = store.get(browserSessionStatesAtom).get(state.sessionId);
   store.set(toldBrowserStatesAtom, (states) => new Map(states).set(state.sessionId, state));
   followPages(store);
-  const isSeen =
-    store.get(activeMainViewAtom) === "conversations" && store.get(currentSessionIdAtom) === state.sessionId;
-  if (isSeen && previous) followNewPage(store, state, previous);
+  if (store.get(frontSessionIdAtom) === state.sessionId && previous) followNewPage(store, state, previous);
 }
 
 /** For tabs that a reload has brought back: the host tells only of changes. */

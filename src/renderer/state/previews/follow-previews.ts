@@ -2,6 +2,7 @@ import type { AgentStreamEnvelope, PreviewRequest } from "@riziro/shared/message
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import type { Store } from "../core-target/core-target-atoms";
+import { frontSessionIdAtom } from "../tabs/work-surfaces";
 import { openFilePreview } from "./open-file-preview";
 import { capturePptxPreviewPages } from "./shown-decks";
 
@@ -9,8 +10,10 @@ import { capturePptxPreviewPages } from "./shown-decks";
 export function followPreviews(store: Store): () => void {
   function open({ requestId, sessionId, revision, filePath, basePaths, readOnly }: PreviewRequest): void {
     const state = { filePath, basePaths, readOnly, previewRequestId: requestId, previewRevision: revision };
+    // Whoever works elsewhere goes on there, and finds the deck in its tab.
+    const isInFront = store.get(frontSessionIdAtom) === sessionId;
     try {
-      if (openFilePreview(store, sessionId, state)) return;
+      if (openFilePreview(store, sessionId, state, { isInFront })) return;
       throw new Error("独立窗口暂不支持文件预览，请在主窗口打开");
     } catch (error) {
       const receipt = { requestId, sessionId, filePath, revision, error: failureText(error) };

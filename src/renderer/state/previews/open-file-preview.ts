@@ -13,7 +13,13 @@ import { tabsAtom } from "../tabs/tab-atoms";
 import { isOnRightSurface, previewTabIdFor } from "../tabs/tab-record";
 import { splitGroupsAtom } from "../tabs/work-surfaces";
 import { isMainWindowAtom } from "../window/window-atoms";
-import { detachedPreviewsAtom, filePreviewStatesAtom, lastPreviewsAtom, type FilePreviewState } from "./preview-state";
+import {
+  awaitedPreviewTabIdAtom,
+  detachedPreviewsAtom,
+  filePreviewStatesAtom,
+  lastPreviewsAtom,
+  type FilePreviewState,
+} from "./preview-state";
 
 export type FilePreviewRequest = Pick<FilePreviewState, "filePath"> & Partial<FilePreviewState>;
 
@@ -56,6 +62,7 @@ export function openFilePreview(
   const workSurface = isAwaited || isPaired ? "main" : "right";
   const opened = { type: "preview", sessionId, title, filePath: record.filePath, workSurface } as const;
   store.set(tabsAtom, (tabs) => openTab(tabs, opened).tabs);
+  if (isAwaited) store.set(awaitedPreviewTabIdAtom, tabId);
   if (!isInFront) return tabId;
 
   // While somebody writes in it, it stays where it is.

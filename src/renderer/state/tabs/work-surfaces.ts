@@ -5,7 +5,7 @@ import type { Store } from "../core-target/core-target-atoms";
 import { activeMainViewAtom } from "../main-view/main-view";
 import { narrowestPane } from "./pane-widths";
 import { findSplitGroup, sidesOf, type SplitGroup } from "./split-groups";
-import { activeTabAtom, activeTabIdAtom, tabMruAtom, tabsAtom } from "./tab-atoms";
+import { activeTabAtom, activeTabIdAtom, currentSessionIdAtom, tabMruAtom, tabsAtom } from "./tab-atoms";
 import { isOnRightSurface, isSessionTab, mruKeyOf } from "./tab-record";
 
 /** So narrow a conversation can still be read, and the work beside it be seen. */
@@ -93,6 +93,11 @@ export const shownTabIdsAtom = atom((get): readonly string[] => {
   const beside = get(rightSurfaceShownAtom) ? get(selectedRightTabAtom)?.id : undefined;
   return [...main, beside].filter((id) => id != null);
 });
+
+/** The session with which the person is busy: its conversation or its work is in front. */
+export const frontSessionIdAtom = atom((get) =>
+  get(activeMainViewAtom) === "conversations" ? get(currentSessionIdAtom) : null,
+);
 
 /** The session whose conversation is seen; it can stand beside the active tab. */
 export const seenSessionIdAtom = atom((get) => {

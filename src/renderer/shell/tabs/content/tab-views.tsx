@@ -1,9 +1,15 @@
-import { useAtomValue, useStore } from "jotai";
+import { atom, useAtomValue, useStore } from "jotai";
 import { useEffect, useLayoutEffect, useState } from "react";
 import { createPortal } from "react-dom";
 import { isBeingEdited, isWorkTab, shownTabIdsAtom, tabsAtom, type TabRecord } from "../../../state";
+import { awaitedPreviewTabIdAtom } from "../../../state/previews/preview-state";
 import { TabContent } from "./tab-content";
 import { elementOf, removeFrame } from "./tab-place";
+
+const neededTabIdsAtom = atom((get) => {
+  const awaited = get(awaitedPreviewTabIdAtom);
+  return awaited === null ? get(shownTabIdsAtom) : [...get(shownTabIdsAtom), awaited];
+});
 
 /** So many files that are not seen at the moment stay as the reader left them. */
 const keptPreviews = 6;
@@ -20,7 +26,7 @@ export function TabViews() {
   const [used, setUsed] = useState(shown);
   useEffect(
     () =>
-      store.sub(shownTabIdsAtom, () => setUsed((before) => [...new Set([...store.get(shownTabIdsAtom), ...before])])),
+      store.sub(neededTabIdsAtom, () => setUsed((before) => [...new Set([...store.get(neededTabIdsAtom), ...before])])),
     [store],
   );
   const kept = staying(tabs, used);
