@@ -12,9 +12,8 @@ test("a branch explores from a reply and is brought back, and a long session han
   await askAgent(page, "问一");
   await askAgent(page, "问二");
 
-  const firstReply = messagesOf(page, "assistant").first();
-  await firstReply.hover();
-  await firstReply.getByRole("button", { name: "从此处探索" }).click();
+  await messagesOf(page, "assistant").first().getByText("先看收入").hover();
+  await button("探索").click();
   await page.getByText("· 先看收入").waitFor();
   // It stands beside its main line.
   const [mainLine, branch] = [0, 1].map((place) => page.locator("[data-agent-session-id]").nth(place));
@@ -26,7 +25,7 @@ test("a branch explores from a reply and is brought back, and a long session han
   await composerIn(branch!).press("Enter");
   await branch!.getByText("收入涨了一成").waitFor();
   await branch!.getByRole("button", { name: "停止" }).waitFor({ state: "detached" });
-  expect(lastAsked()).toMatch(/先看收入(?!.*再看成本).*问三/);
+  expect(lastAsked()).toMatch(/先看收入(?!.*再看成本).*先看收入.*问三/);
   await button("把探索结论带回主线").click();
   await button("前往主线").click();
   await button("打开 1 个探索分支").waitFor();

@@ -3,7 +3,12 @@
 export type { AgentActions, AgentTimelineProps } from "./agent/agent-timeline-props";
 export { AgentTimeline } from "./agent/lazy-agent-timeline";
 export { MessageControlsContext } from "./agent/rows/message-controls";
-export type { MessageControls, PromptControlProps, TurnControlProps } from "./agent/rows/message-controls";
+export type {
+  MessageControls,
+  PassageControlProps,
+  PromptControlProps,
+  TurnControlProps,
+} from "./agent/rows/message-controls";
 export { ChatTimeline } from "./chat/lazy-chat-timeline";
 export type { ChatTimelineProps } from "./chat/chat-timeline";
 export { noReplyAtom, type LiveReply, type LiveReplyAtom } from "./chat/live-reply";

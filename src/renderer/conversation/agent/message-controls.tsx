@@ -1,6 +1,6 @@
 /** What can be done with a message of the session, from the row of buttons under it. */
 import type { MessageControls, TurnControlProps } from "../../timeline";
-import { ForkControls } from "./forks/fork-controls";
+import { ExplorePassageButton, ForkControls } from "./forks/fork-controls";
 import { PromptEditor } from "./rewind/prompt-editor";
 import { PromptRewindButtons, TurnRewindButton } from "./rewind/rewind-buttons";
 import { rewindStateOf } from "./rewind/rewind-state";
@@ -19,6 +19,7 @@ export function messageControlsOf(sessionId: string): MessageControls {
     sessionId,
     Turn,
     Prompt: PromptRewindButtons,
+    Passage: ExplorePassageButton,
     PromptEditor,
     editedUuid: rewindStateOf(sessionId).editedUuid,
   };

@@ -19,6 +19,12 @@ function sourceAt(store: Store, node: Node): { sessionId: string; source: Omit<Q
 
 export const canQuoteAt = (store: Store, node: Node | null | undefined) => Boolean(node && sourceAt(store, node));
 
+/** The passage that begins at `start`, for whichever composer. */
+export function quoteAt(store: Store, start: Node, text: string): Quote | undefined {
+  const found = sourceAt(store, start);
+  return found && quoteFrom(found.source, text);
+}
+
 /** Gives the composer a passage that begins at `start`. */
 export function quotePassage(store: Store, start: Node, text: string): void {
   const found = sourceAt(store, start);

@@ -7,24 +7,50 @@ import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
 import { markCore, openBeside, openSession, type Store } from "../../../state";
-import { agentStateOf, agentWorkspacesAtom, showAgentSession } from "../../../state/agents";
-import type { TurnControlProps } from "../../../timeline";
+import { addToComposer, agentStateOf, agentWorkspacesAtom, showAgentSession } from "../../../state/agents";
+import type { PassageControlProps, TurnControlProps } from "../../../timeline";
 import { IconButton } from "../../../ui/icon-button";
 import { explorationLabel } from "./exploration";
+
+const isPiAtomOf = ({ record }: ReturnType<typeof agentStateOf>) =>
+  atom((get) => normalizeAgentRuntime(get(record)?.agentRuntime) === "pi");
+
+/** Beside a passage of a reply: a branch that begins with a question about it. */
+export function ExplorePassageButton({ sessionId, messageUuid, quote }: PassageControlProps) {
+  const store = useStore();
+  const state = agentStateOf(sessionId);
+  const isPi = useAtomValue(useMemo(() => isPiAtomOf(state), [state]));
+  const isBusy = useAtomValue(state.isBusy);
+  const explore = useAction("创建探索分支失败", async () => {
+    const passage = quote();
+    const explorationSourceLabel = explorationLabel(passage?.text ?? "");
+    const branchId = await openFork(store, { sessionId, upToMessageUuid: messageUuid, explorationSourceLabel });
+    if (branchId && passage) addToComposer(store, branchId, { quote: passage });
+  });
+  if (!isPi || isBusy) return null;
+  return (
+    <IconButton
+      size="small"
+      label="探索"
+      tooltip="探索：在分支里就这一段追问"
+      icon={<Compass />}
+      isBusy={explore.isBusy}
+      onClick={() => explore.run()}
+    />
+  );
+}
 
 /** Under a reply: the ways to go on from it in another session. */
 export function ForkControls({ sessionId, messageUuid, answer }: TurnControlProps) {
   const store = useStore();
-  const { isBusy, record } = agentStateOf(sessionId);
-  const isPi = useAtomValue(
-    useMemo(() => atom((get) => normalizeAgentRuntime(get(record)?.agentRuntime) === "pi"), [record]),
-  );
+  const state = agentStateOf(sessionId);
+  const isPi = useAtomValue(useMemo(() => isPiAtomOf(state), [state]));
   const request = { sessionId, upToMessageUuid: messageUuid };
-  const fork = useAction("分叉失败", () => openFork(store, request));
-  const explore = useAction("创建探索分支失败", () =>
-    openFork(store, { ...request, explorationSourceLabel: explorationLabel(answer) }),
-  );
-  if (useAtomValue(isBusy)) return null;
+  const fork = useAction("分叉失败", async () => void (await openFork(store, request)));
+  const explore = useAction("创建探索分支失败", async () => {
+    await openFork(store, { ...request, explorationSourceLabel: explorationLabel(answer) });
+  });
+  if (useAtomValue(state.isBusy)) return null;
 
   return (
     <>
@@ -50,10 +76,11 @@ export function ForkControls({ sessionId, messageUuid, answer }: TurnControlProp
   );
 }
 
-async function openFork(store: Store, request: AgentForkRequest): Promise<void> {
+/** Answers the new session's id, unless the person works on another Core by now. */
+async function openFork(store: Store, request: AgentForkRequest): Promise<string | undefined> {
   const isSameCore = markCore(store);
   const fork = await desktopAPI.forkAgentSession(request);
-  if (!isSameCore()) return;
+  if (!isSameCore()) return undefined;
   showAgentSession(store, fork);
   const { id, title } = fork;
   if (request.explorationSourceLabel) await openBeside(store, request.sessionId, { sessionId: id, title });
@@ -65,4 +92,5 @@ async function openFork(store: Store, request: AgentForkRequest): Promise<void> 
       ? "项目文件由两个会话共用，不会复制。"
       : "工作文件已按现在的样子复制一份，原会话保持不变。",
   });
+  return id;
 }

@@ -15,7 +15,7 @@ import { foldCountOf, groupSteps, layoutTurn } from "../model/turn-layout";
 import { turnSteps, type TurnStep } from "../model/turn-steps";
 import { TurnPictures } from "../pictures/turn-pictures";
 import { ExternalizedContentNotice } from "../rows/externalized-notice";
-import { MessageControlsContext } from "../rows/message-controls";
+import { MessageControlsContext, TurnEndContext } from "../rows/message-controls";
 import { ErrorMessage, errorTextOf } from "./error-message";
 import { FileChangesSummary } from "./file-changes-summary";
 import { PresetProposal } from "./preset-proposal";
@@ -54,6 +54,7 @@ export function TurnView({ turn, isLive, isAwaiting, runningSince, actions }: Tu
   const folding = useOpened(processId, isBeingRead || (answer.length === 0 && !turn.isContinued));
   const list = useRef<HTMLDivElement>(null);
   const failure = turn.assistantMessages.findLast(({ error, parent_tool_use_id }) => error && !parent_tool_use_id);
+  const messageUuid = turn.assistantMessages.findLast(({ parent_tool_use_id }) => !parent_tool_use_id)?.uuid;
   const isWriting = turn.assistantMessages.at(-1)!._partial === true;
 
   const viewOf = (step: TurnStep, isDimmed = false) => (
@@ -109,9 +110,11 @@ export function TurnView({ turn, isLive, isAwaiting, runningSince, actions }: Tu
   return (
     <>
       <MessageAuthorRow model={turn.model} time={turn.createdAt} />
-      <div ref={list} className="empty:hidden">
-        {rows}
-      </div>
+      <TurnEndContext value={isLive ? undefined : messageUuid}>
+        <div ref={list} className="empty:hidden">
+          {rows}
+        </div>
+      </TurnEndContext>
       {steps.length < allSteps.length && (
         <TaskProgressPanel
           turnKey={turn.key}
@@ -131,6 +134,7 @@ export function TurnView({ turn, isLive, isAwaiting, runningSince, actions }: Tu
       {!isLive && (
         <TurnFooter
           turn={turn}
+          messageUuid={messageUuid}
           copied={copied || (failure && errorTextOf(failure))}
           hasFailed={failure !== undefined}
           isLatest={actions !== undefined}
@@ -155,14 +159,14 @@ function useStillWhileRead(isLive: boolean, stepCount: number) {
 
 interface TurnFooterProps {
   turn: TurnItem;
+  messageUuid: string | undefined;
   copied: string | undefined;
   hasFailed: boolean;
   isLatest: boolean;
 }
 
-function TurnFooter({ turn, copied, hasFailed, isLatest }: TurnFooterProps) {
+function TurnFooter({ turn, messageUuid, copied, hasFailed, isLatest }: TurnFooterProps) {
   const { sessionId, Turn } = use(MessageControlsContext);
-  const messageUuid = turn.assistantMessages.findLast(({ parent_tool_use_id }) => !parent_tool_use_id)?.uuid;
   const figures = runFiguresOf(turn.turnMessages);
   return (
     <footer className={messageFooter}>

@@ -1,10 +1,11 @@
 import { atom, useAtom, useStore } from "jotai";
 import { Check, Copy, ListChecks, Quote, X } from "lucide-react";
-import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type RefObject } from "react";
+import { use, useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type RefObject } from "react";
 import { IconButton } from "../../../ui/icon-button";
 import { SegmentedChoice } from "../../../ui/segmented-choice";
 import { useCopied } from "../../code/use-copied";
-import { canQuoteAt, quotePassage } from "../../quotes/quote-passage";
+import { MessageControlsContext, TurnEndContext } from "../../agent/rows/message-controls";
+import { canQuoteAt, quoteAt, quotePassage } from "../../quotes/quote-passage";
 import type { TextBlock } from "../split-blocks";
 import { writtenHtmlOf } from "../written-html";
 import { placeAtBlock } from "./place-at-block";
@@ -126,7 +127,10 @@ function Controls({ blocks, isSelecting, hasFormats, onToggleSelecting }: Contro
   const [formats, setFormats] = useAtom(formatsAtom);
   const { isCopied, copy } = useCopied();
   const store = useStore();
+  const { sessionId, Passage } = use(MessageControlsContext);
+  const turnEnd = use(TurnEndContext);
   const start = blocks[0]?.element;
+  const chosenText = () => copiedText(blocks, { text: "markdown", table: "markdown" });
   const hasTable = blocks.some(({ isTable }) => isTable);
   const hasText = blocks.some(({ isTable }) => !isTable);
   return (
@@ -166,10 +170,13 @@ function Controls({ blocks, isSelecting, hasFormats, onToggleSelecting }: Contro
           label="引用"
           icon={<Quote />}
           onClick={() => {
-            quotePassage(store, start, copiedText(blocks, { text: "markdown", table: "markdown" }));
+            quotePassage(store, start, chosenText());
             if (isSelecting) onToggleSelecting();
           }}
         />
+      )}
+      {start && turnEnd && (
+        <Passage sessionId={sessionId} messageUuid={turnEnd} quote={() => quoteAt(store, start, chosenText())} />
       )}
       <IconButton
         size="small"
