@@ -176,6 +176,7 @@ test("a damaged file of global presets is not written over, and its sessions do 
   for (const ending of ["", ".bak"]) rmSync(layout.agentPresetsPath + ending);
   fileAt(layout.agentPresetsPath, "{ torn");
   expect(() => policyOf(id)).toThrow("全局预设文件无法读取");
+  await expect(page.call("agent:list-global-presets")).rejects.toThrow("全局预设文件无法读取");
   await choose("code", "builtin-meta");
   expect(policyOf((await newSession()).id).preset.id).toBe("code");
   expect(readFileSync(layout.agentPresetsPath, "utf8")).toBe("{ torn");

@@ -52,6 +52,8 @@ test("a Skill is listed, switched off and on, and its files are edited", async (
   expect(statSync(join(skill, "scripts/run.sh")).mode & 0o100).toBeTruthy();
   await page.call("agent:write-skill-content", slug, "weekly", "# 没有开头的几行\n");
   expect(readFileSync(join(skill, "SKILL.md"), "utf8")).toBe("# 没有开头的几行\n");
+  expect(before).not.toHaveProperty("fault");
+  expect((await list())[0]!.fault).toContain("没有写描述");
 
   symlinkSync(root, join(skill, "out"));
   for (const [path, refusal] of [

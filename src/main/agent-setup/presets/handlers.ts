@@ -42,7 +42,11 @@ export function registerPresetHandlers(messages: PageMessages, parts: HandlerPar
   messages.handle("agent:list-presets", (_, slug, includeInactiveGlobal) =>
     listAll(slug).filter((preset) => preset.scope !== "user-global" || isUsable(preset) || includeInactiveGlobal),
   );
-  messages.handle("agent:list-global-presets", () => [...catalog.global.read().presets]);
+  messages.handle("agent:list-global-presets", () => {
+    const { presets, damage } = catalog.global.read();
+    if (damage) throw new Error(damage);
+    return [...presets];
+  });
   messages.handle("agent:get-default-preset", (_, slug) => catalog.defaultOf(slug)?.id ?? "");
   messages.handle("agent:get-preset-reference-report", (_, reference) => references.reportOn(reference));
   messages.handle("agent:get-other-workspace-presets", (_, currentSlug) =>

@@ -8,6 +8,8 @@ import {
 import type { GlobalSkillRecord, WorkspaceSkill } from "@riziro/shared/messages";
 import { isNewerSkillVersion, isReplaced, isReplacementOf } from "@riziro/shared/skills";
 import type { CardReminders } from "./card-reminders";
+import { faultTexts } from "./offered/notice";
+import { readSkillFacts } from "./offered/skill-facts";
 import type { SkillStore, WorkspaceSkillFolder } from "./store";
 
 export type SkillLists = ReturnType<typeof createSkillLists>;
@@ -60,6 +62,7 @@ export function createSkillLists(store: SkillStore, reminders: CardReminders) {
       const importSource = importSourceOf(mark);
       const isOutdated = importSource && hasUpdate(folder, importSource);
       const losesChanges = isOutdated && (await hashOf(path)) !== mark.importedHash;
+      const { fault } = await readSkillFacts(folder);
       const reminder = reminders.keyOf("workspace", copy.workspaceSkillId, workspaceSlug);
       return {
         ...place,
@@ -71,6 +74,7 @@ export function createSkillLists(store: SkillStore, reminders: CardReminders) {
         ...(losesChanges && { losesChanges }),
         ...(!hasManifest && !dismissed.has(reminder) && { needsCardReminder: true }),
         ...(!allowed[position] && { awaitsApproval: true }),
+        ...(fault && { fault: faultTexts[fault] }),
       };
     });
     return Promise.all(described);

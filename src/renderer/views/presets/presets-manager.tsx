@@ -1,17 +1,19 @@
+import type { ProjectClaimState } from "@riziro/shared/messages";
 import { BUILTIN_AGENT_PRESETS, presetReferenceTo, presetScopeOf, type AgentPreset } from "@riziro/shared/presets";
-import { useAtomValue } from "jotai";
+import { useAtomValue, useSetAtom } from "jotai";
 import { Download, Files, History, Import, Plus, Upload } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
 import { aloud } from "../../lib/aloud";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
-import { usedWorkspacesAtom } from "../../state/agents";
+import { reviewedProjectIdAtom, usedWorkspacesAtom, useProjectStatus } from "../../state/agents";
 import { Button } from "../../ui/button";
 import { Confirmation } from "../../ui/confirmation";
 import { EmptyState } from "../../ui/empty-state";
 import { IconButton } from "../../ui/icon-button";
 import { Menu, MenuItem } from "../../ui/menu";
+import { Notice } from "../../ui/notice";
 import { CapabilityDataState, PromoteToGlobalDialog, SectionActions } from "../sharing";
 import { AuditDialog } from "./audit-dialog";
 import { PresetEditor } from "./editor/preset-editor";
@@ -31,12 +33,19 @@ interface PresetsManagerProps {
   search: string;
 }
 
+/** Which preset is the default is asked for in the same way, but under no id. */
+const isWaitingPreset = ({ kind, value, decision }: ProjectClaimState) =>
+  kind === "preset" && decision !== "allowed" && "id" in (JSON.parse(value) as object);
+
 type DialogName = "import" | "audit" | "promote" | "scope";
 
 export function PresetsManager({ workspaceSlug, data, search }: PresetsManagerProps) {
   const { presets, defaultId } = data.value ?? { presets: [], defaultId: "" };
   const isGlobal = workspaceSlug === undefined;
   const workspaces = useAtomValue(usedWorkspacesAtom);
+  const workspace = workspaces.find(({ slug }) => slug === workspaceSlug);
+  const awaitingCount = useProjectStatus(workspace).claims.filter(isWaitingPreset).length;
+  const reviewProject = useSetAtom(reviewedProjectIdAtom);
   const changes = usePresetChanges(workspaceSlug, data);
   const [dialog, setDialog] = useState<DialogName | null>(null);
   const [subject, setSubject] = useState<AgentPreset>();
@@ -110,6 +119,15 @@ export function PresetsManager({ workspaceSlug, data, search }: PresetsManagerPr
         </Button>
       </SectionActions>
       <CapabilityDataState data={data} />
+      {workspace && awaitingCount > 0 && (
+        <Notice
+          tone="warning"
+          actions={<Button onClick={() => reviewProject(workspace.id)}>查看请求</Button>}
+          title={`有 ${awaitingCount} 个预设随项目而来，等待你确认`}
+        >
+          它们可能来自别人，在你允许之前不会出现在这里。
+        </Notice>
+      )}
       {data.value && sections.length === 0 && (
         <EmptyState
           title={search ? "没有匹配的预设" : "还没有全局预设"}

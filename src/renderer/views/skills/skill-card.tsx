@@ -34,6 +34,7 @@ export function SkillCard({ skill, onOpen, onToggle, isToggling, onUpdate, isUpd
         <>
           <SourceBadge skill={skill} />
           {!enabled && <Badge>已禁用</Badge>}
+          {skill.fault && <Badge tone="warning">Agent 用不了</Badge>}
           {skill.awaitsApproval && <Badge tone="warning">待你确认</Badge>}
           <CardControl isLast>
             {skill.hasUpdate && onUpdate && (
@@ -60,7 +61,7 @@ export function SkillCard({ skill, onOpen, onToggle, isToggling, onUpdate, isUpd
       }
     >
       <p className={`mt-2.5 line-clamp-2 wrap-anywhere text-muted-foreground ${enabled ? "" : "opacity-60"}`}>
-        {shownSkillDescription(description ?? "") || "暂无描述"}
+        {skill.fault ?? (shownSkillDescription(description ?? "") || "暂无描述")}
       </p>
     </CapabilityCard>
   );

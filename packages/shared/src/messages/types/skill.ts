@@ -32,6 +32,8 @@ export interface WorkspaceSkill {
   needsCardReminder?: boolean;
   /** It came with a project, and no agent gets it before the person has allowed it. */
   awaitsApproval?: boolean;
+  /** Why no agent ever gets it, for the person to read. */
+  fault?: string;
 }
 
 export type SkillSource = "workspace" | "global" | "none";

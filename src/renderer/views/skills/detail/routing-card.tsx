@@ -47,17 +47,20 @@ export function RoutingCard({ target, isReadOnly, onChanged }: RoutingCardProps)
   if (!card) return failure ? <StatusNotice message={failure} onRetry={reload} /> : null;
   if (!card.present) {
     return (
-      <EmptyState
-        title="这个 Skill 没有路由卡片"
-        description="卡片可声明必需的工具、MCP 与能力，也可以限制为手动点名。默认卡不改变现有行为。"
-        action={
-          !isReadOnly && (
-            <Button kind="primary" isBusy={create.isBusy} onClick={() => create.run()}>
-              创建路由卡片
-            </Button>
-          )
-        }
-      />
+      <>
+        <Faults title="这个 Skill 有需要留意的地方" card={card} />
+        <EmptyState
+          title="这个 Skill 没有路由卡片"
+          description="卡片可声明必需的工具、MCP 与能力，也可以限制为手动点名。默认卡不改变现有行为。"
+          action={
+            !isReadOnly && (
+              <Button kind="primary" isBusy={create.isBusy} onClick={() => create.run()}>
+                创建路由卡片
+              </Button>
+            )
+          }
+        />
+      </>
     );
   }
   return (
@@ -73,6 +76,20 @@ export function RoutingCard({ target, isReadOnly, onChanged }: RoutingCardProps)
   );
 }
 
+function Faults({ title, card }: { title: string; card: SkillCard }) {
+  const faults = faultsOf(card);
+  if (faults.length === 0) return null;
+  return (
+    <Notice tone="warning" title={title}>
+      <ul>
+        {faults.map(({ code, field = "", message }) => (
+          <li key={code + field}>{message}</li>
+        ))}
+      </ul>
+    </Notice>
+  );
+}
+
 interface CardEditorProps extends Omit<RoutingCardProps, "onChanged"> {
   card: SkillCard;
   onSaved(card: SkillCard): void;
@@ -80,7 +97,6 @@ interface CardEditorProps extends Omit<RoutingCardProps, "onChanged"> {
 
 function CardEditor({ card, target, isReadOnly, onSaved }: CardEditorProps) {
   const stored = cardFormOf(card.manifest ?? {});
-  const faults = faultsOf(card);
   const [edits, setEdits] = useState<Partial<CardForm>>({});
   const form = { ...stored, ...edits };
   const isDirty = JSON.stringify(form) !== JSON.stringify(stored);
@@ -108,15 +124,7 @@ function CardEditor({ card, target, isReadOnly, onSaved }: CardEditorProps) {
     >
       <ScrollRegion className="min-h-0 flex-1 px-6 py-5">
         <fieldset disabled={isReadOnly} className="flex max-w-160 flex-col gap-5">
-          {faults.length > 0 && (
-            <Notice tone="warning" title="这张卡片有需要留意的地方">
-              <ul>
-                {faults.map(({ code, field = "", message }) => (
-                  <li key={code + field}>{message}</li>
-                ))}
-              </ul>
-            </Notice>
-          )}
+          <Faults title="这张卡片有需要留意的地方" card={card} />
           <Checkbox
             label="Agent 可以自己选用"
             description="关闭后，只有你在对话里点名时才会使用。"
