@@ -109,7 +109,11 @@ export const mainViews: readonly MainViewRow[] = [
     Page: lazy(async () => ({ default: (await import("./memory/agent-memory-view")).AgentMemoryView })),
     region: "agent-memory",
     entrances: ["[role=treeitem][tabindex='0']", "[data-view-search=agent-memory]"],
-    rail: { icon: Brain, onlyIn: "agent", useText: () => ({ label: "Agent 记忆" }) },
+    rail: {
+      icon: Brain,
+      onlyIn: "agent",
+      useText: () => ({ label: "Agent 记忆", tooltip: "Agent 记忆（工作区长期记忆）" }),
+    },
   },
   {
     id: "user-profile",

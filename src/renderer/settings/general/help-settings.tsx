@@ -3,7 +3,7 @@ import { ExternalLink } from "lucide-react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
 import { useHostData } from "../../lib/use-host-data";
-import { openHere } from "../../state";
+import { activeMainViewAtom, leaveEditsAtom, openHere } from "../../state";
 import { coachTourOpenAtom, onboardingReplayAtom } from "../../state/guide/guide";
 import { settingsOpenAtom } from "../../state/settings/settings-dialog";
 import { Button } from "../../ui/button";
@@ -16,8 +16,13 @@ export function HelpSettings() {
   const close = useSetAtom(settingsOpenAtom);
   const leaveFor = (show: () => void) => () => {
     close(false);
-    show();
+    store.set(leaveEditsAtom, show);
   };
+  /** It leads through the parts that stand around a conversation. */
+  function startTour(): void {
+    store.set(activeMainViewAtom, "conversations");
+    store.set(coachTourOpenAtom, true);
+  }
   const website = useHostData("网站", desktopAPI.getMakersPages).value?.website;
   const openWebsite = useAction("没能打开网站", desktopAPI.openExternal);
   return (
@@ -26,7 +31,7 @@ export function HelpSettings() {
         <Button onClick={leaveFor(() => openHere(store, { type: "tutorial" }))}>打开</Button>
       </SettingRow>
       <SettingRow label="重新播放界面引导" description="高亮每一个入口，跟着点一遍">
-        <Button onClick={leaveFor(() => store.set(coachTourOpenAtom, true))}>播放</Button>
+        <Button onClick={leaveFor(startTour)}>播放</Button>
       </SettingRow>
       <SettingRow label="重看欢迎页" description="再看一遍 Riziro 能做什么">
         <Button onClick={leaveFor(() => store.set(onboardingReplayAtom, true))}>播放</Button>

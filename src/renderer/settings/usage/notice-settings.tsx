@@ -11,11 +11,14 @@ export function NoticeSettings() {
   const isManual = useAppSetting("manualReadConfirmEnabled");
   const update = useSetAtom(updateAppSettingsAtom);
   return (
-    <SettingGroup title="Agent 提醒">
-      <SettingRow label="通知" description="窗口不在前台时，Agent 结束或等你处理会发出桌面通知">
+    <SettingGroup title="提醒">
+      <SettingRow
+        label="通知"
+        description="窗口不在前台时，Agent 结束或等你处理、Todo 和日程到点、自动任务有消息，都会发出桌面通知"
+      >
         <Switch checked={isEnabled} onChange={(next) => void update({ notificationsEnabled: next })} />
       </SettingRow>
-      <SettingRow label="提示音" description="Agent 完成任务或等你处理时响一声">
+      <SettingRow label="提示音" description="Agent 完成任务或等你处理、Todo 和日程到点时响一声">
         <Switch
           checked={isEnabled && hasSound}
           disabled={!isEnabled}

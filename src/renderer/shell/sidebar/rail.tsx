@@ -40,6 +40,7 @@ export function Rail() {
         shortcut="new-session"
         icon={<Plus />}
         data-riziro-navigation-item="new-session"
+        data-tour="new-session"
         onClick={() => void newSession(store)}
       />
       <RailButton
@@ -50,23 +51,25 @@ export function Rail() {
         onClick={() => setSearchOpen(true)}
       />
       <hr className="my-1 w-4.5 border-border" />
-      {sessionTypes.map((type) => {
-        const { icon: Icon, modeName: name } = sessionKinds[type];
-        const button = (
-          <RailButton
-            key={type}
-            label={`切换到 ${name} 模式`}
-            hint={`${name} 模式`}
-            shortcut="toggle-mode"
-            aria-pressed={type === mode}
-            // Its menu stands to the right.
-            tooltipSide={type === "agent" ? "top" : "right"}
-            icon={<Icon />}
-            onClick={() => chooseMode(store, type)}
-          />
-        );
-        return type === "agent" ? <ProjectHoverMenu key={type}>{button}</ProjectHoverMenu> : button;
-      })}
+      <div data-tour="mode-switch" className="flex flex-col gap-1">
+        {sessionTypes.map((type) => {
+          const { icon: Icon, modeName: name } = sessionKinds[type];
+          const button = (
+            <RailButton
+              key={type}
+              label={`切换到 ${name} 模式`}
+              hint={`${name} 模式`}
+              shortcut="toggle-mode"
+              aria-pressed={type === mode}
+              // Its menu stands to the right.
+              tooltipSide={type === "agent" ? "top" : "right"}
+              icon={<Icon />}
+              onClick={() => chooseMode(store, type)}
+            />
+          );
+          return type === "agent" ? <ProjectHoverMenu key={type}>{button}</ProjectHoverMenu> : button;
+        })}
+      </div>
     </>
   );
   return (

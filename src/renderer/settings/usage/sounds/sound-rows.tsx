@@ -16,6 +16,7 @@ const events: readonly { event: NotificationSoundEvent; label: string }[] = [
   { event: "taskComplete", label: "完成任务" },
   { event: "permissionRequest", label: "等你批准或回答" },
   { event: "exitPlanMode", label: "计划写好" },
+  { event: "planningReminder", label: "Todo 和日程提醒" },
 ];
 
 /** Which sound each event has. */
