@@ -1,12 +1,15 @@
 import { conversationsAtom, createAgentSession, type Store } from "../../../state";
-import { agentSessionsAtom, sendWhenShown } from "../../../state/agents";
+import { agentSessionsAtom, agentWorkspacesAtom, sendWhenShown } from "../../../state/agents";
 import { windowBootstrapAtom } from "../../../state/window/window-atoms";
 import { listViewAtom } from "../sidebar-atoms";
 
 /** Hands the search to a new agent session, which finds by meaning and not by the words. False when none was opened. */
 export async function startAgentAssistedSearch(store: Store, query: string): Promise<boolean> {
   const chatIds = store.get(conversationsAtom).map(({ id }) => id);
-  const agentIds = store.get(agentSessionsAtom).flatMap(({ id, draft }) => (draft ? [] : [id]));
+  const sessions = store.get(agentSessionsAtom).filter(({ draft }) => !draft);
+  const projects = store.get(agentWorkspacesAtom).flatMap(({ id, rootPath }) => (rootPath ? [{ id, rootPath }] : []));
+  const idsOf = (chosen: typeof sessions) => chosen.map(({ id }) => id).join(", ") || "无";
+  const outsideProjects = sessions.filter(({ workspaceId }) => !projects.some(({ id }) => id === workspaceId));
   const sessionId = await createAgentSession(store);
   if (!sessionId) return false;
   const dataDir = store.get(windowBootstrapAtom)?.dataDir ?? "~/.riziro";
@@ -17,7 +20,11 @@ export async function startAgentAssistedSearch(store: Store, query: string): Pro
     "",
     "搜索范围：",
     `- Chat 会话消息文件：${dataDir}/conversations/ 目录下，仅限这些会话 ID：${chatIds.join(", ") || "无"}`,
-    `- Agent 会话消息文件：${dataDir}/agent-sessions/ 目录下，仅限这些会话 ID：${agentIds.join(", ") || "无"}`,
+    `- Agent 会话消息文件：${dataDir}/agent-sessions/ 目录下，仅限这些会话 ID：${idsOf(outsideProjects)}`,
+    ...projects.map(({ id, rootPath }) => {
+      const ids = idsOf(sessions.filter(({ workspaceId }) => workspaceId === id));
+      return `- 项目中的 Agent 会话消息文件：${rootPath}/.riziro/sessions/<会话 ID>/messages.jsonl，仅限这些会话 ID：${ids}`;
+    }),
     "",
     "访问边界：",
     "- 只读取上面列出的会话文件；不要扫描目录中的其他 JSONL 文件。",
@@ -28,7 +35,7 @@ export async function startAgentAssistedSearch(store: Store, query: string): Pro
     "2. 找到相关会话后，给出会话标题、相关内容摘要，以及文件路径",
     "3. 按相关性排序，最相关的结果排在最前面",
   ].join("\n");
-  sendWhenShown(store, { sessionId, message });
+  sendWhenShown(store, { sessionId, message, shownText: `搜索会话历史：「${query}」` });
   store.set(listViewAtom, "current");
   return true;
 }
