@@ -4,7 +4,7 @@ import path from "node:path";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { describe, expect, it, vi } from "vitest";
 import { startModelProvider } from "../../../tools/model-provider";
-import { call, KEY, openBench, outline, say, SESSION } from "./test-bench";
+import { answersIn, call, KEY, openBench, outline, say, SESSION } from "./test-bench";
 
 vi.setConfig({ testTimeout: 60_000 });
 
@@ -122,6 +122,22 @@ describe.each(WIRES)("over $wire", ({ wire, ...channel }) => {
 });
 
 describe("a turn", () => {
+  it("writes over no file whose reading has been taken out of the conversation", async () => {
+    const bench = await openBench();
+    const file = path.join(bench.cwd, "notes.md");
+    writeFileSync(file, "原文");
+    bench.provider.play(say("好"));
+    await bench.turn("你好");
+    const transcript = bench.resume!.piSessionFile!;
+    const before = readFileSync(transcript);
+    bench.provider.play(call("read", { path: file }), say("读了"));
+    await bench.turn("读一下");
+    writeFileSync(transcript, before);
+    bench.provider.play(call("write", { path: file, content: "新的" }), say("好"));
+    expect(answersIn(await bench.turn("重写"))).toEqual([expect.stringMatching(/^failed /)]);
+    expect(readFileSync(file, "utf8")).toBe("原文");
+  });
+
   it("shows a growing reply at a bounded rate, under the uuid of its final form", async () => {
     const bench = await openBench();
     bench.provider.play({ steps: [{ say: "字".repeat(2_000) }], piecesPerSecond: 1_000 });

@@ -2,7 +2,7 @@ import { EventEmitter, on } from "node:events";
 import { setTimeout as wait } from "node:timers/promises";
 import type { AgentQueryRequest, AgentRuntimeAdapter } from "@riziro/agent-core/contract";
 import { errorHelpers } from "@riziro/agent-core/errors";
-import { createFileVersions, createShell, type FileVersions } from "@riziro/agent-core/shell";
+import { createShell } from "@riziro/agent-core/shell";
 import { createHttpClient, type HttpClient } from "@riziro/desktop/network";
 import type { SDKMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
 import { productUserAgent, sentKey } from "@riziro/shared/providers";
@@ -37,7 +37,6 @@ export function createPiAdapter({ productVersion }: PiAdapterPorts): PiAdapter {
   const running = new Map<string, RunningQuery>();
   const compactionGuard = createManualCompactionGuard();
   const transcripts = createTranscripts();
-  const fileVersions = new Map<string, FileVersions>();
   /** By proxy. They keep connections open from turn to turn. */
   const httpClients = new Map<string | undefined, HttpClient>();
 
@@ -50,7 +49,6 @@ export function createPiAdapter({ productVersion }: PiAdapterPorts): PiAdapter {
   async function* query(request: AgentQueryRequest): AsyncGenerator<SDKMessage> {
     const { sessionId, credentials, executionEnv, abortSignal } = request;
     if (abortSignal.aborted) return;
-    if (!fileVersions.has(sessionId)) fileVersions.set(sessionId, createFileVersions());
     const output = new EventEmitter();
     const messages = on(output, "message", { close: ["end"] }) as AsyncIterable<[SDKMessage]>;
     const loop = createTurnLoop(request);
@@ -60,7 +58,6 @@ export function createPiAdapter({ productVersion }: PiAdapterPorts): PiAdapter {
     const conducted = conductQuery(request, {
       loop,
       shell: createShell({ scope, executionEnv, secret: sentKey(credentials.provider, credentials.apiKey) }),
-      versions: fileVersions.get(sessionId)!,
       transcripts,
       compactionGuard,
       http: httpThrough(credentials.proxyUrl),
@@ -132,7 +129,6 @@ export function createPiAdapter({ productVersion }: PiAdapterPorts): PiAdapter {
       for (const one of running.values()) void one.stop();
       for (const client of httpClients.values()) void client.close();
       httpClients.clear();
-      fileVersions.clear();
     },
 
     async warmUp() {

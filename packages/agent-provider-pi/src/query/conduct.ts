@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { SessionManager } from "@earendil-works/pi-coding-agent";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import { outputFailure } from "@riziro/agent-core/output-format";
-import type { FileVersions, Shell } from "@riziro/agent-core/shell";
+import type { Shell } from "@riziro/agent-core/shell";
 import type { HttpClient } from "@riziro/desktop/network";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { loadLibrary, loadTransport } from "../library/load";
@@ -20,7 +20,6 @@ import { MOST_CONTINUATIONS, type TurnLoop } from "./turn-loop";
 export interface QueryPorts {
   loop: TurnLoop;
   shell: Shell;
-  versions: FileVersions;
   transcripts: Transcripts;
   compactionGuard: ManualCompactionGuard;
   http: HttpClient;
@@ -40,8 +39,8 @@ export async function conductQuery(request: AgentQueryRequest, ports: QueryPorts
 
   const isCompaction = request.prompt.trim() === "/compact";
   const transcript = await ports.transcripts.open(pi, request);
-  const { manager } = transcript;
-  const tools = assembleTools(request, { ...ports, ...loop, pi, history: manager.getBranch() });
+  const { manager, versions } = transcript;
+  const tools = assembleTools(request, { ...ports, ...loop, pi, versions, history: manager.getBranch() });
   const { systemPrompt, taskPrompt } = request.promptsFor(tools.map((tool) => piToolDisplayName(tool.name)));
   const ownPrompt = typeof systemPrompt === "string" ? systemPrompt : systemPrompt.append;
   const session = await openSession(pi, request, { model, connection, manager, tools, systemPrompt: ownPrompt });

@@ -2,6 +2,7 @@ import { readdir } from "node:fs/promises";
 import path from "node:path";
 import type { FileEntry, SessionEntry, SessionManager } from "@earendil-works/pi-coding-agent";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
+import { createFileVersions, type FileVersions } from "@riziro/agent-core/shell";
 import { createLineLog, diskReason, fileStamp, isWithin, type LineLog } from "@riziro/session-store/files";
 import { isProjectThere } from "@riziro/session-store/workspaces";
 import { isRecord } from "@riziro/shared";
@@ -11,6 +12,8 @@ import type { PiLibrary } from "../library/load";
 export interface Transcript {
   manager: SessionManager;
   file: string;
+  /** Of the files that the conversation has shown to the model. Read from the disk, it may have lost some since. */
+  versions: FileVersions;
   /** Appends the entries that the file does not have yet. */
   flush(): void;
   /** After the last flush of a query: the next one need not read the file again, if that stays as it is. */
@@ -20,6 +23,8 @@ export interface Transcript {
 type Resume = NonNullable<AgentQueryRequest["resume"]>;
 
 type Wanted = Pick<AgentQueryRequest, "cwd" | "resume" | "stateDirectories">;
+
+type AtHand = Pick<Transcript, "manager" | "versions">;
 
 export interface Transcripts {
   /** A new one, or the one to resume. When that is gone or damaged, the error has the code "session_not_found". */
@@ -31,15 +36,16 @@ const MOST_AT_HAND = 8;
 
 export function createTranscripts(): Transcripts {
   /** By file, the oldest first. One that is in use is not among them. */
-  const atHand = new Map<string, { manager: SessionManager; stamp: string | undefined }>();
+  const atHand = new Map<string, AtHand & { stamp: string | undefined }>();
 
-  function follow(manager: SessionManager, file: string): Transcript {
+  function follow(manager: SessionManager, file: string, versions: FileVersions = createFileVersions()): Transcript {
     const log = createLineLog(file);
     let written = manager.getEntryCount();
     releaseCompactedResults(manager);
     return {
       manager,
       file,
+      versions,
       flush() {
         if (manager.getEntryCount() === written) return;
         const cwd = manager.getCwd();
@@ -57,17 +63,17 @@ export function createTranscripts(): Transcripts {
       },
       keepAtHand() {
         if (!hasConversation(manager.getEntries())) return;
-        atHand.set(file, { manager, stamp: fileStamp(file) });
+        atHand.set(file, { manager, versions, stamp: fileStamp(file) });
         if (atHand.size > MOST_AT_HAND) atHand.delete(atHand.keys().next().value!);
       },
     };
   }
 
-  function takeFromHand(file: string, cwd: string, sessionId: string): SessionManager | undefined {
-    const { manager, stamp } = atHand.get(file) ?? {};
+  function takeFromHand(file: string, cwd: string, sessionId: string): AtHand | undefined {
+    const held = atHand.get(file);
     atHand.delete(file);
-    const fits = manager?.getSessionId() === sessionId && manager.getCwd() === cwd;
-    return fits && stamp === fileStamp(file) ? manager : undefined;
+    const fits = held?.manager.getSessionId() === sessionId && held.manager.getCwd() === cwd;
+    return fits && held.stamp === fileStamp(file) ? held : undefined;
   }
 
   return {
@@ -82,8 +88,8 @@ export function createTranscripts(): Transcripts {
       try {
         const file = await findSessionFile(folder, resume);
         const { runtimeSessionId } = resume;
-        const manager = takeFromHand(file, cwd, runtimeSessionId) ?? (await read(pi, file, cwd, runtimeSessionId));
-        return follow(manager, file);
+        const held = takeFromHand(file, cwd, runtimeSessionId);
+        return follow(held?.manager ?? (await read(pi, file, cwd, runtimeSessionId)), file, held?.versions);
       } catch (cause) {
         // Whatever is wrong with it, the run can tell the model the history; a new start would forget it in silence.
         const message = `读取 Pi session 失败: ${(cause as Error).message}`;
