@@ -42,6 +42,10 @@ test("a workspace's profile and notes are read and written, and no path or link 
   await expect(write("a.md", "新的", "旧的")).rejects.toThrow("刚刚在别处改过");
   await write("a.md", "新的", "笔记");
   await expect(page.call("agent:write-workspace-profile", slug, "更新的", "旧的")).rejects.toThrow("刚刚在别处改过");
+  const remove = (path: string) => page.call("agent:delete-workspace-memory-file", slug, "auto-memory", path);
+  await remove("z/b.md");
+  await expect(read("z/b.md")).rejects.toThrow("文件不存在");
+  for (const path of ["", "../../CLAUDE.md", "out/settings.json"]) await expect(remove(path)).rejects.toThrow();
   await expect(write("a.md", "x".repeat(10 * 1024 * 1024 + 1))).rejects.toThrow("内容过大（10.00 MB）");
 });
 

@@ -5,6 +5,7 @@ import type {
   MemorySearchHit,
   MemorySummary,
   ResolvedMemoryNote,
+  WorkspaceMemoryKind,
   WorkspaceMemorySummary,
 } from "./types/memory";
 import type { TextFileContent, TextFileTree } from "./types/text-file";
@@ -42,6 +43,11 @@ export const memoryMessages = {
   >()
     .servedByCore("domain", "writeWorkspaceMemoryArchiveFile")
     .as("writeWorkspaceMemoryArchiveFile"),
+  "agent:delete-workspace-memory-file": request<
+    [workspaceSlug: string, kind: WorkspaceMemoryKind, relativePath: string]
+  >()
+    .servedByCore("session")
+    .as("deleteWorkspaceMemoryFile"),
   "agent:search-memory-archive": request<[workspaceSlug: string, query: string, topK?: number], MemoryArchiveHit[]>()
     .servedByCore("domain", "searchWorkspaceMemoryArchive")
     .as("searchMemoryArchive"),

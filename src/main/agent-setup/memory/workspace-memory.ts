@@ -8,7 +8,7 @@ import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
 import type { TextFileContent, TextFileTree } from "@riziro/shared/messages";
 import type { MemoryFolders } from "./archive/searcher";
 import { memoryPlacesOf } from "./places";
-import { listTextFiles, readTextFile, resolveTextPath, writeTextFile } from "./text-files";
+import { deleteTextEntry, listTextFiles, readTextFile, resolveTextPath, writeTextFile } from "./text-files";
 
 const INDEX = "MEMORY.md";
 
@@ -67,6 +67,12 @@ export function registerWorkspaceMemoryHandlers(
     const storage = storageOf(slug);
     const summary = await summarizeMemoryDirectory(placeIn(storage, "autoMemoryDir"));
     return { autoMemory: { ...summary, memoryArchivePath: placeIn(storage, "memoryArchiveDir") } };
+  });
+
+  messages.handle("agent:delete-workspace-memory-file", async (_, slug, kind, given) => {
+    const folder = placeIn(storageOf(slug), kind === "memory-archive" ? "memoryArchiveDir" : "autoMemoryDir");
+    await deleteTextEntry(resolveTextPath(folder, "记忆目录", given, "entry"));
+    console.info(`[Agent 工作区] 已删除记忆文件: ${slug}/${given}`);
   });
 
   for (const [kind, place, name] of [

@@ -47,7 +47,8 @@ export function createWorkspaceMemoryFolder(slug: string): TextFolder {
   };
   function at(path: string) {
     const [folder, ...steps] = path.split("/");
-    return { place: places[folder!]!, path: steps.join("/") };
+    const kind: WorkspaceMemoryKind = folder === folderOf["memory-archive"] ? "memory-archive" : "auto-memory";
+    return { kind, place: places[folder!]!, path: steps.join("/") };
   }
   return {
     async list() {
@@ -75,6 +76,12 @@ export function createWorkspaceMemoryFolder(slug: string): TextFolder {
       const { place, path } = at(given);
       return place.write(path, text, basedOn);
     },
+    async remove(given) {
+      const { kind, path } = at(given);
+      await desktopAPI.deleteWorkspaceMemoryFile(slug, kind, path);
+    },
+    canRemove: ({ type, relativePath }) =>
+      type === "file" && relativePath !== PROFILE && relativePath !== `${folderOf["auto-memory"]}/${INDEX}`,
   };
 }
 

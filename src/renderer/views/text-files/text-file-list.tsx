@@ -88,7 +88,11 @@ export function TextFileList({ files, title, emptyHint }: TextFileTreeProps) {
                 onCreate={folder.create && ((type) => startCreating(entry.relativePath, type))}
                 onRename={folder.rename && (() => setRenamed(entry.relativePath))}
                 onRenamed={(name) => endRenaming(entry, name)}
-                onDelete={folder.remove && (() => setDoomed({ entry, isOpen: true }))}
+                onDelete={
+                  folder.remove && folder.canRemove?.(entry) !== false
+                    ? () => setDoomed({ entry, isOpen: true })
+                    : undefined
+                }
               />
               {isExpanded && rowsOf(children, entry.relativePath, depth + 1)}
             </div>

@@ -12,6 +12,8 @@ export interface TextFolder {
   create?(path: string, type: EntryType): Promise<unknown>;
   rename?(from: string, to: string): Promise<unknown>;
   remove?(path: string): Promise<unknown>;
+  /** Everything, when absent. */
+  canRemove?(entry: TextFileEntry): boolean;
   /** Only files with this ending can be created, and no folders. People may leave it out. */
   onlyEnding?: string;
 }
