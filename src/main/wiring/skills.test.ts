@@ -219,3 +219,15 @@ test("a project's Skill reaches no agent before the person has allowed it, nor a
   await page.call("agent:create-skill", slug, "own", "我的", "", "做法");
   expect(await offered()).toEqual(["own"]);
 });
+
+test("what the person says anew of a Skill is what agents hear, whatever its card said before", async () => {
+  const { page, skills, slug, skill } = await startWithSkill();
+  const card = { schemaVersion: 1, name: "旧名", description: "旧的描述", version: "3.0.0" };
+  fileAt(join(skill, "SKILL.json"), JSON.stringify(card));
+  const nameForAgents = async () => (await skills.skillSetOf(slug)).skills[0]!.name;
+  const cardNow = async () => (await page.call("agent:read-skill-card", slug, "weekly")).manifest;
+  const text = "---\nname: 周报\ndescription: 每周五写周报\nversion: 1.0.0\n---\n写\n";
+  expect(await nameForAgents()).toBe("旧名");
+  await page.call("agent:write-skill-content", slug, "weekly", text);
+  expect([await nameForAgents(), await cardNow()]).toEqual(["周报", { schemaVersion: 1, version: "3.0.1" }]);
+});

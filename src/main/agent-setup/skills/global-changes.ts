@@ -26,7 +26,7 @@ import {
 } from "@riziro/shared/skills";
 import type { SkillStore, WorkspaceSkillFolder } from "./store";
 import { replacedBy } from "./switching";
-import { writeSkillText } from "./texts";
+import { letTextSpeak, writeSkillText } from "./texts";
 
 const FIRST_VERSION = "1.0.0";
 
@@ -87,6 +87,7 @@ export function createGlobalChanges(store: SkillStore) {
       await globals.put(record, async (folder) => {
         await copySkillDirectory(path, folder, { exclude: GLOBAL_BOOKKEEPING });
         await writeSkillText(folder, withFrontmatter(content, { name, ...(description && { description }), version }));
+        letTextSpeak(folder, parseFrontmatterFields(readSkillText(path)));
       }),
     );
   }
