@@ -3,6 +3,7 @@ import { viewerThemeTokens } from "@riziro/shared/preview";
 import { useStore } from "jotai";
 import { useEffect } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
+import { followPageColors } from "../theme/page-colors";
 import { themeLookAtom } from "../theme/theme-state";
 import { quoteSelection } from "../agents/composer-chips";
 import { tabsAtom } from "../tabs/tab-atoms";
@@ -29,9 +30,8 @@ export function BrowserListeners() {
       // A conversation has been opened, or the host could not close a page.
       store.sub(tabsAtom, () => followPages(store)),
       store.sub(browserSessionStatesAtom, () => followPages(store)),
-      store.sub(themeLookAtom, () => tellTheme(store.get(themeLookAtom).tone)),
+      tellTheme(() => store.get(themeLookAtom).tone),
     ];
-    tellTheme(store.get(themeLookAtom).tone);
     desktopAPI.connectBrowserGuestHost().then(
       (guests) => isTold || takeGuests(guests),
       (error: unknown) => console.error("[浏览器] 没能连接:", error),
@@ -42,15 +42,20 @@ export function BrowserListeners() {
 }
 
 /** Local files in the browser are shown in the window's colours. */
-function tellTheme(mode: "light" | "dark"): void {
-  // The next frame has them.
-  requestAnimationFrame(() => {
+function tellTheme(modeNow: () => "light" | "dark"): () => void {
+  let told = "";
+  function tell(): void {
     const style = getComputedStyle(document.documentElement);
     const tokens = Object.fromEntries(
       viewerThemeTokens.map((name) => [name, style.getPropertyValue(`--${name}`).trim()]),
     );
-    desktopAPI.refreshBrowserPreviewTheme({ mode, tokens }).catch((error: unknown) => {
+    const theme = { mode: modeNow(), tokens };
+    if (JSON.stringify(theme) === told) return;
+    told = JSON.stringify(theme);
+    desktopAPI.refreshBrowserPreviewTheme(theme).catch((error: unknown) => {
       console.error("[浏览器] 没能更换文件预览的颜色:", error);
     });
-  });
+  }
+  tell();
+  return followPageColors(tell);
 }

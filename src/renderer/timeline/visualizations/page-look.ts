@@ -1,5 +1,6 @@
 import { isStyleValue, themeFrom, type VisualizationTheme } from "@riziro/shared/visualization-pages";
 import { useSyncExternalStore } from "react";
+import { followPageColors } from "../../state/theme/page-colors";
 
 /** How the page looks now, for what is drawn with colours of its own. */
 export interface PageLook {
@@ -22,24 +23,24 @@ function currentLook(): PageLook {
 }
 
 const listeners = new Set<() => void>();
-/** A theme is a class of the page, and a skin a style sheet that has just been put in. */
-const changes = new MutationObserver(() => {
+let endFollowing = () => {};
+
+function look(): void {
   const next = readLook();
   if (JSON.stringify(next) === JSON.stringify(known)) return;
   known = next;
   listeners.forEach((changed) => changed());
-});
+}
 
 function subscribe(changed: () => void): () => void {
   if (listeners.size === 0) {
     known = readLook();
-    changes.observe(root, { attributeFilter: ["class", "style", "data-theme"] });
-    changes.observe(document.head, { childList: true });
+    endFollowing = followPageColors(look);
   }
   listeners.add(changed);
   return () => {
     listeners.delete(changed);
-    if (listeners.size === 0) changes.disconnect();
+    if (listeners.size === 0) endFollowing();
   };
 }
 
