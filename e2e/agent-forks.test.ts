@@ -21,7 +21,9 @@ test("a branch explores from a reply and is brought back, and a long session han
   const composerIn = (session: Locator) => session.getByRole("textbox", { name: "消息", exact: true });
   await button("把探索结论带回主线").click();
   await page.getByText("探索分支还没有可带回的 Agent 结论").waitFor();
-  await composerIn(branch!).fill("问三");
+  await composerIn(branch!).getByText("先看收入").waitFor();
+  await composerIn(branch!).press("End");
+  await page.keyboard.type("问三");
   await composerIn(branch!).press("Enter");
   await branch!.getByText("收入涨了一成").waitFor();
   await branch!.getByRole("button", { name: "停止" }).waitFor({ state: "detached" });

@@ -66,6 +66,7 @@ test("agent and person see the same deck, and both see what became of it", async
     pptxWith(...colours.map((colour) => ({ colour, text: `季度汇报 ${colour}` })));
   writeFileSync(path.join(cwd, "first.pptx"), deckOf("ff0000", "00ff00"));
   writeFileSync(path.join(cwd, "second.pptx"), deckOf("0000ff"));
+  writeFileSync(path.join(cwd, "third.pptx"), deckOf("ffff00", "00ffff"));
   const on = (tool: string) => ({ call: `mcp__agent-preview__${tool}`, with: { filePath: "deck.pptx" } });
 
   /** The deck comes in front of the conversation, unless the person has gone on to something else. */
@@ -93,6 +94,6 @@ test("agent and person see the same deck, and both see what became of it", async
 
   await deck.click({ button: "middle" });
   const calendar = page.getByRole("button", { name: /^日程/ });
-  expect(await seen("再来一份", "first.pptx", () => calendar.click())).toEqual(["5,0,0", "0,5,0"]);
+  expect(await seen("再来一份", "third.pptx", () => calendar.click())).toEqual(["5,5,0", "0,5,5"]);
   expect(await calendar.getAttribute("aria-pressed")).toBe("true");
 });

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
-import { sessionInFront, storedAgentMessages, turnHasEnded } from "./frame/agent";
+import { sessionInFront, turnHasEnded } from "./frame/agent";
 import { composerOf, messagesOf } from "./frame/chat";
 import { storedSessionFiles } from "./frame/stored-sessions";
 import { dragBefore } from "./frame/drag";
@@ -124,7 +124,7 @@ test("workspaces are ordered and put away, unread marks go as the person has cho
     { title: "首页", workspace: "网站", hoursAgo: 2 },
     { title: "账单", workspace: "财务", hoursAgo: 1 },
   ]);
-  const { page, riziro } = await startAgent({ homeFiles, settings: { manualReadConfirmEnabled: true } });
+  const { page, provider } = await startAgent({ homeFiles, settings: { manualReadConfirmEnabled: true } });
   const workspaces = () => list(page).locator("[data-riziro-navigation-item=project]").allInnerTexts();
   const unread = list(page).getByRole("img", { name: "未读" });
 
@@ -167,10 +167,9 @@ test("workspaces are ordered and put away, unread marks go as the person has cho
   await page.keyboard.press("Control+Shift+F");
   await page.getByRole("searchbox").fill("上次说的分号");
   await page.getByRole("button", { name: "让 Agent 按语义搜索" }).click();
-  await messagesOf(page, "user").filter({ hasText: "请帮我在 Riziro" }).waitFor();
+  await messagesOf(page, "user").filter({ hasText: "搜索会话历史：「上次说的分号」" }).waitFor();
   await turnHasEnded(page);
-  const [prompt] = storedAgentMessages(riziro, await sessionInFront(page));
-  expect(JSON.stringify(prompt)).toMatch(
+  expect(JSON.stringify(provider.requests.map(({ body }) => body))).toMatch(
     /上次说的分号.*~\/\.riziro\/agent-sessions\/ 目录下，仅限这些会话 ID：[^\\]*report/,
   );
 });

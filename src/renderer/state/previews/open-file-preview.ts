@@ -14,7 +14,7 @@ import { isOnRightSurface, previewTabIdFor } from "../tabs/tab-record";
 import { splitGroupsAtom } from "../tabs/work-surfaces";
 import { isMainWindowAtom } from "../window/window-atoms";
 import {
-  awaitedPreviewTabIdAtom,
+  awaitedPreviewAtom,
   detachedPreviewsAtom,
   filePreviewStatesAtom,
   lastPreviewsAtom,
@@ -62,7 +62,7 @@ export function openFilePreview(
   const workSurface = isAwaited || isPaired ? "main" : "right";
   const opened = { type: "preview", sessionId, title, filePath: record.filePath, workSurface } as const;
   store.set(tabsAtom, (tabs) => openTab(tabs, opened).tabs);
-  if (isAwaited) store.set(awaitedPreviewTabIdAtom, tabId);
+  if (isAwaited) store.set(awaitedPreviewAtom, { tabId });
   if (!isInFront) return tabId;
 
   // While somebody writes in it, it stays where it is.

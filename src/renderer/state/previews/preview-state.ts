@@ -24,8 +24,8 @@ export interface FilePreviewState {
 /** By the id of the preview's tab. */
 export const filePreviewStatesAtom = atom<ReadonlyMap<string, FilePreviewState>>(new Map());
 
-/** The tab of the deck that an agent has opened last. It is drawn also where nobody sees it, since the agent looks at it. */
-export const awaitedPreviewTabIdAtom = atom<string | null>(null);
+/** The deck that an agent has opened last, anew each time. It is drawn also where nobody sees it: the agent looks at it. */
+export const awaitedPreviewAtom = atom<{ readonly tabId: string } | null>(null);
 
 /** What was opened last, by session: the way back to it once its tab has been closed. */
 export const lastPreviewsAtom = atom<ReadonlyMap<string, FilePreviewState>>(new Map());

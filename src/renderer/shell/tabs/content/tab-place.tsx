@@ -18,6 +18,18 @@ const backstage = document.createElement("div");
 backstage.hidden = true;
 document.body.append(backstage);
 
+/** As large as the window, but never seen: a deck without any size cannot be drawn. */
+const darkroom = document.createElement("div");
+darkroom.inert = true;
+darkroom.className = "pointer-events-none invisible fixed inset-0 -z-10 overflow-hidden";
+document.body.append(darkroom);
+
+/** For a view that somebody waits for although its tab is not seen. */
+export function giveRoom(tabId: string): void {
+  const { element } = frameOf(tabId);
+  if (element.parentElement === backstage) darkroom.moveBefore(element, null);
+}
+
 export const elementOf = (tabId: string): HTMLElement => frameOf(tabId).element;
 
 function frameOf(tabId: string): Frame {

@@ -2,13 +2,13 @@ import { atom, useAtomValue, useStore } from "jotai";
 import { useEffect, useLayoutEffect, useState } from "react";
 import { createPortal } from "react-dom";
 import { isBeingEdited, isWorkTab, shownTabIdsAtom, tabsAtom, type TabRecord } from "../../../state";
-import { awaitedPreviewTabIdAtom } from "../../../state/previews/preview-state";
+import { awaitedPreviewAtom } from "../../../state/previews/preview-state";
 import { TabContent } from "./tab-content";
-import { elementOf, removeFrame } from "./tab-place";
+import { elementOf, giveRoom, removeFrame } from "./tab-place";
 
 const neededTabIdsAtom = atom((get) => {
-  const awaited = get(awaitedPreviewTabIdAtom);
-  return awaited === null ? get(shownTabIdsAtom) : [...get(shownTabIdsAtom), awaited];
+  const awaited = get(awaitedPreviewAtom);
+  return awaited === null ? get(shownTabIdsAtom) : [...get(shownTabIdsAtom), awaited.tabId];
 });
 
 /** So many files that are not seen at the moment stay as the reader left them. */
@@ -35,6 +35,11 @@ export function TabViews() {
 
 function TabView({ tabId }: { tabId: string }) {
   useLayoutEffect(() => () => removeFrame(tabId), [tabId]);
+  const awaited = useAtomValue(awaitedPreviewAtom);
+  const ownWait = awaited?.tabId === tabId ? awaited : null;
+  useLayoutEffect(() => {
+    if (ownWait) giveRoom(tabId);
+  }, [ownWait, tabId]);
   return createPortal(<TabContent tabId={tabId} />, elementOf(tabId));
 }
 
