@@ -142,6 +142,6 @@ test("an agent without a shell gets the installer of this machine opened, and ne
 
   expect(JSON.stringify(await run("arm64"))).toContain("已下载并打开 Git for Windows 安装程序");
   expect(riziro.openPath).toHaveBeenCalledOnce();
-  await expect(run("x64")).rejects.toThrow();
+  await expect(run("x64")).rejects.toThrow("请让用户从 https://gitforwindows.org 下载");
   expect(riziro.openPath).toHaveBeenCalledOnce();
 });

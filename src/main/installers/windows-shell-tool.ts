@@ -20,7 +20,10 @@ export function createWindowsShellTool({ installers, sessionId, arch: machine }:
     async run(_, { signal }) {
       const arch = machine === "arm64" ? "arm64" : "x64";
       const entry = findInstallerEntry(await installers.fetchInstallerManifest(), "git-for-windows", arch, "win32");
-      if (!entry) throw new Error(`未找到当前设备（${arch}）对应的 Git for Windows 安装包`);
+      if (!entry) {
+        const way = "请让用户从 https://gitforwindows.org 下载并安装，装好后再试";
+        throw new Error(`未找到当前设备（${arch}）对应的 Git for Windows 安装包。${way}`);
+      }
       const key = `agent-git-for-windows-${sessionId}`;
       const cancel = () => installers.cancel(key);
       signal.addEventListener("abort", cancel, { once: true });

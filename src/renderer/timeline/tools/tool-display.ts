@@ -121,6 +121,7 @@ const known = new Map(
     PowerShell: shell,
     TaskOutput: { Icon: ScrollText, deed: "查看后台任务输出", subject: field("task_id"), isCode: true },
     TaskStop: { Icon: CircleStop, deed: "停止后台任务", subject: field("task_id"), isCode: true },
+    InstallWindowsShell: { Icon: SquareTerminal, deed: "安装 Git Bash", subject: none },
     clipboard_write_text: { Icon: ClipboardCopy, deed: "写入剪贴板", subject: field("text") },
     ...Object.fromEntries(
       Object.entries(presetDeeds).map(([name, [deed, subject = none]]) => [
