@@ -93,7 +93,7 @@ test("agent and person see the same deck, and both see what became of it", async
   await deck.waitFor();
 
   await deck.click({ button: "middle" });
-  const calendar = page.getByRole("button", { name: /^日程/ });
+  const calendar = page.locator("[data-riziro-navigation-item=planning-calendar]");
   expect(await seen("再来一份", "third.pptx", () => calendar.click())).toEqual(["5,5,0", "0,5,5"]);
   expect(await calendar.getAttribute("aria-pressed")).toBe("true");
 });

@@ -142,6 +142,9 @@ test("an agent without a shell gets the installer of this machine opened, and ne
 
   expect(JSON.stringify(await run("arm64"))).toContain("已下载并打开 Git for Windows 安装程序");
   expect(riziro.openPath).toHaveBeenCalledOnce();
-  await expect(run("x64")).rejects.toThrow("请让用户从 https://gitforwindows.org 下载");
+  await expect(run("x64")).rejects.toThrow();
+  const installers = { ...riziro, fetchInstallerManifest: async () => ({ schemaVersion: 1, installers: [] }) };
+  const withoutAny = createWindowsShellTool({ installers, sessionId: "s", arch: "x64" }).run({}, call);
+  await expect(withoutAny).rejects.toThrow("请让用户从 https://gitforwindows.org 下载");
   expect(riziro.openPath).toHaveBeenCalledOnce();
 });
