@@ -78,6 +78,13 @@ export function createBrowser(ports: BrowserPorts): Browser {
     const { workspaceId } = sessions.getSession(sessionId) ?? {};
     return workspaceId ? `workspace-${workspaceId}` : `session-${sessionId}`;
   };
+  const downloads = createDownloads({
+    ...ports,
+    dialogs: desktop.dialogs,
+    http: network.http,
+    checkLink: network.checkLink,
+    showInFolder: desktop.system.showInFolder,
+  });
   const browser = createManagedBrowser({
     ...ports,
     system: desktop.system,
@@ -86,12 +93,7 @@ export function createBrowser(ports: BrowserPorts): Browser {
     profileOf,
     isServedHere: (sessionId) => !isCoreSessionId(sessionId),
     openPage: async (profile) => desktop.webPages.open({ profile, ...(await network.proxy()) }),
-    downloads: createDownloads({
-      ...ports,
-      dialogs: desktop.dialogs,
-      http: network.http,
-      checkLink: network.checkLink,
-    }),
+    downloads,
     checkAddress: network.checkPageAddress,
     whyRefused: network.whyRefused,
     guardPage: network.guard,
@@ -138,6 +140,7 @@ export function createBrowser(ports: BrowserPorts): Browser {
     isDownloading: browser.isDownloading,
     registerHandlers(messages) {
       startPage.registerHandlers(messages);
+      downloads.registerHandlers(messages);
       browser.registerHandlers(messages);
     },
     async end() {

@@ -29,6 +29,7 @@ export const file = ofSession.extend({
   baseDir: z.string().exactOptional(),
   tabId: id.exactOptional(),
 });
+export const downloadUse = z.object({ id, action: z.enum(["cancel", "open", "show"]) });
 export const previewTheme = z.object({
   mode: z.enum(["light", "dark"]),
   tokens: z.record(z.string(), z.string()).exactOptional(),

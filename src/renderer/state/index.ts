@@ -8,7 +8,7 @@ export {
   type BrowserSessionState,
 } from "./browser/browser-states";
 export { applyBrowserSessionState, readBrowserState } from "./browser/browser-tabs";
-export { shownDownloadsAtom, wordsOfDownload } from "./browser/downloads";
+export { actOnDownload, shownDownloadsAtom, wordsOfDownload } from "./browser/downloads";
 export {
   openBrowserTabInFront,
   openFileInBrowser,

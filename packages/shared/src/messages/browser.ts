@@ -3,6 +3,7 @@ import type {
   BrowserBookmark,
   BrowserDialogAnswer,
   BrowserDownloadStatus,
+  BrowserDownloadUse,
   BrowserFileRequest,
   BrowserFileSelection,
   BrowserFindRequest,
@@ -52,6 +53,7 @@ export const browserMessages = {
   ),
   /** Asks the person where to put what the link leads to. */
   "agent:save-browser-link": request<[input: BrowserTabRef & { url: string }]>().as("saveBrowserLink"),
+  "agent:use-browser-download": request<[use: BrowserDownloadUse]>().as("useBrowserDownload"),
   "agent:open-browser-in-system": request<[input: BrowserTabRef]>().as("openBrowserInSystemBrowser"),
   "agent:refresh-browser-preview-theme": request<[theme: BrowserPreviewTheme], number>().as(
     "refreshBrowserPreviewTheme",

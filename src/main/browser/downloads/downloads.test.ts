@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
 import { createHttpClient } from "@riziro/desktop/network";
-import type { BrowserDownloadStatus } from "@riziro/shared/messages";
+import type { BrowserDownloadStatus, BrowserDownloadUse } from "@riziro/shared/messages";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { startLoopbackServer } from "../../../../tools/testing/loopback-server";
 import { removeFolder } from "../../../../tools/testing/remove-folder";
@@ -63,7 +63,10 @@ async function openTab(address = "http://127.0.0.1:1/") {
     checkLink: async (link) => {
       if (link.includes("secret")) throw new Error("refused");
     },
+    openFile: desktop.system.openPath,
+    showInFolder: desktop.system.showInFolder,
   });
+  downloads.registerHandlers(desktop.messages);
   const target = { ...tab, declined: (name: string) => void declined.push(name), windowInFront: tab.windowInFront };
   ends.push(downloads.follow(target));
 
@@ -72,6 +75,8 @@ async function openTab(address = "http://127.0.0.1:1/") {
   return {
     desktop,
     page,
+    use: (action: BrowserDownloadUse["action"]) =>
+      window.page.call("agent:use-browser-download", { id: told.at(-1)!.id, action }),
     tab,
     told,
     declined,
@@ -142,6 +147,43 @@ test("what the person has saved is saved, wherever the page and they have gone m
   desktop.dialogs.answerNext("saveFile", path);
   await saveLink("http://127.0.0.1:1/nobody-there");
   expect(statuses(told).slice(2)).toEqual(["started", "failed: request"]);
+});
+
+test("a download can be stopped while it runs, and its file is found afterwards", async () => {
+  const { desktop, give, told, use, saveLink, page } = await openTab();
+  const path = join(folder, "chosen.txt");
+  desktop.dialogs.answerNext("saveFile", path);
+  const isDiscarded = give(1000);
+  await expect.poll(() => statuses(told)).toEqual(["started"]);
+  await use("cancel");
+  await expect.poll(() => statuses(told)).toEqual(["started", "cancelled"]);
+  expect(isDiscarded()).toBe(true);
+  await expect(use("open")).rejects.toThrow("文件已不在保存的位置");
+
+  const { url: site, close } = await startLoopbackServer((_, answer) => {
+    answer.writeHead(200, { "content-length": 8 }).write("half");
+    setTimeout(() => answer.write("a"), 600);
+  });
+  ends.push(close);
+  desktop.webPages.answer((name) => (name === "Network.getCookies" ? { cookies: [] } : { userAgent: "test" }));
+  desktop.dialogs.answerNext("saveFile", path);
+  const saving = saveLink(`${site}/slow`);
+  await expect.poll(() => told.at(-1)).toMatchObject({ status: "started", received: 5, total: 8 });
+  await use("cancel");
+  await saving;
+  expect(statuses(told).at(-1)).toBe("cancelled");
+  expect(await readdir(folder)).toEqual(["from-browser"]);
+
+  page.usedAt = performance.now();
+  desktop.dialogs.answerNext("saveFile", path);
+  give();
+  await expect.poll(() => statuses(told).at(-1)).toBe("saved");
+  await use("open");
+  await use("show");
+  expect(desktop.system.opened).toEqual([
+    { by: "openPath", target: path },
+    { by: "showInFolder", target: path },
+  ]);
 });
 
 test("what is no page of the web gives no files, and says so once in a while", async () => {

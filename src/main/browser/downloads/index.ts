@@ -2,10 +2,11 @@
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import type { DesktopRuntime, DesktopWindow, PageDownload, Release, WebPage } from "@riziro/desktop";
+import type { DesktopRuntime, DesktopWindow, PageDownload, PageMessages, Release, WebPage } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
 import { errorCode, personalFolders } from "@riziro/session-store/files";
 import type { BrowserDownloadStatus } from "@riziro/shared/messages";
+import * as requests from "../requests";
 import { downloadName } from "./download-name";
 import { MOST_DOWNLOAD_BYTES, moveFile, saveStream, TooLargeError } from "./save-file";
 
@@ -19,7 +20,12 @@ export interface DownloadsPorts {
   http: HttpClient;
   /** Throws when the page may not lead there. */
   checkLink(address: string, pageAddress: string): Promise<void>;
+  openFile(path: string): Promise<unknown>;
+  showInFolder(path: string): Promise<void>;
 }
+
+/** Tells that it goes on, and how far it is; 0 stands for what nobody knows. */
+type Progress = (received?: number, total?: number) => void;
 
 /** The tab of a page. */
 export interface DownloadingTab {
@@ -39,14 +45,18 @@ export interface DownloadingTab {
 const BLOCKED_NOTICE_MS = 4000;
 /** A page that a link has just opened for its file takes a moment until it is in front. */
 const PATIENCE_MS = 1500;
+const PROGRESS_MS = 500;
 const LINK_TIME_LIMIT_MS = 60 * 60_000;
 const hostOf = (address: string) => URL.parse(address)?.host ?? "";
 const isWebAddress = (address: string) => /^https?:/.test(address);
 
 export type Downloads = ReturnType<typeof createDownloads>;
 
-export function createDownloads({ dialogs, homeDir, http, checkLink }: DownloadsPorts) {
+export function createDownloads({ dialogs, homeDir, http, checkLink, ...ports }: DownloadsPorts) {
   const asking = new Set<DesktopWindow>();
+  const running = new Map<string, AbortController>();
+  /** Where the person has saved what, by download. */
+  const savedPaths = new Map<string, string>();
 
   async function downloadsFolder(): Promise<string> {
     const { Downloads: folder } = await personalFolders(homeDir);
@@ -74,40 +84,52 @@ export function createDownloads({ dialogs, homeDir, http, checkLink }: Downloads
   async function save(
     tab: DownloadingTab,
     file: { address: string; name: string },
-    transfer: (path: string, started: () => void) => Promise<Outcome>,
+    transfer: (path: string, goesOn: Progress, stopped: AbortSignal) => Promise<Outcome>,
   ): Promise<Outcome | undefined> {
     const window = tab.windowInFront();
     if (!window || asking.has(window)) return undefined;
     const id = crypto.randomUUID();
     const source = hostOf(file.address.replace(/^blob:/, "")) || hostOf(tab.address());
     const path = await choosePath(window, source, file.name);
-    const outcome = path ? await transfer(path, () => tab.tell({ id, status: "started" })) : cancelled;
+    const stop = new AbortController();
+    running.set(id, stop);
+    let toldAt = -Infinity;
+    const goesOn: Progress = (received = 0, total = 0) => {
+      if (!running.has(id) || performance.now() - toldAt < PROGRESS_MS) return;
+      toldAt = performance.now();
+      tab.tell({ id, status: "started", received, total });
+    };
+    const outcome = path ? await transfer(path, goesOn, stop.signal) : cancelled;
+    running.delete(id);
+    if (outcome.path) savedPaths.set(id, outcome.path);
     tab.tell({ id, ...outcome });
     return outcome;
   }
 
   async function take(tab: DownloadingTab, download: PageDownload, name: string): Promise<Outcome | undefined> {
     const endClosed = tab.isOnlyForFile() ? () => {} : tab.page.onClosed(download.discard);
+    let tellProgress: Progress = () => {};
     // The browser fetches it while the person still chooses a place.
     const tooLarge = new Promise<never>((_, reject) => {
       download.onProgress((received, total) => {
-        if (Math.max(received, total) <= MOST_DOWNLOAD_BYTES) return;
+        if (Math.max(received, total) <= MOST_DOWNLOAD_BYTES) return tellProgress(received, total);
         reject(new TooLargeError());
         download.discard();
       });
     });
     tooLarge.catch(() => {});
     try {
-      return await save(tab, { address: download.address, name }, async (path, started) => {
-        started();
+      return await save(tab, { address: download.address, name }, async (path, goesOn, stopped) => {
+        goesOn();
+        tellProgress = goesOn;
         let reason: Status["reason"] = "request";
         try {
-          const file = await Promise.race([download.file, tooLarge]);
+          const file = await Promise.race([download.file, tooLarge, rejectedBy(stopped)]);
           reason = "save";
           await moveFile(file, path);
           return { status: "saved", path };
         } catch (error) {
-          if (tab.page.isClosed) return cancelled;
+          if (tab.page.isClosed || stopped.aborted) return cancelled;
           return failedWith(error, errorCode(error) === "ENOSPC" ? "save" : reason);
         }
       });
@@ -118,6 +140,16 @@ export function createDownloads({ dialogs, homeDir, http, checkLink }: Downloads
   }
 
   return {
+    registerHandlers(messages: PageMessages): void {
+      messages.handle("agent:use-browser-download", async (_, sent) => {
+        const { id, action } = requests.read(requests.downloadUse, sent);
+        if (action === "cancel") return running.get(id)?.abort();
+        const path = savedPaths.get(id);
+        if (!path || !(await stat(path).catch(() => undefined))) throw new Error("文件已不在保存的位置");
+        await (action === "open" ? ports.openFile(path) : ports.showInFolder(path));
+      });
+    },
+
     follow(tab: DownloadingTab): Release {
       let lastNotice = -Infinity;
       let refusedAt = -Infinity;
@@ -151,26 +183,27 @@ export function createDownloads({ dialogs, homeDir, http, checkLink }: Downloads
     async saveLink(tab: DownloadingTab, link: string): Promise<void> {
       const pageAddress = tab.address();
       if (!isWebAddress(link) || !isWebAddress(pageAddress)) return;
-      await save(tab, { address: link, name: downloadName(link) }, async (path, started) => {
+      await save(tab, { address: link, name: downloadName(link) }, async (path, goesOn, stopped) => {
         const limit = AbortSignal.timeout(LINK_TIME_LIMIT_MS);
         const closed = new AbortController();
         const endClosed = tab.page.onClosed(() => closed.abort());
-        const signal = AbortSignal.any([limit, closed.signal]);
+        const signal = AbortSignal.any([limit, closed.signal, stopped]);
         let reason: Status["reason"] = "policy";
         try {
           await checkLink(link, pageAddress);
-          started();
+          goesOn();
           reason = "request";
           const headers = await headersFor(tab.page, link, pageAddress);
           const answer = await http.send({ url: link, headers, signal });
           // Where a redirect leads nobody has seen.
           if (answer.status < 200 || answer.status > 299 || answer.status === 206) throw new Error(`${answer.status}`);
-          if (Number(answer.headers["content-length"]) > MOST_DOWNLOAD_BYTES) throw new TooLargeError();
+          const total = Number(answer.headers["content-length"]) || 0;
+          if (total > MOST_DOWNLOAD_BYTES) throw new TooLargeError();
           reason = "save";
-          await saveStream(path, answer.body, signal);
+          await saveStream(path, answer.body, signal, (received) => goesOn(received, total));
           return { status: "saved", path };
         } catch (error) {
-          if (closed.signal.aborted) return cancelled;
+          if (closed.signal.aborted || stopped.aborted) return cancelled;
           return limit.aborted ? { status: "failed", reason: "timeout" } : failedWith(error, reason);
         } finally {
           endClosed();
@@ -188,6 +221,14 @@ async function comesToFront(tab: DownloadingTab): Promise<boolean> {
     await pause(50);
   }
   return false;
+}
+
+function rejectedBy(signal: AbortSignal): Promise<never> {
+  const rejected = new Promise<never>((_, reject) => {
+    signal.addEventListener("abort", () => reject(new Error("已取消下载")));
+  });
+  rejected.catch(() => {});
+  return rejected;
 }
 
 const cancelled: Outcome = { status: "cancelled" };

@@ -42,12 +42,18 @@ async function replaceWith(path: string, write: (temporary: string) => Promise<v
   }
 }
 
-export function saveStream(path: string, body: AsyncIterable<Uint8Array>, signal: AbortSignal): Promise<void> {
+export function saveStream(
+  path: string,
+  body: AsyncIterable<Uint8Array>,
+  signal: AbortSignal,
+  received: (bytes: number) => void,
+): Promise<void> {
   async function* limited() {
     let size = 0;
     for await (const piece of body) {
       size += piece.length;
       if (size > MOST_DOWNLOAD_BYTES) throw new TooLargeError();
+      received(size);
       yield piece;
     }
   }

@@ -1,6 +1,9 @@
-import type { BrowserDownloadStatus } from "@riziro/shared/messages";
+import type { BrowserDownloadStatus, BrowserDownloadUse } from "@riziro/shared/messages";
 import { atom } from "jotai";
 import { toast } from "sonner";
+import { desktopAPI } from "../../lib/desktop-api";
+import { failureText } from "../../lib/failure-text";
+import { formatBytes } from "../../lib/format-bytes";
 import type { Store } from "../core-target/core-target-atoms";
 import { browserTabIdFor } from "../tabs/tab-record";
 import { shownTabIdsAtom } from "../tabs/work-surfaces";
@@ -22,9 +25,13 @@ export function tellOfDownload(store: Store, download: BrowserDownloadStatus): v
   const notice = `browser-download-${id}`;
   if (isSeen) return void toast.dismiss(notice);
 
-  const { tone, title, detail, path } = wordsOfDownload(download);
+  const { tone, title, detail, path, uses = [] } = wordsOfDownload(download);
+  const [first, second] = uses.map(({ label, action }) => ({ label, onClick: () => actOnDownload({ id, action }) }));
   toast[tone](title, {
     id: notice,
+    // Without them the notice would keep those of its state before.
+    action: first,
+    cancel: second,
     description: detail && (
       <span className="wrap-anywhere">
         {detail}
@@ -41,9 +48,27 @@ interface DownloadWords {
   detail?: string;
   /** Follows the detail. */
   path?: string;
+  uses?: readonly { label: string; action: BrowserDownloadUse["action"] }[];
 }
 
-export function wordsOfDownload({ status, path = "", reason = "request" }: BrowserDownloadStatus): DownloadWords {
+export function actOnDownload(use: BrowserDownloadUse): void {
+  desktopAPI.useBrowserDownload(use).catch((error: unknown) => {
+    console.error("[操作] 处理下载失败:", error);
+    toast.error(use.action === "cancel" ? "没能取消下载" : "没能打开文件", { description: failureText(error) });
+  });
+}
+
+const toStop = [{ label: "取消", action: "cancel" }] as const;
+const toFind = [
+  { label: "打开", action: "open" },
+  { label: "在文件夹中显示", action: "show" },
+] as const;
+
+const progressText = (received: number, total: number) =>
+  received > 0 ? formatBytes(received) + (total > 0 ? ` / ${formatBytes(total)}` : "") : undefined;
+
+export function wordsOfDownload(download: BrowserDownloadStatus): DownloadWords {
+  const { status, path = "", reason = "request", received = 0, total = 0 } = download;
   switch (status) {
     case "blocked":
       return {
@@ -52,9 +77,15 @@ export function wordsOfDownload({ status, path = "", reason = "request" }: Brows
         detail: "后台或 Agent 操作的页面不允许直接下载；非普通网页链接也无法直接下载。",
       };
     case "started":
-      return { tone: "loading", title: "正在下载文件…" };
+      return { tone: "loading", title: "正在下载文件…", detail: progressText(received, total), uses: toStop };
     case "saved":
-      return { tone: "success", title: "下载完成", detail: "已保存到：", path: withVisibleControls(path) };
+      return {
+        tone: "success",
+        title: "下载完成",
+        detail: "已保存到：",
+        path: withVisibleControls(path),
+        uses: toFind,
+      };
     case "cancelled":
       return { tone: "message", title: "已取消下载" };
     case "failed":

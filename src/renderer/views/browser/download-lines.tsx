@@ -2,7 +2,8 @@ import type { BrowserDownloadStatus } from "@riziro/shared/messages";
 import { useAtom } from "jotai";
 import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from "lucide-react";
 import { useEffect, useEffectEvent } from "react";
-import { shownDownloadsAtom, wordsOfDownload } from "../../state";
+import { actOnDownload, shownDownloadsAtom, wordsOfDownload } from "../../state";
+import { Button } from "../../ui/button";
 import { IconButton } from "../../ui/icon-button";
 import { PathText } from "../../ui/path-text";
 import { Spinner } from "../../ui/spinner";
@@ -32,7 +33,7 @@ export function DownloadLines({ sessionId }: { sessionId: string }) {
 const READABLE_MS = 12_000;
 
 function DownloadLine({ download, onClose }: { download: BrowserDownloadStatus; onClose(): void }) {
-  const { tone, title, detail, path } = wordsOfDownload(download);
+  const { tone, title, detail, path, uses = [] } = wordsOfDownload(download);
   const isOver = tone !== "loading";
   const close = useEffectEvent(onClose);
   useEffect(() => {
@@ -51,6 +52,11 @@ function DownloadLine({ download, onClose }: { download: BrowserDownloadStatus; 
         {detail && <span className={path ? "shrink-0" : ""}>{detail}</span>}
         {path && <PathText title={path}>{path}</PathText>}
       </span>
+      {uses.map(({ label, action }) => (
+        <Button key={action} size="small" kind="quiet" onClick={() => actOnDownload({ id: download.id, action })}>
+          {label}
+        </Button>
+      ))}
       {isOver && <IconButton size="small" label="关闭下载提示" icon={<X />} onClick={onClose} />}
     </div>
   );

@@ -146,9 +146,19 @@ export interface BrowserPreviewTheme {
 
 export interface BrowserDownloadStatus extends BrowserTabRef {
   id: string;
+  /** "started" comes again and again while it goes on. */
   status: "blocked" | "started" | "saved" | "cancelled" | "failed";
+  /** Bytes that are there, and of the whole; 0 while nobody knows how many. */
+  received?: number;
+  total?: number;
   path?: string;
   reason?: "too-large" | "save" | "policy" | "timeout" | "request";
+}
+
+/** What the person does with a download of theirs, and with its file afterwards. */
+export interface BrowserDownloadUse {
+  id: string;
+  action: "cancel" | "open" | "show";
 }
 
 export interface BrowserBookmark {
