@@ -31,7 +31,7 @@ const task = {
   title: text.optional().describe("几个字的标题，用户在列表里看到它"),
   role: text.optional(),
   expectedOutput: text.optional().describe("要它交回什么"),
-  placement: text.optional().describe("child（默认，列在本会话下）、current 或 independent（单独的会话）"),
+  placement: text.optional().describe("child（默认，列在本会话下）或 independent（单独的会话）"),
   relation: text.optional().describe("subtask 或 independent"),
   modelId: text.optional().describe("取自 list_available_agent_models；不传则继承当前模型"),
   presetReference: z

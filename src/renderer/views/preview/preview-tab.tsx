@@ -4,6 +4,7 @@ import { useState, type ReactNode } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { nameOf } from "../../lib/paths";
+import { useAction } from "../../lib/use-action";
 import { closeTabsOf, filePreviewStatesAtom, foregroundTabIdAtom, isOnRightSurface, type TabRecord } from "../../state";
 import { IconButton } from "../../ui/icon-button";
 import { PathText } from "../../ui/path-text";
@@ -24,6 +25,7 @@ export function PreviewTab({ tab }: { tab: TabRecord }) {
   const store = useStore();
   const [toolsPlace, setToolsPlace] = useState<HTMLElement | null>(null);
   const access = usePreviewAccess(sessionId, state);
+  const reveal = useAction("没能打开文件位置", (path: string) => desktopAPI.showAttachedInFolder(path, access));
   const close = isOnRightSurface(tab) ? null : (
     <IconButton size="small" label="关闭预览" icon={<X />} onClick={() => closeTabsOf(store, [id])} />
   );
@@ -41,10 +43,6 @@ export function PreviewTab({ tab }: { tab: TabRecord }) {
   }
 
   const fullPath = getPreviewFilePath(state);
-  const reveal = () =>
-    void desktopAPI.showAttachedInFolder(fullPath, access).catch((error: unknown) => {
-      console.error("[PreviewTabContent] 打开文件位置失败:", error);
-    });
   return (
     <PreviewToolsPlace value={toolsPlace}>
       <div className="flex h-full flex-col">
@@ -57,7 +55,7 @@ export function PreviewTab({ tab }: { tab: TabRecord }) {
             label="打开文件所在位置"
             tooltip="在文件管理器中显示"
             icon={<FolderOpen />}
-            onClick={reveal}
+            onClick={() => reveal.run(fullPath)}
           />
           {close}
         </Header>

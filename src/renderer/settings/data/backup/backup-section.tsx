@@ -125,7 +125,7 @@ export function BackupSection() {
       <div className="flex flex-wrap items-center justify-end gap-2 px-4 py-3">
         <span className="min-w-0 flex-1 basis-60 text-caption text-muted-foreground">
           {isPersonal &&
-            "不包含：草稿里的附件、排队中的消息、对话所选的提示词、预览里未保存的修改、网络代理、项目中 Git 忽略的文件夹、账号登录状态和文件回退记录。"}
+            "不包含：草稿里的附件、排队中的消息、对话所选的提示词、预览里未保存的修改、网络代理、项目中 Git 忽略的文件夹、账号和内置浏览器的登录状态、已配对的手机、可以提交任务的程序和文件回退记录。"}
         </span>
         <Button icon={<Download />} disabled={isRunning} onClick={() => openImport(true)}>
           导入…
