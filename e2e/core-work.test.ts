@@ -40,7 +40,7 @@ test("a chat on a Core keeps its files, and no question is lost or asked twice w
   await send(page, "还没发出的话");
   await expect.poll(() => composerOf(page).innerText()).toBe("还没发出的话");
   await core!.startAgain();
-  await page.getByText("当前Core未连接").waitFor({ state: "detached" });
+  await page.getByRole("group", { name: "对话内容" }).getByText("当前Core未连接").waitFor({ state: "detached" });
   await page.getByText("运行中断；用户消息已保存").waitFor();
   provider.play(reply({ say: "都收到了。" }));
   await composerOf(page).press("Enter");

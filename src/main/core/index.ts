@@ -19,9 +19,10 @@ import type { RunStream } from "../runs";
 import { answeredByOwner } from "./answered-by-owner";
 import { askCore } from "./ask-core";
 import { exportMarkdownOf, type SaveMarkdown } from "./export-markdown";
+import { borrowAttachment } from "./files/borrowed-file";
 import { createStagedFiles, stagedFilesDir } from "./files/staged-files";
 import { createHostRequests } from "./host-requests";
-import { sessionNameFor, withPageNames } from "./names";
+import { sessionNameFor, withPageNames, type NamedCore } from "./names";
 import { keepNewsApart } from "./news";
 import { findLocalCore } from "./local-core";
 import { pairCore } from "./pairing";
@@ -143,6 +144,17 @@ export function createCore(path: string, desktop: DesktopRuntime): Core {
             tellOfCore(() => runsOf(targets.selection(window.id).targetId).replay(window, sessionIds)),
           "agent:export-markdown": ({ window }, sessionId) =>
             exportMarkdownOf(sessionId, window, targets, surroundings!.saveMarkdown),
+          async "attachment:copy-to-open"({ window: { id: windowId } }, path, filename) {
+            const selection = targets.selection(windowId) as NamedCore;
+            const [copy] = await borrowAttachment(
+              targets,
+              stagedFiles,
+              selection,
+              { args: [path], windowId },
+              filename,
+            );
+            return copy;
+          },
           async "chat:get-recent-messages"({ window }, ...args) {
             const name = "chat:get-recent-messages";
             const read = () =>

@@ -56,15 +56,14 @@ export async function borrowAttachment(
   staged: StagedFiles,
   core: NamedCore,
   { args, windowId }: Pick<PageAsking, "args" | "windowId">,
-): Promise<readonly unknown[]> {
+  filename = basename(String(withOwnNames(args[0], core))),
+): Promise<readonly [copy: string, ...rest: unknown[]]> {
   const [path, ...rest] = args;
   const isSession = (value: unknown) => typeof value === "string" && isCoreSessionId(value);
   const name = "chat:read-attachment";
   const asked = { name, service: messageCatalog[name].core!, args: [path, rest.find(isSession)], windowId } as const;
   const content = Buffer.from((await askCore(targets, asked)) as AnswerOf<typeof name>, "base64");
   if (content.length === 0) throw new Error("Core附件没有内容");
-  // Among the copies that lead on from it, each keeps its own name.
-  const filename = basename(String(withOwnNames(path, core)));
   const copy = await staged.stage(core.coreId, "", isFileName(filename) ? filename : "附件", content);
   return [copy.filePath, ...rest.filter((value) => !isSession(value))];
 }
