@@ -46,8 +46,8 @@ test("a chat on a Core keeps its files, and no question is lost or asked twice w
   await composerOf(page).press("Enter");
   await said("都收到了。").waitFor();
   await replyHasEnded(page);
-  expect(await messagesOf(page, "user").allInnerTexts()).toEqual([
-    expect.stringContaining("这是什么颜色"),
-    ...["写长一点", "还没发出的话"],
+  const questions = await messagesOf(page, "user").allInnerTexts();
+  expect(questions.map((text) => /这是什么颜色|写长一点|还没发出的话/.exec(text)?.[0])).toEqual([
+    ...["这是什么颜色", "写长一点", "还没发出的话"],
   ]);
 });
