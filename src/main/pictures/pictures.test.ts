@@ -1,8 +1,13 @@
+import { mkdtemp } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { createHttpClient } from "@riziro/desktop/network";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { startPictureService, type PictureServiceOptions } from "../../../tools/picture-service";
 import { pngOf } from "../../../tools/sample-files/png";
+import { removeFolder } from "../../../tools/testing/remove-folder";
 import { createPictures, type PictureRequest, type PictureSettings } from ".";
+import { createAgentPictures, type AgentPicturesPorts } from "./agent";
 
 const KEY = "sk-picture-key";
 
@@ -130,4 +135,34 @@ test("a test of the connection makes no picture", async () => {
     success: false,
     message: expect.stringContaining("xAI Grok API 请求失败 (401)") as string,
   });
+});
+
+test("a picture that the person has ordered again can be stopped", async () => {
+  const folder = await mkdtemp(join(tmpdir(), "riziro-pictures-"));
+  onTestFinished(() => removeFolder(folder));
+  const make = vi.fn<AgentPicturesPorts["pictures"]["make"]>();
+  make.mockRejectedValueOnce(new Error("画笔断了"));
+  make.mockImplementation(
+    ({ signal }) => new Promise((_, reject) => signal!.addEventListener("abort", () => reject(new Error("aborted")))),
+  );
+  const pictures = createAgentPictures({
+    isReady: () => true,
+    pictures: { make },
+    storageDirOf: () => folder,
+    callsOf: async () => new Set(),
+    readPicture: () => Promise.reject(new Error("none")),
+    changed: () => {},
+  });
+  const turn = { sessionId: "s", cwd: folder };
+  const last = async () => (await pictures.list("s")).at(-1)!;
+  const [tool] = pictures.toolsFor(turn);
+  await expect(
+    tool!.run({ prompt: "葱" }, { toolUseId: "t", signal: new AbortController().signal } as never),
+  ).rejects.toThrow("画笔断了");
+  const { id: failed } = await last();
+  await pictures.retry(turn, failed);
+  await expect.poll(last).toMatchObject({ status: "requesting", retryOf: failed });
+  await expect.poll(() => make.mock.calls).toHaveLength(2);
+  await pictures.stopRetry("s", (await last()).id);
+  await expect.poll(last).toMatchObject({ status: "failed", error: "已停止" });
 });

@@ -17,6 +17,9 @@ export function wirePictures({ desktop, chat, sessions, files, runs, forks }: Ar
   desktop.messages.handle("agent:retry-image-generation", (_, sessionId, generationId) =>
     pictures.retry({ sessionId, cwd: sessions.foldersOf(sessionId).cwd }, generationId),
   );
+  desktop.messages.handle("agent:stop-image-retry", (_, sessionId, generationId) =>
+    pictures.stopRetry(sessionId, generationId),
+  );
   runs.addTools(
     { name: "agent-image-output", group: "image", toolsFor: (turn) => [pictures.sendingToolFor(turn)] },
     { name: "agent-gpt-image", group: "image", toolsFor: pictures.toolsFor },

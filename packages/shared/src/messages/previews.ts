@@ -57,4 +57,7 @@ export const previewMessages = {
   "agent:retry-image-generation": request<[sessionId: string, generationId: string], void>()
     .servedByCore("session")
     .as("retryImageGeneration"),
+  "agent:stop-image-retry": request<[sessionId: string, generationId: string], void>()
+    .servedByCore("session")
+    .as("stopImageRetry"),
 };

@@ -67,7 +67,7 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
   const { storageDirOf, changed } = ports;
   const records = createPictureRecords(storageDirOf);
   /** Each is paid for, so two windows place the same one only once. */
-  const retries = new Set<string>();
+  const retries = new Map<string, AbortController>();
 
   /** A copy of its own, so that a reply keeps its pictures whatever becomes of the files that they came from. */
   async function save(sessionId: string, name: string, { bytes, mediaType }: PictureFile) {
@@ -188,7 +188,8 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
     if (retries.has(key) || all.some(({ retryOf }) => retryOf === generationId)) {
       throw new Error("这张图片已经重试过了");
     }
-    retries.add(key);
+    const stop = new AbortController();
+    retries.set(key, stop);
     const { prompt, size, quality, reference, toolCallId } = failed;
     const args = {
       prompt,
@@ -197,10 +198,15 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
       referenceImagePaths: reference.paths,
       useLastGeneratedImage: reference.kind === "last_generated" || undefined,
     };
-    const { signal } = new AbortController();
     // How it ends stands in its record.
     const orderingTurn = { ...turn, id: generationId, startedAt: Date.now() };
-    void order(input.parse(args), orderingTurn, toolCallId, signal, failed).catch(() => {});
+    void order(input.parse(args), orderingTurn, toolCallId, stop.signal, failed).catch(() => {});
+  }
+
+  /** What the person has ordered again. What an agent orders ends with its turn. */
+  async function stopRetry(sessionId: string, generationId: string): Promise<void> {
+    const card = (await records.list(sessionId)).find(({ id }) => id === generationId);
+    retries.get(`${sessionId}/${card?.retryOf}`)?.abort();
   }
 
   return {
@@ -241,5 +247,6 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
     list: records.list,
     passOn: records.passOn,
     retry,
+    stopRetry,
   };
 }

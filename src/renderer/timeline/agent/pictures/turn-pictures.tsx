@@ -58,6 +58,7 @@ const modes = { last_generated: "编辑上一张图", paths: "参考图编辑", 
 
 function ImageGenerationProgress({ card }: { card: ImageGenerationRecord }) {
   const seconds = Math.max(0, Math.floor((useClock() - card.createdAt) / 1000));
+  const stop = useAction("图片没有停止", () => desktopAPI.stopImageRetry(card.sessionId, card.id));
   const size = card.size === "auto" ? "自动尺寸" : card.size.replace("x", "×");
   return (
     <div role="status" className="flex h-8 min-w-0 items-center gap-2 text-control text-muted-foreground">
@@ -71,6 +72,11 @@ function ImageGenerationProgress({ card }: { card: ImageGenerationRecord }) {
       <span aria-live="off" className="shrink-0 tabular-nums">
         {modes[card.reference.kind]} · {size} · {seconds} 秒
       </span>
+      {card.retryOf && card.status === "requesting" && (
+        <Button size="small" isBusy={stop.isBusy} onClick={stop.run}>
+          停止
+        </Button>
+      )}
     </div>
   );
 }
