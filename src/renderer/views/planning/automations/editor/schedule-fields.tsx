@@ -85,7 +85,7 @@ export function ScheduleFields({ draft, onChange }: ScheduleFieldsProps) {
         </p>
       )}
       {scheduleType !== "once" && (
-        <div className="flex flex-wrap items-end gap-2">
+        <div className="grid grid-cols-[auto_1fr] items-end gap-2">
           <SegmentedChoice<"endless" | "limited">
             label="运行次数"
             options={[
