@@ -2,6 +2,7 @@
  * What the pages of plugins can ask for. A request is admitted (`limiter`), its plugin must be permitted (`../grants`),
  * then its row of the table runs. Every end of it is an answer.
  */
+import { createHash } from "node:crypto";
 import { PLUGIN_PROTOCOL, type PluginHostRequest, type PluginHostResponse } from "@riziro/shared/plugins";
 import { z } from "zod";
 import type { Grants } from "../grants";
@@ -39,7 +40,10 @@ export function createDispatcher({ grants, limiter, table }: DispatcherPorts) {
     if (!row) throw new PluginHostError("PLUGIN_OPERATION_NOT_SUPPORTED", "未知的插件宿主操作");
     const permitted = await grants.permit(pluginId, row.permission);
     const input = readInput(row.input, payload);
-    const result = await row.run(input, { ...permitted, view, signal });
+    const inputHash = createHash("sha256")
+      .update(JSON.stringify([input]))
+      .digest("base64");
+    const result = await row.run(input, { ...permitted, view, inputHash, signal });
     // It may have been taken away meanwhile.
     await grants.permit(pluginId, row.permission);
     return result;

@@ -7,6 +7,8 @@ import type { PluginPageView } from "../pages/views";
 export interface OperationCall extends PermittedPlugin {
   /** The page that asks. */
   view: PluginPageView;
+  /** Stands for all that the page has sent: two requests that differ in anything have different ones. */
+  inputHash: string;
   /** Nobody waits for the result any more. */
   signal: AbortSignal;
 }

@@ -1,6 +1,7 @@
 /** Before a plugin changes something of the person's, they say yes to it. */
 import type { DesktopRuntime, DesktopWindow } from "@riziro/desktop";
 import { createKeyedQueue } from "@riziro/session-store/work";
+import { plain } from "../packages/manifest";
 import type { PluginPageView } from "../pages/views";
 import type { OperationCall } from "./operation";
 import { PluginHostError } from "./plugin-host-error";
@@ -13,9 +14,6 @@ export interface PersonPorts {
 interface Change {
   /** Names one change, so that a page can ask for it again without another question. */
   confirmationId: string;
-  expectedRevision: number;
-  /** What is changed. */
-  target: string;
   /** Completes "「…」想要". */
   deed: string;
 }
@@ -62,9 +60,9 @@ export function createPerson({ dialogs, mainWindow }: PersonPorts) {
 
     /** Resolves when the person allows it. */
     async confirm(call: OperationCall, operation: string, change: Change): Promise<void> {
-      const { confirmationId, expectedRevision, target, deed } = change;
+      const { confirmationId, deed } = change;
       const { allowed, trusted } = answers(call.view);
-      const meant = JSON.stringify([operation, target, expectedRevision]);
+      const meant = `${operation} ${call.inputHash}`;
       const before = allowed.get(confirmationId);
       if (before === meant || trusted.has(operation)) return;
       if (before) throw new PluginHostError("PLUGIN_INVALID_ARGUMENT", "confirmationId 已用于另一项更改");
@@ -73,7 +71,7 @@ export function createPerson({ dialogs, mainWindow }: PersonPorts) {
       const answer = await ask(call, async () => {
         const chosen = await dialogs.showMessage({
           ...{ window, kind: "info", title: "插件请求确认" },
-          text: `「${call.plugin.manifest.name}」想要${plain(deed)}`,
+          text: `「${call.plugin.manifest.name}」想要${plain(deed).slice(0, LONGEST_TEXT)}`,
           buttons: ["取消", "允许", "允许，不再询问"],
           defaultButton: 0,
           cancelButton: 0,
@@ -81,11 +79,9 @@ export function createPerson({ dialogs, mainWindow }: PersonPorts) {
         return chosen > 0 ? chosen : undefined;
       });
       if (!answer) throw new PluginHostError("PLUGIN_PERMISSION_DENIED", "用户没有允许这项更改");
+      call.signal.throwIfAborted();
       allowed.set(confirmationId, meant);
       if (answer === 2) trusted.add(operation);
     },
   };
 }
-
-/** What a plugin has written cannot go on as if we had. */
-const plain = (text: string): string => text.replace(/[\p{Cc}\p{Cf}\u2028\u2029]+/gu, " ").slice(0, LONGEST_TEXT);

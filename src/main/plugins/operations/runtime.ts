@@ -63,7 +63,6 @@ export function runtimeOperations({
         const list = named.map(({ kind, id }) => `${kinds[kind]} ${id}`).join("、");
         await person.confirm(call, "runtime.capabilities.inject", {
           ...input,
-          target: `workspace:${workspaceId}/session:${sessionId}`,
           deed: `让 Agent 在下一轮使用：${list}`,
         });
         call.signal.throwIfAborted();

@@ -47,9 +47,8 @@ export function secretOperations({
         if (listFor(call.grant, providerId).revision !== seen.expectedRevision) {
           throw failedBecause("密钥的状态已有变化，请重新读取");
         }
-        const target = `provider:${providerId}/field:${field}`;
         const deed = `请你填写模型供应商 ${providerId} 的密钥（${field}）。密钥只在设置里填写，插件看不到`;
-        await person.confirm(call, "secrets.configure.request", { ...seen, target, deed });
+        await person.confirm(call, "secrets.configure.request", { ...seen, deed });
         call.signal.throwIfAborted();
         showWhereToEnter();
         return { requested: true };

@@ -80,8 +80,7 @@ export function sessionOperations(ports: SessionPorts): OperationFamily<Names> {
   ): Promise<Awaited<Result>> {
     const session = find(call, input);
     if ((session.revision ?? 0) !== input.expectedRevision) throw failedBecause("会话已有变化，请重新读取");
-    const target = `workspace:${input.workspaceId}/session:${input.sessionId}`;
-    await person.confirm(call, operation, { ...input, target, deed: `${deed}（会话「${session.title}」）` });
+    await person.confirm(call, operation, { ...input, deed: `${deed}（会话「${session.title}」）` });
     call.signal.throwIfAborted();
     find(call, input);
     try {
@@ -134,15 +133,15 @@ export function sessionOperations(ports: SessionPorts): OperationFamily<Names> {
       }),
       async run({ workspaceId, presetId, title, runtime, ...seen }, call) {
         scopesOf(call, workspaceId);
-        if (presetId) presetNamed(workspaceId, presetId);
+        const preset = presetId ? presetNamed(workspaceId, presetId) : undefined;
         const assertAsSeen = () => {
           if (revisionOf(sessionsOf(workspaceId)) !== seen.expectedRevision) {
             throw failedBecause("会话列表已有变化，请重新读取");
           }
         };
         assertAsSeen();
-        const deed = `新建 Agent 会话${title ? `「${title}」` : ""}`;
-        await person.confirm(call, "sessions.create", { ...seen, target: `workspace:${workspaceId}`, deed });
+        const deed = `新建 Agent 会话${title ? `「${title}」` : ""}${preset ? `，预设是「${preset.name}」` : ""}`;
+        await person.confirm(call, "sessions.create", { ...seen, deed });
         call.signal.throwIfAborted();
         assertAsSeen();
         return summaryOf(sessions.createSession({ workspaceId, presetId, title, agentRuntime: runtime }));

@@ -123,7 +123,6 @@ export function workspaceOperations(ports: WorkspacePorts): OperationFamily<Name
         await change(() => {});
         await ports.person.confirm(call, "workspace.files.write", {
           ...input,
-          target: `workspace:${workspaceId}/${place}`,
           deed: `${mode === "create" ? "新建" : "修改"}文件：${place}`,
         });
         call.signal.throwIfAborted();
@@ -208,7 +207,9 @@ function replace(real: string, content: string): void {
   try {
     const start = Buffer.alloc(Math.min(fstatSync(file).size, MOST_BYTES));
     readSync(file, start, 0, start.length, 0);
-    if (!decodeText(start)) throw failedBecause("不是文本文件");
+    const decoded = decodeText(start);
+    if (!decoded) throw failedBecause("不是文本文件");
+    if (!decoded.isWhole) throw failedBecause("文件里有不属于任何文字的内容，写入会损坏它");
     atomicWriteFileSync(real, encodeLike(start, content), fstatSync(file).mode & 0o777);
   } finally {
     closeSync(file);

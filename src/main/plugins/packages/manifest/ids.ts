@@ -18,4 +18,7 @@ export const isPluginId = (id: unknown): id is string =>
 /** Of pages, tools, credentials and rules. */
 export const isContributionId = (id: unknown): id is string => typeof id === "string" && CONTRIBUTION_ID.test(id);
 
-export const trimmed = (value: unknown): string => (typeof value === "string" ? value.trim() : "");
+export const trimmed = (value: unknown): string => (typeof value === "string" ? plain(value).trim() : "");
+
+/** In one line: what a plugin has written cannot go on as if we had. */
+export const plain = (text: string): string => text.replace(/[\p{Cc}\p{Cf}\u2028\u2029]+/gu, " ");

@@ -7,7 +7,7 @@ import { isContributionId, isPluginId, trimmed } from "./ids";
 import { readPages } from "./pages";
 import { readProviderScopes, readWorkspaceScopes } from "./scopes";
 
-export { isContributionId, isPluginId } from "./ids";
+export { isContributionId, isPluginId, plain } from "./ids";
 export { ICON_TYPES } from "./pages";
 export { normalizeScopePrefix } from "./scopes";
 
