@@ -124,8 +124,20 @@ export function createWakeUps(
     sessions.appendMessages(parentId, [interruptionNotice(message)]);
   }
 
-  /** Whatever cannot be said now is said when the parent's turn has ended. */
+  const failed = (parentId: string, error: unknown): void =>
+    console.error(`[协作] 父会话未能续跑: parentSessionId=${parentId}; ${messageOf(error)}`);
+
+  /** Nobody waits for it who could be told that the sessions cannot be read. */
   function wakeParent(parentId: string): void {
+    try {
+      wake(parentId);
+    } catch (error) {
+      failed(parentId, error);
+    }
+  }
+
+  /** Whatever cannot be said now is said when the parent's turn has ended. */
+  function wake(parentId: string): void {
     const parent = sessions.getSession(parentId);
     const news = parent && newsFor(parentId);
     if (!news) return;
@@ -156,7 +168,7 @@ export function createWakeUps(
       )
       .catch((error: unknown) => {
         news.mark(false);
-        console.error(`[协作] 父会话未能续跑: parentSessionId=${parentId}; ${messageOf(error)}`);
+        failed(parentId, error);
       });
   }
   return {

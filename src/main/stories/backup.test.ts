@@ -262,7 +262,7 @@ test(
     expect(skills.filter(({ slug }) => slug === "weekly")).toMatchObject([{ enabled: false, description: "旧电脑的" }]);
 
     // What was lost here comes back.
-    const log = () => next.page.call("agent:get-sdk-messages", old.sessionId, { tail: 200 });
+    const log = async () => (await next.page.call("agent:get-sdk-messages", old.sessionId, { tail: 200 })).messages;
     const before = await log();
     rmSync(join(next.layout.agentSessionsDir, `${old.sessionId}.jsonl`));
     expect((await imported(next, path)).restored).toContain("Agent 会话");
