@@ -161,6 +161,9 @@ test("an order is placed once, also after a time-out and a restart", async () =>
   service.settleOrder("paid");
   expect(await next.ask("POST", recharge, order)).not.toEqual(first);
   expect(service.orders.size).toBe(2);
+  // One that the service has forgotten stands in nobody's way.
+  service.orders.clear();
+  expect(await next.ask("POST", recharge, order)).toMatchObject({ ok: true });
 });
 
 test.each([

@@ -45,6 +45,8 @@ export function createOrders({ path: file, send }: OrderPorts) {
   async function isSettled({ path, orderId }: Order): Promise<boolean> {
     if (!orderId) return false;
     const answer = await send({ path: `${STATUS_PATHS[path]}?orderId=${encodeURIComponent(orderId)}` });
+    // The service does not know it any more, so nobody can pay it.
+    if (answer.status === 404) return true;
     if (!answer.isSuccess) throw new Error("上一笔订单的状态暂时无法确认，请稍后重试");
     return isRecord(answer.data) && SETTLED.includes(String(answer.data.status));
   }

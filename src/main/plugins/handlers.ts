@@ -112,9 +112,7 @@ export function registerPluginHandlers(ports: PluginHandlersPorts): void {
   messages.handle("plugin:remove", async (_, id) => {
     if (!areTexts(id)) return refused("插件 ID 非法");
     stop(id);
-    const result = await changes.remove(id);
-    if (result.ok) for (const { forget } of [grants, credentials, routing]) forget(id);
-    return result;
+    return changes.remove(id);
   });
   messages.handle("plugin:set-page-placement", (_, id, pageId, preference) =>
     areTexts(id, pageId) && [null, "sidebar", "tab", "hidden"].includes(preference)

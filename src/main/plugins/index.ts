@@ -94,7 +94,9 @@ export function createPlugins({ desktop, paths, applicationVersion, isDark, host
     ...place,
     library,
     stop: (id) => stop(id, rightsRevoked()),
-    forget: grants.forget,
+    forget(id) {
+      for (const { forget } of [grants, credentials, routing]) forget(id);
+    },
     replaced: grants.replaced,
     changed,
   });

@@ -206,7 +206,7 @@ test("a page gets its files with a policy, and only its own window speaks for it
   expect(body).toMatch(
     /^<!doctype html><script nonce="[^"]+" data-theme="dark" data-locale="zh-CN">bridge\(\)<\/script>/,
   );
-  expect(body).toContain(`<script nonce="${nonce}">1</script>`);
+  expect(body).toContain(`<script nonce=${nonce}>1</script>`);
 
   const context = await page.call("plugin:page-request", id, "plugin-host:get-context", []);
   expect(context).toMatchObject({ plugin: { id: ID }, pageId: "main", surface: "tab", theme: "dark" });

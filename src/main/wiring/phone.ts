@@ -21,7 +21,7 @@ export function wirePhone(areas: Areas, { goals }: { goals: Goals }): void {
       address: addresses.relay,
       origin: URL.canParse(addresses.website) ? new URL(addresses.website).origin : "",
       openSocket: services.channels.http.openSocket,
-      ticket: async () => (services.account.isSignedIn() ? services.account.relayTicket("desktop") : undefined),
+      ticket: async () => (await services.account.session()) && services.account.relayTicket("desktop"),
       followAccount: services.account.follow,
     },
     environment: process.env,

@@ -29,6 +29,8 @@ const FIRST_DELAY_MS = 2_000;
 const LONGEST_DELAY_MS = 30_000;
 const RENEWAL_MARGIN_MS = 15_000;
 const SOONEST_RENEWAL_MS = 1_000;
+/** A timer of more than 24 days would fire at once. */
+const LATEST_RENEWAL_MS = 24 * 3600_000;
 const MOST_UNREAD_BYTES = 4 * 1024 * 1024;
 const MOST_FRAME_BYTES = 256 * 1024;
 
@@ -87,7 +89,8 @@ export function createRelayConnection(ports: RelayPorts) {
       send(JSON.stringify({ kind: "relay_auth", ticket: given.ticket }));
       delay = FIRST_DELAY_MS;
       const rest = given.expiresAt - Date.now() - RENEWAL_MARGIN_MS;
-      renewal = setTimeout(leave, Math.max(SOONEST_RENEWAL_MS, rest), 4001, "refreshing relay ticket").unref();
+      const waitMs = Math.min(Math.max(SOONEST_RENEWAL_MS, rest), LATEST_RENEWAL_MS);
+      renewal = setTimeout(leave, waitMs, 4001, "refreshing relay ticket").unref();
       ports.opened(send);
     } catch (error) {
       if (!isOver) console.warn("[Remote Relay] 连接失败:", messageOf(error));

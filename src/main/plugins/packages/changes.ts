@@ -16,7 +16,7 @@ export interface PluginChangesPorts extends PluginLibraryPorts {
   library: PluginLibrary;
   /** The plugin's files are about to be replaced or removed: nothing of it may run any more. */
   stop(pluginId: string): void;
-  /** It is new here, whatever was allowed to one of its name that is gone. */
+  /** Nothing of it counts for one of the same name that comes later. */
   forget(pluginId: string): void;
   /** Called in the same moment as the new files take their place. */
   replaced(before: Plugin, after: PluginPackage): void;
@@ -138,6 +138,7 @@ export function createPluginChanges(ports: PluginChangesPorts) {
       changing("卸载失败", id, async ({ manifest }) => {
         ports.stop(id);
         await removeFolder(library.placeOf(id), () => registry.remove(id));
+        ports.forget(id);
         await library.readNow(id);
         changed();
         return { ok: true, status: "removed", message: `已卸载插件「${manifest.name}」；插件数据已保留` };

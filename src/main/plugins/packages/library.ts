@@ -1,5 +1,5 @@
 /** The installed plugins as they lie on the disk: a folder for each, named by its id. */
-import { lstat, readdir, rm } from "node:fs/promises";
+import { lstat, readdir, rm, rmdir } from "node:fs/promises";
 import { join } from "node:path";
 import { errorCode, isReplacementName, renamePatiently, settleReplacements } from "@riziro/session-store/files";
 import { createKeyedQueue } from "@riziro/session-store/work";
@@ -85,7 +85,8 @@ export function createPluginLibrary({ folder, registry, applicationVersion }: Pl
       const place = placeOf(manifest.id);
       if ((await foldersIn(folder)).includes(manifest.id)) return;
       renamePatiently(root, place);
-      await rm(join(folder, name), { recursive: true, force: true });
+      // What lies beside the package is the person's.
+      if (root !== join(folder, name)) await rmdir(join(folder, name)).catch(() => {});
       if (!registry.entryOf(manifest.id)) registry.set(manifest.id, newEntry());
     } catch {
       // It is no plugin.

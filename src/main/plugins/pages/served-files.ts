@@ -46,7 +46,7 @@ export function createServedFiles({ library, bridge, isDark, appOrigin }: Served
     const plugin = await library.find(host);
     const bytes = plugin?.enabled ? await readPackageFile(plugin.package, path) : undefined;
     if (!bytes) return { status: 404, body: "Not Found" };
-    const nonce = randomBytes(16).toString("base64");
+    const nonce = randomBytes(16).toString("hex");
     const type = contentType(path.split("/").at(-1)!) || "application/octet-stream";
     const headers = {
       "content-type": type,
@@ -57,7 +57,8 @@ export function createServedFiles({ library, bridge, isDark, appOrigin }: Served
     };
     if (!type.startsWith("text/html")) return { status: 200, headers, body: bytes };
     const opening = `<script nonce="${nonce}" data-theme="${(await isDark()) ? "dark" : "light"}" data-locale="zh-CN">`;
-    const page = bytes.toString().replace(/<script(?=[\s>])/gi, `<script nonce="${nonce}"`);
+    // Without quotes: inside a script this may stand in a text, which it must not end.
+    const page = bytes.toString().replace(/<script(?=[\s>])/gi, `<script nonce=${nonce}`);
     // In front of the type of the document it would change how all of it is drawn.
     const [start = ""] = /^\ufeff?(?:\s|<!--[^]*?-->)*<!doctype[^>]*>/i.exec(page) ?? [];
     return {

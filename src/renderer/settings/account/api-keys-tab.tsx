@@ -136,8 +136,10 @@ interface KeyFormProps {
 
 function KeyForm({ edited, onClose, onSaved }: KeyFormProps) {
   const [name, setName] = useState(edited?.name ?? "");
-  const [quota, setQuota] = useState(edited?.quotaLimit ? String(toQuotaDisplayAmount(edited.quotaLimit)) : "");
-  const quotaLimit = readQuota(quota);
+  const before = typeof edited?.quotaLimit === "number" ? String(toQuotaDisplayAmount(edited.quotaLimit)) : "";
+  const [quota, setQuota] = useState(before);
+  // Who only changes the name changes no limit, not even by rounding.
+  const quotaLimit = edited && quota === before ? edited.quotaLimit : readQuota(quota);
   const save = useAction(edited ? "保存失败" : "创建失败", async () => {
     if (quotaLimit === undefined) return;
     const fields = { name: name.trim(), quotaLimit };
