@@ -1,32 +1,40 @@
 import type { Channel } from "@riziro/shared/messages";
 import type { AppSettings } from "@riziro/shared/settings";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { isChannelAgentUsable } from "../../../state/channels/agent-use";
 import { announceSettingsChange } from "../../../state/settings/app-settings";
 
 /** Which channels agents may use, and with which of them a new conversation begins. */
 type AgentDefaults = Pick<AppSettings, "agentChannelIds" | "agentChannelId" | "agentModelId">;
 
 /** The first channel that agents can use also serves new conversations, with its first model. */
-function withChannel(defaults: AgentDefaults, { id, models }: Channel): AgentDefaults {
+function withChannel(defaults: AgentDefaults, channel: Channel): AgentDefaults {
+  const { id } = channel;
   const { agentChannelIds = [], agentChannelId } = defaults;
   return {
     agentChannelIds: [...new Set([...agentChannelIds, id])],
-    ...(!agentChannelId && { agentChannelId: id, agentModelId: models.find(({ enabled }) => enabled)?.id }),
+    ...(!agentChannelId && { agentChannelId: id, agentModelId: firstModelOf(channel) }),
   };
 }
 
-export function withoutChannel({ agentChannelIds = [], agentChannelId }: AgentDefaults, id: string): AgentDefaults {
-  return {
-    agentChannelIds: agentChannelIds.filter((other) => other !== id),
-    ...(agentChannelId === id && { agentChannelId: undefined, agentModelId: undefined }),
-  };
+/** Another channel takes its place: bots and other programs would be refused without one, and nobody would notice here. */
+export async function withoutChannel(defaults: AgentDefaults, id: string): Promise<AgentDefaults> {
+  const agentChannelIds = (defaults.agentChannelIds ?? []).filter((other) => other !== id);
+  if (defaults.agentChannelId !== id) return { agentChannelIds };
+  const channels = await desktopAPI.listChannels({ localOnly: true });
+  const next = channels.find((channel) => agentChannelIds.includes(channel.id) && isChannelAgentUsable(channel));
+  return { agentChannelIds, agentChannelId: next?.id, agentModelId: next && firstModelOf(next) };
 }
+
+const firstModelOf = ({ models }: Channel): string | undefined => models.find(({ enabled }) => enabled)?.id;
 
 let lastChange: Promise<unknown> = Promise.resolve();
 
 /** One change after the other, so that two channels that are switched together both get into the settings. */
-export function changeAgentDefaults(change: (defaults: AgentDefaults) => AgentDefaults): Promise<unknown> {
-  const saved = lastChange.then(async () => desktopAPI.updateSettings(change(await desktopAPI.getSettings())));
+export function changeAgentDefaults(
+  change: (defaults: AgentDefaults) => AgentDefaults | Promise<AgentDefaults>,
+): Promise<unknown> {
+  const saved = lastChange.then(async () => desktopAPI.updateSettings(await change(await desktopAPI.getSettings())));
   lastChange = saved.then(announceSettingsChange, () => {});
   return saved;
 }

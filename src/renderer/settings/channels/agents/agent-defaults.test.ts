@@ -1,0 +1,22 @@
+import { expect, test, vi } from "vitest";
+import { withoutChannel } from "./agent-defaults";
+
+const host = vi.hoisted(() => ({ listChannels: vi.fn() }));
+vi.mock("../../../lib/desktop-api", () => ({ desktopAPI: host }));
+
+test("when the default channel goes, the next one that serves agents takes its place", async () => {
+  const models = [
+    { id: "old", enabled: false },
+    { id: "new", enabled: true },
+  ];
+  const channel = (id: string, enabled = true) => ({ id, enabled, provider: "openai", models });
+  const channels = [channel("off", false), channel("elsewhere"), channel("next")];
+  host.listChannels.mockResolvedValue(channels);
+  const defaults = { agentChannelIds: ["gone", "off", "next"], agentChannelId: "gone", agentModelId: "x" };
+  expect(await withoutChannel(defaults, "gone")).toEqual({
+    agentChannelIds: ["off", "next"],
+    agentChannelId: "next",
+    agentModelId: "new",
+  });
+  expect(await withoutChannel(defaults, "off")).toEqual({ agentChannelIds: ["gone", "next"] });
+});
