@@ -54,7 +54,7 @@ export function runtimeOperations({
       asksPerson: true,
       input: z.object({ ...request, ...change }),
       async run(input, call) {
-        const { workspaceId, sessionId, expectedRevision } = input;
+        const { sessionId, expectedRevision } = input;
         if (!sessionId) throw failedBecause("请指定会话");
         const snapshot = await resolve(call, input);
         if (snapshot.revision !== expectedRevision) throw failedBecause("能力已有变化，请重新读取");
