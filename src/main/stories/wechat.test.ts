@@ -1,6 +1,7 @@
 /** A person scans a code, and writes to their agent from WeChat. */
 import { readFileSync } from "node:fs";
 import type { WeChatBridgeState } from "@riziro/shared/messages";
+import type { AgentRuntime } from "@riziro/shared/sessions";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { startWeChatService, type WeChatService } from "../../../tools/wechat-service";
 import { until, type AgentHost } from "./test-agent-host";
@@ -16,7 +17,6 @@ let host: AgentHost;
 beforeEach(async () => {
   wechat = await startWeChatService();
   vi.stubEnv("RIZIRO_WECHAT_ADDRESS", wechat.url);
-  host = await startBotHost("pi");
 });
 afterEach(async () => {
   await host.end();
@@ -25,6 +25,10 @@ afterEach(async () => {
 
 const state = () => host.page.call("wechat:get-status");
 const hasStatus = (status: WeChatBridgeState["status"]) => until(async () => (await state()).status === status);
+async function begin(runtime: AgentRuntime = "pi"): Promise<void> {
+  host = await startBotHost(runtime);
+  await logIn();
+}
 async function logIn(owner?: string): Promise<void> {
   const login = host.page.call("wechat:start-login");
   await until(async () => (await state()).qrCodeData?.startsWith("data:image/png"));
@@ -37,8 +41,9 @@ async function logIn(owner?: string): Promise<void> {
 const answersIn = (chatId = "wx-owner") => wechat.answersIn(chatId);
 const answered = (text: string, chatId?: string) => until(() => answersIn(chatId).find((one) => one.includes(text)));
 
-test("who scans the code gets work done, a stranger only when allowed, and a kill loses nothing", async () => {
-  await logIn();
+const work = "on %s who scans the code gets work done, a stranger only when allowed, and a kill loses nothing";
+test.each<AgentRuntime>(["pi", "claude"])(work, async (runtime) => {
+  await begin(runtime);
   host.provider.play({ steps: [{ say: "长".repeat(4001) }] });
   wechat.write({ text: "写" });
   wechat.write({ text: "周报" });
@@ -91,7 +96,7 @@ test("who scans the code gets work done, a stranger only when allowed, and a kil
 });
 
 test("a login that has run out is told, and another one helps", async () => {
-  await logIn();
+  await begin();
   await until(wechat.isAsked);
   wechat.endLogin();
   await hasStatus("error");

@@ -42,9 +42,6 @@ export const messagingBridgeMessages = {
   "feishu:list-bindings": request<[], ImChatBinding[]>().as("listFeishuBindings"),
   "feishu:update-binding": request<[input: ImBindingUpdate], ImChatBinding | null>().as("updateFeishuBinding"),
   "feishu:remove-binding": request<[chatId: string, botId?: string], boolean>().as("removeFeishuBinding"),
-  "feishu:report-presence": request<[report: { activeSessionId: string | null; lastInteractionAt: number }], void>().as(
-    "reportFeishuPresence",
-  ),
   "feishu:get-multi-config": request<[], { bots: FeishuBot[] }>().as("getFeishuMultiConfig"),
   "feishu:save-bot-config": request<[input: FeishuBotInput | BotSwitch], FeishuBot>().as("saveFeishuBotConfig"),
   "feishu:remove-bot": request<[botId: string], boolean>().as("removeFeishuBot"),

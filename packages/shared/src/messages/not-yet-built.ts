@@ -21,7 +21,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   // memory
 
   // messaging-bridges
-  "feishu:report-presence",
 
   // quick-input
 
