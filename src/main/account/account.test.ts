@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
@@ -95,17 +95,56 @@ test.each([-2, 2])("a service whose clock is %i hours ahead gives sessions that 
 test("a session that cannot be renewed is not lost, and nobody is asked to sign in again", async () => {
   const { service, http, open } = await start();
   service.lifetimeMs = 300;
-  const { account, channels, ask, signIn } = await open();
+  const { account, channels, page, ask, signIn } = await open();
   await signIn();
   await vi.waitFor(() => expect(channels.list()).toHaveLength(1));
   service.lies.set("/auth/refresh", { status: 500, body: {} });
-  await vi.waitFor(() => expect(account.isSignedIn()).toBe(false));
+  await vi.waitFor(async () => expect(await page.call("auth:get-auth-status")).toMatchObject({ isLoggedIn: false }));
+  expect(account.isSignedIn()).toBe(true);
   await expect(ask("GET", "/v1/account/credits")).rejects.toThrow("无法连接团队服务器");
   const route = account.routeOf("team-claude", "root")!;
   expect((await route.through(http).send({ url: "/v1/messages" })).status).toBe(503);
   service.lies.clear();
   service.lifetimeMs = HOUR_MS;
+  // Whoever has asked meanwhile believes that nobody is signed in.
+  const told = vi.fn();
+  account.follow(told);
   expect(await ask("GET", "/v1/account/credits")).toMatchObject({ ok: true });
+  expect(told).toHaveBeenCalledTimes(1);
+});
+
+test("a machine that is signed out from afar keeps none of the team's models and keys", async () => {
+  const { service, layout, open } = await start();
+  const { account, channels, page, ask, signIn } = await open();
+  await signIn();
+  await vi.waitFor(() => expect(channels.list()).toHaveLength(1));
+  service.channels[0] = { ...service.channels[0], name: "团队 Claude 2" };
+  // One token is renewed, and the question asked again.
+  service.revoke("access");
+  await page.call("channel:sync-from-server");
+  expect(channels.list()).toMatchObject([{ name: "团队 Claude 2" }]);
+  expect(existsSync(layout.channelsBeforeSyncPath)).toBe(true);
+
+  service.revoke("all");
+  expect(await ask("GET", "/v1/account/credits")).toBeNull();
+  expect([account.isSignedIn(), channels.list(), existsSync(layout.channelsBeforeSyncPath)]).toEqual([
+    false,
+    [],
+    false,
+  ]);
+});
+
+test("a sign-in holds although the session before it is refused meanwhile", async () => {
+  const { service, open } = await start();
+  const { account, page, signIn } = await open();
+  await signIn();
+  service.revoke("all");
+  service.delayMs = 50;
+  const renewal = account.recoverSession((await account.session())!.bearer);
+  const login = signIn();
+  expect(await renewal).toBeUndefined();
+  expect(await login).toMatchObject({ success: true });
+  expect(await page.call("auth:get-auth-status")).toMatchObject({ isLoggedIn: true });
 });
 
 test("a session of a month is not renewed at once", async () => {

@@ -10,14 +10,16 @@ import { KeychainWaiting, type SecretBox } from "@riziro/session-store/secrets";
 import { ACCOUNT_SIGNED_OUT } from "@riziro/shared/account";
 import type { DeviceIdentity } from "@riziro/shared/messages";
 import type { Channels } from "../channels";
-import { createDevices } from "./devices";
+import { askForRelayTicket, createDevices } from "./devices";
 import { registerAccountHandlers } from "./handlers";
+import { sessionOf, type AccountKeeper, type AccountSession } from "./keeper";
 import { keepSessions } from "./kept-session";
 import { createManagedChannels } from "./managed-channels";
-import { routeDirectly, routeThroughAccount } from "./model-route";
+import { createMemberRequests } from "./member-requests";
+import { MODELS_PATH, routeDirectly, routeThroughAccount } from "./model-route";
 import { createPageRequests } from "./page-requests";
 import { createAccountService } from "./service";
-import { createSession, type AccountSession } from "./session";
+import { createSession } from "./session";
 import { createSignIn } from "./sign-in";
 
 export interface AccountPorts {
@@ -31,6 +33,8 @@ export interface AccountPorts {
   secrets: SecretBox;
   deviceIdentity(): Promise<DeviceIdentity>;
   productVersion: string;
+  /** Whom to ask while somebody else keeps the sign-in. */
+  keptElsewhere?(): AccountKeeper | undefined;
   channels: Channels["store"];
   /** Every window asks anew who is signed in. */
   changed(): void;
@@ -44,7 +48,7 @@ export interface AccountPorts {
 export interface Account {
   /** Undefined while nobody is signed in. Renews a session whose time is up, and rejects when that cannot be done. */
   session(): Promise<AccountSession | undefined>;
-  /** As it is known here. */
+  /** As it is known here: a session whose time is up is renewed when it is needed. */
   isSignedIn(): boolean;
   /** After the service has refused this token. */
   recoverSession(refused: string): Promise<AccountSession | undefined>;
@@ -62,39 +66,57 @@ export interface Account {
 }
 
 const KEYCHAIN_WAIT_MS = 5_000;
+/** Requests get the present token on their way. */
+const NO_KEY = "of-the-team-account";
 
 export function createAccount(ports: AccountPorts): Account {
   const { http, layout, secrets, deviceIdentity, productVersion, channels, changed, channelsChanged } = ports;
   const service = createAccountService(http, ports.address);
-  const keeping = keepSessions({ baseUrl: service.baseUrl, paths: layout, secrets });
   const device = async () => {
     const { deviceId, deviceName } = await deviceIdentity();
     return { deviceId, deviceName, platform: process.platform, appVersion: productVersion };
   };
-  const session = createSession({
+
+  const keeper = (): AccountKeeper => ports.keptElsewhere?.() ?? here;
+  const isKeptHere = () => keeper() === here;
+  const session = sessionOf(keeper);
+  const ask = createMemberRequests({ service, session });
+  const managed = createManagedChannels({
+    ...{ ask, session, isKeptHere, store: channels, secrets, paths: layout, channelsChanged },
+    modelsArrived: ports.modelsArrived,
+  });
+  const askForPage = createPageRequests({ ask, session, ordersPath: layout.accountOrdersPath });
+
+  const listeners = new Set<() => void>();
+  const keeping = keepSessions({ baseUrl: service.baseUrl, paths: layout, secrets });
+  const ownSession = createSession({
     service,
     keeping,
     device,
+    isKeptHere,
     changed() {
       changed();
       for (const listener of listeners) listener();
       // Its models are there as long as somebody is signed in.
       channelsChanged();
     },
+    // Nobody may use them any more, and they come with keys.
+    refused: managed.prune,
   });
-  const managed = createManagedChannels({
-    ...{ service, session, store: channels, secrets, paths: layout, channelsChanged },
-    modelsArrived: ports.modelsArrived,
-  });
-  const signIn = createSignIn({
-    ...{ service, session, device },
-    begun: managed.syncSoon,
-    restoreChannels: managed.restore,
-    pruneChannels: managed.prune,
-  });
-  const devices = createDevices({ service, session, device });
-  const askForPage = createPageRequests({ service, session, ordersPath: layout.accountOrdersPath });
-  const listeners = new Set<() => void>();
+  const here: AccountKeeper = {
+    session: ownSession,
+    ...createSignIn({
+      ...{ service, session: ownSession, device },
+      begun: managed.syncSoon,
+      restoreChannels: managed.restore,
+      pruneChannels: managed.prune,
+    }),
+    ...createDevices({ ask, device }),
+    async serverInfo() {
+      const { name, version } = await service.describe("/v1/server-info");
+      return { name, version };
+    },
+  };
   let keychainTimer: NodeJS.Timeout | undefined;
 
   async function leaveDirect(channelId: string): Promise<boolean> {
@@ -105,23 +127,18 @@ export function createAccount(ports: AccountPorts): Account {
 
   const account: Account = {
     session: session.current,
-    isSignedIn: () => session.snapshot() !== undefined,
+    isSignedIn: () => session.member() !== undefined,
     recoverSession: session.recover,
     syncChannels: managed.syncSoon,
-    relayTicket: (role) => devices.relayTicket(role),
+    relayTicket: (role) => askForRelayTicket({ ask, listDevices: () => keeper().listDevices() }, role),
 
     routeOf(channelId, path) {
       const channel = channels.find(channelId);
       if (!channel?.serverManaged) return undefined;
-      if (!keeping.isReadable()) throw new KeychainWaiting();
-      const kept = session.kept();
-      if (!kept) throw new Error(ACCOUNT_SIGNED_OUT);
-      const root = `${service.baseUrl}/v1/proxy`;
-      const through = routeThroughAccount({ session, root, path });
-      if (channel.directDataPlane) {
-        return { through: routeDirectly(through, () => leaveDirect(channelId)) };
-      }
-      return { baseUrl: root, apiKey: (kept.commercialMode && kept.relayToken) || kept.accessToken, through };
+      if (!session.member()) throw keeping.isReadable() ? new Error(ACCOUNT_SIGNED_OUT) : new KeychainWaiting();
+      const through = routeThroughAccount({ session, path });
+      if (channel.directDataPlane) return { through: routeDirectly(through, () => leaveDirect(channelId)) };
+      return { baseUrl: service.baseUrl + MODELS_PATH, apiKey: NO_KEY, through };
     },
 
     follow(listener) {
@@ -129,26 +146,23 @@ export function createAccount(ports: AccountPorts): Account {
       return () => void listeners.delete(listener);
     },
     registerHandlers: (messages, edition) =>
-      registerAccountHandlers(messages, {
-        ...{ service, session, signIn, devices, managed, askForPage, device },
-        edition,
-      }),
+      registerAccountHandlers(messages, { service, keeper, managed, askForPage, device, edition }),
 
     async restore() {
-      if (!service.baseUrl) return;
+      if (!service.baseUrl || !isKeptHere()) return;
       clearTimeout(keychainTimer);
       if (!keeping.isReadable()) {
         keychainTimer = setTimeout(() => void account.restore(), KEYCHAIN_WAIT_MS).unref();
         return;
       }
       const hadEnded = session.snapshot() === undefined;
-      if (!(await session.restore())) return;
-      if (hadEnded) ports.restored(session.kept()?.teamEmail ?? "");
+      if (!(await ownSession.restore())) return;
+      if (hadEnded) ports.restored(session.member()?.teamEmail ?? "");
       managed.syncSoon();
     },
     async close() {
       clearTimeout(keychainTimer);
-      await session.close();
+      await ownSession.close();
     },
   };
   return account;

@@ -5,12 +5,14 @@ import type { SecretBox } from "@riziro/session-store/secrets";
 import { createSingleFlight } from "@riziro/session-store/work";
 import { isRecord, messageOf } from "@riziro/shared";
 import type { Channels } from "../channels";
-import type { AccountService } from "./service";
-import type { Session } from "./session";
+import type { MemberSession } from "./keeper";
+import type { AskAsMember } from "./member-requests";
 
 export interface ManagedChannelsPorts {
-  service: AccountService;
-  session: Session;
+  ask: AskAsMember;
+  session: MemberSession;
+  /** The list of channels is written by whoever keeps the sign-in. */
+  isKeptHere(): boolean;
   store: Pick<Channels["store"], "list" | "replaceManaged" | "removeManaged" | "join">;
   secrets: SecretBox;
   paths: { channelsPath: string; channelsBeforeSyncPath: string };
@@ -23,20 +25,15 @@ export interface ManagedChannelsPorts {
 const LIST_TIME_LIMIT_MS = 30_000;
 
 export function createManagedChannels(ports: ManagedChannelsPorts) {
-  const { service, session, store, secrets, paths, channelsChanged, modelsArrived } = ports;
+  const { ask, session, isKeptHere, store, secrets, paths, channelsChanged, modelsArrived } = ports;
   const syncs = createSingleFlight<boolean>();
 
   async function fetchAndReplace(): Promise<boolean> {
-    const generation = session.generation();
-    const signedIn = await session.current();
-    if (!signedIn) throw new Error("渠道同步已跳过：当前团队会话已失效");
-    const answer = await service.ask({
-      path: "/v1/account/channels",
-      token: signedIn.accessToken,
-      timeLimitMs: LIST_TIME_LIMIT_MS,
-    });
+    if (!isKeptHere()) return false;
+    if (!session.member()) throw new Error("渠道同步已跳过：当前团队会话已失效");
+    const answer = await ask({ path: "/v1/account/channels", timeLimitMs: LIST_TIME_LIMIT_MS });
+    if (!answer) throw new Error("渠道同步已跳过：请求完成时团队会话已变化");
     if (!answer.isSuccess) throw new Error(`渠道同步失败: HTTP ${answer.status}`);
-    if (generation !== session.generation()) throw new Error("渠道同步已跳过：请求完成时团队会话已变化");
     const { commercialMode, channels } = isRecord(answer.data) ? answer.data : {};
     if (commercialMode === false || !Array.isArray(channels)) return false;
     if (channels.length === 0) {
@@ -68,7 +65,7 @@ export function createManagedChannels(ports: ManagedChannelsPorts) {
 
     /** The list that is here goes on being used meanwhile, and when it fails. */
     syncSoon(): void {
-      if (!session.kept()?.commercialMode) return;
+      if (!session.member()?.commercialMode) return;
       sync().catch((error: unknown) =>
         console.warn("[渠道管理] 后台同步渠道失败，继续使用本地缓存:", messageOf(error)),
       );
@@ -106,10 +103,8 @@ export function createManagedChannels(ports: ManagedChannelsPorts) {
 
     /** How the account's models have answered lately; nothing while nobody can say. */
     async health(): Promise<unknown[]> {
-      const signedIn = await session.current();
-      if (!signedIn) return [];
-      const answer = await service.ask({ path: "/v1/account/channels/health", token: signedIn.accessToken });
-      const channels = answer.isSuccess && isRecord(answer.data) ? answer.data.channels : undefined;
+      const answer = await ask({ path: "/v1/account/channels/health" });
+      const channels = answer?.isSuccess && isRecord(answer.data) ? answer.data.channels : undefined;
       return Array.isArray(channels) ? channels : [];
     },
   };

@@ -7,24 +7,24 @@ import { messageOf } from "@riziro/shared";
 import { ACCOUNT_SIGNED_OUT, ACCOUNT_UNREACHABLE, OUT_OF_CREDITS } from "@riziro/shared/account";
 import { withoutKey } from "@riziro/shared/providers";
 import { creditsShortageIn } from "./credits-shortage";
-import type { AccountSession, Session } from "./session";
+import type { AccountSession, MemberSession } from "./keeper";
 
 type Through = (http: HttpClient) => HttpClient;
 
 interface RoutePorts {
-  session: Pick<Session, "current" | "recover" | "kept">;
-  /** Below which the service takes questions to models. */
-  root: string;
+  session: Pick<MemberSession, "current" | "recover" | "member">;
   /** Chat's questions have places of their own; the others keep the paths of their protocols. */
   path: "messages" | "chat" | "root";
 }
 
+/** Below it the service takes questions to models. */
+export const MODELS_PATH = "/v1/proxy";
 const REFUSAL_BYTES = 256 * 1024;
 const PROTOCOL_PATH = /(?:\/v1\/messages|\/chat\/completions|\/responses|\/v1beta\/models\/).*$/;
 const OWN_CREDENTIALS = /^(?:authorization|x-api-key|x-goog-api-key|api-key)$/i;
 
-export function routeThroughAccount({ session, root, path }: RoutePorts): Through {
-  function addressOf(url: string): string {
+export function routeThroughAccount({ session, path }: RoutePorts): Through {
+  function addressOf(url: string, root: string): string {
     if (path !== "root") return `${root}/${path}`;
     // Google's protocol has the key among the parameters.
     const asked = PROTOCOL_PATH.exec(url)?.[0]
@@ -33,15 +33,15 @@ export function routeThroughAccount({ session, root, path }: RoutePorts): Throug
     return root + (asked ?? "");
   }
   /** Whoever is still signed in has only to wait for the service. */
-  const nobody = () => (session.kept() ? refusal(503, ACCOUNT_UNREACHABLE) : refusal(401, ACCOUNT_SIGNED_OUT));
+  const nobody = () => (session.member() ? refusal(503, ACCOUNT_UNREACHABLE) : refusal(401, ACCOUNT_SIGNED_OUT));
   return (http) => ({
     ...http,
     async send(request) {
       const signedIn = await session.current().catch(() => undefined);
       if (!signedIn) return nobody();
-      const form = ({ bearer }: AccountSession): HttpRequest => ({
+      const form = ({ baseUrl, bearer }: AccountSession): HttpRequest => ({
         ...request,
-        url: addressOf(request.url),
+        url: addressOf(request.url, baseUrl + MODELS_PATH),
         headers: {
           ...Object.fromEntries(Object.entries(request.headers ?? {}).filter(([name]) => !OWN_CREDENTIALS.test(name))),
           authorization: `Bearer ${bearer}`,
@@ -61,7 +61,10 @@ export function routeThroughAccount({ session, root, path }: RoutePorts): Throug
   });
 }
 
-/** For models that are asked at their provider, with a key that the account has given. When that fails, it may have taken them back. */
+/** What a provider answers when the key or the address that the account has given leads nowhere any more. */
+const TAKEN_BACK = [401, 403, 404];
+
+/** For models that are asked at their provider, with a key that the account has given. It may have taken them back. */
 export function routeDirectly(throughAccount: Through, mayGoThrough: () => Promise<boolean>): Through {
   let hasLeft = false;
   return (http) => ({
@@ -72,7 +75,7 @@ export function routeDirectly(throughAccount: Through, mayGoThrough: () => Promi
       let failure: unknown;
       try {
         answer = await http.send(request);
-        if (answer.status < 300) return answer;
+        if (!TAKEN_BACK.includes(answer.status)) return answer;
       } catch (error) {
         if (request.signal?.aborted) throw error;
         failure = error;
@@ -84,6 +87,7 @@ export function routeDirectly(throughAccount: Through, mayGoThrough: () => Promi
       request.signal?.throwIfAborted();
       if (hasLeft) {
         console.info("[渠道管理] 上游直连失败，已切换到 Relay 重试");
+        answer?.readText(0).catch(() => {}); // nobody reads it, and it would hold its connection
         return throughAccount(http).send(request);
       }
       if (answer) return answer;

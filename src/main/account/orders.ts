@@ -7,7 +7,7 @@ import { createJsonDocument } from "@riziro/session-store/files";
 import { createSingleFlight } from "@riziro/session-store/work";
 import { isRecord } from "@riziro/shared";
 import * as z from "zod";
-import type { AccountAnswer } from "./service";
+import type { AccountAnswer, AccountRequest } from "./service";
 
 const orderSchema = z.object({
   key: z.string(),
@@ -21,9 +21,10 @@ const orderSchema = z.object({
 });
 type Order = z.infer<typeof orderSchema>;
 
-export interface OrderPorts {
-  path: string;
-  send(request: { path: string; body?: unknown; headers?: Record<string, string> }): Promise<AccountAnswer>;
+/** Whoever orders, and how that reaches the service in their name. */
+interface Buyer {
+  accountId: string;
+  send(request: Pick<AccountRequest, "method" | "path" | "body" | "headers">): Promise<AccountAnswer>;
 }
 
 /** Where the service tells what has become of an order. */
@@ -36,13 +37,13 @@ const SETTLED = ["paid", "cancelled", "expired"];
 
 export const isOrder = (path: string): boolean => Object.hasOwn(STATUS_PATHS, path);
 
-export function createOrders({ path: file, send }: OrderPorts) {
+export function createOrders(file: string) {
   const document = createJsonDocument<Order[]>({ path: file, parse: z.array(orderSchema).parse, initial: () => [] });
   const placings = createSingleFlight<AccountAnswer>();
   const openOrders = () => document.read().value.filter(({ createdAt }) => Date.now() - createdAt < LONGEST_OPEN_MS);
   const forget = (key: string) => document.write(openOrders().filter((order) => order.key !== key));
 
-  async function isSettled({ path, orderId }: Order): Promise<boolean> {
+  async function isSettled({ path, orderId }: Order, { send }: Buyer): Promise<boolean> {
     if (!orderId) return false;
     const answer = await send({ path: `${STATUS_PATHS[path]}?orderId=${encodeURIComponent(orderId)}` });
     // The service does not know it any more, so nobody can pay it.
@@ -51,10 +52,11 @@ export function createOrders({ path: file, send }: OrderPorts) {
     return isRecord(answer.data) && SETTLED.includes(String(answer.data.status));
   }
 
-  async function place(accountId: string, path: string, body: unknown): Promise<AccountAnswer> {
+  async function place(buyer: Buyer, path: string, body: unknown): Promise<AccountAnswer> {
+    const { accountId, send } = buyer;
     const text = JSON.stringify(body);
     let order = openOrders().find((one) => one.accountId === accountId && one.path === path && one.body === text);
-    if (order && (await isSettled(order))) {
+    if (order && (await isSettled(order, buyer))) {
       forget(order.key);
       order = undefined;
     }
@@ -63,7 +65,7 @@ export function createOrders({ path: file, send }: OrderPorts) {
       document.write([...openOrders(), order]);
     }
     const { key } = order;
-    const answer = await send({ path, body, headers: { "idempotency-key": key } });
+    const answer = await send({ method: "POST", path, body, headers: { "idempotency-key": key } });
     const orderId = isRecord(answer.data) ? answer.data.orderId : undefined;
     if (answer.isSuccess && typeof orderId === "string" && orderId.trim()) {
       document.write(openOrders().map((one) => (one.key === key ? { ...one, orderId } : one)));
@@ -76,8 +78,8 @@ export function createOrders({ path: file, send }: OrderPorts) {
 
   return {
     /** Rejects when nobody knows whether the order has arrived. The same order, given again, is then the same one. */
-    place: (accountId: string, path: string, body: unknown) =>
-      placings.run(JSON.stringify([accountId, path, body]), () => place(accountId, path, body)),
+    place: (buyer: Buyer, path: string, body: unknown) =>
+      placings.run(JSON.stringify([buyer.accountId, path, body]), () => place(buyer, path, body)),
 
     /** The service has said what has become of an order. */
     heard(orderId: string | null, { isSuccess, data }: AccountAnswer): void {

@@ -5,9 +5,9 @@
 import { isRecord } from "@riziro/shared";
 import type { AccountPageAnswer, AccountPageRequest } from "@riziro/shared/messages";
 import * as z from "zod";
+import type { MemberSession } from "./keeper";
+import type { AskAsMember } from "./member-requests";
 import { createOrders, isOrder } from "./orders";
-import type { AccountAnswer, AccountRequest, AccountService } from "./service";
-import type { Session } from "./session";
 
 const ALLOWED: readonly (readonly [method: AccountPageRequest["method"], path: RegExp])[] = [
   ["GET", /^credits$/],
@@ -39,48 +39,37 @@ const mayAsk = ({ method, path }: AccountPageRequest) =>
   ALLOWED.some(([allowed, pattern]) => allowed === method && pattern.test(path.slice(AREA.length)));
 
 export interface PageRequestPorts {
-  service: AccountService;
-  session: Session;
+  ask: AskAsMember;
+  session: MemberSession;
   ordersPath: string;
 }
 
 /** Answers undefined when nobody is signed in. Rejects when the service does not answer. */
-export function createPageRequests({ service, session, ordersPath }: PageRequestPorts) {
-  const orders = createOrders({
-    path: ordersPath,
-    send: async (request) => {
-      const answer = await ask({ method: request.body === undefined ? "GET" : "POST", ...request });
-      if (!answer) throw new Error("未登录，请先登录");
-      return answer;
-    },
-  });
-
-  async function ask(request: AccountRequest): Promise<AccountAnswer | undefined> {
-    const generation = session.generation();
-    const signedIn = await session.current();
-    if (!signedIn) return undefined;
-    let answer = await service.ask({ ...request, token: signedIn.accessToken });
-    if (answer.status === 401) {
-      const renewed = await session.recover(signedIn.accessToken);
-      if (renewed) answer = await service.ask({ ...request, token: renewed.accessToken });
-    }
-    // What belongs to somebody who has left is nobody else's business.
-    return generation === session.generation() ? answer : undefined;
-  }
-
+export function createPageRequests({ ask, session, ordersPath }: PageRequestPorts) {
+  const orders = createOrders(ordersPath);
   return async (given: unknown): Promise<AccountPageAnswer | null> => {
     const request = requestSchema.parse(given);
     if (!mayAsk(request)) throw new Error("页面不能发出这个请求");
     const { method, path, body } = request;
-    const signedIn = await session.current();
-    if (!signedIn) return null;
+    const askedIn = session.generation();
+    const accountId = session.member()?.teamAccountId;
+    if (accountId === undefined) return null;
+    const buyer = {
+      accountId,
+      async send(request: Parameters<AskAsMember>[0]) {
+        const answer = await ask(request, askedIn);
+        if (!answer) throw new Error("未登录，请先登录");
+        return answer;
+      },
+    };
     const answer =
       method === "POST" && isOrder(path)
-        ? await orders.place(signedIn.accountId, path, body)
-        : await ask({ method, path, body });
+        ? await orders.place(buyer, path, body)
+        : await ask({ method, path, body }, askedIn);
     if (!answer) return null;
-    if (path.includes("/status?orderId="))
-      orders.heard(new URL(path, service.baseUrl).searchParams.get("orderId"), answer);
+    if (path.includes("/status?orderId=")) {
+      orders.heard(new URLSearchParams(path.split("?")[1]).get("orderId"), answer);
+    }
     const { status, isSuccess: ok, data } = answer;
     return { ok, status, data: method === "GET" && path.endsWith("/api-keys") ? withoutKeys(data) : data };
   };

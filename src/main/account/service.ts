@@ -1,4 +1,4 @@
-import { parseJson } from "@riziro/shared";
+import { isRecord, parseJson } from "@riziro/shared";
 import { askService, type HttpClient, type HttpRequest } from "@riziro/desktop/network";
 
 const TIME_LIMIT_MS = 10_000;
@@ -29,12 +29,18 @@ export interface AccountService {
   readonly baseUrl: string;
   /** Rejects when no whole answer comes in time. */
   ask(request: AccountRequest): Promise<AccountAnswer>;
+  /** What it says of itself, to anybody. Nothing when it does not answer, or is none. */
+  describe(path: string): Promise<Record<string, unknown>>;
 }
 
 export function createAccountService(http: HttpClient, address: string): AccountService {
   const baseUrl = address.trim().replace(/\/+$/, "");
-  return {
+  const service: AccountService = {
     baseUrl,
+    async describe(path) {
+      const answer = baseUrl ? await service.ask({ path }).catch(() => undefined) : undefined;
+      return answer?.isSuccess && isRecord(answer.data) ? answer.data : {};
+    },
     async ask({ method = "GET", path, body, token, headers, timeLimitMs = TIME_LIMIT_MS, ...request }) {
       const sent = {
         url: (request.baseUrl ?? baseUrl) + path,
@@ -58,4 +64,5 @@ export function createAccountService(http: HttpClient, address: string): Account
       };
     },
   };
+  return service;
 }

@@ -8,6 +8,7 @@ import { createSingleFlight } from "@riziro/session-store/work";
 import { ACCOUNT_UNREACHABLE } from "@riziro/shared/account";
 import { withoutKey } from "@riziro/shared/providers";
 import * as z from "zod";
+import type { AccountSession, MemberSession } from "./keeper";
 import type { KeptSession, SessionKeeping } from "./kept-session";
 import type { AccountAnswer, AccountService } from "./service";
 
@@ -26,14 +27,6 @@ const tokensSchema = z.object({
 });
 const signInSchema = tokensSchema.extend({ refreshToken: text, userId: text, email: text });
 
-export interface AccountSession {
-  baseUrl: string;
-  /** What the account's models are asked with. */
-  bearer: string;
-  accessToken: string;
-  accountId: string;
-}
-
 export interface DeviceFields {
   deviceId: string;
   deviceName: string;
@@ -45,11 +38,27 @@ export interface SessionPorts {
   service: AccountService;
   keeping: SessionKeeping;
   device(): Promise<DeviceFields>;
+  /** False while somebody else keeps the sign-in: then nothing is renewed here. */
+  isKeptHere(): boolean;
   /** Somebody is signed in or out, or has other rights. */
   changed(): void;
+  /** The service knows this sign-in no more. */
+  refused(): void;
 }
 
-export type Session = ReturnType<typeof createSession>;
+export interface Session extends MemberSession {
+  /**
+   * What the service has given to somebody who signs in. Undefined when it cannot be read, or when somebody has
+   * signed in or out since the `generation` in which they were asked.
+   */
+  begin(answer: AccountAnswer, askedIn: number | string): KeptSession | undefined;
+  /** From now on nobody is signed in. Answers what the services have to be told. */
+  end(): { baseUrl: string; accessToken: string }[];
+  /** At start, and after the machine has slept. */
+  restore(): Promise<boolean>;
+  /** A renewal that is cut off has used up the sign-in, and has kept nothing. */
+  close(): Promise<void>;
+}
 
 /** A request that begins now must not outlast its token. */
 const LEAST_REST_MS = 60_000;
@@ -59,10 +68,11 @@ const SHORTEST_WAIT_MS = 30_000;
 const LONGEST_TIMER_MS = 24 * 3600_000;
 const RETRY_MINUTES = [1, 2, 5, 10];
 
-export function createSession({ service, keeping, device, changed }: SessionPorts) {
+export function createSession(ports: SessionPorts): Session {
+  const { service, keeping, device, isKeptHere, changed, refused } = ports;
   const renewals = createSingleFlight<boolean>();
   const underWay = new Set<Promise<unknown>>();
-  /** Another number for another person, or for the same who has signed in anew. */
+  /** Only what the person does changes it: a session that is refused takes no new sign-in back. */
   let generation = 0;
   let timer: NodeJS.Timeout | undefined;
   let failures = 0;
@@ -117,6 +127,8 @@ export function createSession({ service, keeping, device, changed }: SessionPort
       const { expiresAt: _, ...given } = data;
       const present = Object.fromEntries(Object.entries(given).filter(([, value]) => value !== undefined));
       const tokenExpiresAt = endOf(data.expiresAt, answer);
+      // Whoever has asked meanwhile has heard that nobody is signed in.
+      if (!hasTime(kept)) told = "";
       keep({ ...kept, ...present, tokenExpiresAt });
       console.info(`[认证] 刷新成功，新 token 过期时间: ${new Date(tokenExpiresAt).toISOString()}`);
       return true;
@@ -125,8 +137,8 @@ export function createSession({ service, keeping, device, changed }: SessionPort
     const excerpt = answer.isSuccess ? "回答中没有可用的 token" : withoutKey(words, refreshToken).slice(0, 200);
     console.warn(`[认证] 刷新失败: HTTP ${answer.status} — ${excerpt}`);
     if (answer.status === 401) {
-      generation++;
       keep(undefined);
+      refused();
       console.warn(`[认证] 已清除服务器 ${service.baseUrl} 的失效 token，请重新登录`);
     }
     return false;
@@ -148,11 +160,12 @@ export function createSession({ service, keeping, device, changed }: SessionPort
   function schedule(): void {
     clearTimeout(timer);
     const kept = keeping.current();
-    if (!kept?.refreshToken) return;
+    if (!kept?.refreshToken || !isKeptHere()) return;
     arm(Math.max(SHORTEST_WAIT_MS, kept.tokenExpiresAt - Date.now() - RENEWAL_MARGIN_MS), () => void renewInTime());
   }
 
   async function renewInTime(): Promise<void> {
+    if (!isKeptHere()) return;
     if (await renew()) {
       failures = 0;
       return;
@@ -166,13 +179,10 @@ export function createSession({ service, keeping, device, changed }: SessionPort
 
   return {
     generation: () => generation,
-    /** As it is known here, without a request. */
-    kept: () => keeping.current(),
+    member: keeping.current,
     snapshot,
     renew,
-
-    /** Renewed when its time is up; rejects when the service does not do that. Undefined when nobody is signed in. */
-    async current(): Promise<AccountSession | undefined> {
+    async current() {
       keeping.save();
       const kept = keeping.current();
       if (kept && !hasTime(kept, LEAST_REST_MS)) await renew();
@@ -181,18 +191,13 @@ export function createSession({ service, keeping, device, changed }: SessionPort
       return session;
     },
 
-    /** After the service has refused a token. Another request may have renewed it already. */
-    async recover(refused: string): Promise<AccountSession | undefined> {
+    async recover(token) {
       const now = snapshot();
-      if (now && now.bearer !== refused && now.accessToken !== refused) return now;
+      if (now && now.bearer !== token && now.accessToken !== token) return now;
       return (await renew()) ? snapshot() : undefined;
     },
 
-    /**
-     * What the service has given to somebody who signs in. Undefined when it cannot be read, or when somebody has
-     * signed in or out since the `generation` in which they were asked.
-     */
-    begin(answer: AccountAnswer, askedIn: number): KeptSession | undefined {
+    begin(answer, askedIn) {
       const { data } = signInSchema.safeParse(answer.data);
       if (!data || askedIn !== generation) return undefined;
       const { expiresAt, userId: teamAccountId, email: teamEmail, ...given } = data;
@@ -206,7 +211,6 @@ export function createSession({ service, keeping, device, changed }: SessionPort
       return keeping.current();
     },
 
-    /** From now on nobody is signed in. Answers what the services have to be told. */
     end() {
       generation++;
       const ended = keeping.takeAll();
@@ -215,8 +219,7 @@ export function createSession({ service, keeping, device, changed }: SessionPort
       return ended;
     },
 
-    /** At start, and after the machine has slept. */
-    async restore(): Promise<boolean> {
+    async restore() {
       const kept = keeping.current();
       if (kept && !hasTime(kept)) {
         console.info("[认证] accessToken 已过期，尝试用 refreshToken 恢复会话...");
@@ -228,8 +231,7 @@ export function createSession({ service, keeping, device, changed }: SessionPort
       return snapshot() !== undefined;
     },
 
-    /** A renewal that is cut off has used up the sign-in, and has kept nothing. */
-    async close(): Promise<void> {
+    async close() {
       clearTimeout(timer);
       await Promise.allSettled(underWay);
       keeping.save();

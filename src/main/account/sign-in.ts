@@ -1,11 +1,6 @@
 import { isRecord, messageOf } from "@riziro/shared";
-import type {
-  AccountCredentials,
-  LoginResult,
-  RegistrationCredentials,
-  RegistrationResult,
-  TeamDevice,
-} from "@riziro/shared/messages";
+import type { TeamDevice } from "@riziro/shared/messages";
+import type { AccountKeeper } from "./keeper";
 import type { KeptSession } from "./kept-session";
 import type { AccountAnswer, AccountService } from "./service";
 import type { DeviceFields, Session } from "./session";
@@ -36,7 +31,9 @@ const fieldsOf = (data: unknown): Record<string, unknown> => (isRecord(data) ? d
 const textIn = (value: unknown): string | undefined => (typeof value === "string" && value.trim() ? value : undefined);
 const statusText = ({ status }: AccountAnswer) => `服务器错误 (${status})`;
 
-export function createSignIn(ports: Ports) {
+type SignIn = Omit<AccountKeeper, "session" | "listDevices" | "revokeDevice" | "serverInfo">;
+
+export function createSignIn(ports: Ports): SignIn {
   const { service, session, device, begun, restoreChannels, pruneChannels } = ports;
   /** A sign-out that the service hears late would end the session that follows it. */
   let farewells: Promise<unknown> = Promise.resolve();
@@ -65,8 +62,8 @@ export function createSignIn(ports: Ports) {
   }
 
   /** Takes the session that the service has given, unless the person has signed in or out meanwhile. */
-  async function enter(answer: AccountAnswer, askedIn: number): Promise<KeptSession | string> {
-    const before = session.kept()?.teamAccountId;
+  async function enter(answer: AccountAnswer, askedIn: number | string): Promise<KeptSession | string> {
+    const before = session.member()?.teamAccountId;
     const kept = session.begin(answer, askedIn);
     if (!kept) {
       const token = textIn(fieldsOf(answer.data).accessToken);
@@ -75,7 +72,7 @@ export function createSignIn(ports: Ports) {
       return askedIn === session.generation() ? UNREACHABLE : "登录已取消";
     }
     // Those of another member, or of a time when this one had some.
-    if (!kept.commercialMode || (before && before !== kept.teamAccountId)) pruneChannels();
+    if (!kept.commercialMode || before !== kept.teamAccountId) pruneChannels();
     console.info(
       `[认证] 登录成功: ${kept.teamEmail} (${kept.teamAccountId}) effectiveCommercialMode=${kept.commercialMode}`,
     );
@@ -95,7 +92,7 @@ export function createSignIn(ports: Ports) {
   const failed = (error: string) => ({ success: false as const, error });
 
   return {
-    async login({ email, password, revokeSlotId }: AccountCredentials): Promise<LoginResult> {
+    async login({ email, password, revokeSlotId }) {
       const askedIn = session.generation();
       const answer = await post("/v1/auth/login", { email, password, revokeSlotId, ...(await device()) });
       if (!answer) return failed(UNREACHABLE);
@@ -117,7 +114,7 @@ export function createSignIn(ports: Ports) {
       return { ...describe(kept, answer), channelRestore: { restored, ...(warning && { warning }) } };
     },
 
-    async register(given: RegistrationCredentials): Promise<RegistrationResult> {
+    async register(given) {
       const { email, password, displayName, inviteCode, otpToken, emailOtp } = given;
       const askedIn = session.generation();
       const fields = { email, password, displayName, inviteCode, otpToken, emailOtp };
@@ -132,7 +129,7 @@ export function createSignIn(ports: Ports) {
       return { ...describe(kept, answer), ...(textIn(joinedWorkspace) && { joinedWorkspace }) };
     },
 
-    async sendRegistrationOtp(email: string) {
+    async sendRegistrationOtp(email) {
       const answer = await post("/v1/auth/register-otp/send", { email });
       if (!answer || !isRecord(answer.data)) return failed(UNREACHABLE);
       const { otpToken, resendAfterSec, error } = answer.data;
@@ -141,7 +138,7 @@ export function createSignIn(ports: Ports) {
       return { success: true, ...(textIn(otpToken) && { otpToken: textIn(otpToken)! }), ...again };
     },
 
-    async verifyRegistrationOtp(email: string, otpToken: string, code: string) {
+    async verifyRegistrationOtp(email, otpToken, code) {
       const answer = await post("/v1/auth/register-otp/verify", { email, otpToken, code });
       if (!answer) return failed(UNREACHABLE);
       const { verified, error } = fieldsOf(answer.data);
