@@ -6,6 +6,7 @@ import { layoutOf } from "@riziro/session-store/root";
 import { messageCatalog, notYetBuilt } from "@riziro/shared/messages";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { removeFolder } from "../../tools/testing/remove-folder";
+import { trialGround } from "../../tools/testing/trial-ground";
 import { createHost } from "./app";
 
 let root: string;
@@ -19,13 +20,7 @@ afterEach(async () => {
 });
 
 function hostOn(desktop = createMemoryDesktop()) {
-  const ground = {
-    layout: layoutOf(root),
-    isPackaged: true,
-    onSecondStart: () => () => {},
-    release: async () => {},
-  };
-  return { desktop, host: createHost({ ground, desktop }) };
+  return { desktop, host: createHost({ ground: trialGround(root), desktop }) };
 }
 
 test("every message that a page can send has a handler or stands on the list of those not yet built", () => {

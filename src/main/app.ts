@@ -1,7 +1,7 @@
 /** The host at a glance: its areas, the features that join them, and what happens in which order at start and at quit. */
 import type { DesktopRuntime } from "@riziro/desktop";
 import type { StartMessage } from "@riziro/desktop/instance";
-import { QUIT_ARGUMENT, type Ground } from "./ground";
+import { GIVE_DATA_ARGUMENT, QUIT_ARGUMENT, type Ground } from "./ground";
 import { QUIT_FLUSH_BUDGET_MS, type QuitTable } from "./shell/quit/quit-passes";
 import { enterDegradedStart } from "./shell/startup/degraded-start";
 import { runStartupSteps, type StartupStep } from "./shell/startup/steps";
@@ -86,18 +86,18 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     { label: "seedDefaultSkills", kind: "after-start", run: agentSetup.skills.seedDefaults },
     { label: "ensureGlobalSkillSystemReady", kind: "after-start", run: agentSetup.skills.ensureReady },
     { label: "ensurePresetSystemReady", kind: "after-start", run: agentSetup.presets.ensurePresetSystemReady },
-    { label: "recoverConversations", kind: "after-start", run: chat.recoverList },
-    { label: "recoverSessions", kind: "after-start", run: sessions.recover },
-    { label: "initializeAgentRunLedger", kind: "after-start", run: agents.runs.initializeAgentRunLedger },
-    { label: "settleInterruptedDelegations", kind: "after-start", run: delegation.settleInterrupted },
-    { label: "findInterruptedRewinds", kind: "after-start", run: rewind.findInterrupted },
+    { label: "recoverConversations", kind: "with-data", run: chat.recoverList },
+    { label: "recoverSessions", kind: "with-data", run: sessions.recover },
+    { label: "initializeAgentRunLedger", kind: "with-data", run: agents.runs.initializeAgentRunLedger },
+    { label: "settleInterruptedDelegations", kind: "with-data", run: delegation.settleInterrupted },
+    { label: "findInterruptedRewinds", kind: "with-data", run: rewind.findInterrupted },
     { label: "startScheduler", kind: "after-start", run: automations.start },
-    { label: "restoreGoals", kind: "after-start", run: goals.restore },
+    { label: "restoreGoals", kind: "with-data", run: goals.restore },
     { label: "startPlanningReminderScheduler", kind: "after-start", run: planning.startReminders },
     { label: "startWorkspaceWatcher", kind: "after-start", run: files.startWatchers },
     { label: "startChatToolsWatcher", kind: "after-start", run: chat.startToolsWatcher },
-    { label: "reconcileWorkspaceShadowOnStartup", kind: "after-start", afterMs: 3000, run: captures.reconcile },
-    { label: "runStartupAgentTranscriptAudit", kind: "after-start", afterMs: 8000, run: diagnosis.auditTranscripts },
+    { label: "reconcileWorkspaceShadowOnStartup", kind: "with-data", afterMs: 3000, run: captures.reconcile },
+    { label: "runStartupAgentTranscriptAudit", kind: "with-data", afterMs: 8000, run: diagnosis.auditTranscripts },
     { label: "applyAutoLaunch", kind: "after-start", run: () => shell.autoLaunch.apply() },
   );
   quit.remoteCleanup.unshift(
@@ -109,6 +109,8 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     { label: "agentServices", run: agents.processes.releaseAll },
   );
   quit.flush.unshift(
+    // Also when a Core on this machine takes the data.
+    { label: "goals", run: goals.pauseAll },
     { label: "mainWindowPlace", run: () => shell.mainWindow.savePending() },
     { label: "turnRecords", run: captures.flush },
     { label: "skillChanges", run: agentSetup.skills.settled },
@@ -135,7 +137,12 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     shell.servePages(developmentServer);
     application.onAllWindowsClosed(() => application.quit());
     const tellStart = (start: StartMessage) => base.startListeners.forEach((listener) => listener(start));
+    const { core } = base;
+    core.onDataReturned(() => void runStartupSteps(startup.filter(({ kind }) => kind === "with-data")));
     const ignoreStarts = ground.onSecondStart((start) => {
+      if (start.args.includes(GIVE_DATA_ARGUMENT)) {
+        return void core.giveData().catch((error: unknown) => console.warn("[Core] 数据没有交给本机内核:", error));
+      }
       if (!start.args.includes(QUIT_ARGUMENT)) {
         void showMainWindow();
         return tellStart(start);
@@ -150,7 +157,9 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     });
     try {
       tellStart({ args: process.argv.slice(2), cwd: process.cwd() });
-      await runStartupSteps(startup, () => quitPasses.hasBegun);
+      const isLeftOut = ({ kind }: StartupStep) =>
+        quitPasses.hasBegun || (kind === "with-data" && core.ownsBusinessData());
+      await runStartupSteps(startup, isLeftOut);
     } catch (error) {
       // A window that was closed while it opened is no fault.
       if (quitPasses.hasBegun) return;

@@ -2,22 +2,27 @@
  * What must hold before anything else runs: this process is the one that owns the configuration root. Order counts:
  * the root's name, the one running instance, the move of a former root, the execution lock; only then are stores opened.
  */
+import { existsSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import type { Release } from "@riziro/desktop";
 import { claimInstance, type StartMessage } from "@riziro/desktop/instance";
 import {
-  acquireCoreExecutionLock,
   assertReadableData,
   chooseConfigRoot,
+  createRootOwnership,
   layoutOf,
   moveFormerRoot,
   type ConfigLayout,
+  type RootOwnership,
 } from "@riziro/session-store/root";
+import { parseCoreDescriptor } from "./core/descriptor";
 import { startLogFile } from "./shell/log/log-file";
 
 export interface Ground {
   layout: ConfigLayout;
   isPackaged: boolean;
+  /** A Core on this machine may work with the data; then it is that one's. */
+  ownership: RootOwnership;
   /** A start that finds nobody listening waits a few seconds for this process to end, and is then the first one. */
   onSecondStart(listener: (start: StartMessage) => void): Release;
   /** Gives the root back; the last thing that the process does. */
@@ -26,6 +31,8 @@ export interface Ground {
 
 /** Given to a second start, it ends the running host in the ordered way. */
 export const QUIT_ARGUMENT = "--quit";
+/** The same, and it gives its data to the Core that says so. */
+export const GIVE_DATA_ARGUMENT = "--give-data-to-core";
 
 /** Undefined when a running Riziro took over this start, or when there is none to end. Throws when another program owns the root. */
 export async function takeGround(environment: NodeJS.ProcessEnv): Promise<Ground | undefined> {
@@ -52,7 +59,8 @@ export async function takeGround(environment: NodeJS.ProcessEnv): Promise<Ground
     moveFormerRoot(homeDirectory, root.directoryName);
     const layout = layoutOf(root.path);
     assertReadableData(layout);
-    const releaseLock = acquireCoreExecutionLock(root.path);
+    const ownership = createRootOwnership(root.path);
+    takeUnlessCoreHas(ownership, layout);
     const stopLogFile = startLogFile(layout.logsDir, {
       showsInTerminal: !isPackaged || environment.RIZIRO_LOG_IN_TERMINAL === "1",
     });
@@ -61,9 +69,10 @@ export async function takeGround(environment: NodeJS.ProcessEnv): Promise<Ground
     return {
       layout,
       isPackaged,
+      ownership,
       onSecondStart: instance.onSecondStart,
       async release() {
-        releaseLock();
+        ownership.giveUp();
         await instance.release();
         stopLogFile();
       },
@@ -71,5 +80,14 @@ export async function takeGround(environment: NodeJS.ProcessEnv): Promise<Ground
   } catch (error) {
     await instance.release();
     throw error;
+  }
+}
+
+/** A Core that works with the data has written down how it can be reached. Any other program has no business there. */
+function takeUnlessCoreHas(ownership: RootOwnership, { localCorePath }: ConfigLayout): void {
+  try {
+    ownership.take();
+  } catch (error) {
+    if (!existsSync(localCorePath) || !parseCoreDescriptor(readFileSync(localCorePath, "utf8"))) throw error;
   }
 }

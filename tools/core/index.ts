@@ -7,7 +7,7 @@ import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { json } from "node:stream/consumers";
 import { createMemoryDesktop, type MemoryPage } from "@riziro/desktop/memory";
-import { layoutOf } from "@riziro/session-store/root";
+import { createRootOwnership } from "@riziro/session-store/root";
 import {
   CORE_PROTOCOL_VERSION,
   coreSocket,
@@ -20,6 +20,7 @@ import type { RequestName, SDKMessagePage } from "@riziro/shared/messages";
 import { WebSocketServer } from "ws";
 import { createHost } from "../../src/main/app";
 import { sendJson, startLoopbackServer } from "../testing/loopback-server";
+import { trialGround } from "../testing/trial-ground";
 import { createChatRequests } from "./chat-requests";
 import { createEvents } from "./events";
 import { folderOperations } from "./folders";
@@ -43,18 +44,30 @@ export interface CoreOptions {
   /** What people call it. */
   name?: string;
   shadowThreadProgram?: string;
+  /** Its owner wants it to end. */
+  onEnd?: () => void;
 }
+
+/** A desktop that has the same data keeps these: nobody is to be answered twice. */
+const ofDesktop = new Set([
+  ...["resumeCore", "openPairingLinks", "initAutoUpdater", "startRemoteService", "startAllBridges"],
+  ...["startDozerOdedidService", "createVoiceDictationWindow"],
+]);
 
 export type Core = Awaited<ReturnType<typeof startCore>>;
 
 export async function startCore(options: CoreOptions) {
   const { root, token, coreId, port, identity, sharedIdentity = identity, without = [] } = options;
-  const { version = "1.0.0", name = coreId, shadowThreadProgram } = options;
+  const { version = "1.0.0", name = coreId, shadowThreadProgram, onEnd } = options;
   // Keys that it stores must still be readable after a restart.
   const desktop = createMemoryDesktop({ missing: [["secure-storage", "这台机器没有钥匙串"]] });
   desktop.system.moveToTrash = (file) => rm(file, { recursive: true });
-  const ground = { layout: layoutOf(root), isPackaged: true, onSecondStart: () => () => {}, release: async () => {} };
+  const ownership = createRootOwnership(root);
+  ownership.take();
+  const ground = trialGround(root, ownership);
   const host = createHost({ ground, desktop, ...(shadowThreadProgram && { shadowThreadProgram }) });
+  const steps = host.startup.splice(0);
+  host.startup.push(...steps.filter(({ label }) => !ofDesktop.has(label)));
   await host.start();
   const { page } = desktop.windows.all()[0]!;
   const events = createEvents({ page, desktop, coreId });
@@ -91,6 +104,10 @@ export async function startCore(options: CoreOptions) {
     if (found.route === "identity") return [200, who];
     const { operation, args: given = [] } = body as Partial<CoreOperation>;
     const isOwner = request.headers.authorization === `Bearer ${token}`;
+    if (found.id === "lifecycle" && operation === "end" && isOwner) {
+      setImmediate(() => onEnd?.());
+      return [200, { result: null }];
+    }
     const ownOperation = operation && (ownOperations[operation] ?? profileGuard.operations(isOwner)[operation]);
     if (ownOperation) return [200, { result: (await ownOperation(...(given as never[]))) ?? null }];
     if (found.id === "profile") profileGuard.assertOpen(isOwner, body);
@@ -131,6 +148,7 @@ export async function startCore(options: CoreOptions) {
       const ended = new Promise<void>((resolve) => desktop.application.onEnded(resolve));
       desktop.application.quit();
       await ended;
+      ownership.giveUp();
     },
   };
 }

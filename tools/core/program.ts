@@ -3,26 +3,54 @@
  * Its options stand in CORE_OPTIONS, unless it was brought to a host.
  */
 import { randomBytes } from "node:crypto";
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { createCertificate, createKey } from "@riziro/desktop/certificates";
+import { claimInstance } from "@riziro/desktop/instance";
+import { createRootOwnership, layoutOf } from "@riziro/session-store/root";
+import { GIVE_DATA_ARGUMENT } from "../../src/main/ground";
 import { startCore, type CoreOptions } from ".";
 
 const isIndependent = process.env.RIZIRO_CORE_PROFILE === "independent";
 const options = isIndependent ? ownOptions(process.env.RIZIRO_CONFIG_DIR!) : readOptions();
+const descriptorPath = layoutOf(options.root).localCorePath;
+await askForData(options.root);
 const key = createKey();
 const cert = createCertificate({ commonName: "Riziro Core", days: 365, key, addresses: ["127.0.0.1"] });
 const core = await startCore({
   sharedIdentity: { key, cert },
   ...options,
   shadowThreadProgram: join(import.meta.dirname, "../shadow-thread.js"),
+  onEnd: end,
 });
 const port = Number(new URL(core.url).port);
 const descriptor = { version: 1, pid: process.pid, port, token: core.token, coreId: core.coreId };
-writeFileSync(join(options.root, "core-connection.json"), JSON.stringify(descriptor), { mode: 0o600 });
+writeFileSync(descriptorPath, JSON.stringify(descriptor), { mode: 0o600 });
 process.stdout.write(`CORE ${core.url}\n`);
-for (const signal of ["SIGINT", "SIGTERM"] as const) {
-  process.on(signal, () => void core.close().finally(() => process.exit(0)));
+process.on("SIGINT", end).on("SIGTERM", end);
+
+/** Without its descriptor it has ended in order: whoever finds that left behind knows that it was killed. */
+function end(): void {
+  rmSync(descriptorPath, { force: true });
+  void core.close().finally(() => process.exit(0));
+}
+
+/** A desktop that works with the same data gives it away, unless it is in the middle of something. */
+async function askForData(root: string): Promise<void> {
+  const instance = await claimInstance({ root, message: { args: [GIVE_DATA_ARGUMENT], cwd: process.cwd() } });
+  if (instance.kind === "first") return instance.release();
+  const ownership = createRootOwnership(root);
+  const until = Date.now() + 10_000;
+  for (;;) {
+    try {
+      ownership.take();
+      return ownership.giveUp();
+    } catch (error) {
+      if (Date.now() > until) throw error;
+      await wait(50);
+    }
+  }
 }
 
 function readOptions(): CoreOptions {

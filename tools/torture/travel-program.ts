@@ -19,6 +19,7 @@ import { createMemoryDesktop } from "@riziro/desktop/memory";
 import { layoutOf } from "@riziro/session-store/root";
 import { promptTextOf } from "@riziro/shared/agent-messages";
 import { createHost } from "../../src/main/app";
+import { trialGround } from "../testing/trial-ground";
 import { fillDisk } from "./small-disk";
 import { orderDeath, watchDiskChanges } from "./sudden-death";
 
@@ -29,8 +30,7 @@ for (const level of ["info", "warn", "log"] as const) console[level] = () => {};
 
 watchDiskChanges();
 const desktop = createMemoryDesktop({ missing: [["secure-storage", "没有钥匙串"]] });
-const ground = { layout, isPackaged: true, onSecondStart: () => () => {}, release: async () => {} };
-await createHost({ ground, desktop, shadowThreadProgram: "" }).start();
+await createHost({ ground: trialGround(root), desktop, shadowThreadProgram: "" }).start();
 const { page } = desktop.windows.all()[0]!;
 function beginFault(): void {
   const [, bytesLeft] = fault.split("full:");

@@ -192,6 +192,8 @@ export function createAutomations(ports: AutomationsPorts) {
     companion,
     start: scheduler.start,
     stop: scheduler.stop,
+    /** Somebody else has written the file meanwhile. */
+    readAgain: () => void (opened = undefined),
     connectMessenger: (connected: AutomationMessenger) => void (messenger = connected),
     registerHandlers(messages: PageMessages): void {
       const listChats = () => messenger?.listChats() ?? [];

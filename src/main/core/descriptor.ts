@@ -1,7 +1,8 @@
 /** What a Core that runs by itself writes into the folder of its data, so that it can be found. */
+import { rootPlaces } from "@riziro/session-store/root";
 import { isRecord, parseJson } from "@riziro/shared";
 
-export const DESCRIPTOR = "core-connection.json";
+export const DESCRIPTOR = rootPlaces.localCorePath.path;
 
 export interface CoreDescriptor {
   version: 1;

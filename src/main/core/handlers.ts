@@ -51,9 +51,10 @@ export function registerCoreHandlers(messages: PageMessages, { targets, pair }: 
   messages.handle("core-target:remove-endpoint", (_, targetId, endpointId) =>
     targets.removeEndpoint(targetId, endpointId),
   );
-  const sharing = createSharing(targets.localClient);
+  const sharing = createSharing(targets);
   messages.handle("core-connection:state", () => sharing.state());
-  messages.handle("core-connection:retry-local", () => targets.retryLocal());
+  messages.handle("core-connection:retry-local", () => targets.startLocal());
+  messages.handle("core-connection:end-local", () => targets.endLocal());
   messages.handle("core-connection:set-sharing", (_, isEnabled) => sharing.setEnabled(isEnabled));
   messages.handle("core-connection:invite", (_, ...durations) => sharing.invite(...durations));
   messages.handle("core-connection:revoke", (_, id) => sharing.revoke(id));

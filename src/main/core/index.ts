@@ -8,10 +8,10 @@
  *
  * A message's row says whether a Core may serve it, and `shared/core/families` what goes for all of its family.
  */
-import { dirname } from "node:path";
 import type { AgentTool } from "@riziro/agent-core/contract";
 import type { DesktopRuntime, DesktopWindow, PageMessages } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
+import type { ConfigLayout, RootOwnership } from "@riziro/session-store/root";
 import type { CoreEvent, CoreSnapshot } from "@riziro/shared/core";
 import { parseCoreSessionId, type CoreTarget, type CoreTargetSnapshot } from "@riziro/shared/core-target";
 import { messageCatalog, type RecentMessages, type RiziroEvent, type RunInitiator } from "@riziro/shared/messages";
@@ -24,7 +24,7 @@ import { createStagedFiles, stagedFilesDir } from "./files/staged-files";
 import { createHostRequests } from "./host-requests";
 import { sessionNameFor, withPageNames, type NamedCore } from "./names";
 import { keepNewsApart } from "./news";
-import { findLocalCore } from "./local-core";
+import { createLocalCore, type LocalCorePorts } from "./local-core";
 import { pairCore } from "./pairing";
 import { createProfileAccess } from "./profile-access";
 import { relayEvent } from "./relay";
@@ -35,7 +35,7 @@ import { createCoreTargets, type CoreTargetManager } from "./targets";
 export type { CoreClient, CoreSelection, CoreTargets } from "./selection";
 
 /** What is there only when the features are joined. */
-export interface CoreSurroundings {
+export interface CoreSurroundings extends Pick<LocalCorePorts, "findProgram" | "listWork" | "flush"> {
   http(identityPin?: string): HttpClient;
   /** Where a Core says that it can be reached in the local network. */
   discover(core: { coreId: string; pin: string }): Promise<readonly string[]>;
@@ -59,6 +59,10 @@ export interface Core {
    * Core has data of its own: what this desktop has begun goes on beside it.
    */
   ownsBusinessData(): boolean;
+  /** The stores are this desktop's again, and hold what that Core has written meanwhile. */
+  onDataReturned(listener: () => void): void;
+  /** A Core has started on this machine and asks for the data. */
+  giveData(): Promise<void>;
   /** The messages on which all features register: what a Core may serve is answered by whoever owns the data. */
   answeredByOwner(messages: PageMessages): PageMessages;
   /** Tells the page that shows a session of a Core. */
@@ -70,7 +74,7 @@ export interface Core {
   join(surroundings: CoreSurroundings): void;
 }
 
-export function createCore(path: string, desktop: DesktopRuntime): Core {
+export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, ownership: RootOwnership): Core {
   let surroundings: CoreSurroundings | undefined;
   const stagedFiles = createStagedFiles(stagedFilesDir());
   const lentTools: LentTools[] = [];
@@ -87,11 +91,22 @@ export function createCore(path: string, desktop: DesktopRuntime): Core {
     replies.set(targetId, known);
     return known;
   }
+  const returned: (() => void)[] = [];
+  const localCore = createLocalCore({
+    ...{ layout, ownership },
+    http: () => surroundings!.http(),
+    findProgram: () => surroundings!.findProgram(),
+    listWork: () => surroundings!.listWork(),
+    flush: () => surroundings!.flush(),
+    changed() {
+      if (ownership.isOurs) returned.forEach((hear) => hear());
+      targets.localOwnerChanged();
+    },
+  });
   const targets = createCoreTargets({
-    path,
-    desktop,
+    ...{ path: layout.coreTargetsPath, desktop, localCore },
+    ownsData: () => ownership.isOurs,
     http: (identityPin) => surroundings!.http(identityPin),
-    findLocalCore: () => findLocalCore(dirname(path), surroundings!.http()),
     discover: (core) => surroundings!.discover(core),
     otherWindows: () => surroundings?.otherWindows() ?? [],
     hear(targetId, core, event) {
@@ -133,7 +148,9 @@ export function createCore(path: string, desktop: DesktopRuntime): Core {
         savePaired: targets.savePaired,
       }),
     listTargets: targets.snapshot,
-    ownsBusinessData: () => targets.selection().owner === "local-core",
+    ownsBusinessData: () => !ownership.isOurs,
+    onDataReturned: (listener) => void returned.push(listener),
+    giveData: localCore.giveData,
     answeredByOwner: (messages) =>
       answeredByOwner(messages, targets, {
         stagedFiles,

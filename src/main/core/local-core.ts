@@ -1,25 +1,178 @@
+/**
+ * The Core on this machine. It works with this desktop's own data, and the lock of the root says whose that is. A Core that
+ * wants it asks for it, and gives it back when it ends. One that has gone without that was killed, and is started again.
+ */
+import { spawn, type ChildProcess } from "node:child_process";
+import { closeSync, mkdirSync, openSync, rmSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import type { HttpClient } from "@riziro/desktop/network";
+import type { ConfigLayout, RootOwnership } from "@riziro/session-store/root";
+import { messageOf } from "@riziro/shared";
+import type { CoreWay } from "./connection";
 import { createCoreRequests } from "./connection/requests";
-import { DESCRIPTOR, parseCoreDescriptor } from "./descriptor";
-import type { LocalCore } from "./targets";
+import { parseCoreDescriptor } from "./descriptor";
+import { PROGRAM, SCRIPT } from "./ssh/deploy";
 
-const PATIENCE_MS = 2000;
+export interface LocalCore {
+  coreId: string;
+  way: CoreWay;
+}
 
-/**
- * A Core that works on this machine with the data in `configDir`: somebody else's desktop has brought it here, for example.
- * What it has left behind says nothing: it has to answer.
- */
-export async function findLocalCore(configDir: string, http: HttpClient): Promise<LocalCore | undefined> {
-  const text = await readFile(join(configDir, DESCRIPTOR), "utf8").catch(() => "");
-  const found = parseCoreDescriptor(text);
-  if (!found) return undefined;
-  const way = { http, baseUrl: `http://127.0.0.1:${found.port}`, token: found.token };
-  try {
-    const { coreId } = await createCoreRequests(way).identity(PATIENCE_MS);
-    return coreId === found.coreId ? { coreId, way } : undefined;
-  } catch {
-    return undefined;
+export interface LocalCorePorts {
+  layout: Pick<ConfigLayout, "configDir" | "localCorePath" | "logsDir">;
+  ownership: RootOwnership;
+  http(): HttpClient;
+  /** Where its program lies. Throws when this desktop has none. */
+  findProgram(): string;
+  /** What it would break off if it took the data now. */
+  listWork(): Promise<readonly string[]>;
+  /** Brings to the disk what is not there yet. */
+  flush(): Promise<void>;
+  /** The data has another owner from now on. */
+  changed(): void;
+}
+
+const ANSWER_MS = 2000;
+const POLL_MS = 250;
+/** From the start of its program until it answers. */
+const START_MS = 30_000;
+const END_MS = 30_000;
+/** So long it may need to take what it was given. */
+const TAKING_MS = 10_000;
+/** One that dies sooner after it was started again is left alone. */
+const SOUND_LIFE_MS = 60_000;
+
+export function createLocalCore(ports: LocalCorePorts) {
+  const { ownership } = ports;
+  const { configDir, localCorePath, logsDir } = ports.layout;
+  const logPath = join(logsDir, "core.log");
+  /** Until then somebody may be about to take the data. */
+  let expectedUntil = 0;
+  let startedAgainAt = -SOUND_LIFE_MS;
+
+  const readDescriptor = async () => parseCoreDescriptor(await readFile(localCorePath, "utf8").catch(() => ""));
+
+  /** What it has left behind says nothing: it has to answer. */
+  async function find(): Promise<LocalCore | undefined> {
+    const found = await readDescriptor();
+    if (!found) return undefined;
+    const way = { http: ports.http(), baseUrl: `http://127.0.0.1:${found.port}`, token: found.token };
+    try {
+      const { coreId } = await createCoreRequests(way).identity(ANSWER_MS);
+      return coreId === found.coreId ? { coreId, way } : undefined;
+    } catch {
+      return undefined;
+    }
   }
+
+  function launch(): ChildProcess {
+    const folder = ports.findProgram();
+    rmSync(localCorePath, { force: true });
+    mkdirSync(logsDir, { recursive: true });
+    const log = openSync(logPath, "a", 0o600);
+    const program = spawn(join(folder, PROGRAM), [SCRIPT, "--desktop-independent"], {
+      cwd: folder,
+      // It goes on when this desktop ends.
+      detached: true,
+      stdio: ["ignore", log, log],
+      env: {
+        ...process.env,
+        ...{ RIZIRO_CORE_PROFILE: "independent", RIZIRO_CONFIG_DIR: configDir, RIZIRO_CORE_RUNTIME_DIR: folder },
+      },
+    });
+    closeSync(log);
+    program.on("error", (error) => console.error("[Core] 本机内核无法启动:", error));
+    program.unref();
+    return program;
+  }
+
+  /** True when the data is ours now: whoever had it is gone. */
+  async function takeBack(): Promise<boolean> {
+    if (Date.now() < expectedUntil) return false;
+    try {
+      ownership.take();
+    } catch {
+      return false;
+    }
+    const wasKilled = (await readDescriptor()) !== undefined;
+    rmSync(localCorePath, { force: true });
+    if (wasKilled && Date.now() - startedAgainAt > SOUND_LIFE_MS) {
+      try {
+        startedAgainAt = Date.now();
+        launch();
+        makeRoom();
+        console.warn("[Core] 本机内核意外退出，正在重新启动");
+        return false;
+      } catch (error) {
+        console.warn("[Core] 本机内核意外退出，数据由桌面接管:", messageOf(error));
+      }
+    }
+    ports.changed();
+    return true;
+  }
+
+  function makeRoom(): void {
+    ownership.giveUp();
+    expectedUntil = Date.now() + TAKING_MS;
+  }
+
+  async function assertFree(): Promise<void> {
+    const work = await ports.listWork();
+    if (work.length > 0) throw new Error(`${work.join("、")}还在进行，等它结束后再启动内核`);
+  }
+
+  return {
+    canStart(): boolean {
+      try {
+        return Boolean(ports.findProgram());
+      } catch {
+        return false;
+      }
+    },
+
+    /** Waits for it as long as the data is not this desktop's again. */
+    async appears(): Promise<LocalCore | undefined> {
+      while (!ownership.isOurs) {
+        const found = await find();
+        if (found) return found;
+        if (await takeBack()) return undefined;
+        await wait(POLL_MS, undefined, { ref: false });
+      }
+      return undefined;
+    },
+
+    /** Its program asks for the data as any other Core does. */
+    async start(): Promise<void> {
+      if (!ownership.isOurs) return;
+      await assertFree();
+      const program = launch();
+      const until = Date.now() + START_MS;
+      while (Date.now() < until && program.exitCode === null && program.pid) {
+        if (!ownership.isOurs && (await find())) return;
+        await wait(POLL_MS);
+      }
+      program.kill();
+      throw new Error(`内核没有启动成功，原因在 ${logPath} 里`);
+    },
+
+    /** A Core has started and wants to work with the data. Who is in the middle of something keeps it. */
+    async giveData(): Promise<void> {
+      if (!ownership.isOurs) return;
+      await ports.flush();
+      await assertFree();
+      makeRoom();
+      ports.changed();
+    },
+
+    /** It has been told to end. */
+    async hasEnded(): Promise<void> {
+      const until = Date.now() + END_MS;
+      while (!ownership.isOurs) {
+        if (Date.now() > until) throw new Error("内核还在结束它的工作，结束后数据会自动交还给桌面");
+        await wait(POLL_MS);
+      }
+    },
+  };
 }

@@ -1,19 +1,23 @@
 /** Lets others work with the Core on this machine. */
 import { isInvitationDuration, writeInvitationLink, type CoreInvitation, type CoreSharing } from "@riziro/shared/core";
-import type { CoreClient } from "./selection";
+import type { CoreTargetManager } from "./targets";
 
 export type Sharing = ReturnType<typeof createSharing>;
 
-const NOBODY: CoreSharing = { isPossible: false, isEnabled: false, bindings: [] };
+const NOBODY = { isPossible: false, isEnabled: false, bindings: [] };
 
-export function createSharing(localClient: () => CoreClient | undefined) {
+export function createSharing({
+  localClient,
+  canStartLocal,
+}: Pick<CoreTargetManager, "localClient" | "canStartLocal">) {
   function ask(operation: string, ...args: readonly unknown[]): Promise<unknown> {
     const client = localClient();
     if (!client) throw new Error("这台电脑上没有正在运行的内核，不能共享");
     return client.ask({ route: "operation", id: "sharing", body: { operation, args } });
   }
   return {
-    state: async () => (localClient() ? ((await ask("state")) as CoreSharing) : NOBODY),
+    state: async (): Promise<CoreSharing> =>
+      localClient() ? ((await ask("state")) as CoreSharing) : { ...NOBODY, canStart: canStartLocal() },
     setEnabled: async (isEnabled: boolean) => (await ask("setEnabled", isEnabled)) as CoreSharing,
     revoke: async (bindingId: string) => (await ask("revoke", bindingId)) as CoreSharing,
     async invite(ttlSeconds?: number, bindingTtlSeconds?: number): Promise<{ url: string; expiresAt: number }> {

@@ -205,6 +205,11 @@ export function createGoals(ports: GoalsPorts) {
     /** What an earlier host was working on is shown as paused. */
     restore: () => void ownGoals(),
     pauseAll: runner.pauseAll,
+    /** Somebody else has written the file meanwhile. */
+    readAgain(): void {
+      opened = undefined;
+      runner.forget();
+    },
     /** Takes in those of another computer whose sessions are here and have none. They rest until the person says so. */
     join(packed: unknown): boolean {
       const own = open();

@@ -270,6 +270,12 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
     get: (sessionId: string): AgentGoal | undefined => pursuits.get(sessionId)?.goal,
     list: (): AgentGoal[] => [...pursuits.values()].map(({ goal }) => goal),
 
+    /** Somebody else goes on with them. */
+    forget(): void {
+      for (const { timer } of pursuits.values()) clearTimeout(timer);
+      pursuits.clear();
+    },
+
     /** What an earlier host has left. What it was working on is paused, and nothing begins by itself. */
     restore(stored: readonly AgentGoal[]): void {
       const ofTurn = { activeRunId: undefined, turnStartedAt: undefined };

@@ -62,6 +62,8 @@ export interface Runs extends RunEntries, SessionRuns {
   withSessionLock: WithSessionLock;
   /** Closes the runs that an earlier process left open, once. */
   initializeAgentRunLedger(): void;
+  /** Somebody else has run agents meanwhile, and may have left runs open. */
+  readLedgerAgain(): void;
   /** At the quit: every running turn ends, and its session says why. */
   stopAll(): Promise<unknown>;
   registerHandlers(messages: PageMessages): void;
@@ -124,6 +126,7 @@ export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers" |
     emitEvent: stream.emitEvent,
     follow: stream.follow,
     initializeAgentRunLedger,
+    readLedgerAgain: () => void (isLedgerInitialized = false),
     stopAll: () => Promise.all([turns.stopAll(), locks.allReleased()]),
     registerHandlers: (messages) => registerRunHandlers(messages, { ...ports, person, turns, stream, titles }),
   };

@@ -2,11 +2,11 @@ import { mkdtempSync } from "node:fs";
 import { join } from "node:path";
 import { createCertificate, createKey } from "@riziro/desktop/certificates";
 import { createMemoryDesktop, type MemoryDesktop } from "@riziro/desktop/memory";
-import { layoutOf } from "@riziro/session-store/root";
 import { writeInvitationLink, type CoreInvitation } from "@riziro/shared/core";
 import type { RemoteCoreTarget } from "@riziro/shared/core-target";
 import { afterAll, expect, test } from "vitest";
 import { startCore, type Core, type CoreOptions } from "../../../tools/core";
+import { trialGround } from "../../../tools/testing/trial-ground";
 import { createHost } from "../app";
 import { until } from "./test-agent-host";
 import { provideHome } from "./test-home";
@@ -22,9 +22,7 @@ const ends: (() => Promise<void>)[] = [];
 
 async function startDesktop(): Promise<MemoryDesktop> {
   const desktop = { ...createMemoryDesktop(), secureStorage };
-  const layout = layoutOf(rootOfDesktop);
-  const ground = { layout, isPackaged: true, onSecondStart: () => () => {}, release: async () => {} };
-  await createHost({ ground, desktop }).start();
+  await createHost({ ground: trialGround(rootOfDesktop), desktop }).start();
   ends.push(() => end(desktop));
   return desktop;
 }

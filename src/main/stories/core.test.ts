@@ -11,6 +11,7 @@ import { messageCatalog, type AnswerOf, type ArgumentsOf, type RequestName } fro
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { startCore, type Core } from "../../../tools/core";
 import { startModelProvider, type ModelProvider } from "../../../tools/model-provider";
+import { trialGround } from "../../../tools/testing/trial-ground";
 import { createHttpClient } from "@riziro/desktop/network";
 import { createHost } from "../app";
 import { createCoreConnection } from "../core/connection";
@@ -60,13 +61,7 @@ beforeAll(async () => {
     models: [{ id: MODEL, name: MODEL, enabled: true }],
   });
   desktop = createMemoryDesktop();
-  const ground = {
-    layout: layoutOf(rootOfDesktop),
-    isPackaged: true,
-    onSecondStart: () => () => {},
-    release: async () => {},
-  };
-  await createHost({ ground, desktop, shadowThreadProgram }).start();
+  await createHost({ ground: trialGround(rootOfDesktop), desktop, shadowThreadProgram }).start();
 });
 
 afterAll(async () => {

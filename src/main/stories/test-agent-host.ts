@@ -9,6 +9,7 @@ import type { AgentStreamPayload, RiziroEvent, RunCompletion } from "@riziro/sha
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { vi } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
+import { trialGround } from "../../../tools/testing/trial-ground";
 import { startModelProvider, type ModelProviderOptions } from "../../../tools/model-provider";
 import { createHost } from "../app";
 import { buildShadowThread } from "../captures/test-thread";
@@ -20,9 +21,8 @@ export type AgentHost = Awaited<ReturnType<typeof startAgentHost>>;
 
 async function startHost(root: string) {
   const desktop = createMemoryDesktop({ missing: [["secure-storage", "没有钥匙串"]] });
-  const ground = { layout: layoutOf(root), isPackaged: true, onSecondStart: () => () => {}, release: async () => {} };
   const shadowThreadProgram = await buildShadowThread(join(root, ".."));
-  await createHost({ ground, desktop, shadowThreadProgram }).start();
+  await createHost({ ground: trialGround(root), desktop, shadowThreadProgram }).start();
   const ended = new Promise<void>((resolve) => desktop.application.onEnded(resolve));
   return {
     desktop,

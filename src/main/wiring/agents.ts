@@ -73,6 +73,7 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
   });
   runs.addCompanion(offeredSkills.companion);
   runs.addCompanion(contextUsage.companion);
+  core.onDataReturned(runs.readLedgerAgain);
   sessions.connectRuns(runs);
 
   runs.registerHandlers(desktop.messages);

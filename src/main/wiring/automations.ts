@@ -43,6 +43,7 @@ export function wireAutomations(areas: Areas) {
         open: (window) => window.send("planning:show", { section: "automations", id }),
       }),
   });
+  core.onDataReturned(automations.readAgain);
   automations.registerHandlers(desktop.messages);
   areas.carried.documents.push(
     { place: rootPlaces.automationsPath, needsSessions: true, join: automations.join },

@@ -58,7 +58,7 @@ export function wireBackup(areas: Areas): void {
     showMainWindow: shell.showMainWindow,
   });
   backup.registerHandlers(desktop.messages);
-  areas.workUnderWay.push(backup.workUnderWay);
+  areas.workOnData.push(backup.workUnderWay);
   carried.documents.push({
     place: rootPlaces.settingsPath,
     packedAs: "auth/settings.json",

@@ -17,8 +17,8 @@ import type { StartupStep } from "../shell/startup/steps";
 export type Base = ReturnType<typeof wireBase>;
 
 /** What every area stands on. */
-export function wireBase({ layout, isPackaged }: Ground, runtime: DesktopRuntime) {
-  const core = createCore(layout.coreTargetsPath, runtime);
+export function wireBase({ layout, isPackaged, ownership }: Ground, runtime: DesktopRuntime) {
+  const core = createCore(layout, runtime, ownership);
   /** The build puts bridge, pages and default Skills beside the folder of the bundled host. */
   const builtDirectory = join(import.meta.dirname, "..");
   const desktop = { ...runtime, messages: core.answeredByOwner(runtime.messages) };
@@ -27,7 +27,9 @@ export function wireBase({ layout, isPackaged }: Ground, runtime: DesktopRuntime
     installationSecretPath: layout.installationSecretPath,
   });
   registerCoreHandlers(desktop.messages, core);
-  const workUnderWay: (() => readonly string[] | Promise<readonly string[]>)[] = [];
+  type Work = () => readonly string[] | Promise<readonly string[]>;
+  const [workUnderWay, workOnData]: [Work[], Work[]] = [[], []];
+  const namesOf = async (work: readonly Work[]) => (await Promise.all(work.map((name) => name()))).flat();
   const quit: QuitTable = { remoteCleanup: [], flush: [], services: [] };
   return {
     layout,
@@ -45,7 +47,10 @@ export function wireBase({ layout, isPackaged }: Ground, runtime: DesktopRuntime
     quit,
     /** Each names, in words for the person, what the end of the application would break off now. */
     workUnderWay,
-    listWork: async () => (await Promise.all(workUnderWay.map((name) => name()))).flat(),
+    /** The same for what changes sessions and chats. */
+    workOnData,
+    listWork: () => namesOf([...workOnData, ...workUnderWay]),
+    listWorkOnData: () => namesOf(workOnData),
     /** What backups and packages take along, besides plain files and conversations. */
     carried: { documents: [], workspaceData: [] } as Carried,
     /** Each hears what the program was started with, also when it runs already. */

@@ -57,7 +57,7 @@ export function wireChat(areas: With<"services">) {
     http: () => channels.http,
     previewDir: previewDir(),
   });
-  areas.workUnderWay.push(() => chat.titlesAtWork().map((title) => `「${title}」`));
+  areas.workOnData.push(() => chat.titlesAtWork().map((title) => `「${title}」`));
   let endWatching: (() => void) | undefined;
   return {
     ...chat,

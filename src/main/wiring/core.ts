@@ -7,6 +7,7 @@ import { createEnvironments } from "../core/environments";
 import { registerEnvironmentHandlers } from "../core/environments/handlers";
 import { createPairingLinks } from "../core/pairing/links";
 import { bringCoreTo } from "../core/ssh";
+import { findArtifacts } from "../core/ssh/deploy";
 import { createCoreNotices } from "../core/notices";
 import { noticeOfReminders } from "../planning/reminder-notice";
 import { createRunStream } from "../runs/stream";
@@ -17,6 +18,11 @@ import { windowsOfTarget } from "./windows-of-target";
 /** The way to other Cores, for which sessions, chat and planning ask before anything else is wired. */
 export function wireCore(areas: Areas): void {
   const { core, desktop, layout, builtDirectory, services, settings, shell, startup, startListeners, quit } = areas;
+  const programFolders = [
+    ...(process.env.RIZIRO_CORE_PROGRAM ? [process.env.RIZIRO_CORE_PROGRAM] : []),
+    join(builtDirectory, "bin"),
+    ...["apps/core/dist", "../core/dist"].map((folder) => resolve(folder)),
+  ];
   /** By the key that the other side must show. */
   const pinned = new Map<string, HttpClient>();
   core.lendTools(() => [createClipboardTool(desktop)]);
@@ -35,6 +41,9 @@ export function wireCore(areas: Areas): void {
     }),
   );
   core.join({
+    findProgram: () => findArtifacts(programFolders),
+    listWork: areas.listWorkOnData,
+    flush: async () => void (await Promise.all(quit.flush.map(({ run }) => run()))),
     http(identityPin) {
       if (!identityPin) return services.channels.http;
       const client =
@@ -74,11 +83,7 @@ export function wireCore(areas: Areas): void {
     deploy: (host, window) =>
       bringCoreTo(host, window, {
         dialogs: desktop.dialogs,
-        artifactFolders: [
-          ...(process.env.RIZIRO_CORE_PROGRAM ? [process.env.RIZIRO_CORE_PROGRAM] : []),
-          join(builtDirectory, "bin"),
-          ...["apps/core/dist", "../core/dist"].map((folder) => resolve(folder)),
-        ],
+        artifactFolders: programFolders,
       }),
   });
   registerEnvironmentHandlers(desktop.messages, environments);

@@ -43,6 +43,7 @@ export function wireGoals(areas: Areas, { planning, delegation }: { planning: Pl
   goals.registerHandlers(desktop.messages);
   areas.carried.documents.push({ place: rootPlaces.goalsPath, needsSessions: true, join: goals.join });
   approvals.follow(goals.hearRequest);
+  core.onDataReturned(goals.readAgain);
   runs.addCompanion(goals.companion);
   runs.addTools({ name: "goal", toolsFor: goals.toolsFor });
   return goals;

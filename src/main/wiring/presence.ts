@@ -87,7 +87,7 @@ export function wirePresence(areas: Areas, { dictation }: { dictation: Dictation
     sessions.listSessions(true).flatMap(({ id, title }) => (isMeant(id) ? [title] : []));
   const agentsAtWork = () => titlesOf(runs.isRunning);
   shell.lastWindow.asksAbout(areas.listWork);
-  areas.workUnderWay.push(
+  areas.workOnData.push(
     () => agentsAtWork().map((title) => `「${title}」`),
     () => titlesOf((id) => !runs.isRunning(id) && runs.keepsProcesses(id)).map((title) => `「${title}」的后台任务`),
   );

@@ -6,6 +6,7 @@ import { layoutOf } from "@riziro/session-store/root";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { onTestFinished, vi } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
+import { trialGround } from "../../../tools/testing/trial-ground";
 import type { WithSessionLock } from "../runs";
 import { wireAgentSetup } from "./agent-setup";
 import { wireBase } from "./base";
@@ -27,7 +28,7 @@ function temporaryRoot(): string {
 export async function startTestSessions(root = temporaryRoot()) {
   const layout = layoutOf(root);
   const desktop = createMemoryDesktop();
-  const base = wireBase({ layout, isPackaged: true, onSecondStart: () => () => {}, release: async () => {} }, desktop);
+  const base = wireBase(trialGround(root), desktop);
   const services = wireServices(base);
   const chat = wireChat({ ...base, services });
   const sessions = wireSessions({ ...base, services, chat });

@@ -69,6 +69,7 @@ async function ownSecrets(root: string): Promise<string[]> {
     layout.accountTokensPath,
     layout.remoteTokenPath,
     layout.remoteIdentityPath,
+    layout.localCorePath,
     layout.installationSecretPath,
     layout.hostedAccountPath,
     layout.deviceIdentityPath,

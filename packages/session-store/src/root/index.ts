@@ -1,8 +1,8 @@
 export { chooseConfigRoot, type ConfigRoot } from "./config-root";
 export { assertReadableData, markDataFormat } from "./data-format";
-export { acquireCoreExecutionLock } from "./execution-lock";
 export { moveFormerRoot } from "./former-root";
 export { layoutOf, resolveSessionStorePaths, type ConfigLayout, type SessionStorePaths } from "./layout";
+export { createRootOwnership, type RootOwnership } from "./ownership";
 export { assertProjectSessionPathInside } from "./project-session-path";
 export {
   findProjectServerSettings,

@@ -102,6 +102,8 @@ export const rootPlaces = {
 
   /** Where the person's other Cores are, with the keys that open them. */
   coreTargetsPath: machine("内核连接", "core-targets.json"),
+  /** How the Core on this machine can be reached, and the key that opens it. */
+  localCorePath: machine("内核连接", "core-connection.json"),
   environmentsPath: machine("执行环境", "execution-environments.json"),
   remoteTokenPath: machine("远程访问令牌", "remote-token.json"),
   /** As which desktop phones know this one, and which phones it knows. */

@@ -6,13 +6,13 @@ import {
   type AppSettingsUpdate,
   type VoiceDictationUpdate,
 } from "@riziro/shared/settings";
-import { createJsonDocument } from "../files";
+import { createJsonDocument, fileStamp } from "../files";
 import { isEncryptedToken, type SecretBox } from "../secrets";
 import { checkRecord, checkUpdate } from "./check-update";
 
 /**
- * The one document of user preferences. It is read once and kept in memory. What it hands out never holds a secret:
- * every reader, a page too, learns only whether one is set.
+ * The one document of user preferences, which a Core on this machine may share. It is kept in memory until the file changes.
+ * What it hands out never holds a secret: every reader, a page too, learns only whether one is set.
  */
 export interface SettingsStore {
   /** Read-only. Every update makes a new record. */
@@ -37,13 +37,24 @@ export function createSettingsStore({ path, secrets }: { path: string; secrets: 
   const document = createJsonDocument<object>({ path, parse: checkRecord, initial: defaultAppSettings });
   const listeners = new Set<() => void>();
   let current: Preferences | undefined;
+  let stamp: string | undefined;
+  /** It is asked often. As long as nobody waits for anything, only we can have changed it. */
+  let isCompared = false;
+
+  function isCurrent(): boolean {
+    if (isCompared) return true;
+    isCompared = true;
+    queueMicrotask(() => (isCompared = false));
+    return stamp === fileStamp(path);
+  }
 
   function load(): Preferences {
-    if (current) return current;
+    if (current && isCurrent()) return current;
     const { state, value } = document.read();
     if (state === "damaged") console.error("[设置] 读取失败:", `文件已损坏，使用默认设置: ${path}`);
     current = fromFile(value);
     if (current.accessToken && !isEncryptedToken(current.accessToken)) protectToken(current);
+    stamp = fileStamp(path);
     return current;
   }
 
@@ -80,6 +91,7 @@ export function createSettingsStore({ path, secrets }: { path: string; secrets: 
       const next = withToken(mergeAppSettings(settings, changes), token);
       orRefuse(() => document.write(toFile(next), { dropsSecret: accessToken !== "" && token !== accessToken }));
       current = next;
+      stamp = fileStamp(path);
       console.info(`[设置] 已更新 keys: ${Object.keys(changes).join(", ")}`);
       for (const listener of listeners) {
         try {

@@ -23,6 +23,8 @@ export interface CoreSharing {
   isPossible: boolean;
   isEnabled: boolean;
   bindings: readonly CoreBinding[];
+  /** None runs on this machine, but its program is here. */
+  canStart?: boolean;
 }
 
 /** What an invitation has granted to a desktop. */

@@ -56,7 +56,10 @@ export const coreTargetMessages = {
   "core-target:remove": request<[id: string], CoreTargetSnapshot>().as("removeCoreTarget"),
 
   "core-connection:state": request<[], CoreSharing>().as("getCoreConnectionState"),
-  "core-connection:retry-local": request<[], void>(),
+  /** Starts the Core on this machine, which then works with this desktop's data. */
+  "core-connection:retry-local": request<[], void>().as("startLocalCore"),
+  /** It ends, and the data is this desktop's again. */
+  "core-connection:end-local": request<[], void>().as("endLocalCore"),
   "core-connection:set-sharing": request<[enabled: boolean], CoreSharing>().as("setCoreSharing"),
   "core-connection:invite": request<
     [ttlSeconds?: number, bindingTtlSeconds?: number],

@@ -7,8 +7,8 @@ import { setTimeout as wait } from "node:timers/promises";
 import { DESCRIPTOR, parseCoreDescriptor, type CoreDescriptor } from "../descriptor";
 import { quote, reasonOf, type SshHost } from "./host";
 
-const PROGRAM = "riziro-core";
-const SCRIPT = "core.js";
+export const PROGRAM = "riziro-core";
+export const SCRIPT = "core.js";
 const START_MS = 20_000;
 const POLL_MS = 250;
 

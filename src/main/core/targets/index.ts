@@ -2,13 +2,14 @@
  * Which Core serves each window. Windows that work with the same one share a connection, which lasts as long as one of them
  * does. The main window's choice is also that of whoever has no window, and that of the next start.
  */
+import { setTimeout as wait } from "node:timers/promises";
 import type { DesktopRuntime, DesktopWindow } from "@riziro/desktop";
 import type { CoreSnapshot, NumberedEvent } from "@riziro/shared/core";
 import type { CoreTarget, CoreTargetSnapshot } from "@riziro/shared/core-target";
 import type { CoreEndpointInput } from "@riziro/shared/messages";
 import type { NamedCore } from "../names";
-import type { CoreWay } from "../connection";
 import type { CoreLinePorts } from "../connection/line";
+import type { createLocalCore } from "../local-core";
 import type { CoreClient, CoreSelection, CoreTargets } from "../selection";
 import { createAddresses, type NewCore, type PairedCore } from "./addresses";
 import { createKnownCores, type KnownCorePorts } from "./known-cores";
@@ -18,15 +19,11 @@ import { openFirstWay, type WayPorts } from "./ways";
 
 export type { PairedCore } from "./addresses";
 
-/** Runs on this machine with this desktop's own data, which is its then. */
-export interface LocalCore {
-  coreId: string;
-  way: CoreWay;
-}
-
 export interface TargetPorts extends Pick<KnownCorePorts, "path" | "http">, Pick<WayPorts, "discover"> {
   desktop: Pick<DesktopRuntime, "windows" | "secureStorage">;
-  findLocalCore(): Promise<LocalCore | undefined>;
+  localCore: ReturnType<typeof createLocalCore>;
+  /** While false, a Core on this machine has this desktop's own data. */
+  ownsData(): boolean;
   /** The windows that show sessions beside the main one. Each keeps its Core when the main window chooses another. */
   otherWindows(): readonly DesktopWindow[];
   hear(targetId: string, core: NamedCore, event: NumberedEvent): void;
@@ -43,6 +40,8 @@ interface Choice {
 
 /** So long pages wait for the Core of the last start before they open without it. */
 const PATIENCE_MS = 8000;
+/** The same for the Core on this machine, which is there at once or not. */
+const LOCAL_PATIENCE_MS = 2000;
 
 const GONE = "它是通过 SSH 连接的，请在“设置 → 环境”里重新打开";
 /** The port that has led there ended with the program that had opened it. */
@@ -52,6 +51,7 @@ export type CoreTargetManager = ReturnType<typeof createCoreTargets>;
 
 export function createCoreTargets(ports: TargetPorts) {
   const { windows, secureStorage } = ports.desktop;
+  const { localCore, ownsData } = ports;
   const known = createKnownCores({ path: ports.path, http: ports.http, secureStorage });
   const addresses = createAddresses({ known, http: ports.http, secureStorage });
   let main: Choice = { targetId: "local", generation: 0 };
@@ -61,18 +61,18 @@ export function createCoreTargets(ports: TargetPorts) {
   const own = new Map<string, Choice>();
   /** What each window has asked for last: whoever changes their mind while a Core is slow gets the later one. */
   const wishes = new Map<string, object>();
-  /** It keeps the data also while it is away: nobody else writes to it then. */
-  let localCoreId: string | undefined;
+  /** Of the one that has this desktop's data, as soon as it has answered. */
+  let localCoreId = "";
   let lastGeneration = 0;
   let revision = 0;
 
   const choiceOf = (windowId = "") => own.get(windowId) ?? main;
   const allChoices = () => [main, ...own.values()];
   const isUsed = (targetId: string) =>
-    (targetId === "local" && localCoreId !== undefined) || allChoices().some((choice) => choice.targetId === targetId);
+    (targetId === "local" && !ownsData()) || allChoices().some((choice) => choice.targetId === targetId);
   const ownerOf = (targetId: string): NamedCore =>
     targetId === "local"
-      ? { owner: "local-core", coreId: localCoreId! }
+      ? { owner: "local-core", coreId: localCoreId }
       : { owner: "remote-core", coreId: known.find(targetId).coreId };
 
   const links = createLinks({
@@ -80,8 +80,8 @@ export function createCoreTargets(ports: TargetPorts) {
     coreIdOf: (targetId) => ownerOf(targetId).coreId,
     async reach(targetId, connection) {
       if (targetId === "local") {
-        const here = await ports.findLocalCore();
-        if (!here) throw new Error("这台电脑上的内核没有在运行");
+        const here = await localCore.appears();
+        if (!here) throw new Error("这台电脑上的内核已经结束");
         return connection.open(here.way);
       }
       const ways = { known, discover: ports.discover };
@@ -116,9 +116,13 @@ export function createCoreTargets(ports: TargetPorts) {
   }
 
   async function connectLocal(): Promise<void> {
-    localCoreId ??= (await ports.findLocalCore())?.coreId;
-    if (localCoreId) await links.connect("local");
+    const here = await localCore.appears();
+    if (!here) return;
+    localCoreId = here.coreId;
+    await links.connect("local");
   }
+
+  const followLocal = () => connectLocal().catch((error: unknown) => console.warn("[Core] 本机内核暂时连不上:", error));
 
   function describe(target: StoredTarget, currentId?: string): CoreTarget {
     const { id, name, endpoints, selectedEndpointId, ...details } = target;
@@ -135,7 +139,7 @@ export function createCoreTargets(ports: TargetPorts) {
     const { connection, latencyMs, attempts = 0, nextRetryAt, lastError } = links.get(targetId) ?? {};
     if (connection?.isOpen) return { status: "connected", ...(latencyMs !== undefined && { latencyMs }) };
     const retry = nextRetryAt && { reconnecting: true, reconnectAttempt: attempts + 1, nextRetryAt };
-    const isHiccup = connection !== undefined && attempts === 0;
+    const isHiccup = attempts === 0 && (connection !== undefined || targetId === "local");
     return { status: isHiccup ? "connecting" : "error", ...retry, ...(lastError && { lastError }) };
   }
 
@@ -145,22 +149,20 @@ export function createCoreTargets(ports: TargetPorts) {
       const { targetId: currentId, generation } = choice;
       const about = { id: "local", name: "Desktop", kind: "local" } as const;
       const capabilities = links.get("local")?.connection.capabilities;
-      const desktop: CoreTarget = localCoreId
-        ? {
-            ...about,
-            executionOwner: "core",
-            coreId: localCoreId,
+      const desktop: CoreTarget = ownsData()
+        ? { ...about, status: "connected", executionOwner: "legacy" }
+        : {
+            ...{ ...about, executionOwner: "core", coreId: localCoreId },
             ...(capabilities && { capabilities }),
             ...stateOf("local"),
-          }
-        : { ...about, status: "connected", executionOwner: "legacy" };
+          };
       const cores = known.list().map((target) => describe(target, currentId));
       const list = { currentId, generation, targets: [desktop, ...cores], revision };
       return choice === main && startup ? { ...list, startup } : list;
     },
     selection(windowId): CoreSelection {
       const choice = choiceOf(windowId);
-      if (choice.targetId === "local" && !localCoreId) return { ...choice, owner: "desktop" };
+      if (choice.targetId === "local" && ownsData()) return { ...choice, owner: "desktop" };
       const connection = links.get(choice.targetId)?.connection;
       const client = connection?.isOpen ? connection : undefined;
       return { ...choice, ...ownerOf(choice.targetId), client } as CoreSelection;
@@ -197,7 +199,7 @@ export function createCoreTargets(ports: TargetPorts) {
 
     /** Begins where the last start ended. Whoever cannot be reached is tried again until the person chooses another. */
     async resume(): Promise<void> {
-      await connectLocal().catch((error: unknown) => console.warn("[Core] 本机内核暂时连不上:", error));
+      if (!ownsData()) await Promise.race([followLocal(), wait(LOCAL_PATIENCE_MS, undefined, { ref: false })]);
       const targetId = known.preferredId();
       if (targetId === "local" || main.targetId !== "local") return;
       main = { targetId, generation: ++lastGeneration };
@@ -257,8 +259,20 @@ export function createCoreTargets(ports: TargetPorts) {
       return same.id;
     },
 
-    /** Finds a Core that has been started on this machine meanwhile, too. */
-    retryLocal: connectLocal,
+    /** This desktop's data has come back to it, or has gone to a Core on this machine. */
+    localOwnerChanged(): void {
+      const generation = ++lastGeneration;
+      for (const choice of allChoices()) if (choice.targetId === "local") choice.generation = generation;
+      links.releaseUnused();
+      tellWindows();
+      if (!ownsData()) void followLocal();
+    },
+    canStartLocal: localCore.canStart,
+    startLocal: localCore.start,
+    async endLocal(): Promise<void> {
+      await links.get("local")?.connection.ask({ route: "operation", id: "lifecycle", body: { operation: "end" } });
+      await localCore.hasEnded();
+    },
     /** The Core on this machine, while it answers. */
     localClient(): CoreClient | undefined {
       const connection = links.get("local")?.connection;

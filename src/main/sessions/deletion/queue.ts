@@ -26,6 +26,8 @@ export function createDeletionQueue(path: string, isReadOnly: () => boolean) {
 
   return {
     requests: () => current().requests,
+    /** Somebody else may have written the file meanwhile. */
+    readAgain: () => void (loaded = undefined),
     names: (sessionId: string) => current().ids.has(sessionId),
     store(requests: DeletionRequest[]): void {
       // No older version may stay as a backup: it could bring back a deletion that was given up.

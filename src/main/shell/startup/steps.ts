@@ -10,16 +10,17 @@ export interface StartupStep {
    * "awaited": the next step waits, a failure is logged and the start goes on.
    * "background": nothing waits, a failure is logged.
    * "after-start": the same, on a later turn of the event loop, when the first window already exists.
+   * "with-data": the same, but while a Core on this machine has the data it waits until that has given it back.
    */
-  kind: "essential" | "awaited" | "background" | "after-start";
-  /** How long an "after-start" step leaves the machine to what the person is waiting for. */
+  kind: "essential" | "awaited" | "background" | "after-start" | "with-data";
+  /** How long such a later step leaves the machine to what the person is waiting for. */
   afterMs?: number;
 }
 
-/** What comes due when the program `isQuitting` is left out: it would open again what the quit has closed. */
+/** What comes due later asks whether it `isLeftOut`: after a quit it would open again what that has closed. */
 export async function runStartupSteps(
   steps: readonly StartupStep[],
-  isQuitting: () => boolean = () => false,
+  isLeftOut: (step: StartupStep) => boolean = () => false,
 ): Promise<void> {
   for (const step of steps) {
     switch (step.kind) {
@@ -33,7 +34,8 @@ export async function runStartupSteps(
         void runLogged(step);
         break;
       case "after-start":
-        setTimeout(() => isQuitting() || void runLogged(step), step.afterMs ?? 0).unref();
+      case "with-data":
+        setTimeout(() => isLeftOut(step) || void runLogged(step), step.afterMs ?? 0).unref();
         break;
     }
   }

@@ -16,6 +16,7 @@ import { SettingRow } from "../../../ui/setting-row";
 import { StatusNotice } from "../../../ui/status-notice";
 import { Switch } from "../../../ui/switch";
 import { TextField } from "../../../ui/text-field";
+import { CoreHere } from "./core-here";
 import { remainingText, secondsOf, units } from "./duration";
 
 const usual = [
@@ -24,9 +25,10 @@ const usual = [
   { value: "604800", label: "7天" },
 ];
 
-/** Whom this computer's own Core lets in. */
+/** This computer's own Core, and whom it lets in. */
 export function SharingPanel() {
-  const { generation } = useAtomValue(coreTargetStateAtom);
+  const { generation, targets } = useAtomValue(coreTargetStateAtom);
+  const isRunning = targets.some((target) => target.kind === "local" && target.executionOwner === "core");
   const { value: sharing, failure, reload, show } = useHostData("内核共享", desktopAPI.getCoreConnectionState);
   // Another connection may lead to another Core.
   useEffect(reload, [generation, reload]);
@@ -35,20 +37,25 @@ export function SharingPanel() {
     toast.success(isEnabled ? "已允许其他设备连接。" : "已停止共享，现有邀请已清除。");
   });
   // Most people have no Core running here, and nothing to share.
-  if (!sharing?.isPossible && !failure) return null;
+  if (!sharing?.canStart && !isRunning && !failure) return null;
+  const core = <CoreHere isRunning={isRunning} />;
+  if (!sharing?.isPossible && !failure) return core;
   return (
-    <SettingGroup title="共享这台电脑的内核" description="局域网直连；跨网络需先通过 VPN 或隧道互通。">
-      {failure && <StatusNotice message={failure} onRetry={reload} />}
-      {sharing && (
-        <>
-          <SettingRow label="允许其他设备连接" description="得到邀请的人可以使用这里的会话、文件和模型">
-            <Switch checked={sharing.isEnabled} isBusy={share.isBusy} onChange={share.run} />
-          </SettingRow>
-          {sharing.isEnabled && <Invitation />}
-          <Bindings bindings={sharing.bindings} show={show} />
-        </>
-      )}
-    </SettingGroup>
+    <>
+      {core}
+      <SettingGroup title="共享这台电脑的内核" description="局域网直连；跨网络需先通过 VPN 或隧道互通。">
+        {failure && <StatusNotice message={failure} onRetry={reload} />}
+        {sharing && (
+          <>
+            <SettingRow label="允许其他设备连接" description="得到邀请的人可以使用这里的会话、文件和模型">
+              <Switch checked={sharing.isEnabled} isBusy={share.isBusy} onChange={share.run} />
+            </SettingRow>
+            {sharing.isEnabled && <Invitation />}
+            <Bindings bindings={sharing.bindings} show={show} />
+          </>
+        )}
+      </SettingGroup>
+    </>
   );
 }
 

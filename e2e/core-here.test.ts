@@ -1,0 +1,72 @@
+import { readFileSync } from "node:fs";
+import path from "node:path";
+import { expect } from "vitest";
+import { writeArtifacts } from "../tools/core/start";
+import { askAgent, reply, turnHasEnded } from "./frame/agent";
+import { composerOf, messagesOf } from "./frame/chat";
+import { openSettings } from "./frame/settings-dialog";
+import { test } from "./frame/test";
+import { until } from "./frame/until";
+
+test("a Core on this computer goes on with the same sessions, also after it was killed, and gives them back", async ({
+  startAgent,
+  startRiziro,
+  onTestFinished,
+}) => {
+  const program = path.join(import.meta.dirname, "../dist/core/program");
+  await writeArtifacts(program);
+  const environment = { RIZIRO_CORE_PROGRAM: program };
+  const { riziro, provider, ...first } = await startAgent({ onCore: false, environment });
+  let { page } = first;
+  const said = (text: string) => messagesOf(page, "assistant").filter({ hasText: text });
+  const pidOfCore = (): number | undefined => {
+    try {
+      return (JSON.parse(readFileSync(path.join(riziro.root, "core-connection.json"), "utf8")) as { pid: number }).pid;
+    } catch {
+      return undefined;
+    }
+  };
+  onTestFinished(() => void (pidOfCore() && process.kill(pidOfCore()!, "SIGKILL")));
+  provider.play(reply({ say: "桌面的回答。" }));
+  await askAgent(page, "第一句");
+  await said("桌面的回答。").waitFor();
+
+  const change = async (button: string, notice: string) => {
+    await openSettings(page, "远程连接");
+    await page.getByRole("button", { name: /^Core/ }).click();
+    await page.getByRole("button", { name: button, exact: true }).first().click();
+    if (button === "停止") await page.getByRole("button", { name: "停止内核" }).click();
+    await page.getByText(notice).waitFor({ timeout: 60_000 });
+    await page.keyboard.press("Escape");
+  };
+  await change("启动", "内核已启动");
+  await said("桌面的回答。").waitFor();
+  provider.play(reply({ say: "内核的回答。" }));
+  await askAgent(page, "第二句");
+  await said("内核的回答。").waitFor();
+  await turnHasEnded(page);
+
+  const killed = pidOfCore()!;
+  await composerOf(page).fill("还没有发送的话");
+  process.kill(killed, "SIGKILL");
+  await page.getByText("连不上这台电脑上的内核").waitFor();
+  await until("it runs again", () => pidOfCore() !== undefined && pidOfCore() !== killed);
+  await page.getByText("连不上这台电脑上的内核").waitFor({ state: "detached" });
+  expect(await composerOf(page).innerText()).toContain("还没有发送的话");
+  provider.play(reply({ say: "又回来了。" }));
+  await composerOf(page).press("Enter");
+  await said("又回来了。").waitFor();
+  await turnHasEnded(page);
+
+  await riziro.stop();
+  const next = await startRiziro({ home: riziro.home, environment });
+  page = await next.mainWindow();
+  await said("又回来了。").waitFor();
+  await change("停止", "内核已停止");
+  expect(pidOfCore()).toBeUndefined();
+  provider.play(reply({ say: "桌面接着回答。" }));
+  await askAgent(page, "最后一句");
+  await said("桌面接着回答。").waitFor();
+  const questions = await messagesOf(page, "user").allInnerTexts();
+  expect(questions.map((text) => text.split("\n")[0])).toEqual(["第一句", "第二句", "还没有发送的话", "最后一句"]);
+});
