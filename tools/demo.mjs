@@ -13,6 +13,7 @@ const load = async (/** @type {string} */ file) =>
   (await runnerImport(path.join(projectFolder, file), { configFile: false, root: projectFolder, logLevel: "warn" }))
     .module;
 const { startAccountService } = await load("tools/account-service/index.ts");
+const { writeArtifacts } = await load("tools/core/start.ts");
 const { startModelProvider } = await load("tools/model-provider/index.ts");
 const { startPictureService } = await load("tools/picture-service/index.ts");
 const { startShop } = await load("tools/shop/index.ts");
@@ -81,6 +82,11 @@ console.log("想看 Agent 工作：点窗口左上角的 Agent，发送“演示
 
 const { RIZIRO_CONFIG_DIR: _, ...environment } = removeNpmFrom({ ...process.env, HOME: home, USERPROFILE: home });
 environment.RIZIRO_ADDRESSES = addresses;
+if (process.platform !== "win32") {
+  environment.RIZIRO_CORE_PROGRAM ??= path.join(home, "core-program");
+  await writeArtifacts(environment.RIZIRO_CORE_PROGRAM);
+  console.log("想让会话在关闭窗口后继续：在“设置 → 远程连接 → Core”里启动这台电脑的内核。");
+}
 // Some features keep their keys nowhere else.
 const hasKeychain = (environment.PATH ?? "").split(path.delimiter).some((each) => existsSync(`${each}/secret-tool`));
 if (process.platform === "linux" && !hasKeychain) {

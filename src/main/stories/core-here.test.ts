@@ -38,7 +38,8 @@ test("a Core that works with this desktop's data has it until it ends, and other
     const { targets, currentId, generation } = await page.call("core-target:list");
     return { ...targets[0]!, scope: { [coreScopeKey]: { targetId: currentId, generation } } };
   };
-  expect(await here()).toMatchObject({ id: "local", executionOwner: "core", status: "connected", coreId: "here" });
+  await until(async () => (await here()).status === "connected");
+  expect(await here()).toMatchObject({ id: "local", executionOwner: "core", coreId: "here" });
   const list = async () => page.call("chat:list-conversations", ...([(await here()).scope] as unknown as []));
   expect(await list()).toMatchObject([{ title: conversation.title }]);
 

@@ -114,11 +114,11 @@ test.runIf(process.platform === "linux")("a process that ended and was never col
 test("of processes that race for a stale lock exactly one gets it", async () => {
   const script = buildScript(
     root,
-    `import { acquireCoreExecutionLock } from "./root";
+    `import { createRootOwnership } from "./root";
      const [root, start] = process.argv.slice(2);
      while (Date.now() < Number(start));
      try {
-       acquireCoreExecutionLock(root);
+       createRootOwnership(root).take();
        process.stdout.write("owner");
        setInterval(() => {}, 1000); // Lives until every other one has tried.
      } catch (error) {
