@@ -50,8 +50,8 @@ test("a Core that works with this desktop's data has it until it ends, and other
   const later = await core.page.call("chat:create-conversation", "内核写的");
   rmSync(localCorePath);
   await core.close();
-  await until(async () => (await here()).executionOwner === "legacy");
-  expect(ownership.isOurs).toBe(true);
+  await until(async () => ownership.isOurs);
+  expect(await here()).toMatchObject({ executionOwner: "legacy", status: "connected" });
   expect(await page.call("chat:list-conversations")).toMatchObject([{ id: later.id }, { id: conversation.id }]);
   await page.call("chat:create-conversation", "桌面又能写了");
 });
