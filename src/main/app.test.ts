@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
 import { layoutOf } from "@riziro/session-store/root";
-import { messageCatalog, notYetBuilt } from "@riziro/shared/messages";
+import { messageCatalog } from "@riziro/shared/messages";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { removeFolder } from "../../tools/testing/remove-folder";
 import { trialGround } from "../../tools/testing/trial-ground";
@@ -23,14 +23,12 @@ function hostOn(desktop = createMemoryDesktop()) {
   return { desktop, host: createHost({ ground: trialGround(root), desktop }) };
 }
 
-test("every message that a page can send has a handler or stands on the list of those not yet built", () => {
+test("every message that a page can send has a handler", () => {
   const { desktop } = hostOn();
   const handled = new Set(desktop.messages.handledNames());
   const sent = Object.entries(messageCatalog)
     .filter(([, row]) => row.kind === "request" || row.kind === "notice" || row.kind === "sync")
     .map(([name]) => name);
 
-  expect(sent.filter((name) => !handled.has(name) && !notYetBuilt.has(name as never))).toEqual([]);
-  expect([...notYetBuilt].filter((name) => handled.has(name))).toEqual([]);
-  process.stdout.write(`${notYetBuilt.size} of ${sent.length} messages are not yet built\n`);
+  expect(sent.filter((name) => !handled.has(name))).toEqual([]);
 });

@@ -6,6 +6,8 @@ import type { ChatRequestReceipt, ChatSendRequest, CoreChatRequestStatus } from 
 type Request = Pick<ChatSendRequest, "conversationId" | "runId">;
 type Known = Omit<CoreChatRequestStatus, "version" | "found" | "live">;
 
+export type ChatRequests = ReturnType<typeof createChatRequests>;
+
 export function createChatRequests(page: MemoryPage, path: string) {
   const known = new Map<string, Known>(
     existsSync(path) ? (JSON.parse(readFileSync(path, "utf8")) as [string, Known][]) : [],
@@ -26,7 +28,7 @@ export function createChatRequests(page: MemoryPage, path: string) {
   page.on("chat:stream:complete", (run) => void end(run, "completed"));
   page.on("chat:stream:error", (run) => void end(run, "failed"));
 
-  return {
+  const operations = {
     async "chat:submit-request"(request: ChatSendRequest): Promise<ChatRequestReceipt> {
       const { conversationId, runId } = request;
       if (!known.has(runId)) {
@@ -44,6 +46,22 @@ export function createChatRequests(page: MemoryPage, path: string) {
         ...request,
         ...{ found: request !== undefined, live },
       };
+    },
+  };
+  return {
+    operations,
+    /** Of which conversations it still knows questions. */
+    conversationIds: () => new Set([...known.values()].map(({ conversationId }) => conversationId)),
+    /** Conversations that are being answered. */
+    underWay: () =>
+      [...known.values()].flatMap(({ state, conversationId }) => (state === "pending" ? [conversationId] : [])),
+    /** Returns how many there were. */
+    forget(conversationIds: ReadonlySet<string>): number {
+      const before = known.size;
+      for (const { conversationId, runId } of known.values())
+        if (conversationIds.has(conversationId)) known.delete(runId);
+      writeFileSync(path, JSON.stringify([...known]));
+      return before - known.size;
     },
   };
 }

@@ -3,13 +3,18 @@ import { existsSync } from "node:fs";
 import { mkdir, readdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
-import type { CoreDirectoryEntry, CoreFileSystemOverview, CoreProjectPlan } from "@riziro/shared/messages";
+import type {
+  CoreDirectoryEntry,
+  CoreDirectoryState,
+  CoreFileSystemOverview,
+  CoreProjectPlan,
+} from "@riziro/shared/messages";
 
-const isDirectory = (place: string) =>
-  stat(place).then(
-    (found) => found.isDirectory(),
-    () => false,
-  );
+async function probe(place: string): Promise<CoreDirectoryState> {
+  const isDirectory = (await stat(place).catch(() => undefined))?.isDirectory() ?? false;
+  const empty = isDirectory && (await readdir(place)).length === 0;
+  return { exists: existsSync(place), isDirectory, empty };
+}
 
 const operations = {
   "agent:core-fs-overview": async (): Promise<CoreFileSystemOverview> => ({
@@ -21,15 +26,12 @@ const operations = {
     (await readdir(folder, { withFileTypes: true }))
       .filter((entry) => !entry.name.startsWith(".") && (includeFiles || entry.isDirectory()))
       .map((entry) => ({ name: entry.name, path: path.join(folder, entry.name), isDirectory: entry.isDirectory() })),
+  "agent:core-fs-probe": probe,
   async "agent:core-fs-plan"({ basePath, projectName }: { basePath: string; projectName: string }) {
     const targetPath = path.join(basePath, projectName);
-    const exists = existsSync(targetPath);
-    const isFolder = await isDirectory(targetPath);
-    const empty = isFolder && (await readdir(targetPath)).length === 0;
-    const target = { exists, isDirectory: isFolder, empty };
-    return {
-      ...{ targetPath, target, baseExists: existsSync(basePath), baseIsDirectory: await isDirectory(basePath) },
-    } satisfies CoreProjectPlan;
+    const [base, target] = [await probe(basePath), await probe(targetPath)];
+    const { exists: baseExists, isDirectory: baseIsDirectory } = base;
+    return { targetPath, target, baseExists, baseIsDirectory } satisfies CoreProjectPlan;
   },
   "agent:core-fs-create-dir": async ({ path: place }: { path: string }) => void (await mkdir(place)),
 };

@@ -20,6 +20,7 @@ import type { RequestName, SDKMessagePage } from "@riziro/shared/messages";
 import { WebSocketServer } from "ws";
 import { createHost } from "../../src/main/app";
 import { sendJson, startLoopbackServer } from "../testing/loopback-server";
+import { createChatRemains } from "./chat-remains";
 import { trialGround } from "../testing/trial-ground";
 import { createChatRequests } from "./chat-requests";
 import { createEvents } from "./events";
@@ -71,9 +72,11 @@ export async function startCore(options: CoreOptions) {
   await host.start();
   const { page } = desktop.windows.all()[0]!;
   const events = createEvents({ page, desktop, coreId });
+  const chatRequests = createChatRequests(page, join(root, "core-chat-requests.json"));
   const ownOperations: Record<string, (...args: never[]) => unknown> = {
     ...folderOperations,
-    ...createChatRequests(page, join(root, "core-chat-requests.json")),
+    ...chatRequests.operations,
+    ...createChatRemains(page, ground.layout.attachmentsDir, chatRequests),
   };
   const profileGuard = createProfileGuard();
   const capabilities = capabilitiesOf(desktop.messages.handledNames()).filter((each) => !without.includes(each));

@@ -21,6 +21,7 @@ const refusals: Record<string, readonly RequestName[]> = {
   "当前窗口使用本机，请用系统的文件夹选择器": [
     "agent:core-fs-overview",
     "agent:core-fs-list",
+    "agent:core-fs-probe",
     "agent:core-fs-plan",
     "agent:core-fs-create-dir",
   ],
@@ -29,7 +30,8 @@ const refusals: Record<string, readonly RequestName[]> = {
   "CHAT_SUBMIT_REJECTED: 当前桌面入口不支持持久Chat请求；不会回退旧入口": ["chat:submit-request"],
 };
 
-export function registerCoreHandlers(messages: PageMessages, { targets, pair }: Core): void {
+export function registerCoreHandlers(messages: PageMessages, core: Core): void {
+  const { targets, pair } = core;
   messages.handle("core-target:list", ({ window }) => targets.snapshot(window.id));
   messages.handle("core-target:select", ({ window }, targetId) => targets.select(targetId, window));
   messages.handle("core-target:test", (_, input) => targets.test(input));
@@ -51,6 +53,7 @@ export function registerCoreHandlers(messages: PageMessages, { targets, pair }: 
   messages.handle("core-target:remove-endpoint", (_, targetId, endpointId) =>
     targets.removeEndpoint(targetId, endpointId),
   );
+  messages.handle("agent:select-and-upload-folder", ({ window }, request) => core.uploadFolder(request, window));
   const sharing = createSharing(targets);
   messages.handle("core-connection:state", () => sharing.state());
   messages.handle("core-connection:retry-local", () => targets.startLocal());

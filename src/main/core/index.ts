@@ -14,13 +14,21 @@ import type { HttpClient } from "@riziro/desktop/network";
 import type { ConfigLayout, RootOwnership } from "@riziro/session-store/root";
 import type { CoreEvent, CoreSnapshot } from "@riziro/shared/core";
 import { parseCoreSessionId, type CoreTarget, type CoreTargetSnapshot } from "@riziro/shared/core-target";
-import { messageCatalog, type RecentMessages, type RiziroEvent, type RunInitiator } from "@riziro/shared/messages";
+import {
+  messageCatalog,
+  type FolderUploadRequest,
+  type RecentMessages,
+  type RiziroEvent,
+  type RunInitiator,
+  type UploadedFolder,
+} from "@riziro/shared/messages";
 import type { RunStream } from "../runs";
 import { answeredByOwner } from "./answered-by-owner";
 import { askCore } from "./ask-core";
 import { exportMarkdownOf, type SaveMarkdown } from "./export-markdown";
 import { borrowAttachment } from "./files/borrowed-file";
 import { createStagedFiles, stagedFilesDir } from "./files/staged-files";
+import { uploadFolder, type FolderToUpload } from "./files/upload-folder";
 import { createHostRequests } from "./host-requests";
 import { sessionNameFor, withPageNames, type NamedCore } from "./names";
 import { keepNewsApart } from "./news";
@@ -41,6 +49,8 @@ export interface CoreSurroundings extends Pick<LocalCorePorts, "findProgram" | "
   discover(core: { coreId: string; pin: string }): Promise<readonly string[]>;
   otherWindows(): readonly DesktopWindow[];
   saveMarkdown: SaveMarkdown;
+  /** One of this machine, which the person chooses unless it is given. */
+  readFolder(path: string | undefined, window: DesktopWindow): Promise<FolderToUpload | null>;
   /** For the turns of one target's sessions. */
   openStream(targetId: string, isActive: (sessionId: string) => boolean): RunStream;
 }
@@ -53,6 +63,7 @@ export interface Core {
   targets: CoreTargetManager;
   /** With what somebody has passed on: a link, or a text that holds one. */
   pair(invitation: string, tunnelUrl?: string): Promise<CoreTarget>;
+  uploadFolder(request: FolderUploadRequest, window: DesktopWindow): Promise<UploadedFolder | null>;
   listTargets(windowId?: string): CoreTargetSnapshot;
   /**
    * While true, a Core on this machine has taken this desktop's stores over, and they refuse writes here. Another machine's
@@ -147,6 +158,8 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
         secureStorage: desktop.secureStorage,
         savePaired: targets.savePaired,
       }),
+    uploadFolder: (request, window) =>
+      uploadFolder(targets, request, () => surroundings!.readFolder(request.path, window), window.id),
     listTargets: targets.snapshot,
     ownsBusinessData: () => !ownership.isOurs,
     onDataReturned: (listener) => void returned.push(listener),

@@ -1,7 +1,13 @@
-/** The files of a folder with their contents, within limits, and with a word on everything that is left out. */
+/** The files of a folder with their contents, for another machine: within limits, and with a word on all that is left out. */
 import { readdir, readFile, stat } from "node:fs/promises";
-import { extname, join } from "node:path";
-import type { FolderUpload } from "@riziro/shared/messages";
+import { basename, extname, join } from "node:path";
+import type { LeftOutFile } from "@riziro/shared/messages";
+
+export interface FolderContent {
+  name: string;
+  files: { folders: string[]; name: string; data: Uint8Array }[];
+  leftOut: LeftOutFile[];
+}
 
 const MIB = 1024 * 1024;
 const MAX_FILE_BYTES = 50 * MIB;
@@ -15,35 +21,35 @@ const SECRET_NAMES = new Set([
 ]);
 
 /** `root` is a real path, and no link is followed. */
-export async function readFolderUpload(root: string, isSafe: (real: string) => boolean): Promise<FolderUpload> {
-  const { files, leftOut }: FolderUpload = { files: [], leftOut: [] };
+export async function readFolder(root: string, isSafe: (real: string) => boolean): Promise<FolderContent> {
+  const { files, leftOut }: Omit<FolderContent, "name"> = { files: [], leftOut: [] };
   let total = 0;
 
-  async function take(relativePath: string, name: string) {
+  async function take(folders: string[], name: string) {
     if (SECRET_NAMES.has(name) || SECRET_EXTENSIONS.has(extname(name).toLowerCase())) return "secret";
-    const sourcePath = join(root, relativePath);
-    const { size } = await stat(sourcePath);
+    const path = join(root, ...folders, name);
+    const { size } = await stat(path);
     if (size > MAX_FILE_BYTES) return "too-large";
     if (files.length >= MAX_FILES || total + size > MAX_TOTAL_BYTES) return "limit";
-    files.push({ relativePath, data: await readFile(sourcePath), sourcePath });
+    files.push({ folders, name, data: await readFile(path) });
     total += size;
     return undefined;
   }
 
-  async function walk(folder: string): Promise<void> {
-    for (const entry of await readdir(join(root, folder), { withFileTypes: true })) {
+  async function walk(folders: string[]): Promise<void> {
+    for (const entry of await readdir(join(root, ...folders), { withFileTypes: true })) {
       if (leftOut.at(-1)?.reason === "limit") return;
-      const relativePath = join(folder, entry.name);
-      let reason: FolderUpload["leftOut"][number]["reason"] | undefined;
+      const relativePath = join(...folders, entry.name);
+      let reason: LeftOutFile["reason"] | undefined;
       if (GENERATED.has(entry.name)) reason = "generated";
       else if (!isSafe(join(root, relativePath))) reason = "secret";
-      else if (entry.isDirectory()) await walk(relativePath);
-      else if (entry.isFile()) reason = await take(relativePath, entry.name).catch(() => "unreadable" as const);
+      else if (entry.isDirectory()) await walk([...folders, entry.name]);
+      else if (entry.isFile()) reason = await take(folders, entry.name).catch(() => "unreadable" as const);
       else reason = "unreadable";
       if (reason) leftOut.push({ relativePath, reason });
     }
   }
 
-  await walk("");
-  return { files, leftOut };
+  await walk([]);
+  return { name: basename(root), files, leftOut };
 }

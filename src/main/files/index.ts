@@ -7,6 +7,7 @@ import type { AgentWorkspace } from "@riziro/shared/messages";
 import { attachable } from "./attached-paths";
 import type { Files } from "./interface";
 import { registerFileHandlers } from "./handlers";
+import { readFolder } from "./folder-upload";
 import type { FilesPorts } from "./ports";
 import { createPictureReader } from "./local-picture";
 import { createMovedFileFinder, createPathFinder, isThere } from "./path-finder";
@@ -75,6 +76,9 @@ export function createFiles(ports: FilesPorts) {
     async attachToWorkspace(workspace: AgentWorkspace, list: PathList, path: string): Promise<void> {
       configs.attach(workspace, list, await attachable(reach, path, list));
     },
+    /** With what lies in it. Throws for what may not be handed to agents. */
+    readFolder: async (path: string) =>
+      readFolder(await attachable(reach, path, "attachedDirectories"), await reach.safetyCheck()),
     cleanupStaleAttachedPaths: configs.cleanupStaleAttachedPaths,
     startWatchers: watchers.start,
     stopWatchers: watchers.stop,

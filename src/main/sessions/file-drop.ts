@@ -1,6 +1,6 @@
 /** Files that a person gives to an agent. They never take the place of what is there. */
-import { open, rm, type FileHandle } from "node:fs/promises";
-import { join, win32 } from "node:path";
+import { mkdir, open, rm, type FileHandle } from "node:fs/promises";
+import { join, relative, win32 } from "node:path";
 import { errorCode } from "@riziro/session-store/files";
 import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
 import type { DroppedFile, SavedFile } from "@riziro/shared/messages";
@@ -13,7 +13,17 @@ export async function saveFiles(
   const isWhole = Array.isArray(files) && files.every(isDroppedFile);
   if (!isWhole) throw new Error("要保存的文件不完整，请重试");
   const saved: SavedFile[] = [];
-  for (const { filename, data } of files) {
+  const freeName = (name: string) => (isReserved(name) ? `_${name}` : name);
+  const newFolders = new Map<string, string>();
+  async function folderFor([top, ...inner]: string[]): Promise<string> {
+    if (top === undefined) return folder;
+    const own = newFolders.get(top) ?? (await createFolder(folder, freeName(plainName(top))));
+    newFolders.set(top, own);
+    const place = join(own, ...inner.map(plainName));
+    await mkdir(place, { recursive: true });
+    return place;
+  }
+  for (const { filename, data, folders = [] } of files) {
     const size = typeof data === "string" ? data.length * 0.75 : data.length;
     if (size > MAX_ATTACHMENT_SIZE) {
       console.warn(`[Agent 服务] 文件超过 100MB 限制，跳过: ${filename} (预估 ${(size / 2 ** 20).toFixed(1)}MB)`);
@@ -21,19 +31,21 @@ export async function saveFiles(
     }
     const name = plainName(filename);
     if (name !== filename) console.warn(`[Agent 服务] 文件名包含非法路径字符，已净化: ${filename} → ${name}`);
-    saved.push(
-      await saveUnderFreeName(
-        folder,
-        isReserved(name) ? `_${name}` : name,
-        typeof data === "string" ? Buffer.from(data, "base64") : data,
-      ),
+    const bytes = typeof data === "string" ? Buffer.from(data, "base64") : data;
+    const targetPath = await saveUnderFreeName(
+      await folderFor(folders),
+      folders.length > 0 ? name : freeName(name),
+      bytes,
     );
+    saved.push({ filename: relative(folder, targetPath), targetPath });
   }
   return saved;
 }
 
 const isDroppedFile = (file: DroppedFile | undefined) =>
-  typeof file?.filename === "string" && (typeof file.data === "string" || file.data instanceof Uint8Array);
+  typeof file?.filename === "string" &&
+  (typeof file.data === "string" || file.data instanceof Uint8Array) &&
+  (file.folders ?? []).every((name) => typeof name === "string");
 
 /** This form of `basename` knows both kinds of separator. A line break would forge a line in a list of attached files. */
 function plainName(filename: string): string {
@@ -41,31 +53,37 @@ function plainName(filename: string): string {
   return /^\.*$/.test(name) ? "file" : name;
 }
 
-async function saveUnderFreeName(folder: string, name: string, bytes: Uint8Array): Promise<SavedFile> {
+/** "a.txt", "a-1.txt" and so on, until one is nobody's yet. */
+async function createUnderFreeName<Made>(name: string, create: (name: string) => Promise<Made>): Promise<Made> {
   const dot = name.lastIndexOf(".");
   const [stem, extension] = dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, ""];
   for (let count = 0; ; count++) {
-    const filename = count === 0 ? name : `${stem}-${count}${extension}`;
-    const targetPath = join(folder, filename);
-    const file = await createNew(targetPath);
-    if (!file) continue;
     try {
-      await file.writeFile(bytes).finally(() => file.close());
+      return await create(count === 0 ? name : `${stem}-${count}${extension}`);
     } catch (error) {
-      await rm(targetPath, { force: true });
-      throw error;
+      // Taken, perhaps by a link that leads nowhere.
+      if (errorCode(error) !== "EEXIST") throw error;
     }
-    console.info(`[Agent 服务] 文件已保存: ${targetPath} (${bytes.length} bytes)`);
-    return { filename, targetPath };
   }
 }
 
-/** Undefined when the name is taken, also by a link that leads nowhere. */
-async function createNew(path: string): Promise<FileHandle | undefined> {
+const createFolder = (parent: string, name: string): Promise<string> =>
+  createUnderFreeName(name, async (free) => {
+    await mkdir(join(parent, free));
+    return join(parent, free);
+  });
+
+async function saveUnderFreeName(folder: string, name: string, bytes: Uint8Array): Promise<string> {
+  const [targetPath, file] = await createUnderFreeName(name, async (free): Promise<[string, FileHandle]> => {
+    const path = join(folder, free);
+    return [path, await open(path, "wx")];
+  });
   try {
-    return await open(path, "wx");
+    await file.writeFile(bytes).finally(() => file.close());
   } catch (error) {
-    if (errorCode(error) === "EEXIST") return undefined;
+    await rm(targetPath, { force: true });
     throw error;
   }
+  console.info(`[Agent 服务] 文件已保存: ${targetPath} (${bytes.length} bytes)`);
+  return targetPath;
 }

@@ -4,6 +4,7 @@
  * runtime fields.
  */
 import { existsSync } from "node:fs";
+import { basename } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
 import { resolveSessionStorePaths } from "@riziro/session-store/root";
 import { createSessionIndexStore, rebuildSessionIndex } from "@riziro/session-store/sessions";
@@ -151,7 +152,10 @@ export function createSessions(ports: SessionsPorts) {
   async function saveSessionFiles(id: string, files: DroppedFile[]): Promise<SavedFile[]> {
     const { storageDir } = folders.prepare(records.known(id));
     const saved = await saveFiles(storageDir, files, (name) => face.isOwnState(id, name));
-    for (const { targetPath } of saved) await ports.attachments.backUp(records.known(id).id, targetPath);
+    for (const { filename, targetPath } of saved) {
+      // What lies in a folder is no attachment of a message.
+      if (basename(filename) === filename) await ports.attachments.backUp(records.known(id).id, targetPath);
+    }
     return saved;
   }
 

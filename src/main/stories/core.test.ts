@@ -258,6 +258,43 @@ test("a session of a Core becomes a text file on this machine", async () => {
   await ask("core-target:select", "local");
 });
 
+test("a folder of this machine comes to the agent on the Core as a new one, without its keys", async () => {
+  const [target] = (await ask("core-target:list")).targets.slice(1);
+  await ask("core-target:select", target!.id);
+  const { id: sessionId } = (await ask("agent:list-sessions")).find(({ title }) => title === "断线")!;
+  const folder = join(home, "素材");
+  mkdirSync(join(folder, "图"), { recursive: true });
+  for (const name of ["a.txt", "图/b.txt", ".env"]) writeFileSync(join(folder, name), name);
+
+  const first = await ask("agent:select-and-upload-folder", { to: { sessionId }, path: folder });
+  expect(first!.leftOut).toEqual([{ relativePath: ".env", reason: "secret" }]);
+  expect(readdirSync(first!.path, { recursive: true }).sort()).toEqual(["a.txt", "图", join("图", "b.txt")]);
+  expect(first!.path.startsWith(layoutOf(rootOfCore).agentWorkspacesDir)).toBe(true);
+  desktop.dialogs.answerNext("openFiles", [folder]);
+  const shared = await ask("agent:select-and-upload-folder", { to: { workspaceSlug: "default" } });
+  expect(readFileSync(join(shared!.path, "图/b.txt"), "utf8")).toBe("图/b.txt");
+  const second = await ask("agent:select-and-upload-folder", { to: { sessionId }, path: folder });
+  expect(second!.path).toBe(`${first!.path}-1`);
+  await ask("core-target:select", "local");
+});
+
+test("what a deleted chat has left on a Core goes only as the person has seen it", async () => {
+  await expect(ask("core-domain:storage-gc-preview")).rejects.toThrow("不能执行 Core 维护操作");
+  const [target] = (await ask("core-target:list")).targets.slice(1);
+  await ask("core-target:select", target!.id);
+  const left = join(layoutOf(rootOfCore).attachmentsDir, "gone");
+  mkdirSync(left, { recursive: true });
+  writeFileSync(join(left, "a.txt"), "四个字节");
+  const seen = await ask("core-domain:storage-gc-preview");
+  expect(seen).toMatchObject({ complete: true, eligibleCount: 1, eligibleBytes: 12 });
+  writeFileSync(join(left, "b.txt"), "");
+  await expect(ask("core-domain:storage-gc-purge", seen.revision, "permanent")).rejects.toThrow("重新预览");
+  const { revision } = await ask("core-domain:storage-gc-preview");
+  expect(await ask("core-domain:storage-gc-purge", revision, "permanent")).toMatchObject({ deletedCount: 2 });
+  expect(readdirSync(left)).toEqual([]);
+  await ask("core-target:select", "local");
+});
+
 test("a question to a Core is taken on once, and what was planned there is told here", async () => {
   const [target] = (await ask("core-target:list")).targets.slice(1);
   await ask("core-target:select", target!.id);

@@ -237,9 +237,6 @@ test("pages and searches follow what happens on the disk", async () => {
   expect((await page.call("file:search-candidate", request)).candidates).toEqual([
     { path: join(project, "文档/deep/main.md") },
   ]);
-  writeFiles(project, { "文档/.env": "", "文档/a.PEM": "" });
-  const { files, leftOut } = await page.call("agent:read-directory-recursive", join(project, "文档"));
-  expect([files.length, leftOut.map(({ reason }) => reason)]).toEqual([2, ["secret", "secret"]]);
 });
 
 test("a text keeps its encoding and its place, and a save is refused over another's change", async () => {

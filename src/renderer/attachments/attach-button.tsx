@@ -1,4 +1,4 @@
-import { FilePlus2, FolderPlus, Paperclip } from "lucide-react";
+import { FilePlus2, FolderPlus, FolderUp, Paperclip } from "lucide-react";
 import { IconButton } from "../ui/icon-button";
 import { Menu, MenuItem } from "../ui/menu";
 import { useFilePicker } from "./file-picker";
@@ -7,9 +7,11 @@ interface AttachButtonProps {
   onFiles(files: File[]): void;
   /** With it the button offers folders too. */
   onAskForFolder?(): void;
+  /** For an agent on another machine: folders of this one, as copies. */
+  onUploadFolder?: (() => void) | undefined;
 }
 
-export function AttachButton({ onFiles, onAskForFolder }: AttachButtonProps) {
+export function AttachButton({ onFiles, onAskForFolder, onUploadFolder }: AttachButtonProps) {
   const { picker, askForFiles } = useFilePicker(onFiles);
   return (
     <>
@@ -21,6 +23,11 @@ export function AttachButton({ onFiles, onAskForFolder }: AttachButtonProps) {
           <MenuItem icon={<FolderPlus />} onSelect={onAskForFolder}>
             附加文件夹
           </MenuItem>
+          {onUploadFolder && (
+            <MenuItem icon={<FolderUp />} onSelect={onUploadFolder}>
+              上传这台电脑上的文件夹
+            </MenuItem>
+          )}
         </Menu>
       ) : (
         <IconButton label="添加附件" icon={<Paperclip />} onClick={askForFiles} />

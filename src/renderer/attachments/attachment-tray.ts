@@ -65,8 +65,7 @@ export function createAttachmentTray(keeper: FileKeeper, initial: readonly TrayE
         refused.set(outcome, [...(refused.get(outcome) ?? []), file.name]);
         drop(key);
       } else if (find(key)) {
-        // An agent is told its files by name.
-        const others = keeper.inPlace ? attachmentsIn(entries).map(({ filename }) => filename) : [];
+        const others = keeper.forAgent ? attachmentsIn(entries).map(({ filename }) => filename) : [];
         outcome.filename = uniqueName(outcome.filename, others);
         amend(key, { attachment: outcome, filename: outcome.filename });
         if (isLarge(file)) referred.push(file.name);
@@ -85,7 +84,7 @@ export function createAttachmentTray(keeper: FileKeeper, initial: readonly TrayE
     let isWhole = true;
     for (const folder of folders) {
       try {
-        const path = await keeper.inPlace?.attachFolder(folder);
+        const path = await keeper.forAgent?.takeFolder(folder);
         if (path) onFolder?.(path);
         else refused.push(folder);
       } catch (error) {

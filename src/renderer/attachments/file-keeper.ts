@@ -6,14 +6,13 @@ import { failureText } from "../lib/failure-text";
 export interface FileKeeper {
   save(file: File, mediaType: string): Promise<ChatAttachment>;
   delete(attachment: ChatAttachment): Promise<void>;
-  /** For who reads the disk itself: large files and folders stay where they lie. Nothing comes of one without a path. */
-  inPlace?: {
-    referTo(file: File): Promise<ChatAttachment | undefined>;
-    /** Answers where it lies. */
-    attachFolder(folder: File): Promise<string | undefined>;
+  /** An agent is told its files by name, and takes folders too. Nothing comes of what has no path on this machine. */
+  forAgent?: {
+    /** Answers where the agent finds it. */
+    takeFolder(folder: File): Promise<string | undefined>;
+    /** A large file stays where it lies. Absent where the agent works on another machine. */
+    referTo?(file: File): Promise<ChatAttachment | undefined>;
   };
-  /** Why a large file cannot be given, where nobody reads it in its place. */
-  largeRefusal?: string;
   /** Why a model will get nothing of the file's content. */
   problemOf?(attachment: ChatAttachment): Promise<string | undefined>;
 }

@@ -7,6 +7,7 @@ import { createStore, del, get, set } from "idb-keyval";
 import { toast } from "sonner";
 import { desktopAPI } from "../lib/desktop-api";
 import { base64Of, type FileKeeper } from "./file-keeper";
+import { uploadFolder } from "./upload-folder";
 
 const database = createStore("held-files", "files");
 const prefixOf = (sessionId: string) => `held:${sessionId}/`;
@@ -28,11 +29,17 @@ export const sessionKeeper = (sessionId: string): FileKeeper => ({
     if (id.startsWith(NEWLY_ATTACHED)) await desktopAPI.detachFile({ sessionId, filePath: localPath });
     else await forgetHeldFile(localPath);
   },
-  ...(isCoreSessionId(sessionId) ? { largeRefusal: "，不能传到另一台设备上" } : { inPlace: placesFor(sessionId) }),
+  forAgent: isCoreSessionId(sessionId) ? farAgent(sessionId) : agentHere(sessionId),
 });
 
-/** Only who works on this machine reads what lies here. */
-const placesFor = (sessionId: string): NonNullable<FileKeeper["inPlace"]> => ({
+const farAgent = (sessionId: string): FileKeeper["forAgent"] => ({
+  async takeFolder(folder) {
+    const path = await pathOf(folder);
+    return path ? uploadFolder({ to: { sessionId }, path }) : undefined;
+  },
+});
+
+const agentHere = (sessionId: string): FileKeeper["forAgent"] => ({
   async referTo(file) {
     const filePath = await pathOf(file);
     if (!filePath) return undefined;
@@ -44,7 +51,7 @@ const placesFor = (sessionId: string): NonNullable<FileKeeper["inPlace"]> => ({
     const mediaType = "application/octet-stream";
     return { id, filename: file.name, mediaType, localPath: added ?? filePath, size: file.size };
   },
-  async attachFolder(folder) {
+  async takeFolder(folder) {
     const directoryPath = await pathOf(folder);
     if (directoryPath) await attachFolder(sessionId, directoryPath);
     return directoryPath || undefined;

@@ -17,3 +17,4 @@ export { AgentPictures, MessageAttachments } from "./message-attachments";
 export { InlinePicture } from "./picture";
 export { BasePathsContext, PictureSessionContext, type ShownAttachment } from "./picture-address";
 export { shareFiles } from "./share-files";
+export { uploadFolder } from "./upload-folder";

@@ -1,8 +1,12 @@
 import { desktopAPI } from "../lib/desktop-api";
 import { base64Of } from "./file-keeper";
 import { isLarge } from "./upload";
+import { uploadFolder } from "./upload-folder";
 
-/** Gives files to all sessions of a workspace, as copies. Folders and large files are read where they lie. */
+/**
+ * Gives files to all sessions of a workspace, as copies. Folders and large files are read where they lie, unless that is
+ * far away from the agents.
+ */
 export async function shareFiles(
   workspaceSlug: string,
   files: readonly File[],
@@ -10,11 +14,11 @@ export async function shareFiles(
   /** Their agents work on another machine, which reads nothing here. */
   { isFarAway = false } = {},
 ) {
-  if (isFarAway && (folders.length > 0 || files.some(isLarge))) {
-    throw new Error("文件夹和超过 100MB 的文件不能传到另一台设备上");
-  }
+  if (isFarAway && files.some(isLarge)) throw new Error("超过 100MB 的文件不能传到另一台设备上");
   for (const folder of folders) {
-    await desktopAPI.attachWorkspaceDirectory({ workspaceSlug, directoryPath: await pathOf(folder) });
+    const path = await pathOf(folder);
+    if (isFarAway) await uploadFolder({ to: { workspaceSlug }, path });
+    else await desktopAPI.attachWorkspaceDirectory({ workspaceSlug, directoryPath: path });
   }
   for (const file of files) {
     if (isLarge(file)) await desktopAPI.attachWorkspaceFile({ workspaceSlug, filePath: await pathOf(file) });

@@ -9,14 +9,19 @@ export type Refusal = "folder" | "large" | "unreadable" | "picture" | "unsaved";
 export function refusalText(refusal: Refusal, filenames: readonly string[], keeper: FileKeeper): string {
   const names = filenames.join("、");
   return {
-    folder: keeper.inPlace
+    folder: keeper.forAgent
       ? `以下文件夹无法取得本地路径，已跳过：${names}`
       : `不能添加文件夹，请选择其中的文件：${names}`,
-    large: `以下文件超过 100MB${keeper.inPlace ? " 且无法取得本地路径" : (keeper.largeRefusal ?? "，Chat 附件暂不支持")}，已跳过：${names}`,
+    large: `以下文件超过 100MB${reasonAgainstLarge(keeper)}，已跳过：${names}`,
     unreadable: `以下文件无法读取，已跳过：${names}`,
     picture: `以下图片已损坏或格式不受支持，请转成 PNG 或 JPEG 后重试：${names}`,
     unsaved: `附件「${names}」保存失败，请重试`,
   }[refusal];
+}
+
+function reasonAgainstLarge({ forAgent }: FileKeeper): string {
+  if (!forAgent) return "，Chat 附件暂不支持";
+  return forAgent.referTo ? " 且无法取得本地路径" : "，不能传到另一台设备上";
 }
 
 export const isLarge = ({ size }: File) => size > MAX_ATTACHMENT_SIZE;
@@ -34,7 +39,7 @@ export async function upload(keeper: FileKeeper, original: File): Promise<ChatAt
   try {
     if (isLarge(original)) {
       refusal = "unsaved";
-      return (await keeper.inPlace?.referTo(original)) ?? "large";
+      return (await keeper.forAgent?.referTo?.(original)) ?? "large";
     }
     const start = new Uint8Array(await original.slice(0, 12).arrayBuffer());
     refusal = "picture";

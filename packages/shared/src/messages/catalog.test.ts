@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { messageCatalog, messageRow, notYetBuilt } from ".";
+import { messageCatalog, messageRow } from ".";
 
 const rows = Object.entries(messageCatalog);
 const operationsOf = (wanted: string) =>
@@ -31,11 +31,6 @@ describe("the message catalog", () => {
     expect(messageRow("migration:exportV2")?.kind).toBe("request");
     expect(messageRow("migration:exportv2")).toBeUndefined();
     expect(messageRow("toString")).toBeUndefined();
-  });
-
-  it("names as not yet built only what a page sends", () => {
-    const sent = ["request", "notice", "sync"];
-    expect([...notYetBuilt].filter((name) => !sent.includes(messageCatalog[name].kind))).toEqual([]);
   });
 });
 

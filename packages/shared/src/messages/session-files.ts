@@ -1,11 +1,11 @@
 import { push, request } from "./row";
 import type {
   CoreDirectoryEntry,
+  CoreDirectoryState,
   CoreFileSystemOverview,
   CoreProjectPlan,
   DirectoryEntry,
   FileAccess,
-  FolderUpload,
   WorkspaceFileSearchResult,
 } from "./types/file";
 
@@ -20,7 +20,6 @@ export const sessionFileMessages = {
   "agent:list-directory": request<[dirPath: string, access?: FileAccess], DirectoryEntry[]>()
     .servedByCore("session")
     .as("listDirectory"),
-  "agent:read-directory-recursive": request<[dirPath: string], FolderUpload>().as("readDirectoryRecursive"),
   "agent:delete-file": request<[filePath: string], void>().servedByCore("session").as("deleteFile"),
   "agent:move-to-trash": request<[filePath: string], void>().servedByCore("session").as("moveToTrash"),
   "agent:open-file": request<[filePath: string], void>().as("openFile"),
@@ -75,15 +74,13 @@ export const sessionFileMessages = {
     .servedByCore("session")
     .sending((dirPath: string, includeFiles?: boolean) => [dirPath, includeFiles === true])
     .as("listCoreDirectories"),
-  "agent:core-fs-probe": request<[dirPath: string]>().as("probeCoreDirectory"),
+  "agent:core-fs-probe": request<[dirPath: string], CoreDirectoryState>()
+    .servedByCore("session")
+    .as("probeCoreDirectory"),
   "agent:core-fs-plan": request<[input: { basePath: string; projectName: string }], CoreProjectPlan>()
     .servedByCore("session")
     .as("planCoreProject"),
   "agent:core-fs-create-dir": request<[input: { path: string }], void>()
     .servedByCore("session")
     .as("createCoreDirectory"),
-  "agent:core-session-file-roots": request<[sessionId: string]>().as("getCoreSessionFileRoots"),
-  "agent:core-session-list-directory": request<[input: unknown]>().as("listCoreSessionDirectory"),
-  "agent:core-fs-op": request<[input: unknown]>().as("coreFsOp"),
-  "agent:core-session-fs-op": request<[input: unknown]>().as("coreSessionFsOp"),
 };

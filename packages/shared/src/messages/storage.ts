@@ -73,15 +73,12 @@ export const storageMessages = {
   "migration:get-drafts": request<[], PackedDrafts | null>().as("migrationGetDrafts"),
   "migration:forget-drafts": request<[], void>().as("migrationForgetDrafts"),
 
-  "core-domain:workspace-vcs-status": request<unknown[]>().servedByCore("domain", "getWorkspaceVcsStatus"),
-  "core-domain:workspace-vcs-diff": request<unknown[]>().servedByCore("domain", "getWorkspaceVcsDiff"),
-  "core-domain:storage-gc-prepare": request<[], { admissions: unknown; draftPins: unknown }>()
+  "core-domain:storage-gc-prepare": request<[], { admissions: number; draftPins: number }>()
     .servedByCore("domain", "storageGcPrepareDeletedChats")
     .as("prepareCoreGc"),
   "core-domain:storage-gc-preview": request<[], CoreStoragePreview>()
     .servedByCore("domain", "storageGcPreview")
     .as("previewCoreGc"),
-  "core-domain:storage-gc-quarantine": request<unknown[]>().servedByCore("domain", "storageGcQuarantine"),
   "core-domain:storage-gc-purge": request<[revision: string, confirmation: string], StorageCleanupResult>()
     .servedByCore("domain", "storageGcPurge")
     .as("purgeCoreGc"),

@@ -1,5 +1,5 @@
 import { push, request } from "./row";
-import type { FolderUpload } from "./types/file";
+import type { FolderUploadRequest, UploadedFolder } from "./types/file";
 import type {
   AgentWorkspace,
   DailyTokenUsage,
@@ -61,7 +61,9 @@ export const workspaceMessages = {
   >()
     .as("composer.agent.openFolderDialog")
     .as("openFolderDialog"),
-  "agent:select-and-upload-folder": request<[], FolderUpload | null>().as("selectAndUploadFolder"),
+  "agent:select-and-upload-folder": request<[request: FolderUploadRequest], UploadedFolder | null>().as(
+    "selectAndUploadFolder",
+  ),
   "agent:attach-directory": request<[input: { sessionId: string; directoryPath: string }], string[]>()
     .servedByCore("session")
     .as("composer.agent.attachDirectory")

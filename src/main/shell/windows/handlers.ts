@@ -51,6 +51,7 @@ export function registerWindowHandlers(ports: WindowHandlerPorts): void {
   });
   messages.handle("window:report-sessions", ({ window }, sessions) => appWindows.reportSessions(window, sessions));
   messages.handle("window:open-tab-in-new-window", ({ window }, tab) => sessionWindows.open(window, tab));
+  messages.handle("window:report-phase", ({ window }, phase) => sessionWindows.reportPhase(window, phase));
   messages.handle("window:confirm-bootstrap", ({ window }, handoffId) => sessionWindows.confirm(window, handoffId));
   messages.handle("window:ack-tab-handoff", ({ window }, handoffId) => sessionWindows.acknowledge(window, handoffId));
 

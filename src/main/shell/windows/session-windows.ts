@@ -12,6 +12,7 @@ import { boundsBeside } from "./window-place";
 import { normalizeWindowTab, sameSession } from "./window-tab";
 
 const BOOTSTRAP_LIMIT_MS = 30_000;
+const LONGEST_PHASE = 40;
 
 export interface SessionWindowsPorts {
   openWindow: OpenAppWindow;
@@ -32,11 +33,15 @@ interface PendingHandoff {
   target: AppWindowRecord;
   tab: WindowTab;
   core: WindowCore;
+  /** How far it has come, for the log. */
+  mark(phase: string): void;
   complete(failure?: string): void;
 }
 
 export interface SessionWindows {
   open(source: DesktopWindow, tab: unknown): Promise<OpenAnswer>;
+  /** The new page tells how far it has come. */
+  reportPhase(window: DesktopWindow, phase: string): void;
   confirm(window: DesktopWindow, handoffId: unknown): void;
   acknowledge(window: DesktopWindow, handoffId: unknown): void;
   /** Failed hand-offs whose tab nobody has taken back yet. */
@@ -116,7 +121,7 @@ export function createSessionWindows(ports: SessionWindowsPorts): SessionWindows
     };
     const timer = setTimeout(() => complete("目标窗口初始化超时"), BOOTSTRAP_LIMIT_MS);
     timer.unref();
-    pending.set(key, { handoffId, source, target, tab, core, complete });
+    pending.set(key, { handoffId, source, target, tab, core, mark, complete });
     window.on("closed", () => complete("目标窗口已关闭"));
     window.on("crashed", () => complete("目标窗口渲染进程退出"));
     appWindows.notifyChanged();
@@ -125,8 +130,14 @@ export function createSessionWindows(ports: SessionWindowsPorts): SessionWindows
     return handoffId;
   }
 
+  const pendingOf = (handoffId: string) => [...pending.values()].find((handoff) => handoff.handoffId === handoffId);
+
   return {
     open,
+    reportPhase(window, phase) {
+      const handoffId = appWindows.recordOf(window)?.handoffId;
+      if (handoffId) pendingOf(handoffId)?.mark(String(phase).slice(0, LONGEST_PHASE));
+    },
     confirm(window, handoffId) {
       const record = appWindows.recordOf(window);
       if (!record) throw new Error("仅 Riziro 主应用窗口可以确认引导");
@@ -142,7 +153,7 @@ export function createSessionWindows(ports: SessionWindowsPorts): SessionWindows
         throw new Error("目标会话尚未注册");
       }
       record.bootstrapReady = true;
-      for (const handoff of pending.values()) if (handoff.handoffId === handoffId) handoff.complete();
+      pendingOf(record.handoffId)?.complete();
     },
     acknowledge(window, handoffId) {
       if (!appWindows.recordOf(window)) throw new Error("仅完整应用窗口可以确认恢复");

@@ -1,7 +1,8 @@
+import { isCoreSessionId } from "@riziro/shared/core-target";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { useAtomValue, useStore } from "jotai";
 import { useRef, type KeyboardEvent } from "react";
-import { AttachButton, attachFolder, AttachmentTiles, useTrayEntries } from "../../attachments";
+import { AttachButton, attachFolder, AttachmentTiles, uploadFolder, useTrayEntries } from "../../attachments";
 import { useVoiceInputEnabled, VoiceInputButton } from "../../controls/voice-input-button";
 import { useAction } from "../../lib/use-action";
 import { chooseFolder } from "../../state";
@@ -85,6 +86,12 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
     focus();
   });
 
+  const takeFolderThere = useAction("文件夹没有上传", async () => {
+    const folder = await uploadFolder({ to: { sessionId } });
+    if (folder) mentionFolder(store, sessionId)(folder);
+    focus();
+  });
+
   function leadToBanner(event: KeyboardEvent): void {
     const isInEditor = (event.target as Element).matches("[data-riziro-navigation-home]");
     if (event.key === "Escape" && isInEditor && !event.nativeEvent.isComposing && !event.repeat && focusBanner())
@@ -106,7 +113,13 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
     "permission-mode": <PermissionModeSelector {...control} mode={mode} presetMode={presetMode} />,
     preset: <PresetSelector {...control} presets={presets} />,
     speech: isVoiceEnabled && <VoiceInputButton />,
-    attach: <AttachButton onFiles={attach} onAskForFolder={askForFolder.run} />,
+    attach: (
+      <AttachButton
+        onFiles={attach}
+        onAskForFolder={askForFolder.run}
+        onUploadFolder={isCoreSessionId(sessionId) ? takeFolderThere.run : undefined}
+      />
+    ),
     graph: plan && <TaskGraphButton sessionId={sessionId} summary={plan} />,
     "context-usage": hasContextUsage && (
       <ContextMeter

@@ -27,7 +27,7 @@ export function adoptWorkspace(store: Store, workspace: AgentWorkspace): void {
 }
 
 interface FolderFlow {
-  onCore: Pick<FolderQuestion, "needsName" | "confirmLabel">;
+  onCore: Omit<FolderQuestion, "title">;
   failure: string;
   take(rootPath: string): Promise<ProjectWorkspaceResult>;
   success(result: ProjectWorkspaceResult): [title: string, description: string];
@@ -87,7 +87,10 @@ export const openProjectFolder = (store: Store) =>
 
 export const relocateProject = (store: Store, id: string) =>
   pickProject(store, {
-    onCore: { confirmLabel: "重新定位到此文件夹" },
+    onCore: {
+      confirmLabel: "重新定位到此文件夹",
+      startIn: store.get(agentWorkspacesAtom).find((workspace) => workspace.id === id)?.rootPath,
+    },
     failure: "重新定位项目失败",
     take: (rootPath) => desktopAPI.relocateProjectWorkspace({ id, rootPath }),
     success: ({ workspace: { name, rootPath } }) => ["项目已重新定位", `「${name}」现在位于 ${rootPath}`],

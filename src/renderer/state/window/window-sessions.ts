@@ -55,6 +55,7 @@ async function report(store: Store): Promise<void> {
 
 async function join(store: Store, bootstrap: WindowBootstrap): Promise<void> {
   store.set(openWindowsAtom, (windows) => (windows.length > 0 ? windows : bootstrap.openWindows));
+  if (bootstrap.initialTab) desktopAPI.reportWindowPhase("target-meta-ready").catch(logFailure);
   if (!takeOver(store, bootstrap) && bootstrap.handoffId) {
     // The window that gave the tab away hears of it and keeps the tab.
     return desktopAPI.windowClose();

@@ -64,16 +64,23 @@ export interface WorkspaceFileSearchResult {
   workspaceEntries: WorkspaceFileEntry[];
 }
 
-export interface UploadedFolderFile {
-  relativePath: string;
-  data: Uint8Array;
-  sourcePath: string;
+/** A folder of this machine for a session of a Core, or for all of a workspace there. */
+export interface FolderUploadRequest {
+  to: { sessionId: string } | { workspaceSlug: string };
+  /** The person chooses one unless it is given. */
+  path?: string;
 }
 
-export interface FolderUpload {
-  files: UploadedFolderFile[];
-  /** With "limit", the place at which reading ended: what follows it is left out too. */
-  leftOut: { relativePath: string; reason: "secret" | "generated" | "too-large" | "unreadable" | "limit" }[];
+export interface UploadedFolder {
+  /** On the Core. */
+  path: string;
+  leftOut: LeftOutFile[];
+}
+
+/** With "limit", the place at which reading ended: what follows it is left out too. */
+export interface LeftOutFile {
+  relativePath: string;
+  reason: "secret" | "generated" | "too-large" | "unreadable" | "limit";
 }
 
 export interface SystemApplication {
@@ -95,10 +102,16 @@ export interface CoreDirectoryEntry {
   isDirectory: boolean;
 }
 
+export interface CoreDirectoryState {
+  exists: boolean;
+  isDirectory: boolean;
+  empty?: boolean;
+}
+
 /** What would become of a new project folder on a Core. */
 export interface CoreProjectPlan {
   targetPath: string;
   baseExists: boolean;
   baseIsDirectory: boolean;
-  target: { exists: boolean; isDirectory: boolean; empty?: boolean };
+  target: CoreDirectoryState;
 }

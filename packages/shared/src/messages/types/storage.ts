@@ -59,5 +59,6 @@ export interface CoreStoragePreview {
   eligibleCount: number;
   eligibleBytes: number;
   revision: string;
-  blockers: unknown;
+  /** Why it is not complete. */
+  blockers: string[];
 }

@@ -33,12 +33,14 @@ export interface WorkspaceFileDrop {
 
 export interface DroppedFile {
   filename: string;
+  /** The folders in which it lay. Those of one drop come into a new folder, which has the name of the first. */
+  folders?: string[];
   /** A text is base64. */
   data: string | Uint8Array;
 }
 
 export interface SavedFile {
-  /** Not the given one where that was taken. */
+  /** Not the given one where that was taken. With the folders that were given. */
   filename: string;
   targetPath: string;
 }

@@ -1,8 +1,10 @@
 import type { StorageOverview } from "@riziro/shared/messages";
-import { useSetAtom } from "jotai";
+import { useAtomValue, useSetAtom } from "jotai";
 import { RefreshCw } from "lucide-react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useHostData } from "../../../lib/use-host-data";
+import { coreTargetStateAtom } from "../../../state";
+import { currentTarget, isOwnedByCore } from "../../../state/core-target/core-rules";
 import { updateAppSettingsAtom, useAppSetting } from "../../../state/settings/app-settings";
 import { Button } from "../../../ui/button";
 import { SettingGroup } from "../../../ui/setting-group";
@@ -12,17 +14,35 @@ import { Switch } from "../../../ui/switch";
 import { ArchivedSetting } from "./archived-setting";
 import { CleanupRow } from "./cleanup-row";
 import { CompactionRow } from "./compaction-row";
+import { CoreCollection } from "./core-collection";
 import { Usage } from "./usage";
 
 const leftoverCategories = ["agent-sessions", "sdk-config", "agent-checkpoints", "workspaces", "session-blobs"];
 
-/** What Riziro uses on the disk, and what of it can go. */
+/** What Riziro uses on the disk, and what of it can go. A Core answers for its own machine, and cleans up itself. */
 export function DiskSection() {
+  const core = useAtomValue(coreTargetStateAtom);
+  const isOnCore = isOwnedByCore(core);
+  const collects = isOnCore && currentTarget(core)?.capabilities?.includes("domain.storageGcPreview.v1");
+  const served = `${core.currentId} ${core.generation}`;
+  return (
+    <>
+      <DiskUse key={`use ${served}`} isOnCore={isOnCore} />
+      {collects && <CoreCollection key={`collection ${served}`} />}
+    </>
+  );
+}
+
+function DiskUse({ isOnCore }: { isOnCore: boolean }) {
   const { value: overview, failure, isLoading, reload } = useHostData("存储用量", desktopAPI.getStorageStats);
   return (
     <SettingGroup
       title="磁盘与清理"
-      description="Riziro 在这台电脑上用了多少空间，其中哪些已经用不着。"
+      description={
+        isOnCore
+          ? "当前 Core 在它的机器上用了多少空间。要清理这台电脑，请先切换回本机。"
+          : "Riziro 在这台电脑上用了多少空间，其中哪些已经用不着。"
+      }
       actions={
         <Button size="small" icon={<RefreshCw />} isBusy={isLoading} onClick={reload}>
           重新统计
@@ -32,7 +52,8 @@ export function DiskSection() {
       {overview ? (
         <>
           <Usage {...overview} />
-          <Cleanups overview={overview} reload={reload} />
+          {!isOnCore && <Cleanups overview={overview} reload={reload} />}
+          <CompactionRow onCompacted={reload} />
         </>
       ) : failure ? (
         <StatusNotice message={`用量没能统计：${failure}`} onRetry={reload} />
@@ -97,7 +118,6 @@ function Cleanups({ overview, reload }: { overview: StorageOverview; reload(): v
         <Switch checked={cleansAtStart} onChange={(on) => void update({ autoCleanupTempOnStart: on })} />
       </SettingRow>
       <ArchivedSetting archived={archived} />
-      <CompactionRow onCompacted={reload} />
     </>
   );
 }

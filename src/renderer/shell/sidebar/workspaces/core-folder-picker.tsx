@@ -22,6 +22,15 @@ export function CoreFolderPicker() {
   return shown && <Picker key={shown.id} request={shown} isOpen={request !== null} onClosed={() => setShown(null)} />;
 }
 
+/** The folder itself, or the one above it that is still there. */
+async function nearestFolder(path = ""): Promise<string | undefined> {
+  for (const crumb of splitPathCrumbs(path).reverse()) {
+    const folder = normalizeDriveRoot(crumb.path);
+    if ((await desktopAPI.probeCoreDirectory(folder)).isDirectory) return folder;
+  }
+  return undefined;
+}
+
 interface PickerProps {
   request: CoreFolderRequest;
   isOpen: boolean;
@@ -30,10 +39,14 @@ interface PickerProps {
 
 function Picker({ request, isOpen, onClosed }: PickerProps) {
   const { title, startIn, needsName = false, confirmLabel = "选择此文件夹", choose } = request;
-  const { value: start, failure } = useHostData("Core 的文件夹", desktopAPI.getCoreFileSystemOverview);
-  const [chosen, setChosen] = useState(startIn);
+  const loadStart = useCallback(async () => {
+    const overview = await desktopAPI.getCoreFileSystemOverview();
+    return { ...overview, path: (await nearestFolder(startIn)) ?? overview.homePath };
+  }, [startIn]);
+  const { value: start, failure } = useHostData("Core 的文件夹", loadStart);
+  const [chosen, setChosen] = useState<string>();
   const [name, setName] = useState("");
-  const path = chosen ?? start?.homePath;
+  const path = chosen ?? start?.path;
   const nameProblem = needsName && name ? validateProjectName(name) : undefined;
   const wanted = needsName && !validateProjectName(name) ? name.trim() : undefined;
   const loadPlan = useCallback(

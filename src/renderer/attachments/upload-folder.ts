@@ -1,0 +1,26 @@
+import type { FolderUploadRequest, LeftOutFile } from "@riziro/shared/messages";
+import { toast } from "sonner";
+import { desktopAPI } from "../lib/desktop-api";
+import { nameOf } from "../lib/paths";
+
+const reasons: Record<LeftOutFile["reason"], string> = {
+  secret: "密钥或登录信息",
+  generated: "依赖和版本库",
+  "too-large": "超过 50MB",
+  unreadable: "无法读取",
+  limit: "超过 1000 个文件或 100MB，其余没有上传",
+};
+
+/** Answers where it lies on the Core, and nothing when the person has chosen none. */
+export async function uploadFolder(request: FolderUploadRequest): Promise<string | undefined> {
+  const uploaded = await desktopAPI.selectAndUploadFolder(request);
+  if (!uploaded) return undefined;
+  const { path, leftOut } = uploaded;
+  toast.success(`已上传文件夹「${nameOf(path)}」`);
+  if (leftOut.length > 0) {
+    const named = leftOut.slice(0, 5).map(({ relativePath, reason }) => `${relativePath}（${reasons[reason]}）`);
+    const more = leftOut.length > named.length ? `等 ${leftOut.length} 项` : "";
+    toast.warning("有内容没有上传", { description: `${named.join("、")}${more}` });
+  }
+  return path;
+}
