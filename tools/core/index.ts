@@ -26,6 +26,7 @@ import { createChatRequests } from "./chat-requests";
 import { createEvents } from "./events";
 import { folderOperations } from "./folders";
 import { capabilitiesOf, requestFor } from "./operations";
+import { createPersonFiles } from "./person-files";
 import { createProfileGuard } from "./profile-guard";
 import { createSharing } from "./sharing";
 
@@ -76,6 +77,7 @@ export async function startCore(options: CoreOptions) {
   const ownOperations: Record<string, (...args: never[]) => unknown> = {
     ...folderOperations,
     ...chatRequests.operations,
+    ...createPersonFiles(page, desktop),
     ...createChatRemains(page, ground.layout.attachmentsDir, chatRequests),
   };
   const profileGuard = createProfileGuard();

@@ -1,5 +1,5 @@
 import { coreFamilies, missingCapability, type CoreService } from "@riziro/shared/core";
-import type { RequestName } from "@riziro/shared/messages";
+import { messageCatalog, type AnswerOf, type ArgumentsOf, type RequestName } from "@riziro/shared/messages";
 import { assertAboutRequest, isRefusal } from "./chat-requests";
 import { CoreClientError } from "./connection";
 import { hasArrived } from "./has-arrived";
@@ -7,6 +7,17 @@ import { readMessagePage } from "./message-pages";
 import { withOwnNames, withPageNames } from "./names";
 import { callFor, operationFor, type CoreCall } from "./requests";
 import { markSelection, type CoreTargets } from "./selection";
+
+/** Asks for a window, as its page would. */
+export type AskForWindow = <Name extends RequestName>(
+  name: Name,
+  ...args: ArgumentsOf<Name>
+) => Promise<AnswerOf<Name>>;
+
+export const askingFor =
+  (targets: CoreTargets, windowId: string | undefined): AskForWindow =>
+  (name, ...args) =>
+    askCore(targets, { name, service: messageCatalog[name].core!, args, windowId }) as never;
 
 export interface PageAsking {
   name: RequestName;

@@ -1,7 +1,6 @@
 import type { DesktopWindow } from "@riziro/desktop";
-import type { AnswerOf, ArgumentsOf, RequestName, SDKMessage } from "@riziro/shared/messages";
-import { messageCatalog } from "@riziro/shared/messages";
-import { askCore } from "./ask-core";
+import type { SDKMessage } from "@riziro/shared/messages";
+import { askingFor } from "./ask-core";
 import type { CoreTargets } from "./selection";
 
 /** Asks where to put the file, and writes the messages into it. */
@@ -18,10 +17,7 @@ export async function exportMarkdownOf(
   targets: CoreTargets,
   save: SaveMarkdown,
 ): Promise<string | null> {
-  const ask = <Name extends RequestName>(name: Name, ...args: ArgumentsOf<Name>) =>
-    askCore(targets, { name, service: messageCatalog[name].core!, args, windowId: window.id }) as Promise<
-      AnswerOf<Name>
-    >;
+  const ask = askingFor(targets, window.id);
 
   async function readMessages(): Promise<SDKMessage[]> {
     const { messages, revision = "" } = await ask("agent:get-sdk-messages", sessionId, {

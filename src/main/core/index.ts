@@ -23,12 +23,12 @@ import {
   type UploadedFolder,
 } from "@riziro/shared/messages";
 import type { RunStream } from "../runs";
-import { answeredByOwner } from "./answered-by-owner";
-import { askCore } from "./ask-core";
+import { answeredByOwner, type Heard } from "./answered-by-owner";
+import { askingFor, type AskForWindow } from "./ask-core";
 import { exportMarkdownOf, type SaveMarkdown } from "./export-markdown";
 import { borrowAttachment } from "./files/borrowed-file";
+import { createChosenFiles, type FolderContent } from "./files/chosen-files";
 import { createStagedFiles, stagedFilesDir } from "./files/staged-files";
-import { uploadFolder, type FolderToUpload } from "./files/upload-folder";
 import { createHostRequests } from "./host-requests";
 import { sessionNameFor, withPageNames, type NamedCore } from "./names";
 import { keepNewsApart } from "./news";
@@ -49,8 +49,7 @@ export interface CoreSurroundings extends Pick<LocalCorePorts, "findProgram" | "
   discover(core: { coreId: string; pin: string }): Promise<readonly string[]>;
   otherWindows(): readonly DesktopWindow[];
   saveMarkdown: SaveMarkdown;
-  /** One of this machine, which the person chooses unless it is given. */
-  readFolder(path: string | undefined, window: DesktopWindow): Promise<FolderToUpload | null>;
+  readFolder(path: string): Promise<FolderContent>;
   /** For the turns of one target's sessions. */
   openStream(targetId: string, isActive: (sessionId: string) => boolean): RunStream;
 }
@@ -78,6 +77,9 @@ export interface Core {
   answeredByOwner(messages: PageMessages): PageMessages;
   /** Tells the page that shows a session of a Core. */
   emitEvent(sessionId: string, event: RiziroEvent): void;
+  /** What a feature does on this desktop although a Core owns the data, for which it asks. */
+  answerHere(answers: Heard): void;
+  askFor(window: DesktopWindow): AskForWindow;
   /** The agents of a Core may use them in the windows of their sessions. */
   lendTools(toolsFor: LentTools): void;
   /** Hears all that the Cores tell with which windows work, under the names that they use themselves. */
@@ -141,6 +143,11 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
       });
     },
   });
+  const chosenFiles = createChosenFiles({
+    targets,
+    dialogs: desktop.dialogs,
+    readFolder: (path) => surroundings!.readFolder(path),
+  });
   function emitEvent(sessionId: string, event: RiziroEvent): void {
     const coreId = parseCoreSessionId(sessionId)?.coreId;
     // Those of the Core on this machine have plain names.
@@ -148,9 +155,29 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     if (targetId) tellOfCore(() => runsOf(targetId).tell(sessionId, event));
   }
   const tellOfCore = keepNewsApart(desktop.messages, targets);
+  const heard: Heard = {
+    ...createProfileAccess(targets),
+    ...chosenFiles.heard,
+    "agent:restore-active-streams": ({ window }, sessionIds) =>
+      tellOfCore(() => runsOf(targets.selection(window.id).targetId).replay(window, sessionIds)),
+    "agent:export-markdown": ({ window }, sessionId) =>
+      exportMarkdownOf(sessionId, window, targets, surroundings!.saveMarkdown),
+    async "attachment:copy-to-open"({ window: { id: windowId } }, path, filename) {
+      const selection = targets.selection(windowId) as NamedCore;
+      const [copy] = await borrowAttachment(targets, stagedFiles, selection, { args: [path], windowId }, filename);
+      return copy;
+    },
+    async "chat:get-recent-messages"({ window }, ...args) {
+      const read = () => askingFor(targets, window.id)("chat:get-recent-messages", ...args);
+      const page = await read();
+      return repliesOf(targets.selection(window.id).targetId).join(args[0], page) ?? read();
+    },
+  };
   return {
     targets,
     emitEvent,
+    answerHere: (answers) => void Object.assign(heard, answers),
+    askFor: (window) => askingFor(targets, window.id),
     lendTools: (toolsFor) => void lentTools.push(toolsFor),
     pair: (invitation, tunnelUrl) =>
       pairCore(invitation, tunnelUrl, {
@@ -158,8 +185,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
         secureStorage: desktop.secureStorage,
         savePaired: targets.savePaired,
       }),
-    uploadFolder: (request, window) =>
-      uploadFolder(targets, request, () => surroundings!.readFolder(request.path, window), window.id),
+    uploadFolder: chosenFiles.uploadFolder,
     listTargets: targets.snapshot,
     ownsBusinessData: () => !ownership.isOurs,
     onDataReturned: (listener) => void returned.push(listener),
@@ -168,36 +194,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
       answeredByOwner(messages, targets, {
         stagedFiles,
         onSend: (window, sessionId) => runsOf(targets.selection(window.id).targetId).askedBy(window, sessionId),
-        heard: {
-          ...createProfileAccess(targets),
-          "agent:restore-active-streams": ({ window }, sessionIds) =>
-            tellOfCore(() => runsOf(targets.selection(window.id).targetId).replay(window, sessionIds)),
-          "agent:export-markdown": ({ window }, sessionId) =>
-            exportMarkdownOf(sessionId, window, targets, surroundings!.saveMarkdown),
-          async "attachment:copy-to-open"({ window: { id: windowId } }, path, filename) {
-            const selection = targets.selection(windowId) as NamedCore;
-            const [copy] = await borrowAttachment(
-              targets,
-              stagedFiles,
-              selection,
-              { args: [path], windowId },
-              filename,
-            );
-            return copy;
-          },
-          async "chat:get-recent-messages"({ window }, ...args) {
-            const name = "chat:get-recent-messages";
-            const read = () =>
-              askCore(targets, {
-                name,
-                service: messageCatalog[name].core!,
-                args,
-                windowId: window.id,
-              }) as Promise<RecentMessages>;
-            const page = await read();
-            return repliesOf(targets.selection(window.id).targetId).join(args[0], page) ?? read();
-          },
-        },
+        heard,
       }),
     follow: (listener) => void listeners.push(listener),
     join: (given) => void (surroundings = given),

@@ -1,11 +1,11 @@
 /** The files of a folder with their contents, for another machine: within limits, and with a word on all that is left out. */
 import { readdir, readFile, stat } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
-import type { LeftOutFile } from "@riziro/shared/messages";
+import type { DroppedFile, LeftOutFile } from "@riziro/shared/messages";
 
 export interface FolderContent {
   name: string;
-  files: { folders: string[]; name: string; data: Uint8Array }[];
+  files: DroppedFile[];
   leftOut: LeftOutFile[];
 }
 
@@ -22,16 +22,19 @@ const SECRET_NAMES = new Set([
 
 /** `root` is a real path, and no link is followed. */
 export async function readFolder(root: string, isSafe: (real: string) => boolean): Promise<FolderContent> {
-  const { files, leftOut }: Omit<FolderContent, "name"> = { files: [], leftOut: [] };
+  const { name, files, leftOut }: FolderContent = { name: basename(root), files: [], leftOut: [] };
   let total = 0;
 
-  async function take(folders: string[], name: string) {
-    if (SECRET_NAMES.has(name) || SECRET_EXTENSIONS.has(extname(name).toLowerCase())) return "secret";
-    const path = join(root, ...folders, name);
-    const { size } = await stat(path);
+  async function take(folders: string[], filename: string) {
+    if (SECRET_NAMES.has(filename) || SECRET_EXTENSIONS.has(extname(filename).toLowerCase())) return "secret";
+    const path = join(root, ...folders, filename);
+    const { size, mode } = await stat(path);
     if (size > MAX_FILE_BYTES) return "too-large";
     if (files.length >= MAX_FILES || total + size > MAX_TOTAL_BYTES) return "limit";
-    files.push({ folders, name, data: await readFile(path) });
+    files.push({
+      ...{ folders: [name, ...folders], filename, data: await readFile(path, "base64") },
+      ...(mode & 0o111 && { isExecutable: true }),
+    });
     total += size;
     return undefined;
   }
@@ -51,5 +54,5 @@ export async function readFolder(root: string, isSafe: (real: string) => boolean
   }
 
   await walk([]);
-  return { name: basename(root), files, leftOut };
+  return { name, files, leftOut };
 }

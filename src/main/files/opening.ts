@@ -1,6 +1,6 @@
 /** Hands files to the system: to their default application, or to the file manager. */
-import { open, stat } from "node:fs/promises";
-import { extname } from "node:path";
+import { copyFile, open, stat } from "node:fs/promises";
+import { basename, extname, join } from "node:path";
 import type { PageMessages, SystemServices } from "@riziro/desktop";
 import type { SystemApplication } from "@riziro/shared/messages";
 import type { FilesPorts } from "./ports";
@@ -36,7 +36,12 @@ export async function openOrReveal(
   return isRun ? "revealed" : "opened";
 }
 
-export function registerOpening(messages: PageMessages, { desktop }: FilesPorts, reach: Reach, find: PathFinder): void {
+export function registerOpening(
+  messages: PageMessages,
+  { desktop, homeDir }: FilesPorts,
+  reach: Reach,
+  find: PathFinder,
+): void {
   const applications = new Map<string, Promise<SystemApplication | null>>();
 
   async function existing(path: unknown, access?: unknown): Promise<string> {
@@ -51,6 +56,13 @@ export function registerOpening(messages: PageMessages, { desktop }: FilesPorts,
     openOrReveal(desktop.system, await existing(path, access));
   const show = async (path: unknown, access?: unknown) => desktop.system.showInFolder(await existing(path, access));
 
+  messages.handle("file:save-copy", async ({ window }, path, access) => {
+    const source = await existing(path, access);
+    const suggestedPath = join(homeDir, basename(source));
+    const target = await desktop.dialogs.saveFile({ window, title: "保存文件", suggestedPath });
+    if (target) await copyFile(source, target);
+    return Boolean(target);
+  });
   messages.handle("agent:open-file", async (_, path) => void (await openFile(path)));
   messages.handle("shell:scan-editors", desktop.system.installedEditors);
   messages.handle("shell:system-open-file", async (_, path, appName, access) => {

@@ -23,7 +23,7 @@ export async function saveFiles(
     await mkdir(place, { recursive: true });
     return place;
   }
-  for (const { filename, data, folders = [] } of files) {
+  for (const { filename, data, folders = [], isExecutable } of files) {
     const size = typeof data === "string" ? data.length * 0.75 : data.length;
     if (size > MAX_ATTACHMENT_SIZE) {
       console.warn(`[Agent 服务] 文件超过 100MB 限制，跳过: ${filename} (预估 ${(size / 2 ** 20).toFixed(1)}MB)`);
@@ -36,6 +36,7 @@ export async function saveFiles(
       await folderFor(folders),
       folders.length > 0 ? name : freeName(name),
       bytes,
+      isExecutable ? 0o777 : 0o666,
     );
     saved.push({ filename: relative(folder, targetPath), targetPath });
   }
@@ -73,10 +74,10 @@ const createFolder = (parent: string, name: string): Promise<string> =>
     return join(parent, free);
   });
 
-async function saveUnderFreeName(folder: string, name: string, bytes: Uint8Array): Promise<string> {
+async function saveUnderFreeName(folder: string, name: string, bytes: Uint8Array, mode: number): Promise<string> {
   const [targetPath, file] = await createUnderFreeName(name, async (free): Promise<[string, FileHandle]> => {
     const path = join(folder, free);
-    return [path, await open(path, "wx")];
+    return [path, await open(path, "wx", mode)];
   });
   try {
     await file.writeFile(bytes).finally(() => file.close());

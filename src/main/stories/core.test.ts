@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Readable } from "node:stream";
 import { text as textOf } from "node:stream/consumers";
@@ -132,6 +132,9 @@ test("a person works on a Core as here, and comes back", async () => {
   const shown = await ask("file:resolve-html-preview-path", join(cwd, "page.html"), access);
   expect(await loaded(new URL("图/a.svg", shown!.url).href)).toBe("<svg/>");
   await expect(ask("file:resolve-path", "/etc/passwd", access)).rejects.toThrow("读不到");
+  desktop.dialogs.answerNext("saveFile", join(home, "saved.txt"));
+  expect(await ask("file:save-copy", join(cwd, "here.txt"), access)).toBe(true);
+  expect(readFileSync(join(home, "saved.txt"), "utf8")).toBe(`${cwd}\n`);
 
   const conversation = await ask("chat:create-conversation", "聊聊", MODEL, channel!.id);
   expect(conversation.id).toMatch(/^core-chat:studio%3A1:/);
@@ -275,6 +278,31 @@ test("a folder of this machine comes to the agent on the Core as a new one, with
   expect(readFileSync(join(shared!.path, "图/b.txt"), "utf8")).toBe("图/b.txt");
   const second = await ask("agent:select-and-upload-folder", { to: { sessionId }, path: folder });
   expect(second!.path).toBe(`${first!.path}-1`);
+  await ask("core-target:select", "local");
+});
+
+test("Skills and presets for a Core come out of files of this machine, and presets are saved here", async () => {
+  const [target] = (await ask("core-target:list")).targets.slice(1);
+  await ask("core-target:select", target!.id);
+  const skill = join(home, "weather");
+  mkdirSync(skill);
+  writeFileSync(join(skill, "SKILL.md"), "---\nname: weather\ndescription: 天气\n---\n用 run.sh");
+  writeFileSync(join(skill, "run.sh"), "#!/bin/sh\n", { mode: 0o755 });
+  desktop.dialogs.answerNext("openFiles", [skill]);
+  expect(await ask("agent:import-skill-folder", "default")).toMatchObject([{ slug: "weather" }]);
+  const scriptsIn = (root: string) =>
+    readdirSync(root, { recursive: true, encoding: "utf8" }).filter((name) => name.endsWith("run.sh"));
+  const [script] = scriptsIn(rootOfCore);
+  expect(statSync(join(rootOfCore, script!)).mode & 0o100).toBe(0o100);
+  expect(scriptsIn(rootOfDesktop)).toEqual([]);
+
+  const preset = await ask("agent:create-preset", "default", { name: "校对" } as never);
+  const file = join(home, "校对.json");
+  desktop.dialogs.answerNext("saveFile", file);
+  expect(await ask("agent:export-presets", "default", [preset.id])).toBe(file);
+  desktop.dialogs.answerNext("openFiles", [file]);
+  expect(await ask("agent:import-presets", "default")).toMatchObject({ renamedNames: ["校对"] });
+  expect(await ask("agent:import-presets", "default")).toBeNull();
   await ask("core-target:select", "local");
 });
 

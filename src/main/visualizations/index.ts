@@ -6,12 +6,12 @@
 import { realpath, stat, writeFile } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
 import type { AgentTool } from "@riziro/agent-core/contract";
-import type { DesktopRuntime, PageMessages, PageSchemes } from "@riziro/desktop";
+import type { DesktopRuntime, DesktopWindow, PageMessages, PageSchemes } from "@riziro/desktop";
 import { isWithin } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
 import { VISUALIZATION_LIMITS } from "@riziro/shared/limits";
 import { callIdsOf, type SDKMessage } from "@riziro/shared/agent-messages";
-import type { VisualizationRecord } from "@riziro/shared/messages";
+import type { ShownVisualization, VisualizationContent, VisualizationRecord } from "@riziro/shared/messages";
 import { assertSafePathSegment } from "@riziro/shared/paths";
 import { PAGE_POLICY } from "@riziro/shared/visualization-pages";
 import type { StoredAgentSession } from "../sessions";
@@ -40,6 +40,12 @@ export interface VisualizationsPorts {
   /** How the session's running turn stands. */
   turnOf(sessionId: string): { isStopping: boolean; isPlanning: boolean } | undefined;
   changed(record: VisualizationRecord): void;
+}
+
+interface SavedVisualization {
+  content: VisualizationContent;
+  state: Record<string, unknown>;
+  theme?: unknown;
 }
 
 export function createVisualizations(ports: VisualizationsPorts) {
@@ -73,7 +79,28 @@ export function createVisualizations(ports: VisualizationsPorts) {
     return refuse("可视化文件未获授权，符号链接不可越界");
   }
 
+  const framed = (content: VisualizationContent): ShownVisualization => ({
+    ...content,
+    frameUrl: schemes.addressOf("riziro-visualization", "", content.record.id),
+  });
+
+  /** As a page of its own, where the person wants it. Answers its name, or null when they have chosen no place. */
+  async function save({ content, state, theme }: SavedVisualization, window: DesktopWindow): Promise<string | null> {
+    const path = await dialogs.saveFile({
+      window,
+      title: "导出可视化",
+      filters: [{ name: "HTML", extensions: ["html"] }],
+      suggestedPath: join(homeDir, `${fileNameFrom(content.record.title)}.html`),
+    });
+    if (!path) return null;
+    const { buildVisualizationHtmlDocument } = await import("./export-document");
+    await writeFile(path, await buildVisualizationHtmlDocument(content, state, isRecord(theme) ? theme : undefined));
+    return basename(path);
+  }
+
   return {
+    framed,
+    save,
     toolsFor(turn: Turn): AgentTool[] {
       const { sessionId } = turn;
       return createVisualizationTools({
@@ -115,8 +142,7 @@ export function createVisualizations(ports: VisualizationsPorts) {
       messages.handle("visualization:list", (_, sessionId) => storeForPage(sessionId).list());
       messages.handle("visualization:read", async (_, input) => {
         const { store, id, revision } = asked(input);
-        const content = await store.read(id, revision);
-        return { ...content, frameUrl: schemes.addressOf("riziro-visualization", "", content.record.id) };
+        return framed(await store.read(id, revision));
       });
       messages.handle("visualization:view-state", (_, input) => {
         const { store, id, revision } = asked(input);
@@ -130,20 +156,7 @@ export function createVisualizations(ports: VisualizationsPorts) {
       messages.handle("visualization:export", async ({ window }, input) => {
         const { store, id, revision, theme } = asked(input);
         const content = await store.read(id, requiredText(revision, 200, "revision"));
-        const state = await store.readViewState(id, revision);
-        const path = await dialogs.saveFile({
-          window,
-          title: "导出可视化",
-          filters: [{ name: "HTML", extensions: ["html"] }],
-          suggestedPath: join(homeDir, `${fileNameFrom(content.record.title)}.html`),
-        });
-        if (!path) return null;
-        const { buildVisualizationHtmlDocument } = await import("./export-document");
-        await writeFile(
-          path,
-          await buildVisualizationHtmlDocument(content, state, isRecord(theme) ? theme : undefined),
-        );
-        return basename(path);
+        return save({ content, state: await store.readViewState(id, revision), theme }, window);
       });
     },
   };

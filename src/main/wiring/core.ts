@@ -54,11 +54,7 @@ export function wireCore(areas: Areas): void {
     },
     discover: (wanted) => discoverCore(wanted, { networkAddress: process.env.RIZIRO_DISCOVERY_ADDRESS }),
     saveMarkdown: (title, readMessages, window) => exportMarkdown(title, readMessages, desktop.dialogs, window),
-    async readFolder(given, window) {
-      const title = "选择要上传的文件夹";
-      const path = given ?? (await desktop.dialogs.openFiles({ window, title, directories: true }))[0];
-      return path === undefined ? null : areas.files.readFolder(path);
-    },
+    readFolder: (path) => areas.files.readFolder(path),
     openStream: (targetId, isActive) =>
       createRunStream({
         windows: windowsOfTarget(targetId, areas),

@@ -3,7 +3,7 @@ import { createVisualizations } from "../visualizations";
 import type { Areas } from "./areas";
 
 /** Agents answer with charts and pages. */
-export function wireVisualizations({ layout, desktop, sessions, files, runs, forks }: Areas): void {
+export function wireVisualizations({ layout, core, desktop, sessions, files, runs, forks }: Areas): void {
   const visualizations = createVisualizations({
     folder: layout.visualizationsDir,
     homeDir: homedir(),
@@ -21,6 +21,16 @@ export function wireVisualizations({ layout, desktop, sessions, files, runs, for
       runs.emitEvent(record.sessionId, { type: "visualization_updated", sessionId: record.sessionId, record }),
   });
   visualizations.registerHandlers(desktop.messages);
+  // Those of a Core are shown by pages of this desktop, and saved on it.
+  core.answerHere({
+    "visualization:read": async ({ window }, input) =>
+      visualizations.framed(await core.askFor(window)("visualization:read", input)),
+    async "visualization:export"({ window }, input) {
+      const ask = core.askFor(window);
+      const content = await ask("visualization:read", input);
+      return visualizations.save({ content, state: await ask("visualization:view-state", input) }, window);
+    },
+  });
   sessions.onMessagesReplaced((id, messages, cutAt) =>
     visualizations
       .followHistory(id, messages, cutAt)

@@ -15,6 +15,10 @@ export const fileMessages = {
   "shell:system-open-file": request<[filePath: string, appName?: string, access?: FileAccess], "opened" | "revealed">()
     .servedByCore("copied-file", undefined, { byName: true })
     .as("systemOpenFile"),
+  /** Where the person wants it. False when they have chosen no place. */
+  "file:save-copy": request<[filePath: string, access?: FileAccess], boolean>()
+    .servedByCore("copied-file", undefined, { byName: true })
+    .as("saveFileCopy"),
   "shell:show-item-in-folder": request<[filePath: string, candidateBasePaths?: string[]], void>().as(
     "showItemInFolder",
   ),

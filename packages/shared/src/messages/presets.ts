@@ -1,6 +1,7 @@
 import { request } from "./row";
 import type { AgentSessionRecord } from "./types/agent-session";
 import type { Automation } from "./types/automation";
+import type { DroppedFile } from "./types/workspace";
 import type {
   AgentPreset,
   PresetAuditEvent,
@@ -118,13 +119,14 @@ export const presetMessages = {
   >()
     .servedByCore("resource", "importPresetFromWorkspace")
     .as("importPresetFromWorkspace"),
-  /** Answers where the file lies, or null when the person has chosen no place. */
+  /** Answers where the file lies, or null when the person has chosen no place. A Core answers with the file itself. */
   "agent:export-presets": request<[workspaceSlug: string, presetIds: string[]], string | null>()
     .servedByCore("resource", "exportAgentPresets", { needs: "resources.operations.v1" })
     .as("exportAgentPresets"),
   /** What agents have changed, or asked for. The latest first. */
   "agent:list-preset-audit": request<[], PresetAuditEvent[]>().servedByCore("session").as("listPresetAuditEvents"),
-  "agent:import-presets": request<[workspaceSlug: string], PresetImportResult | null>()
+  /** Only a Core gets the file: the person chooses it on their desktop. */
+  "agent:import-presets": request<[workspaceSlug: string, file?: DroppedFile[]], PresetImportResult | null>()
     .servedByCore("resource", "importAgentPresets", { needs: "resources.operations.v1" })
     .as("importAgentPresets"),
 };

@@ -14,6 +14,7 @@ import type {
   WorkspaceSkillOverrides,
 } from "./types/skill";
 import type { TextFileContent, TextFileTree } from "./types/text-file";
+import type { DroppedFile } from "./types/workspace";
 
 /** Skills of the user, of each workspace, and the built-in library. */
 export const skillMessages = {
@@ -153,8 +154,10 @@ export const skillMessages = {
   >()
     .servedByCore("resource", "importSkillFromWorkspace")
     .as("importSkillFromWorkspace"),
-  /** The person chooses the folder, on this machine. Null when they chose none. */
-  "agent:import-skill-folder": request<[workspaceSlug: string], WorkspaceSkill[] | null>().as("importSkillFolder"),
+  /** The person chooses the folder, on their desktop: only a Core gets what lies in it. Null when they chose none. */
+  "agent:import-skill-folder": request<[workspaceSlug: string, folder?: DroppedFile[]], WorkspaceSkill[] | null>()
+    .servedByCore("resource", "importSkillFolder", { needs: "resources.operations.v1" })
+    .as("importSkillFolder"),
   "agent:update-skill-from-source": request<[targetSlug: string, skillSlug: string], WorkspaceSkill>()
     .servedByCore("resource", "updateSkillFromSource")
     .as("updateSkillFromSource"),

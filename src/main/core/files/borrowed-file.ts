@@ -4,8 +4,8 @@ import { atomicWriteFile } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
 import { isCoreSessionId } from "@riziro/shared/core-target";
 import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
-import { messageCatalog, type AnswerOf } from "@riziro/shared/messages";
-import { askCore, type PageAsking } from "../ask-core";
+import type { FileAccess } from "@riziro/shared/messages";
+import { askingFor, type PageAsking } from "../ask-core";
 import { withOwnNames, type NamedCore } from "../names";
 import type { CoreTargets } from "../selection";
 import { isFileName, type StagedFiles } from "./staged-files";
@@ -28,9 +28,8 @@ export async function borrowFile(
   const [first] = args;
   const access = args.findLast(isRecord) ?? {};
   const read = async (path: unknown) => {
-    const asked = { name: "file:read-binary-base64", args: [path, accessOf(access), MAX_ATTACHMENT_SIZE] } as const;
-    const service = messageCatalog[asked.name].core!;
-    const answer = (await askCore(targets, { ...asked, service, windowId })) as AnswerOf<typeof asked.name>;
+    const ask = askingFor(targets, windowId);
+    const answer = await ask("file:read-binary-base64", path as string, accessOf(access), MAX_ATTACHMENT_SIZE);
     return answer && { path: answer.resolvedPath, content: bytesOf(answer.dataUrl) };
   };
 
@@ -60,9 +59,11 @@ export async function borrowAttachment(
 ): Promise<readonly [copy: string, ...rest: unknown[]]> {
   const [path, ...rest] = args;
   const isSession = (value: unknown) => typeof value === "string" && isCoreSessionId(value);
-  const name = "chat:read-attachment";
-  const asked = { name, service: messageCatalog[name].core!, args: [path, rest.find(isSession)], windowId } as const;
-  const content = Buffer.from((await askCore(targets, asked)) as AnswerOf<typeof name>, "base64");
+  const ask = askingFor(targets, windowId);
+  const content = Buffer.from(
+    await ask("chat:read-attachment", path as string, rest.find(isSession) as string | undefined),
+    "base64",
+  );
   if (content.length === 0) throw new Error("Core附件没有内容");
   const copy = await staged.stage(core.coreId, "", isFileName(filename) ? filename : "附件", content);
   return [copy.filePath, ...rest.filter((value) => !isSession(value))];
@@ -70,7 +71,7 @@ export async function borrowAttachment(
 
 /** The session's name is enough for the Core to find the file. */
 function accessOf({ sessionId, workspaceSlug, candidateBasePaths, preflight }: Record<string, unknown>) {
-  return { sessionId, workspaceSlug, candidateBasePaths, preflight };
+  return { sessionId, workspaceSlug, candidateBasePaths, preflight } as FileAccess;
 }
 
 const bytesOf = (dataUrl: string) => Buffer.from(dataUrl.slice(dataUrl.indexOf(",") + 1), "base64");

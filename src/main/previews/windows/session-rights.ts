@@ -16,6 +16,7 @@ const PLACE_OF_SESSION: { readonly [Name in RequestName]?: number } = {
   "file:office-to-html": 1,
   "shell:system-open-file": 2,
   "shell:get-default-app-for-file": 1,
+  "file:save-copy": 1,
   "agent:show-attached-in-folder": 1,
   "agent:list-attached-directory": 1,
   "agent:list-directory": 1,

@@ -19,6 +19,14 @@ export async function openOutside(path: string, access: FileAccess, editor?: str
 export const showInFolder = (path: string, access: FileAccess) =>
   aloud("无法在文件夹中显示", desktopAPI.showAttachedInFolder(path, access));
 
+/** For what lies with a Core, which has no folder here. */
+export async function saveHere(path: string, access: FileAccess): Promise<void> {
+  await aloud(
+    `“${nameOf(path)}”没有保存`,
+    desktopAPI.saveFileCopy(path, access).then((isSaved) => isSaved && toast.success(`已保存“${nameOf(path)}”`)),
+  );
+}
+
 export const openInOwnWindow = (sessionId: string, request: FilePreviewRequest) =>
   aloud(
     "没能打开新窗口",

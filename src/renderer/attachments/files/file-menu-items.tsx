@@ -1,13 +1,14 @@
+import { isCoreSessionId } from "@riziro/shared/core-target";
 import type { FileAccess } from "@riziro/shared/messages";
 import { getPreviewCapability } from "@riziro/shared/preview";
 import { useAtomValue, useStore } from "jotai";
-import { AppWindow, Copy, ExternalLink, FolderSearch, Globe, SquarePen } from "lucide-react";
+import { AppWindow, Copy, Download, ExternalLink, FolderSearch, Globe, SquarePen } from "lucide-react";
 import { useCallback } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useHostData } from "../../lib/use-host-data";
 import { detachedPreviewsAtom, type FilePreviewRequest } from "../../state";
 import { MenuItem } from "../../ui/menu";
-import { copyPath, openInBrowser, openInOwnWindow, openOutside, showInFolder } from "./file-commands";
+import { copyPath, openInBrowser, openInOwnWindow, openOutside, saveHere, showInFolder } from "./file-commands";
 
 interface FileMenuItemsProps {
   /** As it is named. */
@@ -32,6 +33,7 @@ export function FileMenuItems({
 }: FileMenuItemsProps) {
   const store = useStore();
   const hasTabs = useAtomValue(detachedPreviewsAtom) === null;
+  const isFarAway = isCoreSessionId(sessionId);
   const isShownByBrowser = getPreviewCapability(path).human !== "none";
   return (
     <>
@@ -55,9 +57,16 @@ export function FileMenuItems({
           />
         </>
       )}
-      <MenuItem icon={<FolderSearch />} onSelect={() => withFile((found) => showInFolder(found, access))}>
-        在文件夹中显示
-      </MenuItem>
+      {!isFarAway && (
+        <MenuItem icon={<FolderSearch />} onSelect={() => withFile((found) => showInFolder(found, access))}>
+          在文件夹中显示
+        </MenuItem>
+      )}
+      {isFarAway && !isDirectory && (
+        <MenuItem icon={<Download />} onSelect={() => withFile((found) => saveHere(found, access))}>
+          保存到这台电脑…
+        </MenuItem>
+      )}
       <MenuItem icon={<Copy />} onSelect={() => withFile(copyPath)}>
         复制完整路径
       </MenuItem>

@@ -1,9 +1,8 @@
 import { useAtom, useSetAtom } from "jotai";
-import { ArrowLeft, FolderOpen, RefreshCw } from "lucide-react";
+import { ArrowLeft, RefreshCw } from "lucide-react";
 import { useEffect, useState } from "react";
-import { desktopAPI } from "../../lib/desktop-api";
+import { FilePlaceButton } from "../../attachments";
 import { nameOf } from "../../lib/paths";
-import { useAction } from "../../lib/use-action";
 import { detachedPreviewsAtom, sessionFileRefreshCountersAtom } from "../../state";
 import { IconButton } from "../../ui/icon-button";
 import { PathText } from "../../ui/path-text";
@@ -25,7 +24,6 @@ export function DetachedPreview({ sessionId }: { sessionId: string }) {
   const name = nameOf(filePath);
   useEffect(() => void (document.title = name), [name]);
 
-  const reveal = useAction("没能打开文件位置", () => desktopAPI.showAttachedInFolder(filePath, access));
   const refresh = () =>
     countRefresh((counters) => new Map(counters).set(sessionId, (counters.get(sessionId) ?? 0) + 1));
 
@@ -52,7 +50,7 @@ export function DetachedPreview({ sessionId }: { sessionId: string }) {
           </Tooltip>
           <div ref={setToolsPlace} className="flex min-w-0 items-center gap-1" />
           <DefaultAppOpenButton filePath={filePath} access={access} />
-          <IconButton size="small" label="打开文件所在位置" icon={<FolderOpen />} onClick={() => reveal.run()} />
+          <FilePlaceButton path={filePath} access={access} />
           <IconButton size="small" label="刷新预览" icon={<RefreshCw />} onClick={refresh} />
         </header>
         <div className="min-h-0 flex-1">

@@ -1,10 +1,9 @@
 import { useAtomValue, useSetAtom, useStore } from "jotai";
-import { FolderOpen, X } from "lucide-react";
+import { X } from "lucide-react";
 import { useState, type ReactNode } from "react";
 import { toast } from "sonner";
-import { desktopAPI } from "../../lib/desktop-api";
+import { FilePlaceButton } from "../../attachments";
 import { nameOf } from "../../lib/paths";
-import { useAction } from "../../lib/use-action";
 import { closeTabsOf, filePreviewStatesAtom, foregroundTabIdAtom, isOnRightSurface, type TabRecord } from "../../state";
 import { IconButton } from "../../ui/icon-button";
 import { PathText } from "../../ui/path-text";
@@ -25,7 +24,6 @@ export function PreviewTab({ tab }: { tab: TabRecord }) {
   const store = useStore();
   const [toolsPlace, setToolsPlace] = useState<HTMLElement | null>(null);
   const access = usePreviewAccess(sessionId, state);
-  const reveal = useAction("没能打开文件位置", (path: string) => desktopAPI.showAttachedInFolder(path, access));
   const close = isOnRightSurface(tab) ? null : (
     <IconButton size="small" label="关闭预览" icon={<X />} onClick={() => closeTabsOf(store, [id])} />
   );
@@ -50,13 +48,7 @@ export function PreviewTab({ tab }: { tab: TabRecord }) {
           <PathButton path={state.filePath} />
           <div ref={setToolsPlace} className="flex min-w-0 items-center gap-1" />
           <DefaultAppOpenButton filePath={fullPath} access={access} variant="icon" />
-          <IconButton
-            size="small"
-            label="打开文件所在位置"
-            tooltip="在文件管理器中显示"
-            icon={<FolderOpen />}
-            onClick={() => reveal.run(fullPath)}
-          />
+          <FilePlaceButton path={fullPath} access={access} />
           {close}
         </Header>
         <div data-preview-tab-id={id} className="min-h-0 flex-1">

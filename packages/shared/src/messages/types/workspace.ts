@@ -37,6 +37,7 @@ export interface DroppedFile {
   folders?: string[];
   /** A text is base64. */
   data: string | Uint8Array;
+  isExecutable?: boolean;
 }
 
 export interface SavedFile {

@@ -1,0 +1,109 @@
+/**
+ * A person chooses files on their desktop and saves them there, also while a Core owns the data: it gets what was chosen
+ * with the request, and answers with what is to be saved.
+ */
+import { readFile, stat, writeFile } from "node:fs/promises";
+import { homedir } from "node:os";
+import { basename, join } from "node:path";
+import type { Dialogs, DesktopWindow, FileFilter } from "@riziro/desktop";
+import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
+import type { DroppedFile, FolderUploadRequest, LeftOutFile, UploadedFolder } from "@riziro/shared/messages";
+import { askingFor, type AskForWindow } from "../ask-core";
+import type { Heard } from "../answered-by-owner";
+import { markSelection, type CoreTargets } from "../selection";
+import { isFileName } from "./staged-files";
+
+export interface FolderContent {
+  name: string;
+  files: DroppedFile[];
+  leftOut: LeftOutFile[];
+}
+
+export interface ChosenFilesPorts {
+  targets: CoreTargets;
+  dialogs: Pick<Dialogs, "openFiles" | "saveFile">;
+  /** Throws for what may not leave this machine. */
+  readFolder(path: string): Promise<FolderContent>;
+}
+
+const presetFiles: FileFilter[] = [{ name: "Riziro 预设", extensions: ["json"] }];
+
+export function createChosenFiles({ targets, dialogs, readFolder }: ChosenFilesPorts) {
+  /** The person may take their time to choose, and workspaces have the same names on many Cores. */
+  async function askWith<Chosen, Answer>(
+    window: DesktopWindow,
+    choose: () => Promise<Chosen | undefined>,
+    ask: (ask: AskForWindow, chosen: Chosen) => Promise<Answer>,
+  ): Promise<Answer | null> {
+    const isCurrent = markSelection(targets, window.id);
+    const chosen = await choose();
+    if (chosen === undefined) return null;
+    if (!isCurrent()) throw new Error("Core 已切换，请重新操作");
+    return ask(askingFor(targets, window.id), chosen);
+  }
+
+  async function chooseFolder(
+    window: DesktopWindow,
+    title: string,
+    given?: string,
+  ): Promise<FolderContent | undefined> {
+    const path = given ?? (await dialogs.openFiles({ window, title, directories: true }))[0];
+    if (path === undefined) return undefined;
+    const folder = await readFolder(path);
+    if (folder.files.length === 0) throw new Error(`文件夹「${folder.name}」里没有可以上传的文件`);
+    return folder;
+  }
+
+  async function chooseFile(
+    window: DesktopWindow,
+    title: string,
+    filters: FileFilter[],
+  ): Promise<DroppedFile | undefined> {
+    const [path] = await dialogs.openFiles({ window, title, filters });
+    if (path === undefined) return undefined;
+    if ((await stat(path)).size > MAX_ATTACHMENT_SIZE) throw new Error("文件超过 100MB，不能传到另一台设备上");
+    return { filename: basename(path), data: await readFile(path, "base64") };
+  }
+
+  const heard: Heard = {
+    "agent:import-skill-folder": ({ window }, workspaceSlug) =>
+      askWith(
+        window,
+        () => chooseFolder(window, "选择 Skill 文件夹"),
+        (ask, { files }) => ask("agent:import-skill-folder", workspaceSlug, files),
+      ),
+    "agent:import-presets": ({ window }, workspaceSlug) =>
+      askWith(
+        window,
+        () => chooseFile(window, "导入 Agent 预设", presetFiles),
+        (ask, file) => ask("agent:import-presets", workspaceSlug, [file]),
+      ),
+    async "agent:export-presets"({ window }, ...args) {
+      const file = (await askingFor(targets, window.id)("agent:export-presets", ...args)) as DroppedFile | null;
+      if (!file) return null;
+      const suggestedPath = join(homedir(), isFileName(file.filename) ? file.filename : "Riziro 预设.json");
+      const path = await dialogs.saveFile({ window, title: "导出 Agent 预设", filters: presetFiles, suggestedPath });
+      if (path) await writeFile(path, Buffer.from(String(file.data), "base64"));
+      return path ?? null;
+    },
+  };
+
+  return {
+    heard,
+    /** A folder of this machine as a copy on the Core. Who works there reads nothing here. */
+    uploadFolder: ({ to, path }: FolderUploadRequest, window: DesktopWindow): Promise<UploadedFolder | null> =>
+      askWith(
+        window,
+        () => chooseFolder(window, "选择要上传的文件夹", path),
+        async (ask, { name, files, leftOut }) => {
+          const [saved] = await ("sessionId" in to
+            ? ask("agent:save-files-to-session", { ...to, files })
+            : ask("agent:save-files-to-workspace", { ...to, files }));
+          if (!saved) throw new Error(`文件夹「${name}」没有保存`);
+          const { filename, targetPath } = saved;
+          const [ownName] = filename.split(/[\\/]/);
+          return { path: targetPath.slice(0, -filename.length) + ownName, leftOut };
+        },
+      ),
+  };
+}
