@@ -15,9 +15,7 @@ import type { ConfigLayout, RootOwnership } from "@riziro/session-store/root";
 import type { CoreEvent, CoreSnapshot } from "@riziro/shared/core";
 import { parseCoreSessionId, type CoreTarget, type CoreTargetSnapshot } from "@riziro/shared/core-target";
 import {
-  messageCatalog,
   type FolderUploadRequest,
-  type RecentMessages,
   type RiziroEvent,
   type RunInitiator,
   type UploadedFolder,
