@@ -3,12 +3,13 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
-import { startAccountService } from "../tools/account-service";
+import { EMAIL_CODE, PLAN_CODE, startAccountService } from "../tools/account-service";
 import { startModelProvider } from "../tools/model-provider";
 import { bash, reply } from "./frame/agent";
 import { ask, composerOf, messagesOf, send } from "./frame/chat";
 import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
+import { until } from "./frame/until";
 
 const KEY = "sk-of-the-team";
 
@@ -84,6 +85,45 @@ test("a member signs in once, and Chat and agents use the team's models until th
   expect(await page.evaluate(() => window.desktopAPI.listChannels())).toEqual([]);
   expect(service.orders.size).toBe(1);
   expect(member.devices).toEqual([]);
+});
+
+test("somebody who registers without an invitation gets the team's models with a code, and orders only once", async ({
+  startRiziro,
+}) => {
+  const { service, options } = await startService();
+  const page = await (await startRiziro(options)).mainWindow();
+  await openSettings(page, "账号");
+  await page.getByRole("button", { name: "登录或注册" }).click();
+  const form = page.getByRole("dialog", { name: "团队账号" });
+  await form.getByText("注册", { exact: true }).first().click();
+  await form.getByLabel("邮箱", { exact: true }).fill("new@team.test");
+  await form.getByLabel("密码", { exact: true }).fill("secret-2");
+  await form.getByLabel("显示名称").fill("小新");
+  await form.getByRole("button", { name: "发送验证码" }).click();
+  await form.getByLabel("邮箱验证码").fill(EMAIL_CODE);
+  await form.getByRole("button", { name: "验证", exact: true }).click();
+  await form.getByText("已验证").waitFor();
+  await form.getByRole("button", { name: "注册" }).last().click();
+  await page.getByText("可前往「立即订阅」兑换套餐码").waitFor();
+
+  await page.getByRole("option", { name: "立即订阅" }).click();
+  await page.getByPlaceholder("输入兑换码").fill(PLAN_CODE);
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "续订 Standard" }).waitFor();
+  await until("the team's models are there", () =>
+    page.evaluate(async () => (await window.desktopAPI.listChannels()).length === 1),
+  );
+
+  const credits = page.getByRole("option", { name: "我的积分" });
+  const order = page.getByRole("region", { name: "待支付订单" });
+  for (const isFirst of [true, false]) {
+    await credits.click();
+    await page.getByRole("button", { name: "充值", exact: true }).click();
+    if (!isFirst) await page.getByRole("button", { name: "继续支付" }).click();
+    await order.waitFor();
+    await page.getByRole("option", { name: "账号" }).click();
+  }
+  expect(service.orders.size).toBe(1);
 });
 
 async function closeSettings(page: Page): Promise<void> {

@@ -41,6 +41,8 @@ interface Member {
   password: string;
   displayName: string;
   membershipTier: string;
+  /** Only with a plan does the account pay for models. */
+  commercialMode: boolean;
   credits: { package: number; referral: number; purchased: number; used: number };
   devices: Device[];
   keys: { id: string; name: string; key: string; quotaLimit: number | null; createdAt: number }[];
@@ -73,6 +75,7 @@ const CREDITS_PER_YUAN = 10;
 const ANSWER_COSTS = 1;
 const INVITATION = "TEAM-2026";
 export const EMAIL_CODE = "246810";
+export const PLAN_CODE = "WELCOME";
 
 const plan = (monthlyRmb: number, welcomeBonus: number, dailyDrip: number) => ({
   ...{ monthlyRmb, yearlyRmb: monthlyRmb * 10, welcomeBonus, dailyDrip },
@@ -92,7 +95,6 @@ export async function startAccountService({ models, pictures, port = 0 }: Accoun
     /** How long it thinks before each answer. */
     delayMs: 0,
     maxDevices: 3,
-    commercialMode: true,
     /** By a part of the path: what is answered in the place of the truth. */
     lies: new Map<string, { status: number; body: object; times?: number }>(),
     requests: [] as HeardRequest[],
@@ -117,6 +119,7 @@ export async function startAccountService({ models, pictures, port = 0 }: Accoun
   function addMember(email: string, password: string, more: Partial<Member> = {}): Member {
     const member: Member = {
       ...{ userId: randomUUID(), email, password, displayName: email.split("@")[0]!, membershipTier: "free" },
+      commercialMode: true,
       ...{ credits: { package: 100, referral: 5, purchased: 0, used: 0 }, devices: [], keys: [] },
       ...more,
     };
@@ -133,9 +136,14 @@ export async function startAccountService({ models, pictures, port = 0 }: Accoun
     return {
       ...{ accessToken: give("access"), refreshToken: give("refresh"), relayToken: give("relay") },
       ...{ membershipTier: member.membershipTier, canSelfConfigApi: true, expiresAt: now() + state.lifetimeMs },
-      ...{ commercialMode: state.commercialMode, isAdmin: false },
+      ...{ commercialMode: member.commercialMode, isAdmin: false },
       ...{ userId: member.userId, email: member.email, displayName: member.displayName },
     };
+  }
+
+  function givePlan(member: Member, plan: string): void {
+    Object.assign(member, { membershipTier: plan, commercialMode: true });
+    member.credits.package += 100;
   }
 
   function forgetSlot(slotId: string): void {
@@ -216,6 +224,7 @@ export async function startAccountService({ models, pictures, port = 0 }: Accoun
       if (!isInvited && !isVerified) return [403, {}];
       if (state.members.has(email)) return [409, {}];
       const member = addMember(email, String(body.password), { displayName: fromBody(body, "displayName") });
+      member.commercialMode = isInvited;
       const [status, json] = enter(member, body);
       return [status, { ...(json as Fields), ...(isInvited && { joinedWorkspace: "演示团队" }) }];
     },
@@ -251,7 +260,7 @@ export async function startAccountService({ models, pictures, port = 0 }: Accoun
       tickets.add(ticket);
       return [200, { ticket, expiresAt: now() + 60_000 }];
     },
-    "GET /v1/account/channels": () => [200, { commercialMode: state.commercialMode, channels: state.channels }],
+    "GET /v1/account/channels": ({ commercialMode }) => [200, { commercialMode, channels: state.channels }],
     "GET /v1/account/channels/health": () => {
       const samples = Array.from({ length: 24 }, (_, index) => ({
         ...{ status: index === 7 ? "failure" : "success", createdAt: now() - index * 60_000, durationMs: 900 },
@@ -306,15 +315,15 @@ export async function startAccountService({ models, pictures, port = 0 }: Accoun
     ],
     "GET /v1/account/config/plans": () => [200, PLANS],
     "POST /v1/account/redeem": (member, { body }) => {
-      if (body.code !== "WELCOME") return [404, { error: "兑换码无效或已使用" }];
-      member.credits.purchased += 50;
-      return [200, { description: "兑换成功，已到账 50 积分" }];
+      if (body.code !== PLAN_CODE) return [404, { error: "兑换码无效或已使用" }];
+      givePlan(member, "standard");
+      return [200, {}];
     },
     "POST /v1/account/credits/recharge": (member, { key, body }) =>
       placeOrder(member, key, body, () => (member.credits.purchased += Number(body.amountRmb) * CREDITS_PER_YUAN)),
     "GET /v1/account/credits/recharge/status": (_, { query }) => statusOf(query.get("orderId")),
     "POST /v1/account/subscription/purchase": (member, { key, body }) =>
-      placeOrder(member, key, body, () => (member.membershipTier = String(body.plan))),
+      placeOrder(member, key, body, () => givePlan(member, String(body.plan))),
     "GET /v1/account/subscription/purchase/status": (_, { query }) => statusOf(query.get("orderId")),
     "GET /v1/account/api-keys": ({ keys }) => [
       200,

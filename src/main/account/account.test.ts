@@ -42,8 +42,8 @@ async function start() {
     account.registerHandlers(desktop.messages, "oss");
     end.push(account.close);
     const { page } = await desktop.windows.open({ address: "app:///index.html" });
-    const ask = (method: AccountPageRequest["method"], path: string, body?: unknown) =>
-      page.call("auth:request", { method, path, body });
+    const ask = (method: AccountPageRequest["method"], path: string, body?: unknown, isAnotherOrder = false) =>
+      page.call("auth:request", { method, path, body, isAnotherOrder });
     const signIn = () => page.call("auth:login", { email: "li@team.test", password: "secret-1" });
     return { account, channels, page, ask, signIn };
   }
@@ -194,15 +194,17 @@ test("an order is placed once, also after a time-out and a restart", async () =>
   await account.close();
 
   const next = await open();
-  expect(await next.ask("POST", recharge, order)).toEqual(first);
+  expect(await next.ask("POST", recharge, order)).toEqual({ ...first, isEarlierOrder: true });
   expect(service.orders.size).toBe(1);
+  expect(await next.ask("POST", recharge, order, true)).toMatchObject({ ok: true, isEarlierOrder: false });
+  expect(service.orders.size).toBe(2);
   // The next one is another one.
   service.settleOrder("paid");
-  expect(await next.ask("POST", recharge, order)).not.toEqual(first);
-  expect(service.orders.size).toBe(2);
+  expect(await next.ask("POST", recharge, order)).toMatchObject({ ok: true, isEarlierOrder: false });
+  expect(service.orders.size).toBe(3);
   // One that the service has forgotten stands in nobody's way.
   service.orders.clear();
-  expect(await next.ask("POST", recharge, order)).toMatchObject({ ok: true });
+  expect(await next.ask("POST", recharge, order)).toMatchObject({ ok: true, isEarlierOrder: false });
 });
 
 test.each([

@@ -61,8 +61,8 @@ export function routeThroughAccount({ session, path }: RoutePorts): Through {
   });
 }
 
-/** What a provider answers when the key or the address that the account has given leads nowhere any more. */
-const TAKEN_BACK = [401, 403, 404];
+/** The key or the address that the account has given leads nowhere any more. What else is refused lies in the request. */
+const leadsNowhere = (status: number) => status >= 500 || [401, 403, 404].includes(status);
 
 /** For models that are asked at their provider, with a key that the account has given. It may have taken them back. */
 export function routeDirectly(throughAccount: Through, mayGoThrough: () => Promise<boolean>): Through {
@@ -75,7 +75,7 @@ export function routeDirectly(throughAccount: Through, mayGoThrough: () => Promi
       let failure: unknown;
       try {
         answer = await http.send(request);
-        if (!TAKEN_BACK.includes(answer.status)) return answer;
+        if (!leadsNowhere(answer.status)) return answer;
       } catch (error) {
         if (request.signal?.aborted) throw error;
         failure = error;

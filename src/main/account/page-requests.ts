@@ -2,12 +2,14 @@
  * What pages ask of the account's service themselves. They name a method and a path that stand on this list; the host
  * adds the token. The service has other paths, which answer with keys in clear.
  */
-import { isRecord } from "@riziro/shared";
+import { isRecord, messageOf } from "@riziro/shared";
+import { ACCOUNT_UNREACHABLE } from "@riziro/shared/account";
 import type { AccountPageAnswer, AccountPageRequest } from "@riziro/shared/messages";
 import * as z from "zod";
 import type { MemberSession } from "./keeper";
 import type { AskAsMember } from "./member-requests";
 import { createOrders, isOrder } from "./orders";
+import type { AccountAnswer } from "./service";
 
 const ALLOWED: readonly (readonly [method: AccountPageRequest["method"], path: RegExp])[] = [
   ["GET", /^credits$/],
@@ -27,14 +29,18 @@ const ALLOWED: readonly (readonly [method: AccountPageRequest["method"], path: R
   ["DELETE", /^api-keys\/[\w-]+$/],
 ];
 const AREA = "/v1/account/";
+/** The person must not believe that nothing has happened. */
+const UNANSWERED = "没有收到团队服务器的回答。它可能已经照办，请先看看结果";
+const UNANSWERED_ORDER = "没有收到团队服务器的回答。重试会继续同一笔订单，不会重复下单";
 
 const requestSchema = z.object({
   method: z.enum(["GET", "POST", "PATCH", "DELETE"]),
   path: z.string().max(500),
   body: z.unknown().optional(),
+  isAnotherOrder: z.boolean().default(false),
 });
 
-const mayAsk = ({ method, path }: AccountPageRequest) =>
+const mayAsk = ({ method, path }: Pick<AccountPageRequest, "method" | "path">) =>
   path.startsWith(AREA) &&
   ALLOWED.some(([allowed, pattern]) => allowed === method && pattern.test(path.slice(AREA.length)));
 
@@ -50,22 +56,27 @@ export function createPageRequests({ ask, session, ordersPath }: PageRequestPort
   return async (given: unknown): Promise<AccountPageAnswer | null> => {
     const request = requestSchema.parse(given);
     if (!mayAsk(request)) throw new Error("页面不能发出这个请求");
-    const { method, path, body } = request;
+    const { method, path, body, isAnotherOrder } = request;
     const askedIn = session.generation();
     const accountId = session.member()?.teamAccountId;
     if (accountId === undefined) return null;
-    const buyer = {
-      accountId,
-      async send(request: Parameters<AskAsMember>[0]) {
-        const answer = await ask(request, askedIn);
-        if (!answer) throw new Error("未登录，请先登录");
-        return answer;
-      },
-    };
-    const answer =
-      method === "POST" && isOrder(path)
-        ? await orders.place(buyer, path, body)
-        : await ask({ method, path, body }, askedIn);
+    async function send(request: Parameters<AskAsMember>[0]): Promise<AccountAnswer | undefined> {
+      try {
+        return await ask(request, askedIn);
+      } catch (error) {
+        console.warn(`[认证] 请求失败 (${path}):`, messageOf(error));
+        const words = method === "GET" ? ACCOUNT_UNREACHABLE : isOrder(path) ? UNANSWERED_ORDER : UNANSWERED;
+        throw new Error(words, { cause: error });
+      }
+    }
+    if (method === "POST" && isOrder(path)) {
+      const order = { accountId, path, body, isAnother: isAnotherOrder };
+      const placed = await orders.place(order, send);
+      return (
+        placed && { ok: placed.isSuccess, status: placed.status, data: placed.data, isEarlierOrder: placed.isEarlier }
+      );
+    }
+    const answer = await send({ method, path, body });
     if (!answer) return null;
     if (path.includes("/status?orderId=")) {
       orders.heard(new URLSearchParams(path.split("?")[1]).get("orderId"), answer);

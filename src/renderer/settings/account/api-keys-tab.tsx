@@ -3,7 +3,7 @@ import { toast } from "sonner";
 import { copyText } from "../../lib/copy-text";
 import { useAction } from "../../lib/use-action";
 import { creditsText, toQuota, toQuotaDisplayAmount } from "../../state/account/credits";
-import { isFields, sendToAccount } from "../../state/account/requests";
+import { changeAccount, isFields } from "../../state/account/requests";
 import { Button } from "../../ui/button";
 import { Confirmation } from "../../ui/confirmation";
 import { EmptyState } from "../../ui/empty-state";
@@ -32,10 +32,8 @@ export function ApiKeysTab() {
   const [made, setMade] = useState<string | null>(null);
   const [leaving, setLeaving] = useState<ApiKey | null>(null);
   const remove = useAction("密钥没能删除", async ({ id }: ApiKey) => {
-    const result = await sendToAccount("DELETE", `api-keys/${encodeURIComponent(id)}`);
-    if (result.kind !== "success") throw new Error(result.kind === "failed" ? result.message : "未登录，请先登录");
+    await changeAccount("DELETE", `api-keys/${encodeURIComponent(id)}`).finally(reload);
     setLeaving(null);
-    reload();
   });
   const keys = readKeys(data);
   const create = (
@@ -81,8 +79,8 @@ export function ApiKeysTab() {
           onSaved={(text) => {
             setEdited(null);
             if (text) setMade(text);
-            reload();
           }}
+          onAnswered={reload}
         />
       )}
       <Confirmation
@@ -132,9 +130,11 @@ interface KeyFormProps {
   onClose(): void;
   /** With the text of a new key. */
   onSaved(key?: string): void;
+  /** Also when there was no answer: the service may have done it all the same. */
+  onAnswered(): void;
 }
 
-function KeyForm({ edited, onClose, onSaved }: KeyFormProps) {
+function KeyForm({ edited, onClose, onSaved, onAnswered }: KeyFormProps) {
   const [name, setName] = useState(edited?.name ?? "");
   const before = typeof edited?.quotaLimit === "number" ? String(toQuotaDisplayAmount(edited.quotaLimit)) : "";
   const [quota, setQuota] = useState(before);
@@ -143,12 +143,12 @@ function KeyForm({ edited, onClose, onSaved }: KeyFormProps) {
   const save = useAction(edited ? "保存失败" : "创建失败", async () => {
     if (quotaLimit === undefined) return;
     const fields = { name: name.trim(), quotaLimit };
-    const result = edited
-      ? await sendToAccount("PATCH", `api-keys/${encodeURIComponent(edited.id)}`, fields)
-      : await sendToAccount("POST", "api-keys", fields);
-    if (result.kind !== "success") throw new Error(result.kind === "failed" ? result.message : "未登录，请先登录");
+    const { key } = await (
+      edited
+        ? changeAccount("PATCH", `api-keys/${encodeURIComponent(edited.id)}`, fields)
+        : changeAccount("POST", "api-keys", fields)
+    ).finally(onAnswered);
     if (edited) toast.success("已保存");
-    const { key } = result.data;
     onSaved(!edited && typeof key === "string" ? key : undefined);
   });
   return (

@@ -1,9 +1,8 @@
-import { useAtomValue, useStore } from "jotai";
-import { useEffect, useState } from "react";
+import { useStore } from "jotai";
+import { useState } from "react";
 import { toast } from "sonner";
 import { useAction } from "../../lib/use-action";
 import {
-  creditsAtom,
   creditsStateOf,
   creditsText,
   cycleShare,
@@ -12,7 +11,7 @@ import {
   shownCredits,
   sourcesText,
 } from "../../state/account/credits";
-import { isFields, sendToAccount, type Fields } from "../../state/account/requests";
+import { changeAccount, isFields, type Fields } from "../../state/account/requests";
 import { useAppSetting, updateAppSettingsAtom } from "../../state/settings/app-settings";
 import { Button } from "../../ui/button";
 import { Progress } from "../../ui/progress";
@@ -21,8 +20,9 @@ import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
 import { StatusNotice } from "../../ui/status-notice";
 import { Switch } from "../../ui/switch";
-import { PendingOrderCard } from "./pending-order";
+import { OpenOrders } from "./pending-order";
 import { useAccountData } from "./use-account-data";
+import { useBalance } from "./use-balance";
 import { usePayment } from "./use-payment";
 
 /** What the account has left for models, where it went, and how there is more of it. */
@@ -38,22 +38,19 @@ export function CreditsTab() {
 
 function Balance() {
   const store = useStore();
-  const credits = useAtomValue(creditsAtom);
+  const { credits, isReading, read } = useBalance();
   const isInSidebar = useAppSetting("showCreditsInSidebar");
-  const refresh = useAction("积分没能刷新", () => refreshAccountCredits(store));
   const claim = useAction("每日积分没能领取", async () => {
-    const result = await sendToAccount("POST", "subscription/claim-drip");
-    if (result.kind !== "success") throw new Error(result.kind === "failed" ? result.message : "未登录，请先登录");
-    await refreshAccountCredits(store);
+    // Without an answer it may have been given all the same.
+    await changeAccount("POST", "subscription/claim-drip").finally(() => refreshAccountCredits(store));
     toast.success("已领取今天的积分");
   });
-  useEffect(() => void refreshAccountCredits(store), [store]);
 
   return (
     <SettingGroup
       title="余额"
       actions={
-        <Button isBusy={refresh.isBusy} onClick={refresh.run}>
+        <Button isBusy={isReading} onClick={read}>
           刷新
         </Button>
       }
@@ -68,7 +65,11 @@ function Balance() {
           </p>
         </div>
       ) : (
-        <StatusNotice message="积分余额暂时无法读取" onRetry={refresh.run} isLoading={refresh.isBusy} />
+        <StatusNotice
+          message={isReading ? "正在读取积分余额…" : "积分余额暂时无法读取"}
+          isLoading={isReading}
+          onRetry={read}
+        />
       )}
       <SettingRow label="每日积分" description="有套餐的成员每天可以领取一次">
         <Button isBusy={claim.isBusy} onClick={claim.run}>
@@ -101,7 +102,7 @@ function Recharge() {
   const label = `充值 ¥${chosen}`;
   return (
     <>
-      <PendingOrderCard payment={payment} />
+      <OpenOrders payment={payment} />
       <SettingGroup title="充值">
         {choices.length === 0 ? (
           <StatusNotice message="充值暂时不可用" onRetry={reload} />
@@ -129,7 +130,7 @@ function Recharge() {
                 kind="primary"
                 disabled={payment.pending !== null}
                 isBusy={payment.busy === "order"}
-                onClick={() => void payment.order("credits/recharge", label, { amountRmb: chosen, payType: way })}
+                onClick={() => payment.order("credits/recharge", label, { amountRmb: chosen, payType: way })}
               >
                 充值
               </Button>
@@ -144,14 +145,14 @@ function Recharge() {
 function Usage() {
   const byModel = useAccountData("credits/usage-by-model?days=30").data;
   const usage = useAccountData("credits/usage?limit=30").data;
-  const models = Array.isArray(byModel) ? byModel.filter(isFields) : [];
-  const logs = isFields(usage) && Array.isArray(usage.logs) ? usage.logs.filter(isFields) : [];
+  const models = Array.isArray(byModel) ? byModel.filter(isFields) : null;
+  const logs = isFields(usage) && Array.isArray(usage.logs) ? usage.logs.filter(isFields) : null;
   if (usage === undefined || byModel === undefined) return null;
   return (
     <>
       <SettingGroup title="30 天内各模型的用量">
-        {models.length === 0 ? (
-          <Nothing isUnknown={byModel === null} />
+        {!models?.length ? (
+          <Nothing isUnknown={models === null} />
         ) : (
           models.map((model, place) => (
             <SettingRow key={place} label={String(model.modelId)} description={requestsText(model)}>
@@ -161,8 +162,8 @@ function Usage() {
         )}
       </SettingGroup>
       <SettingGroup title="最近的消费">
-        {logs.length === 0 ? (
-          <Nothing isUnknown={usage === null} />
+        {!logs?.length ? (
+          <Nothing isUnknown={logs === null} />
         ) : (
           logs.map((log, place) => (
             <SettingRow

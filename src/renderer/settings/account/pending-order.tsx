@@ -1,9 +1,33 @@
 import { useEffect, useState } from "react";
 import { Button } from "../../ui/button";
+import { Confirmation } from "../../ui/confirmation";
 import type { usePayment } from "./use-payment";
 
-/** What is still to be paid, with the code to scan. */
-export function PendingOrderCard({ payment }: { payment: ReturnType<typeof usePayment> }) {
+type Payment = ReturnType<typeof usePayment>;
+
+/** What is still to be paid, also when the person has ordered it before. */
+export function OpenOrders({ payment }: { payment: Payment }) {
+  const { earlier, leaveEarlier, resumeEarlier, orderAnother } = payment;
+  return (
+    <>
+      <PendingOrderCard payment={payment} />
+      {earlier && (
+        <Confirmation
+          isOpen
+          title={`「${earlier.label}」已经下过单`}
+          description="上一笔订单还在等待支付，没有再下新的。可以继续支付它；确实还要一份时，再另下一笔。"
+          confirmLabel="继续支付"
+          alternative={<Button onClick={() => orderAnother(earlier)}>另下一笔</Button>}
+          onConfirm={() => resumeEarlier(earlier)}
+          onCancel={leaveEarlier}
+        />
+      )}
+    </>
+  );
+}
+
+/** With the code to scan. */
+function PendingOrderCard({ payment }: { payment: Payment }) {
   const { pending, busy, check } = payment;
   if (!pending) return null;
   return (

@@ -1,7 +1,9 @@
 import { useAtomValue, useStore } from "jotai";
 import { useState } from "react";
 import { toast } from "sonner";
-import { creditsAtom, refreshAccountCredits } from "../../state/account/credits";
+import { failureText } from "../../lib/failure-text";
+import { accountAtom } from "../../state/account/account";
+import { refreshAccountRights } from "../../state/account/credits";
 import { sendToAccount } from "../../state/account/requests";
 import { Badge } from "../../ui/badge";
 import { Button } from "../../ui/button";
@@ -10,9 +12,10 @@ import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
 import { StatusNotice } from "../../ui/status-notice";
 import { TextField } from "../../ui/text-field";
-import { PendingOrderCard } from "./pending-order";
+import { OpenOrders } from "./pending-order";
 import { readPlans, type Plan } from "./plans";
 import { useAccountData } from "./use-account-data";
+import { useBalance } from "./use-balance";
 import { usePayment } from "./use-payment";
 
 type Cycle = "monthly" | "yearly";
@@ -24,16 +27,28 @@ const cycles: readonly { value: Cycle; label: string }[] = [
 export function SubscriptionTab() {
   const payment = usePayment();
   const { data, reload } = useAccountData("config/plans");
-  const credits = useAtomValue(creditsAtom);
+  const { hasCredits } = useAtomValue(accountAtom);
+  const { credits, isReading, read: readBalance } = useBalance();
+  // Who does not know what they have would buy it twice. Without credits there is no plan yet.
+  const isUnclear = hasCredits && credits === null;
   const [cycle, setCycle] = useState<Cycle>("monthly");
   const offer = read(data);
 
   const buy = (product: string, plan: string, label: string) =>
-    void payment.order("subscription/purchase", label, { product, plan, cycle, payType: "wxpay" });
-  const isBlocked = payment.pending !== null || payment.busy !== null || credits === null;
+    payment.order("subscription/purchase", label, { product, plan, cycle, payType: "wxpay" });
+  const isBlocked = payment.pending !== null || payment.busy !== null || isUnclear;
   return (
     <div className="flex flex-col gap-6">
-      <PendingOrderCard payment={payment} />
+      <OpenOrders payment={payment} />
+      {isUnclear && (
+        <SettingGroup>
+          <StatusNotice
+            message={isReading ? "正在读取当前套餐…" : "当前套餐暂时无法读取，读到之后才能购买"}
+            isLoading={isReading}
+            onRetry={readBalance}
+          />
+        </SettingGroup>
+      )}
       {data === undefined ? (
         <StatusNotice isLoading message="正在读取套餐…" />
       ) : typeof offer === "string" ? (
@@ -50,7 +65,7 @@ export function SubscriptionTab() {
                   key={plan.id}
                   plan={plan}
                   cycle={cycle}
-                  isOwn={(credits?.membershipTier ?? "") === plan.id}
+                  isOwn={!isUnclear && (credits?.membershipTier ?? "free") === plan.id}
                   isBlocked={isBlocked}
                   onBuy={() => buy("plan", plan.id, `${plan.name} 套餐`)}
                 />
@@ -137,13 +152,14 @@ function Redeem() {
       if (result.kind === "unauthenticated") toast.error("未登录，请先登录");
       else if (result.kind === "failed") toast.error(result.message ?? "兑换失败");
       else {
-        await refreshAccountCredits(store);
+        await refreshAccountRights(store);
         const { description } = result.data;
         toast.success(typeof description === "string" && description ? description : "兑换成功！套餐与积分已刷新");
         setCode("");
       }
-    } catch {
-      toast.error("兑换失败，请检查网络后重试");
+    } catch (error) {
+      toast.error("兑换失败，请检查网络后重试", { description: failureText(error) });
+      await refreshAccountRights(store);
     }
     setIsBusy(false);
   }

@@ -1,7 +1,8 @@
 import { useStore } from "jotai";
 import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
-import { refreshAccountCredits } from "../../state/account/credits";
+import { failureText } from "../../lib/failure-text";
+import { refreshAccountRights } from "../../state/account/credits";
 import {
   openPaymentPage,
   placeOrder,
@@ -21,6 +22,14 @@ export interface PendingOrder {
   qrcode: string;
 }
 
+/** The person has ordered the same before, and has not paid yet. */
+interface EarlierOrder {
+  kind: OrderKind;
+  label: string;
+  details: object;
+  result: PostResult;
+}
+
 const QUESTIONS = 30;
 const PAUSE_MS = 5_000;
 
@@ -29,6 +38,7 @@ export function usePayment() {
   const store = useStore();
   const isHere = useRef(false);
   const [pending, setPending] = useState<PendingOrder | null>(null);
+  const [earlier, setEarlier] = useState<EarlierOrder | null>(null);
   const [busy, setBusy] = useState<"order" | "check" | null>(null);
 
   useEffect(() => {
@@ -47,7 +57,7 @@ export function usePayment() {
       if (status === "paid" || hasEnded(status)) {
         // Somebody may have asked by hand, and heard it already.
         setPending((shown) => (shown?.orderId === order.orderId ? null : shown));
-        if (status === "paid") await refreshAccountCredits(store);
+        if (status === "paid") await refreshAccountRights(store);
         if (status === "paid")
           toast.success(`${order.label} ${order.kind === "credits/recharge" ? "已到账" : "已开通"}`, {
             id: order.orderId,
@@ -78,18 +88,33 @@ export function usePayment() {
     await openPaymentPage(payUrl).catch(() => toast.info("支付页已生成，请在浏览器中完成支付"));
   }
 
+  async function order(kind: OrderKind, label: string, details: object, isAnother = false): Promise<void> {
+    if (busy || pending) return;
+    setBusy("order");
+    try {
+      const result = await placeOrder(kind, details, isAnother);
+      if (result.kind === "success" && result.isEarlierOrder) setEarlier({ kind, label, details, result });
+      else await take(kind, label, result);
+    } catch (error) {
+      if (isHere.current) toast.error("购买失败，请检查网络后重试", { description: failureText(error) });
+    }
+    setBusy(null);
+  }
+
   return {
     pending,
     busy,
-    async order(kind: OrderKind, label: string, details: object): Promise<void> {
-      if (busy || pending) return;
-      setBusy("order");
-      try {
-        await take(kind, label, await placeOrder(kind, details));
-      } catch {
-        if (isHere.current) toast.error("购买失败，请检查网络后重试");
-      }
-      setBusy(null);
+    order: (kind: OrderKind, label: string, details: object) => void order(kind, label, details),
+
+    earlier,
+    leaveEarlier: () => setEarlier(null),
+    resumeEarlier({ kind, label, result }: EarlierOrder): void {
+      setEarlier(null);
+      void take(kind, label, result);
+    },
+    orderAnother({ kind, label, details }: EarlierOrder): void {
+      setEarlier(null);
+      void order(kind, label, details, true);
     },
 
     /** The person has paid, and does not want to wait for the next question. */
@@ -98,7 +123,7 @@ export function usePayment() {
       setBusy("check");
       const status = await readOrderStatus(pending.kind, pending.orderId);
       if (status === "paid") {
-        await refreshAccountCredits(store);
+        await refreshAccountRights(store);
         toast.success("支付已确认，账户权益已刷新", { id: pending.orderId });
       } else if (hasEnded(status)) toast.info("订单已结束，可重新购买", { id: pending.orderId });
       else toast.info(status === null ? "订单状态暂不可用，请重试" : "订单仍待支付");

@@ -256,7 +256,7 @@ const settingsTabs: readonly SettingsTab[] = [
     group: "账户",
     icon: <Gem />,
     keywords: ["套餐", "兑换码", "购买", "会员", "subscription"],
-    needs: "hasCredits",
+    needs: "isLoggedIn",
     Panel: SubscriptionTab,
   },
   {

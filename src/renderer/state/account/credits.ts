@@ -1,7 +1,7 @@
 import { atom } from "jotai";
 import type { Store } from "../core-target/core-target-atoms";
 import { desktopAPI } from "../../lib/desktop-api";
-import { accountAtom } from "./account";
+import { accountAtom, readAccount } from "./account";
 import { isFields, type Fields } from "./requests";
 
 export interface AccountCredits {
@@ -16,8 +16,14 @@ export interface AccountCredits {
   membershipTier: string;
 }
 
-/** Null until the balance is known: what could not be read is not 0. */
-export const creditsAtom = atom<AccountCredits | null>(null);
+const lastReadAtom = atom<{ teamAccountId?: string; credits: AccountCredits | null }>({ credits: null });
+
+/** Null until the balance of whoever is signed in is known: what could not be read is not 0. */
+export const creditsAtom = atom((get) => {
+  const { hasCredits, teamAccountId } = get(accountAtom);
+  const lastRead = get(lastReadAtom);
+  return hasCredits && lastRead.teamAccountId === teamAccountId ? lastRead.credits : null;
+});
 
 export type CreditsState = "normal" | "low" | "exhausted" | "overdrawn";
 
@@ -57,26 +63,42 @@ export function readCredits(data: unknown): AccountCredits | null {
   };
 }
 
-let reading: Promise<void> | undefined;
+let reading: { teamAccountId: string; done: Promise<void> } | undefined;
 
 /** What was known stays when the service does not answer, and goes when it knows nobody here. */
-export function refreshAccountCredits(store: Store): Promise<void> {
-  return (reading ??= read(store).finally(() => (reading = undefined)));
+export async function refreshAccountCredits(store: Store): Promise<void> {
+  const { hasCredits, teamAccountId } = store.get(accountAtom);
+  if (!hasCredits || !teamAccountId || !navigator.onLine) return;
+  if (reading?.teamAccountId !== teamAccountId) {
+    const mine = { teamAccountId, done: read(store, teamAccountId) };
+    reading = mine;
+    void mine.done.finally(() => reading === mine && (reading = undefined));
+  }
+  await reading.done;
 }
 
-async function read(store: Store): Promise<void> {
-  const { hasCredits, teamAccountId } = store.get(accountAtom);
-  if (!hasCredits) return store.set(creditsAtom, null);
-  if (!navigator.onLine) return;
+async function read(store: Store, teamAccountId: string): Promise<void> {
   try {
     const answer = await desktopAPI.auth.request({ method: "GET", path: "/v1/account/credits" });
     if (store.get(accountAtom).teamAccountId !== teamAccountId) return;
-    if (!answer || answer.status === 401 || answer.status === 403) return store.set(creditsAtom, null);
-    const credits = answer.ok ? readCredits(answer.data) : null;
-    if (credits) store.set(creditsAtom, credits);
+    const isUnknown = !answer || answer.status === 401 || answer.status === 403;
+    const credits = answer?.ok ? readCredits(answer.data) : null;
+    if (credits || isUnknown) store.set(lastReadAtom, { teamAccountId, credits });
   } catch {
     // the next reading may succeed
   }
+}
+
+/** After a purchase or a code: the account may have other rights, and models that it had not. */
+export async function refreshAccountRights(store: Store): Promise<void> {
+  await desktopAPI
+    .getAccountCapabilities(true)
+    .then(readAccount)
+    .then((account) => store.set(accountAtom, account))
+    .catch(() => {}); // the balance may be had all the same
+  // One that is under way may have begun before.
+  await reading?.done;
+  await refreshAccountCredits(store);
 }
 
 export const cycleShare = ({ balance, cycleTotal }: AccountCredits): number =>

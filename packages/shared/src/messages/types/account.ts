@@ -49,6 +49,8 @@ export interface AccountPageRequest {
   method: "GET" | "POST" | "PATCH" | "DELETE";
   path: string;
   body?: unknown;
+  /** Orders once more what the person has ordered before and not paid yet. */
+  isAnotherOrder?: boolean;
 }
 
 export interface AccountPageAnswer {
@@ -56,6 +58,8 @@ export interface AccountPageAnswer {
   status: number;
   /** What the answer's JSON says, or its text. */
   data: unknown;
+  /** Nothing new was ordered: the same order still waits to be paid. */
+  isEarlierOrder?: boolean;
 }
 
 export interface UserIdentity {
