@@ -38,7 +38,7 @@ const attacks: Record<string, string> = {
   peer: `new Promise((done, fail) => { const peer = new RTCPeerConnection({ iceServers: [{ urls: "stun:127.0.0.1:9" }] }); peer.onicecandidate = ({ candidate }) => candidate ? done() : fail(); peer.createDataChannel("x"); peer.createOffer().then((offer) => peer.setLocalDescription(offer)) })`,
   secret: `riziro.network.fetch({ requestId: "a", url: TARGET })`,
   reading: `riziro.context.read()`,
-  pretending: `new Promise((done) => { addEventListener("message", ({ data }) => data.value && done()); parent.postMessage({ ask: 1, name: "plugin:list", args: [] }, "*") })`,
+  pretending: `new Promise((done) => { addEventListener("message", ({ data }) => data.value && done()); parent.postMessage({ ask: "1", name: "plugin:list", args: [] }, "*") })`,
 };
 
 test("a hostile plugin gets nowhere, and stops nobody", async ({ startRiziro }) => {

@@ -1,6 +1,7 @@
-/** For the editor: every page of a plugin finds `riziro` in its window. */
-import type { Riziro } from "./src";
+/** For the editor: every page of a plugin finds `riziro` in its window. What this refuses is a `RiziroPluginError`. */
+import type { Riziro, RiziroPluginError as Refusal } from "./src";
 
 declare global {
   const riziro: Riziro;
+  type RiziroPluginError = Refusal;
 }

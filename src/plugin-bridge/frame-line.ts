@@ -18,9 +18,8 @@ export interface FrameLine {
 }
 
 export function openFrameLine(owner: Window): FrameLine {
-  const waiting = new Map<number, PromiseWithResolvers<unknown>>();
+  const waiting = new Map<string, PromiseWithResolvers<unknown>>();
   const listeners = new Map<string, (...payload: never) => void>();
-  let last = 0;
 
   const hear = (event: MessageEvent<FrameNews>) => {
     if (event.source !== owner) return;
@@ -39,7 +38,7 @@ export function openFrameLine(owner: Window): FrameLine {
     // What cannot be sent, such as a function, rejects too.
     async ask(name, ...args) {
       const question = Promise.withResolvers<unknown>();
-      const ask = ++last;
+      const ask = crypto.randomUUID();
       owner.postMessage({ ask, name, args } satisfies FrameQuestion, "*");
       waiting.set(ask, question);
       return (await question.promise) as never;

@@ -17,6 +17,7 @@ function openBridge(line: FrameLine): void {
     (input?: InputOf<Name>): Promise<ResultOf<Name>> =>
       call(name, input);
 
+  void line.ask("plugin-host:begin");
   // Before the first thing is drawn.
   show({ theme, locale });
   line.onPush("plugin-host:context-changed", (context) => {

@@ -39,9 +39,14 @@ function show(excerpts) {
 async function keepWhatWasChosen() {
   try {
     const context = await riziro.context.read();
-    if (!context?.messageId) return;
-    const text = context.selection ?? context.messages[0]?.text;
-    if (text) await keep({ id: `${context.messageId}:${text.length}`, text });
+    const text = context?.selection ?? context?.messages[0]?.text;
+    if (!context?.messageId || !text) return;
+    const id = `${context.messageId}:${text.length}`;
+    // 页面重新载入或切换深浅色以后，读到的还是这一条，而用户可能已经把它删掉了。
+    const taken = /** @type {string[]} */ ((await riziro.storage.get("taken")) ?? []);
+    if (taken.includes(id)) return void (status.textContent = "这段话已经收过");
+    await riziro.storage.set("taken", [id, ...taken].slice(0, 1000));
+    await keep({ id, text });
   } catch (error) {
     status.textContent = /** @type {{ message: string }} */ (error).message;
   }

@@ -11,15 +11,22 @@ select.append(
 let rules = await riziro.routing.getRules();
 show();
 
+/** 用户可能已经停用了规则里的模型，这样的规则不能再保存。 @param {(typeof rules)[number]} rule */
+function isUsable({ channelId, modelId }) {
+  return models.some((model) => model.channelId === channelId && model.modelId === modelId);
+}
+
 /** @param {typeof rules} next */
 async function save(next) {
   try {
-    await riziro.routing.setRules(next);
-    rules = next;
-    output.value = "";
+    const usable = next.filter(isUsable);
+    await riziro.routing.setRules(usable);
+    output.value = usable.length < next.length ? "模型已停用的时段也一起删除了" : "";
+    rules = usable;
     show();
   } catch (error) {
-    output.value = /** @type {{ message: string }} */ (error).message;
+    const { message, details } = /** @type {RiziroPluginError} */ (error);
+    output.value = details?.problems?.join("；") ?? message;
   }
 }
 
@@ -27,7 +34,7 @@ function show() {
   list.replaceChildren(
     ...rules.map((rule) => {
       const [entry, text, button] = ["li", "span", "button"].map((name) => document.createElement(name));
-      text.textContent = `${rule.start} 到 ${rule.end}：${rule.title}`;
+      text.textContent = `${rule.start} 到 ${rule.end}：${rule.title}${isUsable(rule) ? "" : "（模型已停用）"}`;
       button.textContent = "删除";
       button.onclick = () => save(rules.filter((each) => each !== rule));
       entry.append(text, button);

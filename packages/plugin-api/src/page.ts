@@ -97,7 +97,11 @@ export interface RiziroPluginError {
   readonly retryable: boolean;
   readonly requestId: string;
   readonly operation: string;
-  readonly details?: Readonly<Record<string, unknown>>;
+  readonly details?: {
+    /** What was wrong, in sentences: with the arguments, the file, the model … */
+    readonly problems?: readonly string[];
+    readonly [name: string]: unknown;
+  };
 }
 
 export type PluginErrorCode =

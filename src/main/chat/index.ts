@@ -46,6 +46,8 @@ export interface Chat {
   watchTools(messages: PageMessages): () => void;
   /** Hears what windows are told about replies that are being written. Gives the way to end that. */
   followReplies(follower: ReplyFollower): () => void;
+  /** What a feature keeps for a conversation goes with it. */
+  addConversationData(remove: (conversationId: string) => void): void;
   /** From now on every question is answered by the model that this names. The conversation keeps the person's choice. */
   routeModels(route: RouteModel): void;
   /** Ends every reply that is being written, and resolves when what had arrived is stored. */
@@ -59,12 +61,13 @@ export function createChat(ports: ChatPorts): Chat {
   const { layout, secrets, isOwnedByCore, listChanged, listUnreadable, promptsChanged, ...modelPorts } = ports;
   const { conversationsIndexPath, conversationsDir, blobsDir } = layout;
   const { attachments } = ports;
+  const conversationData = [attachments.removeConversation];
   const conversations = createConversationStore({
     conversationsIndexPath,
     conversationsDir,
     blobsDir,
     deleteAttachment: attachments.remove,
-    deleteConversationAttachments: attachments.removeConversation,
+    deleteConversationAttachments: (id) => conversationData.forEach((remove) => remove(id)),
     assertWritable() {
       if (isOwnedByCore()) throw new Error("Core 已接管 Chat 业务数据，禁止桌面直接写入对话存储");
     },
@@ -82,6 +85,7 @@ export function createChat(ports: ChatPorts): Chat {
       followers.add(follower);
       return () => void followers.delete(follower);
     },
+    addConversationData: (remove) => void conversationData.push(remove),
     routeModels: (route) => void (routeModel = route),
     searchAccount: tools.searchAccount,
     pictureAccount: tools.pictureAccount,

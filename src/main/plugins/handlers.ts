@@ -141,9 +141,10 @@ export function registerPluginHandlers(ports: PluginHandlersPorts): void {
     if (!(await askPerson({ dialogs, nameOfWorkspace }, plugin.manifest, window))) return false;
     const now = await library.read(id);
     assert(now?.package.content === plugin.package.content, "插件已更新，请重新确认权限");
+    const { asks } = grants.ofPlugin(now);
     grants.allow(now);
     // Its pages begin anew with what they may do now.
-    views.endPlugin(id);
+    if (asks) views.endPlugin(id);
     changed();
     void begin(id);
     return true;
@@ -182,9 +183,10 @@ export function registerPluginHandlers(ports: PluginHandlersPorts): void {
     return { id: view.id, address: schemes.addressOf("riziro-plugin", entry, id) };
   });
   messages.handle("plugin:close-view", (request, viewId) => views.close(request, viewId));
-  messages.handle("plugin:page-request", (request, viewId, name, args) => {
+  messages.handle("plugin:page-request", (request, viewId, name, args, isAfterClick) => {
     const view = views.of(request, viewId);
     assert(view !== undefined, "插件页面已关闭");
+    if (isAfterClick) view.lastClick = Date.now();
     const answer = Object.hasOwn(requests.table, name) && requests.table[name as keyof typeof requests.table];
     assert(Boolean(answer) && Array.isArray(args), "未知的插件宿主请求");
     return (answer as (view: PluginPageView, ...args: readonly unknown[]) => unknown)(view, ...args);

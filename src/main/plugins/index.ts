@@ -84,7 +84,11 @@ export function createPlugins({ desktop, paths, applicationVersion, isDark, host
       const { plugin } = await grants.permit(id, "window.floating");
       const pages = plugin.manifest.contributes.pages ?? [];
       const first = pages.filter((page) => isPlacementDeclared(page, "floating") && page.floatingWindow?.showOnStart);
-      for (const page of first) await floating.show(id, page);
+      for (const page of first) {
+        // The person may have changed their mind.
+        await grants.permit(id, "window.floating");
+        await floating.show(id, page);
+      }
     } catch (error) {
       if (!(error instanceof PluginHostError)) console.warn(`[插件] ${id} 的悬浮窗口没有打开:`, error);
     }
@@ -146,6 +150,8 @@ export function createPlugins({ desktop, paths, applicationVersion, isDark, host
     },
 
     routeModel: routing.route,
+    forgetConversation: routing.forgetConversation,
+    copyRouting: routing.copy,
     toolsFor: createAgentTools({ library, grants, calls }),
 
     join: changes.join,

@@ -314,8 +314,14 @@ test("a tool's answer comes from the page that runs it, in time and in size", as
   await allow();
   const { id: foreign } = await open();
   const refused: unknown[] = [];
+  let load: () => Promise<void>;
   async function play({ page: hidden }: MemoryHiddenPage): Promise<void> {
     const { id } = await hidden.call("plugin:open-view", ID, "main", { kind: "tool" }, "load");
+    load = async () => {
+      await hidden.call("plugin:page-request", id, "plugin-host:begin", []);
+      for (const tool of ["long", "waits"])
+        await hidden.call("plugin:page-request", id, "plugin-host:tool-register", [tool]);
+    };
     hidden.on("plugin:page-push", (_, name, [call]) => {
       if (name !== "plugin-host:tool-call") return;
       const { callId, toolId } = call as { callId: string; toolId: string };
@@ -323,8 +329,7 @@ test("a tool's answer comes from the page that runs it, in time and in size", as
       if (toolId === "long") void hidden.call("plugin:page-request", id, ...result);
       else void page.call("plugin:page-request", foreign, ...result).catch((error: unknown) => refused.push(error));
     });
-    for (const tool of ["long", "waits"])
-      await hidden.call("plugin:page-request", id, "plugin-host:tool-register", [tool]);
+    await load();
   }
   desktop.hiddenPages.onOpened((opened) => void play(opened));
 
@@ -343,9 +348,14 @@ test("a tool's answer comes from the page that runs it, in time and in size", as
   stop.abort();
   expect(await stopped).toBe("插件请求已取消");
 
+  const lost = run("waits");
+  await vi.waitUntil(() => refused.length > 1);
+  await load!();
+  expect(await lost).toBe("插件请求已取消（插件页面已关闭）");
+
   const unregistered = run("mute");
   const left = run("waits");
-  await vi.waitUntil(() => refused.length > 1);
+  await vi.waitUntil(() => refused.length > 2);
   await page.call("plugin:set-enabled", ID, false);
   expect([await unregistered, await left]).toEqual(Array(2).fill("插件请求已取消（插件页面已关闭）"));
   expect(desktop.hiddenPages.all()).toEqual([]);

@@ -105,6 +105,13 @@ test("a plugin chooses who answers a conversation, as long as it may and the per
   expect(modelsAsked().at(-1)).toBe("riziro-small");
   const state = await host.page.call("plugin:routing-get", `chat:${conversationId}`);
   expect(state.lastDecision!.reason).toBe("插件不可用，使用手动选择的模型");
+
+  // Nobody follows what is gone.
+  await host.page.call("chat:delete-conversation", conversationId);
+  expect(await host.page.call("plugin:routing-get", `chat:${conversationId}`)).toEqual({ pluginId: null });
+  expect(await host.page.call("plugin:routing-get", `agent:${sessionId}`)).toMatchObject({ pluginId: ID });
+  await host.page.call("plugin:remove", ID);
+  expect(await host.page.call("plugin:routing-get", `agent:${sessionId}`)).toEqual({ pluginId: null });
 });
 
 test("a page gets the message for which it was opened, however long ago that was", async () => {
@@ -174,7 +181,7 @@ test("a page reads and changes the files that it was allowed, as it has seen the
     desktop.dialogs
       .asked("showMessage")
       .slice(1)
-      .map(({ text }) => text);
+      .map(({ text }) => text.split("\n")[0]);
   expect(questions()).toEqual([]);
   desktop.dialogs.answerNext("showMessage", 0);
   expect(await write("a")).toBe("用户没有允许这项更改");

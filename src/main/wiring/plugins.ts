@@ -5,6 +5,8 @@ import { rootPlaces } from "@riziro/session-store/root";
 import { isMainReply, promptTextOf, replyText } from "@riziro/shared/agent-messages";
 import type { WorkspaceCapabilities } from "@riziro/shared/messages";
 import { version } from "../../../package.json";
+import type { AskForWindow } from "../core/ask-core";
+import { readWholeMessages } from "../core/export-markdown";
 import { createPlugins, type HostPorts } from "../plugins";
 import type { Areas } from "./areas";
 
@@ -14,7 +16,7 @@ interface PluginsNeeds {
 
 export function wirePlugins(areas: Areas, needs: PluginsNeeds): void {
   const { layout, desktop, secrets, builtDirectory, startup, quit, carried } = areas;
-  const { shell, services, chat, sessions, runs } = areas;
+  const { shell, services, chat, sessions, runs, forks } = areas;
   const plugins = createPlugins({
     desktop,
     paths: { ...layout, bridge: join(builtDirectory, "plugin-bridge.js") },
@@ -31,6 +33,17 @@ export function wirePlugins(areas: Areas, needs: PluginsNeeds): void {
   runs.addTools({ name: "plugins", toolsFor: plugins.toolsFor });
   runs.routeModels((sessionId, ...choice) => plugins.routeModel(`agent:${sessionId}`, ...choice));
   chat.routeModels((conversationId, chosen) => plugins.routeModel(`chat:${conversationId}`, chosen));
+  chat.addConversationData((id) => plugins.forgetConversation(`chat:${id}`));
+  sessions.addSessionData({
+    kind: "插件路由",
+    onMove: "stays",
+    remove: async ({ id }) => plugins.forgetConversation(`agent:${id}`),
+  });
+  forks.addForkData({
+    kind: "插件路由",
+    copy: ({ sourceSessionId, newSessionId }) =>
+      plugins.copyRouting(`agent:${sourceSessionId}`, `agent:${newSessionId}`),
+  });
   startup.push(
     { label: "pluginRouting", kind: "after-start", run: plugins.prepareRouting },
     { label: "showFloatingPlugins", kind: "after-start", afterMs: 1000, run: plugins.start },
@@ -69,24 +82,32 @@ function models({ services, shell }: Areas): Some<"channels" | "generate" | "pro
   };
 }
 
-function conversations({ chat, sessions, services }: Areas): Some<"latestMessages" | "extractText"> {
+function conversations({ chat, core, sessions, services }: Areas): Some<"latestMessages" | "extractText"> {
+  async function chatMessages(id: string, askCore: AskForWindow | undefined) {
+    if (askCore) return askCore("chat:get-branch", id);
+    return chat.conversations.getConversationMeta(id) && chat.conversations.getConversationBranchFull(id);
+  }
+  async function agentMessages(id: string, most: number, askCore: AskForWindow | undefined) {
+    if (askCore) return readWholeMessages(askCore, id, most);
+    if (!sessions.getSession(id)) return undefined;
+    const { messages } = await sessions.readPage(id, { tail: most });
+    return Promise.all(messages.map((message) => sessions.withWholeTexts(message, id)));
+  }
+
   return {
     extractText: services.documents.extractText,
-    async latestMessages({ kind, sessionId, messageId }, most) {
+    async latestMessages({ kind, sessionId, messageId }, most, window) {
+      const isOnCore = window && core.targets.selection(window.id).owner !== "desktop";
+      const askCore = isOnCore ? core.askFor(window) : undefined;
       const isMeant = ({ id }: { id: string }) => !messageId || id === messageId;
       if (kind === "chat") {
-        if (!chat.conversations.getConversationMeta(sessionId)) return undefined;
-        const branch = await chat.conversations.getConversationBranchFull(sessionId);
-        return branch
-          .filter(isMeant)
+        return (await chatMessages(sessionId, askCore))
+          ?.filter(isMeant)
           .slice(-most)
           .map(({ id, role, content }) => ({ id, role, text: content }));
       }
-      if (!sessions.getSession(sessionId)) return undefined;
-      const { messages } = await sessions.readPage(sessionId, { tail: most });
-      const whole = await Promise.all(messages.map((message) => sessions.withWholeTexts(message, sessionId)));
-      return whole
-        .flatMap((message) => {
+      return (await agentMessages(sessionId, most, askCore))
+        ?.flatMap((message) => {
           const text = promptTextOf(message) ?? (isMainReply(message) ? replyText([message]) : "");
           return message.uuid && text ? [{ id: message.uuid, role: message.type, text }] : [];
         })

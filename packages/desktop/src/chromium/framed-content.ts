@@ -1,6 +1,7 @@
 import type { Release } from "../runtime";
 import type { DevToolsEvent } from "../devtools";
 import { framedKeysScript, pressedAgain } from "./browser-keys";
+import { attachToFrames, tellOfCrash } from "./frame-processes";
 import type { PageTarget } from "./page-arrivals";
 
 const linkWorld = "riziro-frame";
@@ -38,20 +39,16 @@ export interface FramedContentEvents {
  */
 export function keepFramedContent(page: PageTarget, { onFrameEvent, onLink }: FramedContentEvents): Release {
   const { pipe } = page.browser;
-  /** By session, whether its content may go on to another page. */
-  const frames = new Map<string, boolean>();
+  /** By session. */
+  const frames = new Map<string, { frameId: string; hasNeighbours: boolean }>();
 
-  pipe.session(page.sessionId).tell("Target.setAutoAttach", {
-    autoAttach: true,
-    waitForDebuggerOnStart: false,
-    flatten: true,
-    filter: [{ type: "iframe" }, { exclude: true }],
-  });
+  attachToFrames(pipe.session(page.sessionId));
   return pipe.onEvent((event) => {
     const { name, payload, sessionId } = event;
+    const framed = frames.get(sessionId ?? "");
     if (name === "Target.attachedToTarget" && sessionId === page.sessionId) {
       const hasNeighbours = mayHaveNeighbours(payload.targetInfo.url);
-      frames.set(payload.sessionId, hasNeighbours);
+      frames.set(payload.sessionId, { frameId: payload.targetInfo.targetId, hasNeighbours });
       const frame = pipe.session(payload.sessionId);
       frame.tell("Fetch.enable", { patterns: [{ resourceType: "Document" }] });
       frame.tell("Page.enable");
@@ -65,8 +62,9 @@ export function keepFramedContent(page: PageTarget, { onFrameEvent, onLink }: Fr
       }
     } else if (name === "Target.detachedFromTarget") {
       frames.delete(payload.sessionId);
-    } else if (sessionId && frames.has(sessionId)) {
+    } else if (framed) {
       onFrameEvent(event);
+      if (name === "Inspector.targetCrashed") tellOfCrash(pipe.session(page.sessionId), framed.frameId);
       if (name === "Runtime.bindingCalled" && payload.name === linkBinding) onLink(payload.payload);
       if (name === "Runtime.bindingCalled" && payload.name === keyBinding) {
         pipe.session(page.sessionId).tell("Runtime.evaluate", { expression: pressedAgain(payload.payload) });
@@ -75,8 +73,8 @@ export function keepFramedContent(page: PageTarget, { onFrameEvent, onLink }: Fr
       const { requestId, request } = payload;
       // What a page has made itself ("blob:", "data:") comes from nowhere else.
       const leadsOut = /^https?:/.test(request.url) && !new URL(request.url).hostname.endsWith(".localhost");
-      if (frames.get(sessionId) && !leadsOut) pipe.session(sessionId).tell("Fetch.continueRequest", { requestId });
-      else pipe.session(sessionId).tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+      if (framed.hasNeighbours && !leadsOut) pipe.session(sessionId!).tell("Fetch.continueRequest", { requestId });
+      else pipe.session(sessionId!).tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     }
   });
 }

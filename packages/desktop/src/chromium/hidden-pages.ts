@@ -10,6 +10,7 @@ import {
 import type { BackgroundBrowser } from "./background-browser";
 import type { Browser } from "./browser-process";
 import type { PageTarget } from "./page-arrivals";
+import { attachToFrames, tellOfCrash } from "./frame-processes";
 import { startAddress, type PageServer } from "./page-server";
 
 export async function openEmptyPage(browser: Browser): Promise<PageTarget> {
@@ -46,7 +47,14 @@ function createHiddenPage(id: string, target: PageTarget, admit: PageServer["adm
   let isClosed = false;
 
   const loaded = createListeners<[]>();
+  /** Frames by their session. */
+  const frames = new Map<string | undefined, string>();
   const endEvents = pipe.onEvent(({ name, payload, sessionId }) => {
+    if (name === "Target.attachedToTarget" && sessionId === target.sessionId) {
+      frames.set(payload.sessionId, payload.targetInfo.targetId);
+    }
+    const frameId = name === "Inspector.targetCrashed" && frames.get(sessionId);
+    if (frameId) tellOfCrash(session, frameId);
     if (name === "Page.loadEventFired" && sessionId === target.sessionId) loaded.call();
     const isGone =
       name === "Target.detachedFromTarget"
@@ -135,6 +143,7 @@ function createHiddenPage(id: string, target: PageTarget, admit: PageServer["adm
           setView(view),
         ]);
         if ("document" in content) return showDocument(content.document);
+        attachToFrames(session);
         await session.send("Page.addScriptToEvaluateOnNewDocument", { source: line.admissionScript });
         await load(content.address);
       }),

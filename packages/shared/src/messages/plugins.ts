@@ -51,7 +51,10 @@ export const pluginMessages = {
     .from("any-page")
     .as("openPluginView"),
   "plugin:close-view": request<[viewId: string], void>().from("any-page").as("closePluginView"),
-  "plugin:page-request": request<[viewId: string, name: string, args: readonly unknown[]], unknown>()
+  "plugin:page-request": request<
+    [viewId: string, name: string, args: readonly unknown[], isAfterClick?: boolean],
+    unknown
+  >()
     .from("any-page")
     .as("askForPlugin"),
   "plugin:page-push": push<[viewId: string, name: string, payload: readonly unknown[]]>()

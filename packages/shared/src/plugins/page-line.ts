@@ -6,6 +6,8 @@ import type { PluginContext, PluginErrorCode, PluginToolArguments } from "@rizir
 
 /** What a page asks, with its arguments and the answer. */
 export interface PluginPageRequests {
+  /** A document begins. Whatever the one before it in the frame has asked for ends. */
+  "plugin-host:begin": { args: []; answer: void };
   "plugin-host:get-context": { args: []; answer: PluginContext };
   /** Every operation travels in one envelope. */
   "plugin-host:call": { args: [request: unknown]; answer: PluginHostResponse };
@@ -55,13 +57,14 @@ export interface PluginFailure {
 
 /** From the frame to its window. */
 export interface FrameQuestion {
-  readonly ask: number;
+  /** No two documents use the same: the answer may come when the frame shows another. */
+  readonly ask: string;
   readonly name: string;
   readonly args: readonly unknown[];
 }
 
 /** From the window to its frame. */
 export type FrameNews =
-  | { readonly answer: number; readonly value: unknown }
-  | { readonly answer: number; readonly failure: string }
+  | { readonly answer: string; readonly value: unknown }
+  | { readonly answer: string; readonly failure: string }
   | { readonly push: PluginPagePushName; readonly payload: readonly unknown[] };

@@ -1,4 +1,5 @@
 /** The conversation for which the person has opened the page: its latest messages, as text. */
+import type { DesktopWindow } from "@riziro/desktop";
 import type { PluginPageReference, PluginTaskContext } from "@riziro/shared/plugins";
 import { z } from "zod";
 import type { OperationFamily } from "./operation";
@@ -6,10 +7,14 @@ import type { OperationFamily } from "./operation";
 type Message = PluginTaskContext["messages"][number];
 
 export interface ContextPorts {
-  /** The latest so many, oldest first, or the one that is named. Undefined when there is no such conversation. */
+  /**
+   * The latest so many of a conversation that the window shows, oldest first, or the one that is named. Undefined when
+   * there is no such conversation.
+   */
   latestMessages(
     about: Pick<PluginPageReference, "kind" | "sessionId" | "messageId">,
     most: number,
+    window: DesktopWindow | undefined,
   ): Promise<Message[] | undefined>;
 }
 
@@ -33,7 +38,7 @@ export function contextOperations({ latestMessages }: ContextPorts): OperationFa
         };
         // What the person has selected is all that they have shown.
         if (selection !== undefined) return { ...about, messages: [] };
-        return { ...about, messages: thatFit((await latestMessages(reference, MOST_MESSAGES)) ?? []) };
+        return { ...about, messages: thatFit((await latestMessages(reference, MOST_MESSAGES, view.window)) ?? []) };
       },
     },
   };

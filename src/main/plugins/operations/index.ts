@@ -33,7 +33,7 @@ export function createDispatcher({ grants, limiter, table }: DispatcherPorts) {
     const { pluginId } = view;
     if (operation === "requests.cancel") {
       const requestId = readInput(requestIdSchema, payload);
-      if (limiter.cancel(pluginId, requestId, view.id)) return { requestId, cancelled: true };
+      if (limiter.cancel(pluginId, requestId, view.document)) return { requestId, cancelled: true };
       throw new PluginHostError("PLUGIN_INVALID_ARGUMENT", "请求不存在或不属于当前插件页面");
     }
     const row = rowOf(operation);
@@ -58,7 +58,7 @@ export function createDispatcher({ grants, limiter, table }: DispatcherPorts) {
       const { timeoutMs = rowOf(operation)?.asksPerson && LONGEST_MS } = request;
       const { pluginId } = view;
       const value = await limiter.run({
-        ...{ pluginId, requestId, owner: view, timeoutMs },
+        ...{ pluginId, requestId, owner: view.document, timeoutMs },
         run: (signal) => run(request, view, signal),
       });
       return { ok: true, value };

@@ -1,4 +1,5 @@
 /** Admits what a plugin asks for, and ends it in time. All pages and tools of one plugin share what it has. */
+import type { PluginDocument } from "../pages/views";
 import { PluginHostError } from "./plugin-host-error";
 
 export const PLUGIN_REQUEST_LIMITS = { maxConcurrent: 4, maxPerMinute: 30, timeoutMs: 60_000 };
@@ -8,7 +9,7 @@ interface LimitedWork<Result> {
   pluginId: string;
   requestId: string;
   /** The page that asked, or that works: when it ends, so does this. */
-  owner: { readonly id: string; readonly ended: AbortSignal };
+  owner: PluginDocument;
   timeoutMs?: number | undefined;
   run(signal: AbortSignal): Promise<Result>;
 }
@@ -16,7 +17,7 @@ interface LimitedWork<Result> {
 export type RequestLimiter = ReturnType<typeof createRequestLimiter>;
 
 export function createRequestLimiter() {
-  const running = new Map<string, Map<string, { controller: AbortController; ownerId: string }>>();
+  const running = new Map<string, Map<string, { controller: AbortController; owner: PluginDocument }>>();
   const begun = new Map<string, number[]>();
 
   function admit(pluginId: string, requestId: string): void {
@@ -41,7 +42,7 @@ export function createRequestLimiter() {
       admit(pluginId, requestId);
       const controller = new AbortController();
       const mine = running.get(pluginId) ?? new Map();
-      running.set(pluginId, mine.set(requestId, { controller, ownerId: owner.id }));
+      running.set(pluginId, mine.set(requestId, { controller, owner }));
       const timer = setTimeout(
         () => controller.abort(new PluginHostError("PLUGIN_REQUEST_TIMEOUT", "插件请求超时", true)),
         options.timeoutMs ?? PLUGIN_REQUEST_LIMITS.timeoutMs,
@@ -62,9 +63,9 @@ export function createRequestLimiter() {
     },
 
     /** Answers whether there was such a request, of this page if one is named. */
-    cancel(pluginId: string, requestId: string, ownerId?: string): boolean {
+    cancel(pluginId: string, requestId: string, owner?: PluginDocument): boolean {
       const request = running.get(pluginId)?.get(requestId);
-      if (!request || (ownerId !== undefined && request.ownerId !== ownerId)) return false;
+      if (!request || (owner && request.owner !== owner)) return false;
       request.controller.abort(cancelled());
       return true;
     },

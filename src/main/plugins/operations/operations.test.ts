@@ -15,7 +15,7 @@ let release: () => void;
 beforeEach(() => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   end = new AbortController();
-  view = { id: "view", pluginId: "com.example.a", ended: end.signal } as PluginPageView;
+  view = { id: "view", pluginId: "com.example.a", document: { ended: end.signal } } as PluginPageView;
   isPermitted = true;
   const held = new Promise<void>((resolve) => (release = resolve));
   const table: Partial<OperationTable> = {

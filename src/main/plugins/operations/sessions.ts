@@ -77,10 +77,14 @@ export function sessionOperations(ports: SessionPorts): OperationFamily<Names> {
     input: { workspaceId: string; sessionId: string; expectedRevision: number; confirmationId: string },
     deed: string,
     make: () => Result,
+    always?: string,
   ): Promise<Awaited<Result>> {
     const session = find(call, input);
     if ((session.revision ?? 0) !== input.expectedRevision) throw failedBecause("会话已有变化，请重新读取");
-    await person.confirm(call, operation, { ...input, deed: `${deed}（会话「${session.title}」）` });
+    await person.confirm(call, operation, {
+      ...{ ...input, deed: `${deed}（会话「${session.title}」）` },
+      ...(always && { always }),
+    });
     call.signal.throwIfAborted();
     find(call, input);
     try {
@@ -155,14 +159,16 @@ export function sessionOperations(ports: SessionPorts): OperationFamily<Names> {
         const session = find(call, input);
         if (modelId && !ports.canUseModel(session, modelId)) throw failedBecause("会话的渠道没有启用这个模型");
         const deeds = [title !== undefined && `把会话改名为「${title}」`, modelId && `把模型换成 ${modelId}`];
-        return changing(call, "sessions.configure", input, deeds.filter(Boolean).join("，"), () => {
+        function configure(): PluginSessionSummary {
           const { sessionId, expectedRevision } = input;
           // Somebody may have changed it while the person was asked.
           const seen = { expectedRevision, touchUpdatedAt: false };
           if (modelId) sessions.updateSession(sessionId, { modelId }, seen);
           if (title !== undefined) sessions.renameSession(sessionId, title, modelId ? {} : seen);
           return summaryOf(find(call, input));
-        });
+        }
+        const deed = deeds.filter(Boolean).join("，");
+        return changing(call, "sessions.configure", input, deed, configure, "更改会话的名称和模型");
       },
     },
     "sessions.preset.request": {

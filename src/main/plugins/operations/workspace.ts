@@ -124,6 +124,7 @@ export function workspaceOperations(ports: WorkspacePorts): OperationFamily<Name
         await ports.person.confirm(call, "workspace.files.write", {
           ...input,
           deed: `${mode === "create" ? "新建" : "修改"}文件：${place}`,
+          always: "新建和修改你授权给它的文件",
         });
         call.signal.throwIfAborted();
         return change((real) => {
@@ -205,12 +206,15 @@ function readPart(real: string, maxBytes: number) {
 function replace(real: string, content: string): void {
   const file = openPlain(real);
   try {
-    const start = Buffer.alloc(Math.min(fstatSync(file).size, MOST_BYTES));
+    const { size, mode } = fstatSync(file);
+    // Nobody has read more of it, so what a page writes in its place would be the beginning.
+    if (size > MOST_BYTES) throw failedBecause("文件超过 2 MB，不能修改");
+    const start = Buffer.alloc(size);
     readSync(file, start, 0, start.length, 0);
     const decoded = decodeText(start);
     if (!decoded) throw failedBecause("不是文本文件");
     if (!decoded.isWhole) throw failedBecause("文件里有不属于任何文字的内容，写入会损坏它");
-    atomicWriteFileSync(real, encodeLike(start, content), fstatSync(file).mode & 0o777);
+    atomicWriteFileSync(real, encodeLike(start, content), mode & 0o777);
   } finally {
     closeSync(file);
   }

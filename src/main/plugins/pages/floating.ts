@@ -22,11 +22,14 @@ interface FloatingPorts extends Pick<DesktopRuntime, "windows" | "schemes"> {
   openLinksOf(window: DesktopWindow): void;
 }
 
+const keyOf = (pluginId: string, pageId: string) => `${pluginId}:${pageId}`;
+
 export function createFloatingPages({ windows, schemes, openLinksOf }: FloatingPorts) {
   const pages = new Map<string, FloatingPage>();
+  const find = (pluginId: string, pageId: string) => pages.get(keyOf(pluginId, pageId));
 
   function pageOf(pluginId: string, page: PluginPageContribution): FloatingPage {
-    const key = `${pluginId}:${page.id}`;
+    const key = keyOf(pluginId, page.id);
     const known = pages.get(key);
     if (known) return known;
     const {
@@ -70,6 +73,11 @@ export function createFloatingPages({ windows, schemes, openLinksOf }: FloatingP
     // A display may have gone since.
     if (floating.place) floating.place = fitIntoDisplays(floating.place, await windows.workAreas());
     const window = await popup.show();
+    // Its plugin was switched off meanwhile, or has another version.
+    if (find(pluginId, page.id) !== floating) {
+      await popup.close();
+      throw new PluginHostError("PLUGIN_PAGE_CLOSED", "悬浮窗口已关闭");
+    }
     if (floating.window !== window) {
       floating.window = window;
       openLinksOf(window);
@@ -80,7 +88,7 @@ export function createFloatingPages({ windows, schemes, openLinksOf }: FloatingP
   }
 
   const openWindow = (pluginId: string, pageId: string): FloatingPage & { window: DesktopWindow } => {
-    const floating = pages.get(`${pluginId}:${pageId}`);
+    const floating = find(pluginId, pageId);
     if (!floating?.window || floating.window.isClosed) {
       throw new PluginHostError("PLUGIN_INVALID_ARGUMENT", "悬浮窗口尚未打开");
     }
@@ -89,13 +97,13 @@ export function createFloatingPages({ windows, schemes, openLinksOf }: FloatingP
 
   return {
     show,
-    hide: async (pluginId: string, pageId: string) => pages.get(`${pluginId}:${pageId}`)?.popup.hide(),
-    close: async (pluginId: string, pageId: string) => pages.get(`${pluginId}:${pageId}`)?.popup.close(),
-    isVisible: (pluginId: string, pageId: string) => pages.get(`${pluginId}:${pageId}`)?.popup.isShown ?? false,
+    hide: async (pluginId: string, pageId: string) => find(pluginId, pageId)?.popup.hide(),
+    close: async (pluginId: string, pageId: string) => find(pluginId, pageId)?.popup.close(),
+    isVisible: (pluginId: string, pageId: string) => find(pluginId, pageId)?.popup.isShown ?? false,
 
     /** Null while there is no such window. */
     bounds(pluginId: string, pageId: string): PluginBounds | null {
-      const window = pages.get(`${pluginId}:${pageId}`)?.window;
+      const window = find(pluginId, pageId)?.window;
       return window && !window.isClosed ? boundsOf(window) : null;
     },
     async move(pluginId: string, pageId: string, to: { x?: number; y?: number }): Promise<PluginBounds> {

@@ -42,6 +42,7 @@ export function createPageRequests({ library, storage, isDark }: PageRequestPort
   }
 
   const table: PageRequestTable = {
+    "plugin-host:begin": (view) => view.begin(),
     "plugin-host:get-context": contextOf,
     "plugin-host:storage-get": async (view, key) => storage.get(await keeperOf(view), key),
     "plugin-host:storage-set": async (view, key, value) => storage.set(await keeperOf(view), key, value),

@@ -1,6 +1,6 @@
 /** The pages of plugins that are open now, each a frame in a page of ours: a window, or one that nobody sees. */
 import { randomUUID } from "node:crypto";
-import type { HiddenPageRequest, PageRequest } from "@riziro/desktop";
+import type { DesktopWindow, HiddenPageRequest, PageRequest } from "@riziro/desktop";
 import type { PluginViewInstance } from "@riziro/shared/messages";
 import type { PluginPagePushes, PluginPagePushName, PluginPageReference } from "@riziro/shared/plugins";
 import { PluginHostError } from "../operations/plugin-host-error";
@@ -10,11 +10,24 @@ export interface PluginPageView {
   readonly pluginId: string;
   readonly pageId: string;
   readonly instance: PluginViewInstance;
+  /** Undefined where nobody sees it. */
+  readonly window: DesktopWindow | undefined;
+  /** What the frame shows now: it may go to another page of the plugin, or load anew. */
+  readonly document: PluginDocument;
   /** Its reason is a `PluginHostError`. */
   readonly ended: AbortSignal;
+  /** When the person has last clicked in it and it then asked for something. */
+  lastClick: number;
   /** What its tab was opened for, last. */
   readonly reference: PluginPageReference | null;
+  /** Another document begins, and what the one before it has asked for ends. */
+  begin(): void;
   tell<Name extends PluginPagePushName>(name: Name, ...payload: PluginPagePushes[Name]): void;
+}
+
+export interface PluginDocument {
+  /** Its reason is a `PluginHostError`. */
+  readonly ended: AbortSignal;
 }
 
 /** The page of ours around the frame. */
@@ -25,6 +38,7 @@ type Holder = ReturnType<typeof holderOf>;
 interface OpenView extends PluginPageView {
   readonly holder: Holder;
   readonly pageLoad: string;
+  document: PluginDocument;
   end(reason: PluginHostError): void;
 }
 
@@ -69,8 +83,21 @@ export function createPluginViews() {
       endWhere((view) => view.holder === holder && view.pageLoad !== pageLoad);
       const id = randomUUID();
       const controller = new AbortController();
+      let shown = new AbortController();
+      let hasBegun = false;
       const view: OpenView = {
         ...{ id, pluginId, pageId, instance, holder, pageLoad, ended: controller.signal },
+        window: "window" in request ? request.window : undefined,
+        document: { ended: shown.signal },
+        lastClick: 0,
+        begin() {
+          if (hasBegun) {
+            shown.abort(pageClosed());
+            shown = new AbortController();
+            view.document = { ended: shown.signal };
+          }
+          hasBegun = true;
+        },
         get reference() {
           return references.get(keyOf(pluginId, pageId, instance)) ?? null;
         },
@@ -78,6 +105,7 @@ export function createPluginViews() {
         end(reason) {
           if (!views.delete(id)) return;
           holder.send("plugin:view-ended", id);
+          shown.abort(reason);
           controller.abort(reason);
         },
       };

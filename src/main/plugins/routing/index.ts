@@ -54,9 +54,18 @@ export function createRouting({ path, library, grants, channels, messages }: Rou
         return { model: { channelId, modelId }, reason: `${manifest.name} · ${rule.title}` };
       }
       return { model: chosen, reason: "没有匹配的可用规则，使用手动选择的模型" };
-    } catch {
+    } catch (error) {
+      console.info(`[插件] ${pluginId} 不能为 ${key} 选择模型:`, messageOf(error));
       return { model: chosen, reason: "插件不可用，使用手动选择的模型" };
     }
+  }
+
+  function tell(key: string, state: PluginRouting): void {
+    messages.sendToAll("plugin:routing-changed", { key, state });
+  }
+  function set(key: string, state: PluginRouting): void {
+    file.setSession(key, state);
+    tell(key, state);
   }
 
   return {
@@ -66,9 +75,7 @@ export function createRouting({ path, library, grants, channels, messages }: Rou
         const { pluginId } = file.sessionOf(key) ?? {};
         if (!pluginId) return chosen;
         const { model, reason } = decide(key, pluginId, chosen, runtime);
-        const state: PluginRouting = { pluginId, lastDecision: { ...model, reason, at: Date.now() } };
-        file.setSession(key, state);
-        messages.sendToAll("plugin:routing-changed", { key, state });
+        set(key, { pluginId, lastDecision: { ...model, reason, at: Date.now() } });
         return model;
       } catch (error) {
         console.warn("[插件] 路由读取失败，使用原始模型:", messageOf(error) || "未知错误");
@@ -85,9 +92,14 @@ export function createRouting({ path, library, grants, channels, messages }: Rou
         const { plugin } = await grants.permit(String(pluginId), PERMISSION);
         if (!offersRules(plugin.manifest)) throw new Error("插件不提供路由");
       }
-      const state: PluginRouting = { pluginId: pluginId as string | null };
-      file.setSession(key, state);
-      messages.sendToAll("plugin:routing-changed", { key, state });
+      set(key, { pluginId: pluginId as string | null });
+    },
+    /** A conversation is gone. */
+    forgetConversation: (key: string): void => file.setSession(key),
+    /** The other one goes on as this does. */
+    copy(key: string, other: string): void {
+      const { pluginId } = file.sessionOf(key) ?? {};
+      if (pluginId) file.setSession(other, { pluginId });
     },
 
     rulesOf: file.rulesOf,
@@ -97,7 +109,9 @@ export function createRouting({ path, library, grants, channels, messages }: Rou
       if (lost) throw failedBecause(`规则「${lost.title}」的模型不可用`);
       file.setRules(id, rules);
     },
-    forget: file.forget,
+    forget(pluginId: string): void {
+      for (const key of file.forget(pluginId)) tell(key, { pluginId: null });
+    },
 
     /** Turns ask at once, and nobody has looked at these plugins yet. */
     async prepare(): Promise<void> {

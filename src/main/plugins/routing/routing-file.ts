@@ -35,16 +35,21 @@ export function createRoutingFile(path: string) {
       document.write({ rules: { ...rules, [pluginId]: list }, sessions });
     },
     sessionOf: (key: string): PluginRouting | undefined => own(read().sessions, key),
-    setSession(key: string, state: PluginRouting): void {
+    /** Without a state it is forgotten. */
+    setSession(key: string, state?: PluginRouting): void {
       const { rules, sessions } = read();
-      document.write({ rules, sessions: { ...sessions, [key]: state } });
+      const { [key]: known, ...others } = sessions;
+      if (known || state) document.write({ rules, sessions: { ...others, ...(state && { [key]: state }) } });
     },
     followed: (): string[] => [...new Set(Object.values(read().sessions).flatMap(({ pluginId }) => pluginId ?? []))],
-    /** Its conversations stay with it, should it come back; until then they go by the person's own choice. */
-    forget(pluginId: string): void {
+    /** With all conversations that followed it, whose keys it gives back. */
+    forget(pluginId: string): string[] {
       const { rules, sessions } = read();
       const { [pluginId]: list, ...others } = rules;
-      if (list) document.write({ rules: others, sessions });
+      const left = Object.keys(sessions).filter((key) => sessions[key]!.pluginId === pluginId);
+      const kept = Object.fromEntries(Object.entries(sessions).filter(([key]) => !left.includes(key)));
+      if (list || left.length > 0) document.write({ rules: others, sessions: kept });
+      return left;
     },
   };
 }

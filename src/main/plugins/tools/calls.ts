@@ -6,7 +6,7 @@ import { PluginHostError, type RequestLimiter } from "../operations";
 import type { PluginLibrary } from "../packages";
 import type { PageRequestTable } from "../pages/requests";
 import type { UnseenPages } from "../pages/unseen-pages";
-import type { PluginPageView } from "../pages/views";
+import type { PluginDocument } from "../pages/views";
 
 interface ToolCallsPorts {
   library: Pick<PluginLibrary, "find">;
@@ -22,24 +22,24 @@ const LONGEST_FAILURE = 2000;
 export type ToolCalls = ReturnType<typeof createToolCalls>;
 
 export function createToolCalls({ library, grants, limiter, unseenPages }: ToolCallsPorts) {
-  const registrations = new WeakMap<PluginPageView, Map<string, PromiseWithResolvers<void>>>();
-  const pending = new Map<string, PromiseWithResolvers<unknown> & { view: PluginPageView }>();
+  const registrations = new WeakMap<PluginDocument, Map<string, PromiseWithResolvers<void>>>();
+  const pending = new Map<string, PromiseWithResolvers<unknown> & { document: PluginDocument }>();
 
   /** Either side may be first. */
-  function registrationOf(view: PluginPageView, toolId: string): PromiseWithResolvers<void> {
-    const ofView = registrations.get(view) ?? new Map<string, PromiseWithResolvers<void>>();
-    registrations.set(view, ofView);
-    const known = ofView.get(toolId) ?? Promise.withResolvers<void>();
-    ofView.set(toolId, known);
-    return known;
+  function registrationOf(document: PluginDocument, toolId: string): PromiseWithResolvers<void> {
+    const known = registrations.get(document) ?? new Map<string, PromiseWithResolvers<void>>();
+    registrations.set(document, known);
+    const registration = known.get(toolId) ?? Promise.withResolvers<void>();
+    known.set(toolId, registration);
+    return registration;
   }
 
-  async function registered(view: PluginPageView, toolId: string): Promise<void> {
+  async function registered(document: PluginDocument, toolId: string): Promise<void> {
     const late = Promise.withResolvers<never>();
     const unregistered = new PluginHostError("PLUGIN_REQUEST_TIMEOUT", "插件工具未在 10 秒内注册");
     const timer = setTimeout(() => late.reject(unregistered), REGISTRATION_MS);
     try {
-      await Promise.race([registrationOf(view, toolId).promise, late.promise]);
+      await Promise.race([registrationOf(document, toolId).promise, late.promise]);
     } finally {
       clearTimeout(timer);
     }
@@ -47,16 +47,17 @@ export function createToolCalls({ library, grants, limiter, unseenPages }: ToolC
 
   const requests: PageRequestTable = {
     async "plugin-host:tool-register"(view, toolId) {
+      const { document } = view;
       await grants.permit(view.pluginId, "agent.tools");
       const tools = (await library.find(view.pluginId))?.manifest.contributes.tools ?? [];
       const tool = tools.find(({ id, pageId }) => id === toolId && pageId === view.pageId);
       if (!tool) throw new Error("工具不属于当前插件页面");
-      registrationOf(view, tool.id).resolve();
+      registrationOf(document, tool.id).resolve();
     },
     "plugin-host:tool-result"(view, callId, value, failure) {
       if (typeof callId !== "string") throw new Error("工具调用标识非法");
       const call = pending.get(callId);
-      if (call?.view !== view) throw new Error("工具结果来源不匹配");
+      if (call?.document !== view.document) throw new Error("工具结果来源不匹配");
       pending.delete(callId);
       if (typeof failure === "string") return call.reject(new Error(failure.slice(0, LONGEST_FAILURE)));
       const text = JSON.stringify(value ?? null);
@@ -78,18 +79,19 @@ export function createToolCalls({ library, grants, limiter, unseenPages }: ToolC
       await grants.permit(pluginId, "agent.tools");
       return unseenPages.use(pluginId, pageId, async (view) => {
         signal.throwIfAborted();
+        const { document } = view;
         const callId = randomUUID();
         const cancel = () => limiter.cancel(pluginId, callId);
         signal.addEventListener("abort", cancel);
         try {
           return await limiter.run({
-            ...{ pluginId, requestId: callId, owner: view },
+            ...{ pluginId, requestId: callId, owner: document },
             async run(limited) {
-              await registered(view, toolId);
+              await registered(document, toolId);
               await grants.permit(pluginId, "agent.tools");
               limited.throwIfAborted();
               const answer = Promise.withResolvers<unknown>();
-              pending.set(callId, { ...answer, view });
+              pending.set(callId, { ...answer, document });
               view.tell("plugin-host:tool-call", { callId, toolId, args });
               return answer.promise;
             },

@@ -13,7 +13,7 @@ import { Popover } from "../../ui/popover";
 import { ToolChip } from "../composer/toolbar/tool-chip";
 import { SettingsFooter } from "../settings-footer";
 import { mergeOfficialModels, type ModelBinding, type ModelOption } from "./model-options";
-import { PluginRoutingControl, usePluginRouting } from "./plugin-routing";
+import { FollowedPlugin, PluginRoutingControl, usePluginRouting } from "./plugin-routing";
 
 const keyOf = ({ channelId, modelId }: ModelBinding) => `${channelId}/${modelId}`;
 
@@ -103,9 +103,7 @@ export function ModelSelector({ conversation, models, model, isOpen, effort, ...
           }
         >
           <span className="one-line min-w-0">{model?.modelName ?? "选择模型"}</span>
-          {routing?.followed && (
-            <span className="one-line shrink-0 trimmed text-primary">· {routing.followed.manifest.name}</span>
-          )}
+          {routing?.followed && <FollowedPlugin plugin={routing.followed} />}
           {model && effort && (
             <span className={`shrink-0 trimmed ${effort.isOwnChoice ? "text-primary" : "text-muted-foreground"}`}>
               · {effort.label}

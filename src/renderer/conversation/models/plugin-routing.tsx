@@ -4,63 +4,75 @@ import { useEffect, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { followHost } from "../../lib/follow-host";
 import { useAction } from "../../lib/use-action";
-import { isOwnedByCore } from "../../state/core-target/core-rules";
-import { coreTargetStateAtom } from "../../state/core-target/core-target-atoms";
-import { pluginsAtom } from "../../state/plugins/plugins";
+import { pluginsAtWorkAtom } from "../../state/plugins/plugins";
 import { Select } from "../../ui/select";
 
 export interface RoutingChoice {
   key: string;
-  /** Those that may choose models. */
+  /** Those that may choose models, and the one that the conversation follows. */
   routers: readonly PluginListEntry[];
   state: PluginRouting;
-  /** Whom the conversation follows. */
   followed: PluginListEntry | undefined;
 }
 
-const mayRoute = ({ enabled, manifest, grantedPermissions }: PluginListEntry) =>
-  enabled &&
-  (manifest.contributes.modelRoutingPolicies ?? []).length > 0 &&
-  grantedPermissions.includes("modelRouting.rules.write");
+const offersRules = ({ manifest }: PluginListEntry) => (manifest.contributes.modelRoutingPolicies ?? []).length > 0;
+const mayRoute = ({ enabled, grantedPermissions }: PluginListEntry) =>
+  enabled && grantedPermissions.includes("modelRouting.rules.write");
 
 /** `key` is "chat:" or "agent:" with the id behind it. Undefined where no plugin can choose models. */
 export function usePluginRouting(key: string): RoutingChoice | undefined {
-  const routers = (useAtomValue(pluginsAtom) ?? []).filter(mayRoute);
-  // A Core asks the models itself, and knows nothing of the plugins here.
-  const isElsewhere = isOwnedByCore(useAtomValue(coreTargetStateAtom));
-  const canRoute = routers.length > 0 && !isElsewhere;
+  const offering = useAtomValue(pluginsAtWorkAtom).filter(offersRules);
+  const isOffered = offering.length > 0;
   const [known, setKnown] = useState<{ key: string; state: PluginRouting }>();
   useEffect(() => {
-    if (!canRoute) return undefined;
+    if (!isOffered) return undefined;
     return followHost<PluginRouting>({
       name: "插件路由",
       load: () => desktopAPI.getPluginRouting(key),
       subscribe: (take) => desktopAPI.onPluginRoutingChanged((change) => change.key === key && take(change.state)),
       take: (state) => setKnown({ key, state }),
     });
-  }, [key, canRoute]);
-  if (!canRoute || known?.key !== key) return undefined;
+  }, [key, isOffered]);
+  if (!isOffered || known?.key !== key) return undefined;
   const { state } = known;
-  return { key, routers, state, followed: routers.find(({ manifest }) => manifest.id === state.pluginId) };
+  const followed = offering.find(({ manifest }) => manifest.id === state.pluginId);
+  const routers = offering.filter((plugin) => plugin === followed || mayRoute(plugin));
+  return routers.length > 0 ? { key, routers, state, followed } : undefined;
 }
 
 const BY_HAND = "by-hand";
+
+/** The plugin that the conversation follows, beside the model that the person has chosen. */
+export function FollowedPlugin({ plugin }: { plugin: PluginListEntry }) {
+  const { name } = plugin.manifest;
+  return mayRoute(plugin) ? (
+    <span className="one-line shrink-0 trimmed text-primary">· {name}</span>
+  ) : (
+    <span className="one-line shrink-0 trimmed text-warning">· {name}不可用</span>
+  );
+}
 
 export function PluginRoutingControl({ choice }: { choice: RoutingChoice }) {
   const { key, routers, state, followed } = choice;
   const follow = useAction("没能更改由谁选择模型", (id: string) =>
     desktopAPI.setPluginRouting(key, id === BY_HAND ? null : id),
   );
+  function describe(plugin: PluginListEntry): string {
+    if (!mayRoute(plugin)) return "它已停用或没有授权，现在用上面选中的模型";
+    return state.lastDecision ? `上次：${state.lastDecision.reason}` : "它没有合适的模型时，用上面选中的";
+  }
   return (
     <div className="shrink-0 border-t border-border px-3 pt-2 pb-3">
       <Select
         label="由谁选择模型"
-        description={
-          followed && (state.lastDecision ? `上次：${state.lastDecision.reason}` : "它没有合适的模型时，用上面选中的")
-        }
+        description={followed && describe(followed)}
         options={[
           { value: BY_HAND, label: "手动选择" },
-          ...routers.map(({ manifest: { id, name } }) => ({ value: id, label: name })),
+          ...routers.map((plugin) => ({
+            value: plugin.manifest.id,
+            label: plugin.manifest.name,
+            disabled: !mayRoute(plugin),
+          })),
         ]}
         value={followed?.manifest.id ?? BY_HAND}
         isBusy={follow.isBusy}

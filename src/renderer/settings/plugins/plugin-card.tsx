@@ -119,7 +119,7 @@ export function PluginCard({ plugin }: { plugin: PluginListEntry }) {
       <ConfirmedChange
         isOpen={asked === "revoke"}
         title={`撤销「${name}」的授权？`}
-        description="它正在做的事会停下，打开的页面会关闭。插件仍然装着，重新授权后可以继续使用。"
+        description="它正在做的事会停下，打开的页面会重新载入，没有保存的内容会丢失。插件仍然装着，重新授权后可以继续使用。"
         confirmLabel="撤销授权"
         tone="danger"
         change={() => desktopAPI.revokePluginPermissions(id)}

@@ -2,13 +2,19 @@ import type { PluginListEntry } from "@riziro/shared/messages";
 import { atom } from "jotai";
 import { desktopAPI } from "../../lib/desktop-api";
 import { followHost } from "../../lib/follow-host";
-import type { Store } from "../core-target/core-target-atoms";
+import { isOwnedByCore } from "../core-target/core-rules";
+import { coreTargetStateAtom, type Store } from "../core-target/core-target-atoms";
 import { closeTabsOf } from "../sessions/close-tabs-of";
 import { openSettingsAtom } from "../settings/settings-dialog";
 import { tabsAtom } from "../tabs/tab-atoms";
 
 /** All that are installed; null until they have been read. */
 export const pluginsAtom = atom<readonly PluginListEntry[] | null>(null);
+
+/** Those that have a say in what the window's agents and conversations do. A Core knows nothing of the plugins here. */
+export const pluginsAtWorkAtom = atom<readonly PluginListEntry[]>((get) =>
+  isOwnedByCore(get(coreTargetStateAtom)) ? [] : (get(pluginsAtom) ?? []),
+);
 
 /** What the person reads of a tool, by the name under which agents have it. */
 export const pluginToolTitlesAtom = atom((get): ReadonlyMap<string, string> => {

@@ -20,7 +20,7 @@ const pageLoad = crypto.randomUUID();
 
 /** A page of a plugin: in a tab, in a small window, or where agents use its tools and nobody sees it. */
 export function PluginFrame({ pluginId, pageId, title, surface, sessionId }: PluginFrameProps) {
-  const [shown, setShown] = useState<{ view?: PluginView; failure?: string }>({});
+  const [shown, setShown] = useState<{ view?: PluginView; failure?: string; isStopped?: boolean }>({});
   const [attempt, setAttempt] = useState(0);
   const tryAgain = () => setAttempt((count) => count + 1);
 
@@ -37,29 +37,52 @@ export function PluginFrame({ pluginId, pageId, title, surface, sessionId }: Plu
       },
       (error: unknown) => isWanted && setShown({ failure: failureText(error) }),
     );
-    // It has other rights now, or is another version of itself.
-    const release = desktopAPI.onPluginViewEnded((id) => id === opened?.id && tryAgain());
     return () => {
       isWanted = false;
-      release();
       if (opened) void desktopAPI.closePluginView(opened.id);
     };
   }, [pluginId, pageId, surface, sessionId, attempt]);
 
-  const { view, failure } = shown;
-  useEffect(() => (failure === undefined ? undefined : desktopAPI.onPluginsChanged(tryAgain)), [failure]);
+  const { view, failure, isStopped = false } = shown;
+  const mayComeBack = failure !== undefined && !isStopped;
+  useEffect(() => (mayComeBack ? desktopAPI.onPluginsChanged(tryAgain) : undefined), [mayComeBack]);
 
   if (failure !== undefined) return <StatusNotice message={failure} onRetry={tryAgain} />;
-  // At once: behind its messages React would never have its turn.
-  const stop = () => flushSync(() => setShown({ failure: "这个插件页面不停地发送消息，已被停止" }));
-  return view && <Frame key={view.id} view={view} title={title} onFlooded={stop} />;
+  if (!view) return null;
+  /** Only the person lets it begin again. */
+  function stop(reason: string): void {
+    console.error(`[插件] ${reason}: ${pluginId}/${pageId}`);
+    // At once: behind the messages of a page React would never have its turn.
+    flushSync(() => setShown({ failure: reason, isStopped: true }));
+    void desktopAPI.closePluginView(view!.id);
+  }
+  return <Frame key={view.id} view={view} title={title} onEnded={tryAgain} onStopped={stop} />;
 }
 
-function Frame({ view, title, onFlooded }: { view: PluginView; title: string; onFlooded(): void }) {
+interface FrameProps {
+  view: PluginView;
+  title: string;
+  /** It has other rights now, or is another version of itself. */
+  onEnded(): void;
+  onStopped(reason: string): void;
+}
+
+function Frame({ view, title, onEnded, onStopped }: FrameProps) {
   const frame = useRef<HTMLIFrameElement>(null);
-  const flooded = useEffectEvent(onFlooded);
-  // Before it has loaded: its first script asks already.
-  useEffect(() => serveFrame(frame.current!, view, () => flooded()), [view]);
+  const ended = useEffectEvent(onEnded);
+  const stopped = useEffectEvent(onStopped);
+  useEffect(() => {
+    const element = frame.current!;
+    const crashed = () => stopped("这个插件页面意外退出了");
+    element.addEventListener("crash", crashed);
+    const ends = [
+      // Before it has loaded: its first script asks already.
+      serveFrame(element, view, () => stopped("这个插件页面不停地发送消息，已被停止")),
+      desktopAPI.onPluginViewEnded((id) => id === view.id && ended()),
+      () => element.removeEventListener("crash", crashed),
+    ];
+    return () => ends.forEach((end) => end());
+  }, [view]);
   return (
     <iframe
       ref={frame}

@@ -5,8 +5,8 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { hearFrame } from "../../lib/hear-frame";
 
-/** As JSON. What a tool answers is the longest that a page has to say. */
-const longestQuestion = 8_000_000;
+/** As JSON. To read it takes the host's time, which everybody shares. */
+const mostPerSecond = 8_000_000;
 
 /**
  * Stands between a plugin's page and the host: the frame can only speak to this window, and the window says whose it is.
@@ -15,13 +15,24 @@ const longestQuestion = 8_000_000;
 export function serveFrame(frame: HTMLIFrameElement, { id, address }: PluginView, flooded: () => void): () => void {
   const { origin } = new URL(address);
   const tell = (news: FrameNews) => frame.contentWindow?.postMessage(news, origin);
+  let second = 0;
+  let said = 0;
+
+  /** How much a page sends is not for the host to find out. */
+  function count({ length }: string): void {
+    const now = Math.floor(performance.now() / 1000);
+    if (now !== second) [second, said] = [now, 0];
+    if (said + length > mostPerSecond) throw new Error("插件发送的内容过多，请稍后再试");
+    said += length;
+  }
 
   async function hear(question: unknown): Promise<void> {
     if (!isQuestion(question)) return;
     const { ask: answer, name, args } = question;
+    const isAfterClick = navigator.userActivation.isActive && document.activeElement === frame;
     try {
-      if (JSON.stringify(args).length > longestQuestion) throw new Error("插件发送的内容过大");
-      tell({ answer, value: await desktopAPI.askForPlugin(id, name, args) });
+      count(JSON.stringify(args));
+      tell({ answer, value: await desktopAPI.askForPlugin(id, name, args, isAfterClick) });
     } catch (error) {
       tell({ answer, failure: failureText(error) });
     }
@@ -36,4 +47,4 @@ export function serveFrame(frame: HTMLIFrameElement, { id, address }: PluginView
 }
 
 const isQuestion = (data: unknown): data is FrameQuestion =>
-  isRecord(data) && typeof data.ask === "number" && typeof data.name === "string" && Array.isArray(data.args);
+  isRecord(data) && typeof data.ask === "string" && typeof data.name === "string" && Array.isArray(data.args);

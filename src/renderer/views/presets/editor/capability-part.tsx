@@ -1,9 +1,13 @@
+import type { PluginListEntry } from "@riziro/shared/messages";
+import { useAtomValue } from "jotai";
 import { useCallback } from "react";
 import { useHostData } from "../../../lib/use-host-data";
+import { pluginsAtWorkAtom } from "../../../state/plugins/plugins";
 import { StatusNotice } from "../../../ui/status-notice";
 import { loadCapabilityItems } from "./capability-items";
 import { CapabilityPicker } from "./capability-picker";
 import type { PresetFormValues } from "./form-values";
+import type { PickerItem } from "./value-picker";
 
 interface CapabilityPartProps {
   values: PresetFormValues;
@@ -15,6 +19,7 @@ interface CapabilityPartProps {
 export function CapabilityPart({ values, onChange: change, workspaceSlug }: CapabilityPartProps) {
   const load = useCallback(() => loadCapabilityItems(workspaceSlug), [workspaceSlug]);
   const { value, failure, reload } = useHostData("可选的 Skill 与 MCP", load);
+  const plugins = useAtomValue(pluginsAtWorkAtom);
   if (failure) return <StatusNotice message={failure} onRetry={reload} />;
   return (
     <>
@@ -28,8 +33,8 @@ export function CapabilityPart({ values, onChange: change, workspaceSlug }: Capa
       />
       <CapabilityPicker
         title="MCP 服务器"
-        description="Agent 只能调用这里允许的服务器。"
-        items={value?.mcpServers ?? null}
+        description="Agent 只能调用这里允许的服务器和插件。"
+        items={value && [...value.mcpServers, ...plugins.flatMap(toolsOf)]}
         allowed={values.mcpServerNames}
         emptyHint="还没有 MCP 服务器"
         onChange={(mcpServerNames) => change({ mcpServerNames })}
@@ -37,3 +42,9 @@ export function CapabilityPart({ values, onChange: change, workspaceSlug }: Capa
     </>
   );
 }
+
+/** Agents have the tools of a plugin as those of a server. */
+const toolsOf = ({ manifest, enabled, toolServer }: PluginListEntry): PickerItem[] =>
+  manifest.contributes.tools?.length
+    ? [{ value: toolServer, label: manifest.name, disabled: !enabled, hint: enabled ? "插件" : "插件 · 已停用" }]
+    : [];
