@@ -98,10 +98,5 @@ test("a hostile plugin gets nowhere, and stops nobody", async ({ startRiziro }) 
   await page.getByRole("button", { name: "关闭 hang" }).click();
   await page.getByRole("tab", { name: "hang" }).waitFor({ state: "detached" });
   await page.getByRole("button", { name: "新建对话" }).waitFor();
-
-  // One whose process ends takes nothing along. Playwright, though, gives the whole page up.
-  const frame = page.frames().find((each) => each.url().endsWith("attack.html"))!;
-  void (await page.context().newCDPSession(frame)).send("Page.crash").catch(() => {});
-  await until("the window knows", () => riziro.log().includes("这个插件页面意外退出了: com.example.hostile/attack"));
   expect(await riziro.stop()).toBe(0);
 });

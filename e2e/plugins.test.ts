@@ -96,10 +96,10 @@ test("an agent counts working days by the calendar that a person has written", a
   expect(lastAsked(provider)).toMatch(/workdays\W+4\b/);
 });
 
-test("a plugin keeps a message of a conversation", async ({ startChat }) => {
+test("a plugin keeps a message of a conversation, and takes nothing along when it crashes", async ({ startChat }) => {
   const picker = createPicker();
   onTestFinished(picker.end);
-  const { page, provider } = await startChat({ environment: picker.environment });
+  const { page, provider, riziro } = await startChat({ environment: picker.environment });
   await installPlugin(page, picker, { folder: path.join(pluginSamples, "excerpts"), name: "摘录本" });
 
   provider.play(reply({ say: "值得留下的话" }));
@@ -108,6 +108,11 @@ test("a plugin keeps a message of a conversation", async ({ startChat }) => {
   await messagesOf(page, "assistant").last().getByRole("button", { name: "用插件处理消息" }).click();
   await page.getByRole("menuitem", { name: "收进摘录本" }).click();
   await page.frameLocator("iframe[aria-label=摘录本]").getByText("值得留下的话").waitFor();
+
+  // Playwright gives up the whole page then.
+  const frame = page.frames().find((each) => each.url().includes("riziro-plugin"))!;
+  void (await page.context().newCDPSession(frame)).send("Page.crash").catch(() => {});
+  await until("the window knows", () => riziro.log().includes("这个插件页面意外退出了: com.example.excerpts"));
 });
 
 test("a page shows itself in a small window, from the start too, and the person can always close it", async ({
