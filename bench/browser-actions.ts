@@ -1,8 +1,7 @@
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { chromium } from "playwright-core";
 import { startLoopbackProxy } from "../tools/loopback-proxy";
 import { startAgentBrowser, type AgentBrowser } from "../tools/testing/agent-browser";
+import { startLoopbackServer } from "../tools/testing/loopback-server";
 import { installedBrowser } from "./installed-browser";
 import type { Measurement } from "./measurement";
 
@@ -18,9 +17,10 @@ export const browserActions: Measurement = {
   bare: "Playwright 做同样的事",
   aim: { atMostTimesBare: 1.3 },
   async run() {
-    const server = createServer((_, response) => response.setHeader("content-type", "text/html").end(site));
-    await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-    const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+    const server = await startLoopbackServer((_, response) =>
+      response.setHeader("content-type", "text/html").end(site),
+    );
+    const url = `${server.url}/`;
     const proxy = await startLoopbackProxy();
     const bareBrowser = await chromium.launch({
       executablePath: installedBrowser(),
@@ -51,7 +51,7 @@ export const browserActions: Measurement = {
       await agent.close();
       await bareBrowser.close();
       proxy.close();
-      server.close();
+      await server.close();
     }
   },
 };

@@ -1,8 +1,7 @@
 /** A page of the web in the application's own browser against the same page in a window of the machine's browser. */
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { chromium, type Page } from "playwright-core";
 import { startAgent } from "../e2e/frame/agent";
+import { startLoopbackServer } from "../tools/testing/loopback-server";
 import { framesDuring } from "./frames";
 import { installedBrowser } from "./installed-browser";
 import { once, type Measurement, type Times } from "./measurement";
@@ -35,17 +34,17 @@ const document = `<!doctype html><meta charset="utf-8"><title>滚动</title>
   ${lines.join("")}`;
 
 async function record(): Promise<Record<"clicks" | "frames", Times>> {
-  const site = createServer((_, response) => {
+  const site = await startLoopbackServer((_, response) => {
     response.setHeader("content-type", "text/html; charset=utf-8").end(document);
-  }).listen(0, "127.0.0.1");
-  const address = () => `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
+  });
+  const address = `${site.url}/`;
   try {
     const settings = { browserRiskAcknowledged: true };
     const ours = await workWith(await startAgent({ settings }), async ({ page }) => {
       await page.setViewportSize(size);
       await notePictures(page);
       await page.getByRole("button", { name: "浏览器", exact: true }).click();
-      await page.getByRole("textbox", { name: "搜索或输入网址" }).fill(address());
+      await page.getByRole("textbox", { name: "搜索或输入网址" }).fill(address);
       await page.keyboard.press("Enter");
       const shown = page.locator("[data-page-entrance] canvas");
       await shown.waitFor();
@@ -69,7 +68,7 @@ async function record(): Promise<Record<"clicks" | "frames", Times>> {
 
     const browser = await chromium.launch({ executablePath: installedBrowser(), headless: false });
     const page = await browser.newPage({ viewport: size });
-    await page.goto(address());
+    await page.goto(address);
     const times: number[] = [];
     for (let round = 0; round < clicks; round++) {
       const changed = await page.evaluateHandle(() => ({
@@ -86,7 +85,7 @@ async function record(): Promise<Record<"clicks" | "frames", Times>> {
     await browser.close();
     return { clicks: { ours: ours.clicks, bare: times }, frames: { ours: ours.frames, bare: frames } };
   } finally {
-    site.close();
+    await site.close();
   }
 }
 

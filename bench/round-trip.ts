@@ -1,11 +1,10 @@
 import { startChromiumDesktop } from "@riziro/desktop/chromium";
 import { mkdtempSync, readFileSync } from "node:fs";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { chromium, type Page } from "playwright-core";
 import { WebSocketServer } from "ws";
+import { startLoopbackServer } from "../tools/testing/loopback-server";
 import { removeFolder } from "../tools/testing/remove-folder";
 import { attachToBrowser } from "../e2e/frame/riziro";
 import { until } from "../e2e/frame/until";
@@ -80,15 +79,14 @@ async function overTheLine(load: Load): Promise<number[]> {
 }
 
 async function overPlainWebSocket(load: Load): Promise<number[]> {
-  const server = createServer((_, response) => response.setHeader("Content-Type", "text/html").end());
-  new WebSocketServer({ server, perMessageDeflate: false }).on("connection", (socket) =>
+  const site = await startLoopbackServer((_, response) => response.setHeader("Content-Type", "text/html").end());
+  new WebSocketServer({ server: site.server, perMessageDeflate: false }).on("connection", (socket) =>
     socket.on("message", (data, isBinary) => socket.send(data, { binary: isBinary })),
   );
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   const browser = await chromium.launch({ executablePath: installedBrowser() });
   try {
     const page = await browser.newPage();
-    await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
+    await page.goto(`${site.url}/`);
     await page.evaluate(async () => {
       const socket = new WebSocket(`ws://${location.host}`);
       socket.binaryType = "arraybuffer";
@@ -102,7 +100,7 @@ async function overPlainWebSocket(load: Load): Promise<number[]> {
     return await timesOf(page, load);
   } finally {
     await browser.close();
-    server.close();
+    await site.close();
   }
 }
 

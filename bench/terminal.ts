@@ -1,13 +1,12 @@
 /** The terminal against a page with nothing but the same emulator, which gets what the shell writes as it comes. */
 import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { spawn } from "@lydell/node-pty";
 import { chromium, type Locator, type Page } from "playwright-core";
 import { WebSocketServer } from "ws";
 import { startAgent } from "../e2e/frame/agent";
+import { startLoopbackServer } from "../tools/testing/loopback-server";
 import { removeFolder } from "../tools/testing/remove-folder";
 import { until } from "../e2e/frame/until";
 import { projectFolder } from "../tools/setup/project.mjs";
@@ -122,23 +121,22 @@ async function inBarePage<Result>(
       line.onmessage = ({ data }) => terminal.write(data);
       terminal.onData((data) => line.send(data));
     </script>`;
-  const server = createServer((_, response) =>
+  const site = await startLoopbackServer((_, response) =>
     response.setHeader("Content-Type", "text/html; charset=utf-8").end(document),
   );
   const shell = spawn("/bin/bash", ["-l"], { ...cells, name: "xterm-256color" });
-  new WebSocketServer({ server, perMessageDeflate: false }).on("connection", (socket) => {
+  new WebSocketServer({ server: site.server, perMessageDeflate: false }).on("connection", (socket) => {
     socket.on("message", (data) => shell.write(String(data)));
     shell.onData((data) => socket.send(data));
   });
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   const browser = await chromium.launch({ executablePath: installedBrowser(), headless: !process.env.DISPLAY });
   try {
     const page = await browser.newPage({ viewport: size });
-    await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
+    await page.goto(`${site.url}/`);
     return await work(page);
   } finally {
     await browser.close();
-    server.close();
+    await site.close();
     shell.kill();
   }
 }

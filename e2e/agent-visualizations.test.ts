@@ -1,5 +1,4 @@
 import { readFileSync, writeFileSync } from "node:fs";
-import { createServer, type AddressInfo } from "node:net";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
 import { findBrowser } from "@riziro/desktop/chromium";
@@ -7,6 +6,7 @@ import type { AgentRuntime } from "@riziro/shared/sessions";
 import { chromium, type Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
 import { projectFolder } from "../tools/setup/project.mjs";
+import { startLoopbackServer } from "../tools/testing/loopback-server";
 import { askAgent, reply } from "./frame/agent";
 import { composerOf } from "./frame/chat";
 import { createPicker } from "./frame/picker";
@@ -154,10 +154,9 @@ function grabFocus() {
 
 test("a hostile visualization reaches nothing, and only four frames run at once", async ({ startAgent }) => {
   let visits = 0;
-  const trap = createServer((socket) => void (visits++, socket.destroy()));
-  await new Promise<void>((resolve) => trap.listen(0, "127.0.0.1", resolve));
-  onTestFinished(() => void trap.close());
-  const address = `127.0.0.1:${(trap.address() as AddressInfo).port}`;
+  const { host: address, server, close } = await startLoopbackServer(() => {});
+  server.on("connection", (socket) => void (visits++, socket.destroy()));
+  onTestFinished(close);
   const { page, provider, cwd } = await startAgent();
   const pageWith = (script: string) => `<div id="widget">甲</div><script>${script}</script>`;
   writeFileSync(path.join(cwd, "a.html"), pageWith(`(${attack.toString()})("${address}")`));

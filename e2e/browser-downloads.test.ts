@@ -1,8 +1,7 @@
 import { mkdtempSync, readdirSync, readFileSync } from "node:fs";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { expect, onTestFinished } from "vitest";
+import { startLoopbackServer } from "../tools/testing/loopback-server";
 import { createPicker } from "./frame/picker";
 import { test } from "./frame/test";
 
@@ -12,7 +11,7 @@ const pageWith = (link: string) => `<title>${link}</title>
   <script>document.getElementById("link").addEventListener("click", () => (document.title = "点过"))</script>`;
 
 test("a person saves what a page gives", async ({ startAgent }) => {
-  const site = createServer(({ url = "", headers }, response) => {
+  const { host, close } = await startLoopbackServer(({ url = "", headers }, response) => {
     if (url === "/page") {
       response.setHeader("set-cookie", "login=yes; HttpOnly");
       response.setHeader("content-type", "text/html; charset=utf-8");
@@ -25,8 +24,8 @@ test("a person saves what a page gives", async ({ startAgent }) => {
     if (url === "/moved") return response.writeHead(302, { location: "/file" }).end();
     response.setHeader("content-disposition", "attachment; filename=a.txt");
     response.end(`login: ${headers.cookie}`);
-  }).listen(0, "127.0.0.1");
-  onTestFinished(() => void site.close());
+  });
+  onTestFinished(close);
   const picker = createPicker();
   onTestFinished(picker.end);
   const { page, riziro, sessionId } = await startAgent({
@@ -42,8 +41,7 @@ test("a person saves what a page gives", async ({ startAgent }) => {
     ["/page", "one.txt"],
     ["/blank", "two.txt"],
   ] as const) {
-    const { port } = site.address() as AddressInfo;
-    await page.getByLabel("网址", { exact: true }).fill(`127.0.0.1:${port}${address}`);
+    await page.getByLabel("网址", { exact: true }).fill(`${host}${address}`);
     await page.keyboard.press("Enter");
     await expect.poll(state).toMatchObject({ title: expect.stringContaining("href") as string, loading: false });
     picker.answerNext(path.join(folder, name));

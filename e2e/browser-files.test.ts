@@ -1,6 +1,5 @@
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { expect, onTestFinished } from "vitest";
+import { startLoopbackServer } from "../tools/testing/loopback-server";
 import { askAgent, reply } from "./frame/agent";
 import { messagesOf } from "./frame/chat";
 import { test } from "./frame/test";
@@ -9,12 +8,12 @@ test("agent and person open files in the browser; a page that cannot be reached 
   startAgent,
   startRiziro,
 }) => {
-  const site = createServer(({ url, headers }, response) => {
+  const { url: site, close } = await startLoopbackServer(({ url, headers }, response) => {
     if (url === "/login") response.setHeader("set-cookie", "login=yes; HttpOnly; Max-Age=10000");
     response.setHeader("content-type", "text/html; charset=utf-8");
     response.end(`<title>${headers.cookie ? "已登录" : "未登录"}</title>`);
-  }).listen(0, "127.0.0.1");
-  onTestFinished(() => void site.close());
+  });
+  onTestFinished(close);
   const { page, provider, riziro, sessionId } = await startAgent({
     permissionMode: "bypassPermissions",
     settings: { browserRiskAcknowledged: true },
@@ -68,14 +67,13 @@ test("agent and person open files in the browser; a page that cannot be reached 
   await view.click({ position: { x: 200, y: 300 } });
   await expect.poll(() => quotes.count()).toBe(0);
 
-  const { port } = site.address() as AddressInfo;
   const open = async (url: string) => {
     await address.fill(url);
     await address.press("Enter");
   };
   await open("http://127.0.0.1:1025/");
   await page.getByRole("alert").getByText("拒绝连接").waitFor();
-  await open(`http://127.0.0.1:${port}/login`);
+  await open(`${site}/login`);
   await page.getByRole("button", { name: "未登录", exact: true }).waitFor();
   const { recentHistory } = await page.evaluate(() => window.desktopAPI.getBrowserStartPage());
   expect(recentHistory.map(({ title }) => title)).toEqual(["未登录"]);
@@ -84,7 +82,7 @@ test("agent and person open files in the browser; a page that cannot be reached 
   const again = await (await startRiziro({ home: riziro.home })).mainWindow();
   await again.evaluate(([id, url]) => window.desktopAPI.createAgentBrowserTab({ sessionId: id, url }), [
     sessionId,
-    `http://127.0.0.1:${port}/`,
+    `${site}/`,
   ] as const);
   const title = () => again.evaluate((id) => window.desktopAPI.getAgentBrowserState(id), sessionId);
   await expect.poll(title).toMatchObject({ title: "已登录" });

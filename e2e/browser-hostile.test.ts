@@ -1,8 +1,7 @@
-import { createServer, type Server } from "node:http";
-import type { AddressInfo } from "node:net";
 import { expect, onTestFinished } from "vitest";
 import { WebSocketServer } from "ws";
 import { startLoopbackProxy } from "../tools/loopback-proxy";
+import { startLoopbackServer } from "../tools/testing/loopback-server";
 import { test } from "./frame/test";
 
 /** Each tries to reach an address of this machine. */
@@ -28,7 +27,7 @@ const attacks: Record<string, (address: string) => string> = {
 test("a page of the public web reaches nothing of this machine, and a local one does", async ({ startAgent }) => {
   const reached = new Set<string>();
   let target = "";
-  const site = createServer(({ url = "", headers }, response) => {
+  const site = await startLoopbackServer(({ url = "", headers }, response) => {
     const [path = "", query = ""] = url.split("?");
     if (path === "/to") return response.writeHead(302, { location: decodeURIComponent(query) }).end();
     if (path === "/run") return response.setHeader("content-type", "text/javascript").end(decodeURIComponent(query));
@@ -38,14 +37,14 @@ test("a page of the public web reaches nothing of this machine, and a local one 
     const script = Object.entries(attacks).map(([name, attack]) => `try { ${attack(target + name)} } catch {}`);
     response.end(`<title>${headers.host}</title><body><script>${script.join("\n")}</script>`);
   });
-  new WebSocketServer({ server: site }).on("connection", (_, { url = "" }) => {
+  new WebSocketServer({ server: site.server }).on("connection", (_, { url = "" }) => {
     reached.add(url.slice("/reached/".length));
   });
-  const port = await listen(site);
-  target = `http://127.0.0.1:${port}/reached/`;
+  onTestFinished(site.close);
+  target = `${site.url}/reached/`;
 
   // Nobody here knows the name, so the person's proxy leads to the site.
-  const proxy = await startLoopbackProxy({ tunnelsTo: `127.0.0.1:${port}` });
+  const proxy = await startLoopbackProxy({ tunnelsTo: site.host });
   onTestFinished(proxy.close);
   const settings = { enabled: true, mode: "manual", manualUrl: `socks5://${proxy.address}` };
   const { page, sessionId } = await startAgent({
@@ -63,24 +62,23 @@ test("a page of the public web reaches nothing of this machine, and a local one 
   await visit("http://hostile.example/");
   expect(proxy.targets).toContain("hostile.example:80");
   expect([...reached]).toEqual([]);
-  await visit(`http://127.0.0.1:${port}/`);
+  await visit(`${site.url}/`);
   expect([...reached].sort()).toEqual(Object.keys(attacks).sort());
 });
 
 test("a local file shows itself with what lies beside it, and cannot send it away", async ({ startAgent }) => {
   const asked: (string | undefined)[] = [];
-  const port = await listen(
-    createServer(({ url }, response) => {
-      asked.push(url);
-      response.end();
-    }),
-  );
+  const outside = await startLoopbackServer(({ url }, response) => {
+    asked.push(url);
+    response.end();
+  });
+  onTestFinished(outside.close);
   const { page, sessionId, cwd } = await startAgent({
     settings: { browserRiskAcknowledged: true },
     files: {
-      "site/index.html": `<a href="http://127.0.0.1:${port}/link" style="position:fixed;inset:0">a</a>
+      "site/index.html": `<a href="${outside.url}/link" style="position:fixed;inset:0">a</a>
         <script src="secret.js"></script>`,
-      "site/secret.js": `document.title = "本地"; location.href = "http://127.0.0.1:${port}/?secret";`,
+      "site/secret.js": `document.title = "本地"; location.href = "${outside.url}/?secret";`,
     },
   });
   await page.getByRole("button", { name: "浏览器", exact: true }).click();
@@ -102,9 +100,3 @@ test("a local file shows itself with what lies beside it, and cannot send it awa
   await page.getByRole("region", { name: "本地" }).locator("canvas").click();
   await expect.poll(() => asked[0]).toBe("/link");
 });
-
-async function listen(server: Server): Promise<number> {
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  onTestFinished(() => void server.close());
-  return (server.address() as AddressInfo).port;
-}

@@ -1,6 +1,5 @@
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { onTestFinished } from "vitest";
+import { startLoopbackServer } from "../tools/testing/loopback-server";
 import { test } from "./frame/test";
 import { until } from "./frame/until";
 
@@ -9,16 +8,16 @@ const document = `<!doctype html><meta charset=utf-8><title>便签</title>
   <textarea style="position:fixed;inset:0" oninput="document.title = this.value"></textarea>`;
 
 test("a person writes Chinese in a page, cuts it and pastes it", async ({ startAgent }) => {
-  const site = createServer((_, response) => {
+  const { url, close } = await startLoopbackServer((_, response) => {
     response.setHeader("content-type", "text/html; charset=utf-8").end(document);
-  }).listen(0, "127.0.0.1");
-  onTestFinished(() => void site.close());
+  });
+  onTestFinished(close);
   const { page } = await startAgent({ settings: { browserRiskAcknowledged: true } });
   const written = (text: string) =>
     page.getByRole("toolbar", { name: "右侧工作区" }).getByRole("button", { name: text, exact: true }).waitFor();
   await page.getByRole("button", { name: "浏览器", exact: true }).click();
   const address = page.getByRole("textbox", { name: "搜索或输入网址" });
-  await address.fill(`http://127.0.0.1:${(site.address() as AddressInfo).port}/`);
+  await address.fill(`${url}/`);
   await page.keyboard.press("Enter");
   await written("便签");
   await page.locator("[data-page-entrance] canvas").click();

@@ -1,7 +1,7 @@
-import { createServer, type IncomingMessage } from "node:http";
-import type { AddressInfo } from "node:net";
+import type { IncomingMessage } from "node:http";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
+import { startLoopbackServer } from "../tools/testing/loopback-server";
 import { test } from "./frame/test";
 
 /** A page with one thing over all of it, so that a click anywhere meets that. */
@@ -21,14 +21,13 @@ const isWelcome = ({ url, headers }: IncomingMessage) =>
   url !== "/order" || headers.authorization === `Basic ${Buffer.from("wang:jasmin").toString("base64")}`;
 
 async function startShop(): Promise<string> {
-  const shop = createServer((request, response) => {
+  const { host, close } = await startLoopbackServer((request, response) => {
     if (!isWelcome(request)) return response.writeHead(401, { "www-authenticate": "Basic" }).end();
     response.setHeader("content-type", "text/html; charset=utf-8");
     response.end(pages[request.url!] ?? "");
-  }).listen(0, "127.0.0.1");
-  onTestFinished(() => void shop.close());
-  await new Promise((resolve) => shop.once("listening", resolve));
-  return `127.0.0.1:${(shop.address() as AddressInfo).port}`;
+  });
+  onTestFinished(close);
+  return host;
 }
 
 /** Whether the middle of the page is drawn as the shop wants it. */

@@ -1,7 +1,6 @@
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
+import { startLoopbackServer } from "../tools/testing/loopback-server";
 import { composerOf, messagesOf, replyHasEnded, type Chat } from "./frame/chat";
 import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
@@ -128,10 +127,11 @@ test("rich text shows lists, code and pasted pages, and sends their Markdown", a
   expect(await received(chat, () => type(page, "{Enter}"))).toBe(terminal);
 
   const fetched: unknown[] = [];
-  const site = createServer(({ url }, response) => void (fetched.push(url), response.end()));
-  await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve));
-  onTestFinished(() => void site.close());
-  const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
+  const { url: address, close } = await startLoopbackServer(({ url }, response) => {
+    fetched.push(url);
+    response.end();
+  });
+  onTestFinished(close);
   // The page's content policy would stop a load, and tell of it. It tells of `onerror` too, only for being parsed.
   await page.evaluate(() =>
     document.addEventListener("securitypolicyviolation", ({ blockedURI }) => {

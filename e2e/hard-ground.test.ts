@@ -1,14 +1,12 @@
 /** Machines that are full, managed or shared. Most of this needs root on Linux to be arranged. */
 import { spawnSync } from "node:child_process";
-import { once } from "node:events";
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, statfsSync, symlinkSync, writeFileSync } from "node:fs";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { findBrowser } from "@riziro/desktop/chromium";
 import { chromium } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
+import { startLoopbackServer } from "../tools/testing/loopback-server";
 import { removeFolder } from "../tools/testing/remove-folder";
 import { createSmallDisk } from "../tools/torture/small-disk";
 import { ask } from "./frame/chat";
@@ -91,13 +89,11 @@ test.runIf(canMount)(
   "under one that sends everything elsewhere it stops, and nothing secret went there",
   async ({ startHostProcess }) => {
     const heard: string[] = [];
-    const stranger = createServer((request, response) => {
+    const { host: ProxyServer, close } = await startLoopbackServer((request, response) => {
       heard.push(JSON.stringify(request.headers));
       response.end();
-    }).listen(0, "127.0.0.1");
-    await once(stranger, "listening");
-    onTestFinished(() => void stranger.close());
-    const ProxyServer = `127.0.0.1:${(stranger.address() as AddressInfo).port}`;
+    });
+    onTestFinished(close);
     const host = startHostProcess({
       environment: managedBrowser({ ProxyMode: "fixed_servers", ProxyServer, ProxyBypassList: "<-loopback>" }),
     });

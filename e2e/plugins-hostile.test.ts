@@ -1,9 +1,8 @@
 import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { expect, onTestFinished } from "vitest";
+import { startLoopbackServer } from "../tools/testing/loopback-server";
 import { removeFolder } from "../tools/testing/remove-folder";
 import { browserWithMicrophone } from "./frame/microphone";
 import { createPicker } from "./frame/picker";
@@ -43,13 +42,12 @@ const attacks: Record<string, string> = {
 
 test("a hostile plugin gets nowhere, and stops nobody", async ({ startRiziro }) => {
   const reached: string[] = [];
-  const server = createServer(({ url = "" }, response) => {
+  const trap = await startLoopbackServer(({ url = "" }, response) => {
     reached.push(url);
     response.end();
   });
-  await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
-  onTestFinished(() => void server.close());
-  const target = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  onTestFinished(trap.close);
+  const target = `${trap.url}/`;
 
   const picker = createPicker();
   onTestFinished(picker.end);

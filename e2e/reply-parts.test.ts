@@ -1,19 +1,15 @@
-import { once } from "node:events";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { afterAll, expect } from "vitest";
+import { startLoopbackServer } from "../tools/testing/loopback-server";
 import { ask, messagesOf } from "./frame/chat";
 import { testInConversations } from "./frame/shared-chat";
 
 const png = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==";
 const asked: string[] = [];
-const site = createServer(({ url }, response) => {
+const { url: origin, close } = await startLoopbackServer(({ url }, response) => {
   asked.push(url!);
   response.end(url === "/page" ? "<html>" : Buffer.from(png, "base64"));
-}).listen(0, "127.0.0.1");
-afterAll(() => void site.close());
-await once(site, "listening");
-const origin = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
+});
+afterAll(close);
 const large = Buffer.concat([Buffer.from(png, "base64"), Buffer.alloc(50_000)]).toString("base64");
 const pictures = `![近](data:image/png;base64,${large})\n\n![远](${origin}/a.png?x=1)\n\n![假](${origin}/page)`;
 

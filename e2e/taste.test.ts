@@ -1,9 +1,8 @@
 import { mkdirSync, writeFileSync } from "node:fs";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
+import { startLoopbackServer } from "../tools/testing/loopback-server";
 import { askAgent } from "./frame/agent";
 import { savedSettings } from "./frame/settings";
 import { openSettings } from "./frame/settings-dialog";
@@ -20,10 +19,9 @@ test("an agent makes a skin, the person takes it off and puts it on again; a hos
   startAgent,
 }) => {
   const heard: unknown[] = [];
-  const site = createServer(({ url }, response) => void (heard.push(url), response.end()));
-  await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve));
-  onTestFinished(() => void site.close());
-  const outside = `http://127.0.0.1:${(site.address() as AddressInfo).port}/x.png`;
+  const site = await startLoopbackServer(({ url }, response) => void (heard.push(url), response.end()));
+  onTestFinished(site.close);
+  const outside = `${site.url}/x.png`;
   const hostile = `:root { --primary: 1 90% 40%; } body { background: image-set("${outside}" 1x) }`;
 
   const { page, provider, riziro } = await startAgent({});

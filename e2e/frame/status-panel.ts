@@ -1,7 +1,5 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import path from "node:path";
 import dbus from "dbus-native";
+import { startSessionBus } from "../../tools/testing/session-bus";
 import { until } from "./until";
 
 const watcher = "org.kde.StatusNotifierWatcher";
@@ -11,12 +9,7 @@ type Item = [id: number, properties: { label?: string }, children: unknown[]];
 
 /** A session bus with a panel on it that shows status icons. `environment` leads a host there. */
 export async function startStatusPanel() {
-  const folder = mkdtempSync(path.join(tmpdir(), "riziro-bus-"));
-  const broker = dbus.createBroker();
-  const busAddress = await new Promise<string>((resolve, reject) =>
-    broker.listen({ socket: path.join(folder, "bus") }, (error, address) => (error ? reject(error) : resolve(address))),
-  );
-  const bus = dbus.sessionBus({ busAddress });
+  const { bus, environment, close } = await startSessionBus();
   let icon: string | undefined;
   bus.exportInterface({ RegisterStatusNotifierItem: (name: string) => void (icon = name) }, "/StatusNotifierWatcher", {
     name: watcher,
@@ -42,7 +35,7 @@ export async function startStatusPanel() {
   }
 
   return {
-    environment: { DBUS_SESSION_BUS_ADDRESS: busAddress },
+    environment,
     labels: async () => (await readMenu()).map(({ label }) => label),
     async choose(label: string): Promise<void> {
       const id = (await readMenu()).find((item) => item.label.includes(label))?.id;
@@ -50,10 +43,6 @@ export async function startStatusPanel() {
       const body = [id, "clicked", ["i", 0], 0];
       await bus.invoke({ ...menu, destination: icon!, member: "Event", signature: "isvu", body });
     },
-    close() {
-      bus.connection.end();
-      broker.close();
-      rmSync(folder, { recursive: true, force: true });
-    },
+    close,
   };
 }

@@ -424,16 +424,13 @@ export async function startAccountService({ models, pictures, port = 0 }: Accoun
 
   /** Beside the service lies its relay. Each desktop comes with a ticket; a phone is whoever holds the other end here. */
   const relayed: { send(frame: Fields): void; frames: Fields[] }[] = [];
-  const sockets = new WebSocketServer({ noServer: true });
-  server.server.on("upgrade", (request, carrier, head) => {
-    sockets.handleUpgrade(request, carrier, head, (socket) => {
-      const frames: Fields[] = [];
-      socket.on("message", (data) => {
-        const frame = parse(data as Buffer);
-        if (frame.kind !== "relay_auth") return void frames.push(frame);
-        if (!tickets.has(String(frame.ticket))) return socket.close(4001, "unknown ticket");
-        relayed.push({ frames, send: (sent) => socket.send(JSON.stringify(sent)) });
-      });
+  new WebSocketServer({ server: server.server }).on("connection", (socket) => {
+    const frames: Fields[] = [];
+    socket.on("message", (data) => {
+      const frame = parse(data as Buffer);
+      if (frame.kind !== "relay_auth") return void frames.push(frame);
+      if (!tickets.has(String(frame.ticket))) return socket.close(4001, "unknown ticket");
+      relayed.push({ frames, send: (sent) => socket.send(JSON.stringify(sent)) });
     });
   });
   return Object.assign(state, {

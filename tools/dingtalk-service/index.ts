@@ -46,7 +46,6 @@ export async function startDingTalkService({ clientId, clientSecret }: { clientI
 
   const explain = () => ({ code: "invalidParameter", message: "bad request" });
   const { host, url, server, close } = await startLoopbackServer(answer, { explain });
-  const sockets = new WebSocketServer({ noServer: true, autoPong: false });
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { pathname, searchParams } = new URL(request.url ?? "", url);
@@ -100,26 +99,24 @@ export async function startDingTalkService({ clientId, clientSecret }: { clientI
     }
   }
 
-  server.on("upgrade", (request, socket, head) => {
-    const ticket = new URL(request.url ?? "", url).searchParams.get("ticket") ?? "";
-    const topics = tickets.get(ticket);
+  const ticketOf = ({ url: path = "" }: IncomingMessage) => new URL(path, url).searchParams.get("ticket") ?? "";
+  const isWelcome = ({ req }: { req: IncomingMessage }) => tickets.has(ticketOf(req));
+  new WebSocketServer({ server, autoPong: false, verifyClient: isWelcome }).on("connection", (opened, request) => {
+    const ticket = ticketOf(request);
+    const line = { socket: opened, topics: tickets.get(ticket)! };
     tickets.delete(ticket);
-    if (!topics) return void socket.end("HTTP/1.1 401 Unauthorized\r\n\r\n");
-    sockets.handleUpgrade(request, socket, head, (opened) => {
-      const line = { socket: opened, topics };
-      lines.add(line);
-      openings++;
-      if (drops) setTimeout(() => opened.close(), 20);
-      opened.on("close", () => lines.delete(line));
-      opened.on("ping", () => !isSilent && opened.pong());
-      opened.on("message", (data) => {
-        const { headers, code } = JSON.parse(String(data)) as { headers: { messageId: string }; code: number };
-        const delivery = waiting.get(headers.messageId);
-        waiting.delete(headers.messageId);
-        if (code === 200) delivery?.acknowledged.resolve();
-      });
-      if (topics.includes(ROBOT_MESSAGES)) for (const { frame } of waiting.values()) opened.send(frame);
+    lines.add(line);
+    openings++;
+    if (drops) setTimeout(() => opened.close(), 20);
+    opened.on("close", () => lines.delete(line));
+    opened.on("ping", () => !isSilent && opened.pong());
+    opened.on("message", (data) => {
+      const { headers, code } = JSON.parse(String(data)) as { headers: { messageId: string }; code: number };
+      const delivery = waiting.get(headers.messageId);
+      waiting.delete(headers.messageId);
+      if (code === 200) delivery?.acknowledged.resolve();
     });
+    if (line.topics.includes(ROBOT_MESSAGES)) for (const { frame } of waiting.values()) opened.send(frame);
   });
 
   /** To one line of those that asked for messages, never to all. */

@@ -67,7 +67,6 @@ export async function startFeishuService(app: { appId: string; appSecret: string
 
   const explain = (error: unknown) => ({ code: 99992402, msg: String(error) });
   const { host, url, server, close } = await startLoopbackServer(answer, { explain });
-  const sockets = new WebSocketServer({ noServer: true, autoPong: false });
   const clientConfig = { PingInterval: 1, ReconnectCount: -1, ReconnectInterval: 1, ReconnectNonce: 0 };
 
   function say(chatId: string, { msg_type, content, uuid }: Fields, parent?: string): Fields {
@@ -208,25 +207,22 @@ export async function startFeishuService(app: { appId: string; appSecret: string
     return registrations.get(code) ?? { error: "expired_token", error_description: "expired" };
   }
 
-  server.on("upgrade", (request, socket, head) => {
-    if (!request.url?.startsWith("/ws/v2")) return void socket.end("HTTP/1.1 404 Not Found\r\n\r\n");
-    sockets.handleUpgrade(request, socket, head, (line) => {
-      lines.add(line);
-      line.on("close", () => lines.delete(line));
-      line.on("ping", () => !isSilent && line.pong());
-      line.on("message", (data) => {
-        const { isControl, headers, payload } = readFrame(data as Buffer);
-        if (isControl) {
-          if (headers.type === "ping" && !isSilent) line.send(frame({ type: "pong" }, JSON.stringify(clientConfig), 0));
-          return;
-        }
-        const { code } = JSON.parse(Buffer.from(payload).toString()) as { code: number };
-        const id = headers.message_id!;
-        if (code === 200) waiting.get(id)?.acknowledged.resolve();
-        if (code === 200) waiting.delete(id);
-      });
-      for (const { frames } of waiting.values()) for (const one of frames) line.send(one);
+  new WebSocketServer({ server, path: "/ws/v2", autoPong: false }).on("connection", (line) => {
+    lines.add(line);
+    line.on("close", () => lines.delete(line));
+    line.on("ping", () => !isSilent && line.pong());
+    line.on("message", (data) => {
+      const { isControl, headers, payload } = readFrame(data as Buffer);
+      if (isControl) {
+        if (headers.type === "ping" && !isSilent) line.send(frame({ type: "pong" }, JSON.stringify(clientConfig), 0));
+        return;
+      }
+      const { code } = JSON.parse(Buffer.from(payload).toString()) as { code: number };
+      const id = headers.message_id!;
+      if (code === 200) waiting.get(id)?.acknowledged.resolve();
+      if (code === 200) waiting.delete(id);
     });
+    for (const { frames } of waiting.values()) for (const one of frames) line.send(one);
   });
 
   /** To one line, never to all. */

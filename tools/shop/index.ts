@@ -1,10 +1,10 @@
 /** A small tea shop on this machine, made with React, in which people and agents can try the browser. */
-import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
+import type { IncomingMessage, ServerResponse } from "node:http";
 import path from "node:path";
 import { text } from "node:stream/consumers";
 import { build } from "esbuild";
 import { projectFolder } from "../setup/project.mjs";
+import { sendJson, startLoopbackServer } from "../testing/loopback-server";
 import { shopAccount } from "./account";
 
 export interface Shop {
@@ -36,17 +36,12 @@ export async function startShop({ port = 0 } = {}): Promise<Shop> {
   const orders: Order[] = [];
   /** The recipient that the form in the frame has saved, by customer. */
   const recipients = new Map<string, string>();
-  const server = createServer((request, response) => {
-    answer(request, response).catch((error: unknown) => send(response, 500, "text/plain", String(error)));
-  });
-  await new Promise<void>((resolve, reject) => void server.once("error", reject).listen(port, resolve));
-  const { port: taken } = server.address() as AddressInfo;
-  const url = `http://127.0.0.1:${taken}`;
+  const { url, close } = await startLoopbackServer(answer, { port });
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { pathname, searchParams } = new URL(request.url ?? "/", url);
     const customer = decodeURIComponent(/customer=([^;]+)/.exec(request.headers.cookie ?? "")?.[1] ?? "");
-    const json = (value: unknown, status = 200) => send(response, status, "application/json", JSON.stringify(value));
+    const json = (value: unknown, status = 200) => sendJson(response, status, value);
     const script = scripts.get(pathname.slice(1));
     if (script !== undefined) return send(response, 200, "text/javascript", script);
     switch (`${request.method} ${pathname}`) {
@@ -88,15 +83,7 @@ export async function startShop({ port = 0 } = {}): Promise<Shop> {
     send(response, 404, "text/plain", "没有这个页面");
   }
 
-  return {
-    url,
-    orders,
-    close: () =>
-      new Promise((resolve) => {
-        server.close(() => resolve());
-        server.closeAllConnections();
-      }),
-  };
+  return { url, orders, close };
 }
 
 async function bundlePages(): Promise<Map<string, string>> {

@@ -2,10 +2,9 @@
  * A streaming speech service on this machine. It understands nothing: as it hears somebody speak, it says more and more of the
  * sentence that it was given.
  */
-import { once } from "node:events";
-import type { AddressInfo, Socket } from "node:net";
 import { gunzipSync, gzipSync } from "node:zlib";
 import { WebSocketServer, type WebSocket } from "ws";
+import { startLoopbackServer } from "../testing/loopback-server";
 
 export interface SpeechSession {
   readonly request: Record<string, Record<string, unknown>>;
@@ -37,19 +36,17 @@ export type SpeechService = Awaited<ReturnType<typeof startSpeechService>>;
 
 export async function startSpeechService(options: SpeechServiceOptions) {
   const sessions: SpeechSession[] = [];
-  const unanswered: Socket[] = [];
   const state = { manner: options.manner ?? "sound" };
-  const server = new WebSocketServer({
-    host: "127.0.0.1",
-    port: options.port ?? 0,
-    verifyClient({ req }, answer) {
-      if (state.manner === "silent") return void unanswered.push(req.socket);
-      answer(req.headers["x-api-access-key"] === options.token && Boolean(req.headers["x-api-connect-id"]), 401);
+  const { host, server, close } = await startLoopbackServer(() => {}, { port: options.port ?? 0 });
+  const lines = new WebSocketServer({
+    server,
+    verifyClient({ req: { headers } }, answer) {
+      if (state.manner === "silent") return;
+      answer(headers["x-api-access-key"] === options.token && Boolean(headers["x-api-connect-id"]), 401);
     },
   });
-  await once(server, "listening");
 
-  server.on("connection", (line) => {
+  lines.on("connection", (line) => {
     if (state.manner === "hurried") return line.close();
     const sentence = options.sentences[Math.min(sessions.length, options.sentences.length - 1)]!;
     const letters = [...sentence];
@@ -80,21 +77,16 @@ export async function startSpeechService(options: SpeechServiceOptions) {
       if (state.manner === "restless") line.close();
       if (state.manner === "broken") {
         state.manner = "silent";
-        line.terminate();
-        server.close();
+        void close();
       }
     });
   });
 
   return {
-    url: `ws://127.0.0.1:${(server.address() as AddressInfo).port}/speech`,
+    url: `ws://${host}/speech`,
     sessions: sessions as readonly SpeechSession[],
     become: (manner: NonNullable<SpeechServiceOptions["manner"]>) => void (state.manner = manner),
-    async close() {
-      for (const line of server.clients) line.terminate();
-      for (const line of unanswered) line.destroy();
-      await new Promise((resolve) => server.close(resolve));
-    },
+    close,
   };
 }
 

@@ -1,10 +1,10 @@
 /** This machine as a host that is reached over SSH, with a home and keys of its own. Needs Debian's `openssh-server`. */
 import { spawn } from "node:child_process";
 import { chmodSync, copyFileSync, existsSync, mkdirSync, writeFileSync } from "node:fs";
-import { createServer, type AddressInfo } from "node:net";
 import { userInfo } from "node:os";
 import path from "node:path";
 import { runProcess } from "@riziro/desktop/processes";
+import { freePort } from "../testing/loopback-server";
 
 const SSHD = "/usr/sbin/sshd";
 export const hasSshServer = (): boolean => existsSync(SSHD) && userInfo().uid === 0;
@@ -76,12 +76,4 @@ export async function startSshHost(folder: string, programs = process.env.PATH):
         server.kill();
       }),
   };
-}
-
-async function freePort(): Promise<number> {
-  const server = createServer();
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  const { port } = server.address() as AddressInfo;
-  await new Promise((resolve) => server.close(resolve));
-  return port;
 }

@@ -53,6 +53,13 @@ export async function startLoopbackServer(
   };
 }
 
+/** One that nobody has at this moment. */
+export async function freePort(): Promise<number> {
+  const { url, close } = await startLoopbackServer(() => {});
+  await close();
+  return Number(new URL(url).port);
+}
+
 export function sendJson(response: ServerResponse, status: number, body: unknown): void {
   response.writeHead(status, { "content-type": "application/json" }).end(JSON.stringify(body));
 }

@@ -1,7 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import path from "node:path";
-import dbus from "dbus-native";
+import { startSessionBus } from "./session-bus";
 
 const service = "org.freedesktop.Notifications";
 const objectPath = "/org/freedesktop/Notifications";
@@ -11,12 +8,7 @@ const objectPath = "/org/freedesktop/Notifications";
  * With `clicksAtOnce` a person clicks on each notice before the host has heard its number.
  */
 export async function startNoticeService({ clicksAtOnce = false } = {}) {
-  const folder = mkdtempSync(path.join(tmpdir(), "riziro-bus-"));
-  const broker = dbus.createBroker();
-  const busAddress = await new Promise<string>((resolve, reject) =>
-    broker.listen({ socket: path.join(folder, "bus") }, (error, address) => (error ? reject(error) : resolve(address))),
-  );
-  const bus = dbus.sessionBus({ busAddress });
+  const { bus, environment, close } = await startSessionBus();
   const shown: { program: string; title: string; body: string; click(): void }[] = [];
   const answers = {
     GetCapabilities: () => ["actions", "body", "body-markup"],
@@ -38,13 +30,9 @@ export async function startNoticeService({ clicksAtOnce = false } = {}) {
   });
   await bus.requestName(service, 0);
   return {
-    environment: { DBUS_SESSION_BUS_ADDRESS: busAddress },
+    environment,
     /** Oldest first. */
     shown,
-    close() {
-      bus.connection.end();
-      broker.close();
-      rmSync(folder, { recursive: true, force: true });
-    },
+    close,
   };
 }

@@ -1,8 +1,6 @@
-import { createServer } from "node:http";
-import { once } from "node:events";
-import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { startAgentBrowser, type AgentBrowser } from "../../../../tools/testing/agent-browser";
+import { startLoopbackServer } from "../../../../tools/testing/loopback-server";
 
 const pages: Record<string, string> = {
   "/reading": `<title>茶铺</title><h1>欢迎</h1><p>今天是<b>好</b>日子，<a href="/tea">新茶</a>到了。</p>
@@ -47,24 +45,23 @@ const pages: Record<string, string> = {
     document.querySelector("[role=slider]").onkeydown = ({ key, target }) =>
       (target.ariaValueNow = +target.ariaValueNow + { ArrowLeft: -5, ArrowRight: 5 }[key]);</script>`,
 };
-const server = createServer(({ url }, response) => {
+const site = await startLoopbackServer(({ url }, response) => {
   response.setHeader("content-type", "text/html; charset=utf-8").end(`<!doctype html>${pages[url!] ?? ""}`);
 });
 let browser: AgentBrowser;
 
 beforeAll(async () => {
-  await once(server.listen(0, "127.0.0.1"), "listening");
   browser = await startAgentBrowser();
   await browser.actions.newTab(browser.target);
 });
 afterAll(async () => {
   await browser.close();
-  server.close();
+  await site.close();
 });
 
 async function open(page: string) {
   const { actions, target } = browser;
-  await actions.navigate(target, `http://127.0.0.1:${(server.address() as AddressInfo).port}${page}`);
+  await actions.navigate(target, `${site.url}${page}`);
   const { elements } = await actions.observe(target);
   const refOf = (name: string, nth = 0) => elements.filter((element) => element.name === name).at(nth)!.ref;
   return {

@@ -1,18 +1,16 @@
 import { mkdtemp } from "node:fs/promises";
-import { once } from "node:events";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { findBrowser, startBrowser } from "@riziro/desktop/chromium";
 import { createWebPages } from "@riziro/desktop/chromium/web-pages";
 import { expect, onTestFinished, test } from "vitest";
 import { WebSocketServer } from "ws";
+import { startLoopbackServer } from "../../../../tools/testing/loopback-server";
 import { removeFolder } from "../../../../tools/testing/remove-folder";
 import { createWebNetwork } from ".";
 
 test("sockets of a page get through the proxy, also when its site has made the browser forget all logins", async () => {
-  const site = createServer(({ url }, answer) => {
+  const site = await startLoopbackServer(({ url }, answer) => {
     // Another one that clears ends all connections that are just being made, with or without a proxy.
     if (url === "/favicon.ico") return void answer.end();
     answer.setHeader("clear-site-data", '"cookies"').setHeader("content-type", "text/html");
@@ -21,8 +19,7 @@ test("sockets of a page get through the proxy, also when its site has made the b
       globalThis.outcome = new Promise((tell) => (socket.onopen = socket.onerror = ({ type }) => tell(type)));
     </script>`);
   });
-  const sockets = new WebSocketServer({ server: site });
-  await once(site.listen(0, "127.0.0.1"), "listening");
+  new WebSocketServer({ server: site.server });
   const folder = await mkdtemp(join(tmpdir(), "riziro-web-"));
   const network = createWebNetwork({
     proxyAddress: async () => undefined,
@@ -45,14 +42,13 @@ test("sockets of a page get through the proxy, also when its site has made the b
   onTestFinished(async () => {
     await web.end();
     await network.end();
-    sockets.clients.forEach((each) => each.terminate());
-    site.close();
+    await site.close();
     await removeFolder(folder);
   });
 
   const page = await web.pages.open({ profile: "a", ...(await network.proxy()) });
   await network.guard(page);
-  const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
+  const url = `${site.url}/`;
   for (const visit of ["first", "second", "third", "fourth"]) {
     await page.devtools.send("Page.navigate", { url: url + visit });
     const expression = `(async () => {

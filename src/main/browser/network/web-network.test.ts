@@ -1,10 +1,9 @@
-import { once } from "node:events";
-import { createServer } from "node:http";
-import { connect, type AddressInfo } from "node:net";
+import { connect } from "node:net";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
 import { ProxyAgent, request } from "undici";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { startLoopbackProxy } from "../../../../tools/loopback-proxy";
+import { startLoopbackServer } from "../../../../tools/testing/loopback-server";
 import { createWebNetwork, type WebNetworkPorts } from ".";
 
 const ends: (() => unknown)[] = [];
@@ -14,10 +13,9 @@ afterEach(async () => {
 
 let port: number;
 beforeEach(async () => {
-  const server = createServer((asked, answer) => answer.end(`${asked.headers.host}${asked.url}`));
-  await once(server.listen(0, "127.0.0.1"), "listening");
-  port = (server.address() as AddressInfo).port;
-  ends.push(() => server.close());
+  const { url, close } = await startLoopbackServer((asked, answer) => answer.end(`${asked.headers.host}${asked.url}`));
+  port = Number(new URL(url).port);
+  ends.push(close);
 });
 
 /** A browser with one page, which has been led to an address. */

@@ -1,13 +1,12 @@
-import { once } from "node:events";
 import { existsSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
-import { createServer, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
+import type { ServerResponse } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createProcessGuard } from "@riziro/agent-core/processes";
 import { createHttpClient } from "@riziro/desktop/network";
 import type { McpServerEntry } from "@riziro/shared/messages";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { startLoopbackServer } from "../../../../tools/testing/loopback-server";
 import { removeFolder } from "../../../../tools/testing/remove-folder";
 import { createMcpConnections } from ".";
 import { testMcpServerConnection } from "../test-server";
@@ -86,14 +85,12 @@ test("an answer without an end is not collected, and what a server boasts of fit
   expect(boasting).toMatchObject({ success: true, tools: [{ name: "tool1" }] });
   expect(JSON.stringify(boasting).length).toBeLessThan(1000);
 
-  const server = createServer((_, response) => {
+  const { url, server, close } = await startLoopbackServer((_, response) => {
     response.writeHead(200, { "content-type": "application/json" });
     const more = () => void (response.writable && response.write(Buffer.alloc(2 ** 20, " "), more));
     more();
-  }).listen(0, "127.0.0.1");
-  await once(server, "listening");
-  onTestFinished(() => void server.close());
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  });
+  onTestFinished(close);
   const endless = await testMcpServerConnection({ type: "http", enabled: true, url }, folder, ports);
   expect(endless.message).toBe("服务器的回答过大，已停止接收");
 

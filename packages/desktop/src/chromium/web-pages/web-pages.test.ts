@@ -1,7 +1,4 @@
-import { once } from "node:events";
 import { mkdtemp } from "node:fs/promises";
-import { createServer, type IncomingMessage } from "node:http";
-import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import type { ViewAction, ViewNews } from "@riziro/shared/web-view";
@@ -10,6 +7,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import type { DevToolsSession } from "../../devtools";
 import { findBrowser } from "../find-browser.mjs";
 import { startBrowser, type Browser } from "../browser-process";
+import { startLoopbackServer } from "../../../../../tools/testing/loopback-server";
 import { removeFolder } from "../../../../../tools/testing/remove-folder";
 import { createWebPages } from "./index";
 
@@ -19,7 +17,7 @@ const contents: Record<string, string> = {
   "/wahl": `<select style="position:absolute;left:20px;top:20px" onchange="document.title = this.value"><option>甲<option>乙</select>`,
 };
 /** Stands for the whole web: a proxy is asked for whole addresses. */
-const web = createServer((request: IncomingMessage, response) => {
+const { host: proxyAddress, close } = await startLoopbackServer((request, response) => {
   response.setHeader("content-type", "text/html; charset=utf-8");
   const path = new URL(request.url!).pathname;
   response.end(contents[path] ?? `<title>${request.url}</title><body onclick="document.title = '点过'">`);
@@ -34,7 +32,6 @@ let all: ReturnType<typeof createWebPages>;
 beforeAll(async () => {
   folder = await mkdtemp(path.join(tmpdir(), "riziro-web-"));
   vi.stubEnv("HOME", folder);
-  await once(web.listen(0, "127.0.0.1"), "listening");
   all = createWebPages({
     folder,
     idleMs: 200,
@@ -52,7 +49,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await all.end();
-  web.close();
+  await close();
   vi.unstubAllEnvs();
   await removeFolder(folder);
 });
@@ -104,7 +101,6 @@ test("a browser that hangs is replaced when somebody wants a page", async () => 
 });
 
 test("a window sees the page and works in it", async () => {
-  const proxyAddress = `127.0.0.1:${(web.address() as AddressInfo).port}`;
   const page = await all.pages.open({ profile: "a", proxyAddress });
   page.createViewTicket();
   await page.devtools.send("Page.navigate", { url: "http://example.test/seite" });
@@ -130,7 +126,6 @@ function sizeOf(picture: Buffer | undefined): [width: number, height: number] | 
 }
 
 test("a page that stands still is drawn anew when its place has another size", async () => {
-  const proxyAddress = `127.0.0.1:${(web.address() as AddressInfo).port}`;
   const page = await all.pages.open({ profile: "a", proxyAddress });
   page.createViewTicket();
   await page.devtools.send("Page.navigate", { url: "http://example.test/seite" });
@@ -151,7 +146,6 @@ test("a page that stands still is drawn anew when its place has another size", a
 });
 
 test("on a dense screen a page that scrolls has simple pictures, and a sharp one when it rests", async () => {
-  const proxyAddress = `127.0.0.1:${(web.address() as AddressInfo).port}`;
   const page = await all.pages.open({ profile: "a", proxyAddress });
   page.createViewTicket();
   await page.devtools.send("Page.navigate", { url: "http://example.test/lang" });
@@ -171,7 +165,6 @@ test("on a dense screen a page that scrolls has simple pictures, and a sharp one
 });
 
 test("a list that a frame of another site shows is opened and answered by the window", async () => {
-  const proxyAddress = `127.0.0.1:${(web.address() as AddressInfo).port}`;
   const page = await all.pages.open({ profile: "a", proxyAddress });
   page.createViewTicket();
   const view = openView();
