@@ -1,5 +1,6 @@
 import { mkdir, readFile, rename, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { isRecord } from "@riziro/shared";
 
 export type Preferences = { [key: string]: unknown };
 
@@ -99,8 +100,4 @@ export function merge(base: Preferences, over: Preferences): Preferences {
     merged[key] = isRecord(value) ? merge(isRecord(below) ? below : {}, value) : value;
   }
   return merged;
-}
-
-function isRecord(value: unknown): value is Preferences {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

@@ -1,3 +1,4 @@
+import { isRecord } from "@riziro/shared";
 import { ACTOR_TYPES, type Actor } from "@riziro/shared/provenance";
 
 /** Why agents ran, what became of it, and every step on the way. */
@@ -67,16 +68,16 @@ export const emptyRunLedger = (): RunLedgerFile => ({ schemaVersion: 1, triggers
 
 /** Throws on the first record that would leave somebody without the trigger or run that it names. */
 export function validateRunLedger(ledger: unknown): asserts ledger is RunLedgerFile {
-  if (!isRecord(ledger) || !Array.isArray(ledger.triggers) || !Array.isArray(ledger.runs)) throw invalidForm();
+  if (!isOfThisForm(ledger) || !Array.isArray(ledger.triggers) || !Array.isArray(ledger.runs)) throw invalidForm();
   if (!Array.isArray(ledger.events)) throw invalidForm();
 
   const triggerIds = new Set<unknown>();
   for (const trigger of ledger.triggers as unknown[]) {
     const isValid =
-      isRecord(trigger) &&
+      isOfThisForm(trigger) &&
       isNewId(trigger.id, triggerIds) &&
       isOneOf(RUN_TRIGGER_KINDS, trigger.kind) &&
-      isObject(trigger.actor) &&
+      isRecord(trigger.actor) &&
       isOneOf(ACTOR_TYPES, trigger.actor.type) &&
       Number.isFinite(trigger.createdAt);
     if (!isValid) throw new Error("Run 日志含无效或重复 Trigger");
@@ -86,7 +87,7 @@ export function validateRunLedger(ledger: unknown): asserts ledger is RunLedgerF
   const runIds = new Set<unknown>();
   for (const run of ledger.runs as unknown[]) {
     const isValid =
-      isRecord(run) &&
+      isOfThisForm(run) &&
       isNewId(run.id, runIds) &&
       triggerIds.has(run.triggerId) &&
       isName(run.executorRef) &&
@@ -99,7 +100,7 @@ export function validateRunLedger(ledger: unknown): asserts ledger is RunLedgerF
 
   for (const event of ledger.events as unknown[]) {
     const isValid =
-      isRecord(event) &&
+      isOfThisForm(event) &&
       isName(event.id) &&
       runIds.has(event.runId) &&
       typeof event.type === "string" &&
@@ -110,12 +111,8 @@ export function validateRunLedger(ledger: unknown): asserts ledger is RunLedgerF
 
 const invalidForm = () => new Error("Run 日志格式或 schemaVersion 无效");
 
-function isObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return isObject(value) && value.schemaVersion === 1;
+function isOfThisForm(value: unknown): value is Record<string, unknown> {
+  return isRecord(value) && value.schemaVersion === 1;
 }
 
 function isName(value: unknown): value is string {

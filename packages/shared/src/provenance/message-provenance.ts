@@ -1,3 +1,5 @@
+import { isRecord } from "../is-record";
+
 /** Who can set off a run, and who can write a message. */
 export const ACTOR_TYPES = ["user", "agent", "automation", "external", "system", "unknown"] as const;
 export type ActorType = (typeof ACTOR_TYPES)[number];
@@ -51,10 +53,6 @@ export function resolveMessageAuthorForDisplay(provenance: unknown): Actor {
 
 function isSource(value: unknown): value is NonNullable<MessageProvenance["source"]> {
   return isRecord(value) && isOneOf(MESSAGE_SOURCE_TYPES, value.type) && isId(value.id);
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null;
 }
 
 function isId(value: unknown): value is string {

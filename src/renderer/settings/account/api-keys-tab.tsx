@@ -1,9 +1,10 @@
+import { isRecord } from "@riziro/shared";
 import { useState } from "react";
 import { toast } from "sonner";
 import { copyText } from "../../lib/copy-text";
 import { useAction } from "../../lib/use-action";
 import { creditsText, toQuota, toQuotaDisplayAmount } from "../../state/account/credits";
-import { changeAccount, isFields } from "../../state/account/requests";
+import { changeAccount } from "../../state/account/requests";
 import { Button } from "../../ui/button";
 import { Confirmation } from "../../ui/confirmation";
 import { EmptyState } from "../../ui/empty-state";
@@ -101,9 +102,9 @@ const quotaText = ({ quotaLimit }: ApiKey) =>
   quotaLimit === null ? "不限额度" : `上限 ${creditsText(toQuotaDisplayAmount(quotaLimit))} 积分`;
 
 function readKeys(data: unknown): ApiKey[] | undefined {
-  if (!isFields(data) || !Array.isArray(data.keys)) return undefined;
+  if (!isRecord(data) || !Array.isArray(data.keys)) return undefined;
   const textOr = (value: unknown) => (typeof value === "string" ? value : "");
-  return data.keys.filter(isFields).flatMap(({ id, name, preview, quotaLimit, quotaUsed }) =>
+  return data.keys.filter(isRecord).flatMap(({ id, name, preview, quotaLimit, quotaUsed }) =>
     typeof id === "string"
       ? [
           {

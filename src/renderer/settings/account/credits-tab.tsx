@@ -1,3 +1,4 @@
+import { isRecord } from "@riziro/shared";
 import { useStore } from "jotai";
 import { useState } from "react";
 import { toast } from "sonner";
@@ -11,7 +12,7 @@ import {
   shownCredits,
   sourcesText,
 } from "../../state/account/credits";
-import { changeAccount, isFields, type Fields } from "../../state/account/requests";
+import { changeAccount, type Fields } from "../../state/account/requests";
 import { useAppSetting, updateAppSettingsAtom } from "../../state/settings/app-settings";
 import { Button } from "../../ui/button";
 import { Progress } from "../../ui/progress";
@@ -94,7 +95,7 @@ function Recharge() {
   const [amount, setAmount] = useState<string | null>(null);
   const [payType, setPayType] = useState<string | null>(null);
   if (data === undefined) return null;
-  const { amounts, payTypes, creditsPerRmb } = isFields(data) ? data : {};
+  const { amounts, payTypes, creditsPerRmb } = isRecord(data) ? data : {};
   const choices = Array.isArray(amounts) ? amounts.filter((one) => typeof one === "number" && one > 0) : [];
   const ways = Array.isArray(payTypes) ? payTypes.filter((one) => typeof one === "string") : ["wxpay"];
   const chosen = Number(amount ?? choices[0]);
@@ -145,8 +146,8 @@ function Recharge() {
 function Usage() {
   const byModel = useAccountData("credits/usage-by-model?days=30").data;
   const usage = useAccountData("credits/usage?limit=30").data;
-  const models = Array.isArray(byModel) ? byModel.filter(isFields) : null;
-  const logs = isFields(usage) && Array.isArray(usage.logs) ? usage.logs.filter(isFields) : null;
+  const models = Array.isArray(byModel) ? byModel.filter(isRecord) : null;
+  const logs = isRecord(usage) && Array.isArray(usage.logs) ? usage.logs.filter(isRecord) : null;
   if (usage === undefined || byModel === undefined) return null;
   return (
     <>

@@ -1,4 +1,5 @@
-import { isFields, type Fields } from "../../state/account/requests";
+import { isRecord } from "@riziro/shared";
+import type { Fields } from "../../state/account/requests";
 
 export interface Plan {
   /** As the service calls it; "free" is that of everybody. */
@@ -26,7 +27,7 @@ const FREE: Plan = {
 };
 
 const amounts = <Name extends string>(value: unknown, names: readonly Name[], refusal: string) => {
-  const fields: Fields = isFields(value) ? value : {};
+  const fields: Fields = isRecord(value) ? value : {};
   const isWhole = names.every((name) => Number.isFinite(fields[name]) && (fields[name] as number) >= 0);
   if (!isWhole) throw new Error(refusal);
   return fields as Record<Name, number>;
@@ -34,12 +35,12 @@ const amounts = <Name extends string>(value: unknown, names: readonly Name[], re
 
 /** Throws when a price is missing or impossible: a part of a price list would sell something else. */
 export function readPlans(config: unknown): PlanCatalog {
-  const { plans, vip } = isFields(config) ? config : {};
+  const { plans, vip } = isRecord(config) ? config : {};
   const offer = amounts(vip, ["price", "discount", "extraDrip"], "无效的 VIP 报价");
   if (offer.discount > 1) throw new Error("无效的 VIP 报价");
   const paid = PAID.map((id): Plan => {
     const plan = amounts(
-      isFields(plans) && plans[id],
+      isRecord(plans) && plans[id],
       ["monthlyRmb", "yearlyRmb", "welcomeBonus", "dailyDrip"],
       "无效的套餐报价",
     );

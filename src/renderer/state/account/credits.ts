@@ -1,8 +1,9 @@
+import { isRecord } from "@riziro/shared";
 import { atom } from "jotai";
 import type { Store } from "../core-target/core-target-atoms";
 import { desktopAPI } from "../../lib/desktop-api";
 import { accountAtom, readAccount } from "./account";
-import { isFields, type Fields } from "./requests";
+import type { Fields } from "./requests";
 
 export interface AccountCredits {
   /** As they are shown: ten times what the service counts. */
@@ -48,7 +49,7 @@ export const toQuotaDisplayAmount = (amount?: number | null): number =>
 export const toQuota = (credits: number): number => Math.round(credits * QUOTA_PER_CREDIT);
 
 export function readCredits(data: unknown): AccountCredits | null {
-  if (!isFields(data) || typeof data.balance !== "number") return null;
+  if (!isRecord(data) || typeof data.balance !== "number") return null;
   const { balance, balancePackage, balanceReferral, balancePurchased, lifetimeConsumed, membershipTier } = data;
   const amount = (value: unknown) => shownCredits(typeof value === "number" ? value : 0);
   const { totalAllocated } = (data.cycleSummary ?? {}) as Fields;

@@ -1,4 +1,5 @@
 /** What pages ask of the account's service. The host sends it, and only what stands on its list. */
+import { isRecord } from "@riziro/shared";
 import type { AccountPageAnswer, AccountPageRequest } from "@riziro/shared/messages";
 import { desktopAPI } from "../../lib/desktop-api";
 
@@ -16,9 +17,6 @@ export interface PayInfo {
   qrcode?: unknown;
   payUrl?: unknown;
 }
-
-export const isFields = (value: unknown): value is Fields =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 
 const ask = ({ path, ...request }: AccountPageRequest): Promise<AccountPageAnswer | null> =>
   desktopAPI.auth.request({ path: `/v1/account/${path}`, ...request });
@@ -44,7 +42,7 @@ export async function sendToAccount(
   if (!answer) return { kind: "unauthenticated" };
   const { ok, status, data, isEarlierOrder = false } = answer;
   if (ok && method === "DELETE") return { kind: "success", data: {} };
-  if (!isFields(data)) {
+  if (!isRecord(data)) {
     if (!ok) return { kind: "failed", status };
     throw new Error("无效的账户响应");
   }
@@ -77,7 +75,7 @@ export async function placeOrder(
 /** "paid", "cancelled", "expired", or another word while it is open; null when nobody can say. */
 export async function readOrderStatus(kind: "credits/recharge" | "subscription/purchase", orderId: string) {
   const data = await readAccountData(`${kind}/status?orderId=${encodeURIComponent(orderId)}`);
-  return isFields(data) && typeof data.status === "string" ? data.status : null;
+  return isRecord(data) && typeof data.status === "string" ? data.status : null;
 }
 
 export async function openPaymentPage(address: unknown): Promise<void> {

@@ -1,3 +1,5 @@
+import { isRecord } from "@riziro/shared";
+
 /** How the account's models have answered lately, as its service reports it. */
 export interface HealthSample {
   status: string;
@@ -14,8 +16,6 @@ export interface ModelHealth {
 }
 
 export const HEALTH_SLOTS = 32;
-
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === "object" && value !== null;
 
 /** By the channel's id. What cannot be read is as good as unknown. */
 export function readHealth(answer: readonly unknown[]): ReadonlyMap<string, readonly ModelHealth[]> {
