@@ -18,7 +18,7 @@ export interface RelayPorts {
   /** Undefined while nobody is signed in: then the relay is left alone until the next start. */
   ticket(): Promise<Ticket | undefined>;
   opened(send: Send): void;
-  heard(text: string, send: Send): void;
+  heard(text: string): void;
   closed(): void;
 }
 
@@ -81,7 +81,7 @@ export function createRelayConnection(ports: RelayPorts) {
       const { url, headers } = ports;
       const opened = await ports.openSocket({
         ...{ url, headers, signal: opening.signal },
-        hear: (data) => !isOver && typeof data === "string" && ports.heard(data, send),
+        hear: (data) => !isOver && typeof data === "string" && ports.heard(data),
         lost: () => leave(),
       });
       if (isOver) return opened.close(1000, "client stopped");

@@ -1,5 +1,4 @@
 /** The conversation with one phone: it proves itself with its first frame, and then hears events and sends commands. */
-import { randomUUID } from "node:crypto";
 import { isRecord, parseJson } from "@riziro/shared";
 import {
   PHONE_PROTOCOL_VERSION,
@@ -9,7 +8,8 @@ import {
 } from "@riziro/shared/phone";
 import type { RawData, WebSocket } from "ws";
 import type { AuditKind } from "../access/pairing-codes";
-import type { Commands, CommandContext } from "../commands";
+import type { Commands } from "../commands";
+import { createConversation } from "../conversation";
 import type { EventFeed } from "../events";
 import type { Visitor } from "./listener";
 
@@ -93,7 +93,6 @@ export function receive(visitor: Visitor, visits: Visits, welcome: (guest: Guest
 function converse(socket: WebSocket, identity: string, visits: Visits, welcome: (guest: Guest) => void): void {
   console.info("[Remote] 移动端客户端已鉴权");
   const { events, commands } = visits;
-  const context: CommandContext = {};
   const guest: Guest = {
     identity,
     lastHeardAt: Date.now(),
@@ -109,27 +108,18 @@ function converse(socket: WebSocket, identity: string, visits: Visits, welcome: 
     overflow: () => dismiss(socket, 1013, "replay queue overflow"),
   });
 
-  async function hear(text: string): Promise<void> {
-    guest.lastHeardAt = Date.now();
-    const frame = parseJson(text);
-    const { type, _cmdId, requestId: given, sessionId } = isRecord(frame) ? frame : {};
-    const requestId = _cmdId ?? given ?? null;
-    if (type === "ping") return guest.send({ kind: "pong", serverTime: Date.now() });
-    if (isRecord(frame) && type === "resume_agent_events") {
-      const summary = reader.resume(frame.cursor ?? null, frame.serverInstanceId);
-      return guest.send({ kind: "agent_events_resumed", requestId, ...summary });
-    }
-    if (isRecord(frame) && type === "restore_agent_streams") {
-      const restored = reader.restore(frame.sessionIds, frame.sinceEventId);
-      return guest.send({ kind: "agent_streams_restored", requestId, ...restored });
-    }
-    if (typeof sessionId === "string" && sessionId) reader.follow(sessionId);
-    const commandId = typeof requestId === "string" && requestId ? requestId : randomUUID();
-    guest.send(await commands(frame, context, { requestId, commandId }));
-  }
+  const hear = createConversation({
+    ...{ commands, ...reader },
+    send(frame) {
+      guest.send(frame);
+      return true;
+    },
+  });
   socket.on("message", (data) => {
     // What was still on its way when the person has sent the phone away.
-    if (socket.readyState === socket.OPEN) void hear(textOf(data));
+    if (socket.readyState !== socket.OPEN) return;
+    guest.lastHeardAt = Date.now();
+    void hear(parseJson(textOf(data)));
   });
   socket.once("close", () => {
     reader.leave();
