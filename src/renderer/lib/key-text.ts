@@ -1,3 +1,5 @@
+import { isMac } from "./platform";
+
 const macNames: Record<string, string> = {
   Mod: "⌘",
   Cmd: "⌘",
@@ -12,7 +14,6 @@ const otherNames: Record<string, string> = { Mod: "Ctrl", Cmd: "Ctrl" };
 
 /** A shortcut such as "Mod+Shift+P", written as people of this system know it. */
 export function keyText(keys: string): string {
-  const isMac = document.documentElement.dataset.platform === "darwin";
-  const names = keys.split("+").map((key) => (isMac ? macNames : otherNames)[key] ?? key);
-  return names.join(isMac ? "" : "+");
+  const names = keys.split("+").map((key) => (isMac() ? macNames : otherNames)[key] ?? key);
+  return names.join(isMac() ? "" : "+");
 }

@@ -1,3 +1,5 @@
+import { isWindows } from "./platform";
+
 const idleMs = 1_250;
 const leastHoverWidth = 12;
 const usualWidth = 6;
@@ -43,8 +45,7 @@ export function attachScrollbarReveal(element: HTMLElement, options: RevealOptio
     watchElement.addEventListener("keydown", ({ key }) => scrollKeys.has(key) && reveal(), { signal: end.signal });
   }
 
-  const isWindows = document.documentElement.dataset.platform === "win32";
-  if (!isWindows && (!watchElement || watchElement === element)) {
+  if (!isWindows() && (!watchElement || watchElement === element)) {
     element.addEventListener(
       "pointermove",
       ({ clientX, clientY }) => {

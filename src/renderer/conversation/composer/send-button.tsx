@@ -1,6 +1,7 @@
 import { ArrowUp, Square } from "lucide-react";
 import { HoverCard } from "radix-ui";
 import { useState } from "react";
+import { isMac } from "../../lib/platform";
 import { shortcutOf } from "../../state/keys";
 import { floatingSurface } from "../../ui/floating";
 import { Spinner } from "../../ui/spinner";
@@ -19,7 +20,7 @@ interface SendButtonProps {
 /** Whoever rests on it learns which key sends, and can choose the other. */
 export function SendButton({ canSend, sendWithCmdEnter, ...props }: SendButtonProps) {
   const [isOpen, setIsOpen] = useState(false);
-  const modifier = document.documentElement.dataset.platform === "darwin" ? "⌘" : "Ctrl";
+  const modifier = isMac() ? "⌘" : "Ctrl";
   const key = sendWithCmdEnter ? `${modifier}+Enter` : "Enter";
   return (
     <HoverCard.Root open={isOpen} onOpenChange={setIsOpen} openDelay={300} closeDelay={200}>

@@ -1,9 +1,8 @@
 import type { TeamDevice } from "@riziro/shared/messages";
 import type { ReactNode } from "react";
+import { systemNames } from "../../lib/platform";
 import { Badge } from "../../ui/badge";
 import { SettingRow } from "../../ui/setting-row";
-
-const platforms: Readonly<Record<string, string>> = { win32: "Windows", darwin: "macOS", linux: "Linux" };
 
 interface DeviceRowProps {
   device: TeamDevice;
@@ -15,7 +14,7 @@ interface DeviceRowProps {
 export function DeviceRow({ device, isThisOne, children }: DeviceRowProps) {
   const { deviceName, platform, appVersion, lastUsedAt } = device;
   const facts = [
-    platforms[platform] ?? platform,
+    systemNames[platform] ?? platform,
     appVersion && `v${appVersion}`,
     typeof lastUsedAt === "number" && `最近活跃 ${new Date(lastUsedAt).toLocaleString()}`,
   ];

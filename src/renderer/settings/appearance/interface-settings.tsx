@@ -1,4 +1,5 @@
 import { useAtomValue, useSetAtom, useStore } from "jotai";
+import { isMac } from "../../lib/platform";
 import { useAction } from "../../lib/use-action";
 import { updateAppSettingsAtom, useAppSetting } from "../../state/settings/app-settings";
 import { chooseTheme } from "../../state/theme/theme-settings";
@@ -38,7 +39,7 @@ export function InterfaceSettings() {
         />
       </SettingRow>
       {/* A Mac takes the icon in its dock from the program, not from a window. */}
-      {document.documentElement.dataset.platform !== "darwin" && <IconChoice />}
+      {!isMac() && <IconChoice />}
     </SettingGroup>
   );
 }

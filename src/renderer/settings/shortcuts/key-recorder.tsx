@@ -2,8 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { recordedKeys, shortcuts, shortcutWith, suspendShortcuts, type ShortcutId } from "../../state/keys";
 import { Button } from "../../ui/button";
 import { keyText } from "../../lib/key-text";
-
-const isMac = document.documentElement.dataset.platform === "darwin";
+import { isMac } from "../../lib/platform";
 
 interface KeyRecorderProps {
   id: ShortcutId;
@@ -37,7 +36,7 @@ export function KeyRecorder({ id, keys, isDisabled, save, onActivity }: KeyRecor
     event.stopImmediatePropagation();
     if (event.isComposing || event.repeat) return;
     if (event.key === "Escape") return enter("idle");
-    const pressed = recordedKeys(event, isMac);
+    const pressed = recordedKeys(event, isMac());
     enter(pressed.isPartial ? "recording" : "recorded", pressed.keys);
   });
   const onRelease = useEffectEvent((event: KeyboardEvent) => {

@@ -8,6 +8,7 @@ import { categoryNames, shortcuts, shortcutWith, type Shortcut, type ShortcutId 
 import { appSettingsAtom, updateAppSettingsAtom } from "../../state/settings/app-settings";
 import { IconButton } from "../../ui/icon-button";
 import { keyText } from "../../lib/key-text";
+import { isMac } from "../../lib/platform";
 import { KeyHint } from "../../ui/key-hint";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
@@ -15,8 +16,7 @@ import { GlobalShortcutSwitch, isSwitched } from "./global-shortcut-switch";
 import { KeyRecorder } from "./key-recorder";
 import { SendKeySetting } from "./send-key-setting";
 
-const isMac = document.documentElement.dataset.platform === "darwin";
-const usualKeysOf = (shortcut: Shortcut) => (isMac ? shortcut.mac : shortcut.other);
+const usualKeysOf = (shortcut: Shortcut) => (isMac() ? shortcut.mac : shortcut.other);
 
 /** Those that do something on this system. */
 const listed = (Object.entries(shortcuts) as [ShortcutId, Shortcut][]).filter(

@@ -2,6 +2,7 @@ import { useStore } from "jotai";
 import { Fragment, useEffect, useEffectEvent, useId, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { toast } from "sonner";
+import { isMac } from "../../lib/platform";
 import { menuRow, menuSurface } from "../../ui/menu";
 import { placeBeside } from "../../ui/place-beside";
 import { isEditable } from "../../state/keys";
@@ -37,7 +38,7 @@ export function TextMenu() {
         isEditable: isEditable(event.target) && isEditable(field),
         hasSelection: hasSelectedText(),
         isQuotable: canQuoteAt(store, selectionStart()),
-        isMac: document.documentElement.dataset.platform === "darwin",
+        isMac: isMac(),
       });
       const enabled = groups.flat().filter((command) => canRun(command, field));
       const at = { left: event.clientX, top: event.clientY };

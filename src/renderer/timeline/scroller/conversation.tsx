@@ -11,6 +11,7 @@ import {
   type ReactNode,
   type RefObject,
 } from "react";
+import { isWindows } from "../../lib/platform";
 import { attachScrollbarReveal } from "../../lib/scrollbar-reveal";
 import { IconButton } from "../../ui/icon-button";
 import { createScrollController, type ConversationScrollController } from "./scroll-controller";
@@ -134,7 +135,7 @@ function ConversationScroller({ smoothResize, children }: { smoothResize: boolea
   return <ScrollContext value={context}>{children}</ScrollContext>;
 }
 
-const gutter = document.documentElement.dataset.platform === "win32" ? "stable" : "stable both-edges";
+const gutter = isWindows() ? "stable" : "stable both-edges";
 
 interface RegionProps extends ComponentProps<"div"> {
   scrollClassName?: string;

@@ -1,6 +1,7 @@
 import { useAtomValue } from "jotai";
 import { Lightbulb } from "lucide-react";
 import { useState, type ReactNode } from "react";
+import { platform } from "../../lib/platform";
 import { userProfileAtom } from "../../state/user-profile/user-profile";
 import { greetingForHour, pickWelcomeTip } from "./greeting";
 
@@ -13,7 +14,7 @@ interface WelcomeProps {
 export function WelcomeEmptyState({ mode, children }: WelcomeProps) {
   const { userName } = useAtomValue(userProfileAtom);
   const greeting = greetingForHour(new Date().getHours());
-  const [tip] = useState(() => pickWelcomeTip(document.documentElement.dataset.platform, mode));
+  const [tip] = useState(() => pickWelcomeTip(platform(), mode));
   return (
     <div className="flex flex-1 animate-appear flex-col items-center justify-center gap-3 text-center">
       {/* Who has not told their name is greeted without one. */}

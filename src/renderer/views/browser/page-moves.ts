@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, type MouseEvent } from "react";
+import { isMac } from "../../lib/platform";
 import { isInOverlay } from "../../state/keys";
 
 /** Where a page can go. A direction is missing when there is nothing. */
@@ -7,8 +8,6 @@ export interface PageMoves {
   forward: (() => void) | undefined;
   reload(): void;
 }
-
-const isMac = document.documentElement.dataset.platform === "darwin";
 
 /** What every browser does with these keys, and nobody changes. Left alone, some of them would move the whole window. */
 export function usePageKeys(isActive: boolean, moves: PageMoves): void {
@@ -32,9 +31,9 @@ function moveOf({ key, target, altKey, metaKey, ctrlKey, shiftKey }: KeyboardEve
   if (key === "F5" && !altKey && !metaKey) return "reload";
   // Beside the page, Alt and an arrow lead to the next part of the window.
   const isInPage = target === document.body || (target as Element).closest("[data-page-entrance]") !== null;
-  if (!isInPage || altKey === metaKey || metaKey !== isMac) return undefined;
-  if (key === (isMac ? "[" : "ArrowLeft")) return "back";
-  return key === (isMac ? "]" : "ArrowRight") ? "forward" : undefined;
+  if (!isInPage || altKey === metaKey || metaKey !== isMac()) return undefined;
+  if (key === (isMac() ? "[" : "ArrowLeft")) return "back";
+  return key === (isMac() ? "]" : "ArrowRight") ? "forward" : undefined;
 }
 
 /** Many mice have a button for each direction. */

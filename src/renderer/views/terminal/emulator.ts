@@ -6,6 +6,7 @@ import { WebglAddon } from "@xterm/addon-webgl";
 import { Terminal } from "@xterm/xterm";
 import "@xterm/xterm/css/xterm.css";
 import "./terminal.css";
+import { isMac, isWindows } from "../../lib/platform";
 import type { Tone } from "../../state/theme/theme-rules";
 import { blinkCursor } from "./blink";
 import { terminalThemes } from "./themes";
@@ -29,12 +30,10 @@ const fonts = [
   ...['"MesloLGS NF"', '"JetBrainsMono Nerd Font"', '"FiraCode Nerd Font"', "monospace"],
 ].join(", ");
 
-const platform = document.documentElement.dataset.platform;
-
 export function openEmulator({ container, tone, openLink }: EmulatorPorts): Emulator {
   const activate = (event: MouseEvent, address: string) => isLinkPress(event) && openLink(address);
   const hover = (_: MouseEvent, address: string) =>
-    (container.title = `${address}\n${platform === "darwin" ? "⌘" : "Ctrl"}+点击打开`);
+    (container.title = `${address}\n${isMac() ? "⌘" : "Ctrl"}+点击打开`);
   const leave = () => container.removeAttribute("title");
 
   const terminal = new Terminal({
@@ -77,7 +76,7 @@ export function openEmulator({ container, tone, openLink }: EmulatorPorts): Emul
   };
 }
 
-const isLinkPress = (event: MouseEvent) => (platform === "darwin" ? event.metaKey : event.ctrlKey);
+const isLinkPress = (event: MouseEvent) => (isMac() ? event.metaKey : event.ctrlKey);
 
 /** Several times as fast as elements. Without a card, or when the browser takes it away, those draw instead. */
 function drawWithGraphicsCard(terminal: Terminal): void {
@@ -95,9 +94,9 @@ function drawWithGraphicsCard(terminal: Terminal): void {
  * keys: there Ctrl+C copies as long as something is selected. The browser itself pastes, where it is let.
  */
 function usesClipboard(event: KeyboardEvent, terminal: Terminal): boolean {
-  if (!event.ctrlKey || event.altKey || event.metaKey || platform === "darwin") return false;
+  if (!event.ctrlKey || event.altKey || event.metaKey || isMac()) return false;
   const key = event.key.toLowerCase();
-  const isShort = platform === "win32" && !event.shiftKey;
+  const isShort = isWindows() && !event.shiftKey;
   if (key === "v") return event.shiftKey || isShort;
   if (key !== "c" || !(event.shiftKey || (isShort && terminal.hasSelection()))) return false;
   if (event.type === "keydown") {

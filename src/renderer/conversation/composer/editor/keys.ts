@@ -1,4 +1,5 @@
 import type { Editor } from "@tiptap/core";
+import { isMac } from "../../../lib/platform";
 import { endsInCode, isEnter, meaningOfEnter, type WritingRules } from "../writing-rules";
 
 /** Answers whether the key is used up. */
@@ -12,7 +13,7 @@ export function pressKey(editor: Editor, event: KeyboardEvent, rules: WritingRul
   if (event.key === "Backspace") return isInEmptyItem(editor) && editor.commands.liftListItem("listItem");
 
   // Cmd+B belongs to the sidebar.
-  const isMacCtrl = document.documentElement.dataset.platform === "darwin" && event.ctrlKey;
+  const isMacCtrl = isMac() && event.ctrlKey;
   if (!isMacCtrl || event.metaKey || event.altKey || event.shiftKey) return false;
   const mark =
     event.key === "b" ? editor.schema.marks.bold : event.key === "s" ? editor.schema.marks.strike : undefined;

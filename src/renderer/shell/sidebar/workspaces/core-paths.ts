@@ -1,4 +1,6 @@
 /** Paths of another machine, which may have another system than this one. */
+import { systemNames } from "../../../lib/platform";
+
 export interface PathCrumb {
   label: string;
   path: string;
@@ -17,8 +19,7 @@ export function splitPathCrumbs(path: string): PathCrumb[] {
 /** "D:" alone means the folder in which a program happens to be. */
 export const normalizeDriveRoot = (path: string): string => path.trim().replace(/^([a-z]:)$/i, "$1\\");
 
-export const platformDisplayName = (platform: string): string =>
-  ({ win32: "Windows", darwin: "macOS", linux: "Linux" })[platform] ?? "Core";
+export const platformDisplayName = (platform: string): string => systemNames[platform] ?? "Core";
 
 /** Why a project cannot have this name. */
 export function validateProjectName(text: string): string | undefined {

@@ -1,10 +1,11 @@
 import { useEffect, useEffectEvent } from "react";
 import { keyText } from "../../../lib/key-text";
+import { isMac } from "../../../lib/platform";
 import { useAppSetting } from "../../settings/app-settings";
 import { createShortcutDispatcher } from "./shortcut-dispatcher";
 import { shortcuts, type ShortcutId } from "./shortcut-table";
 
-const dispatcher = createShortcutDispatcher(document.documentElement.dataset.platform === "darwin");
+const dispatcher = createShortcutDispatcher(isMac());
 
 /** Shows nothing; while it is there the shortcuts of the window work. */
 export function KeyboardShortcuts() {
