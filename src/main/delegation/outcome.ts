@@ -1,4 +1,4 @@
-import type { SDKMessage } from "@riziro/shared/agent-messages";
+import { isMainReply, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { RunCompletion } from "@riziro/shared/messages";
 import type { DelegationStatus } from "@riziro/shared/sessions";
 
@@ -16,7 +16,7 @@ const LONGEST_SUMMARY = 8_000;
 
 export function lastWordsIn(messages: readonly SDKMessage[]): string | undefined {
   for (const message of messages.toReversed()) {
-    if (message.type !== "assistant" || message.parent_tool_use_id || message.error || message._errorCode) continue;
+    if (!isMainReply(message) || message._errorCode) continue;
     const words = message.message.content.flatMap((block) => (block.type === "text" ? [block.text] : []));
     const text = words.join("\n").trim();
     if (text) return shortened(text, LONGEST_SUMMARY);

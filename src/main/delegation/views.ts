@@ -4,8 +4,6 @@ import { isOpen, isRunning, type BlockedEvent, type Delegation } from "./records
 import { lastWordsIn } from "./outcome";
 import { NOTHING_LEFT } from "./texts";
 
-export type DelegationView = ReturnType<ReturnType<typeof createViews>["viewOf"]>;
-
 export function blockedEventView({ id, runId: _, ...event }: BlockedEvent, { id: delegationId, childId }: Delegation) {
   return { id, delegationId, childSessionId: childId, ...event };
 }

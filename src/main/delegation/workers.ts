@@ -99,13 +99,8 @@ export function createWorkers(
     ended(delegation);
   }
 
-  /** It does not come back from the archive for that. */
   function note(sessionId: string, patch: Partial<StoredAgentSession>): void {
-    const session = sessions.getSession(sessionId);
-    if (session) {
-      const record = { ...patch, archived: session.archived };
-      sessions.updateSession(sessionId, record, { touchUpdatedAt: false, isSoon: true });
-    }
+    if (sessions.getSession(sessionId)) sessions.updateSession(sessionId, patch, { inPassing: true, isSoon: true });
   }
 
   /** Those that stand in line have no turn yet. */

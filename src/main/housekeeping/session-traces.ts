@@ -1,7 +1,7 @@
 /** What lies on the disk under the name of a session: only that can be known to belong to one that is gone. */
 import { readdir } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { errorCode, statsOf } from "@riziro/session-store/files";
+import { namesIn, statsOf } from "@riziro/session-store/files";
 import type { ConfigLayout } from "@riziro/session-store/root";
 import { measure, type Room } from "./room";
 
@@ -31,11 +31,7 @@ const foldersOf = (layout: ConfigLayout, slugs: readonly string[]): Record<Trace
 
 /** Throws for a folder that cannot be read. */
 async function tracesIn(folder: string): Promise<SessionTrace[]> {
-  const names = await readdir(folder).catch((error: unknown) => {
-    if (errorCode(error) === "ENOENT") return [];
-    throw error;
-  });
-  return names.flatMap((name) => {
+  return (await namesIn(folder)).flatMap((name) => {
     const [, sessionId] = SESSION.exec(name) ?? [];
     return sessionId ? [{ sessionId, path: join(folder, name) }] : [];
   });

@@ -14,8 +14,8 @@ const VIRTUAL =
   /^(br-|veth|virbr|u?tun|tap|wg|zt|bridge\d|vmenet)|docker|vmnet|vmware|vbox|virtualbox|vEthernet|vpn|zerotier|tailscale/i;
 
 /** Private addresses of this machine, those of real networks first. */
-export function lanAddresses(interfaces = networkInterfaces()): string[] {
-  const found = Object.entries(interfaces).flatMap(([name, addresses = []]) =>
+function lanAddresses(): string[] {
+  const found = Object.entries(networkInterfaces()).flatMap(([name, addresses = []]) =>
     addresses.flatMap(({ address, family, internal }) =>
       !internal && family === "IPv4" && isPrivateLanHost(address) ? [{ address, isVirtual: VIRTUAL.test(name) }] : [],
     ),

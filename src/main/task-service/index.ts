@@ -35,8 +35,6 @@ interface RunningService {
 const NODE_HEARTBEAT_INTERVAL_MS = 30_000;
 const DEVELOPMENT_AGENT_ID = "dazedo-dez";
 
-export type TaskService = ReturnType<typeof createTaskService>;
-
 export function createTaskService(ports: TaskServicePorts) {
   const { paths, agentId, version } = ports;
   const configFile = openTaskConfig(paths.config);

@@ -20,8 +20,6 @@ const storedSchema = z.array(
 
 const MOST_NAME_CHARACTERS = 40;
 
-export type Pairings = ReturnType<typeof openPairings>;
-
 /** `ownId` is what Riziro itself is called among the programs. */
 export function openPairings(path: string, ownId: string) {
   const document = createJsonDocument({ path, parse: storedSchema.parse, initial: () => [] });

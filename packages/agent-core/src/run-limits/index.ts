@@ -4,8 +4,6 @@ import type { RunLimits } from "../contract";
 /** Laid over the result that the turn would have had. */
 export type FailedEnd = Required<Pick<SDKResultMessage, "subtype" | "is_error" | "terminal_reason" | "errors">>;
 
-export type LimitWatch = ReturnType<typeof watchLimits>;
-
 /** Zero, like anything else that is no amount, is no limit. */
 export function usableLimits({ maxTurns = 0, maxBudgetUsd = 0 }: RunLimits = {}): RunLimits {
   return {

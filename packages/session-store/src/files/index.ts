@@ -22,6 +22,7 @@ export {
 } from "./json-document";
 export { isLeftByDesktop } from "./left-by-desktop";
 export { createLineLog, type LineLog, type LinePage } from "./line-log";
+export { namesIn } from "./names-in";
 export { personalFolders } from "./personal-folders";
 export { assertPlainFile } from "./plain-file";
 export { ensurePrivateFolder } from "./private-folder";

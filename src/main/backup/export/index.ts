@@ -1,5 +1,5 @@
 /** Writes what the person has chosen into one file, while everything goes on. */
-import { access } from "node:fs/promises";
+import { access, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type {
   AgentWorkspace,
@@ -9,7 +9,6 @@ import type {
   BackupManifest,
   BackupProgress,
 } from "@riziro/shared/messages";
-import { readFile } from "node:fs/promises";
 import { DRAFTS, DRAFTS_LABEL, holdsDocument, PROJECT_FILES } from "../package-names";
 import type { BackupPorts } from "../ports";
 import { isSecretFile, withoutServerKeys, withoutSecrets } from "../secrets";

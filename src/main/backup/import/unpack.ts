@@ -18,7 +18,6 @@ import { sameWorkspaceIn } from "./plan";
 import { readJson } from "./read-json";
 import { projectsFolderOf } from "./project-folder";
 import { disarmRepositories, isHook } from "./repositories";
-import { serverNamesIn } from "./servers";
 
 export interface OpenPackage {
   folder: string;
@@ -234,4 +233,9 @@ async function describePersonal(ports: BackupPorts, folder: string, manifest: Ba
     missingBlobs: available ? (personal?.missingBlobs ?? 0) : 0,
     warnings,
   };
+}
+
+function serverNamesIn(document: unknown): string[] {
+  const servers = isRecord(document) ? document.servers : undefined;
+  return isRecord(servers) ? Object.keys(servers) : [];
 }

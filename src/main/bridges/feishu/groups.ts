@@ -50,7 +50,6 @@ export function createGroups({ ask }: Pick<FeishuService, "ask">) {
   const groupsApi = {
     nameOf,
     knownName: (openId: string) => names.get(openId),
-    known: (chatId: string) => groups.get(chatId),
     botOpenId: () => botOpenId,
 
     /** Rejects with what keeps the bot from knowing itself. */
@@ -109,9 +108,6 @@ export function createGroups({ ask }: Pick<FeishuService, "ask">) {
       return text.replace(new RegExp(`@(${longestFirst.join("|")})(?![A-Za-z0-9_])`, "g"), (_, name: string) => {
         return `<at id=${byName.get(name)}>${name}</at>`;
       });
-    },
-    forget(): void {
-      groups.clear();
     },
   };
   return groupsApi;

@@ -4,32 +4,23 @@
  */
 import type { AgentStreamPayload } from "@riziro/shared/messages";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
-import type { AppSettings } from "@riziro/shared/settings";
 import { textIn } from "../read-record";
-import type { Approvals } from "../../approvals";
-import type { Runs, TurnCompanion } from "../../runs";
-import type { Sessions, StoredAgentSession } from "../../sessions";
+import type { TurnCompanion } from "../../runs";
+import type { StoredAgentSession } from "../../sessions";
 import type { Bots } from "../bots";
 import { replyOnceOpen } from "../chat/reply-once-open";
 import { textOfRequest } from "../chat/request-notice";
 import type { TurnReply } from "../platform";
+import type { BridgesPorts } from "../ports";
 import type { FeishuBotPlace } from ".";
 import { dataOf } from "./service";
 import { openTurnReply } from "./turn-reply";
 
-interface MirrorParts {
+interface MirrorParts extends Pick<
+  BridgesPorts,
+  "settings" | "sessions" | "runs" | "onSettingsChanged" | "presence" | "approvals" | "isLookedAt"
+> {
   bots: Bots<FeishuBotPlace>;
-  settings(): Pick<
-    AppSettings,
-    "feishuSessionMirror" | "agentChannelId" | "agentModelId" | "agentWorkspaceId" | "agentRuntime"
-  >;
-  sessions: Pick<Sessions, "getSession">;
-  runs: Pick<Runs, "follow">;
-  onSettingsChanged(listener: () => void): () => void;
-  presence: { keepAwake(): () => void };
-  approvals: Pick<Approvals, "follow">;
-  /** The person has one of the windows before them. */
-  isLookedAt(): boolean;
 }
 
 const SOURCE = "session-mirror";

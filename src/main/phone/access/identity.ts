@@ -9,7 +9,7 @@ import * as z from "zod";
 
 const INVALID = "设备身份文件无效";
 const MOST_NAME_CHARACTERS = 60;
-export const DEFAULT_PHONE_NAME = "Kelvo";
+const DEFAULT_PHONE_NAME = "Kelvo";
 
 const storedIdentity = z.object({
   deviceId: z.string().min(1),

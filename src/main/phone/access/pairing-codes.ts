@@ -3,7 +3,7 @@ import { createHash, randomBytes } from "node:crypto";
 import { hashOfSecret, hasHash } from "@riziro/desktop/network";
 import type { PairingAuditEntry } from "@riziro/shared/messages";
 
-export const CODE_LIFE_MS = 120_000;
+const CODE_LIFE_MS = 120_000;
 const MOST_ATTEMPTS = 5;
 const ATTEMPTS_WINDOW_MS = 60_000;
 const MOST_PEERS = 1024;
@@ -11,8 +11,6 @@ const MOST_AUDIT_ENTRIES = 200;
 
 export type AuditKind =
   "authentication_rejected" | "identity_rejected" | "rate_limited" | "pairing_rejected" | "pairing_consumed";
-
-export type PairingCodes = ReturnType<typeof createPairingCodes>;
 
 export function createPairingCodes() {
   const auditSalt = randomBytes(32);

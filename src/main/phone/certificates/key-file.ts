@@ -8,8 +8,6 @@ interface KeyFileParts {
   refusals: { lost: string; open: string };
 }
 
-export type KeyFile = ReturnType<typeof createKeyFile>;
-
 /** Holds sealed keys that others rely on. Where there has been one, its absence is a fault and no fresh start. */
 export function createKeyFile({ directory, name, refusals }: KeyFileParts) {
   const path = join(directory, name);

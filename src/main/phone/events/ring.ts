@@ -29,8 +29,6 @@ interface RingLimits {
   maxCharacters?: number;
 }
 
-export type EventRing = ReturnType<typeof createEventRing>;
-
 export function createEventRing({
   maxEvents = 2000,
   maxAgeMs = 600_000,

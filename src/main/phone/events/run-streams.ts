@@ -28,8 +28,6 @@ export interface StreamReplay extends EventSpan {
   requiresSnapshot: boolean;
 }
 
-export type RunStreams = ReturnType<typeof createRunStreams>;
-
 export function createRunStreams({
   completedTtlMs = 60_000,
   maxSessions = 64,

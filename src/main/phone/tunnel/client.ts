@@ -7,8 +7,6 @@ const MOST_LOG_LINES = 100;
 /** It gets a second to tidy up, and is ended by force then. */
 const LONGEST_END_MS = 4000;
 
-export type TunnelClient = ReturnType<typeof createTunnelClient>;
-
 export function createTunnelClient() {
   const log: string[] = [];
   let isWanted = false;

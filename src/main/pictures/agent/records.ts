@@ -36,8 +36,6 @@ const record = z.object({
   retryOf: shortText.optional().catch(undefined),
 }) satisfies z.ZodType<ImageGenerationRecord>;
 
-export type PictureRecords = ReturnType<typeof createPictureRecords>;
-
 /** One line for each change of a record. The log lies among the session's files, where agents write too. */
 export function createPictureRecords(storageDirOf: (sessionId: string) => string) {
   /** Of this process; what an earlier one has left unfinished nobody finishes. */

@@ -2,8 +2,6 @@
 import { join } from "node:path";
 import { atomicWriteFile, diskReason } from "@riziro/session-store/files";
 
-export type KeptDocuments = ReturnType<typeof createKeptDocuments>;
-
 const RETRY_MS = 5_000;
 const textOf = (value: unknown) => JSON.stringify(value);
 

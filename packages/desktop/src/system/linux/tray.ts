@@ -46,18 +46,6 @@ export async function showTray({ title, menu, onActivate }: TrayOptions): Promis
   };
 }
 
-/** Whether a panel shows such icons now. */
-export async function hasTrayHost(): Promise<boolean> {
-  const { default: dbus } = await import("dbus-native");
-  const bus = dbus.sessionBus();
-  const lost = new Promise<boolean>((resolve) => bus.connection.on("error", () => resolve(false)));
-  try {
-    return await Promise.race([lost, bus.nameHasOwner(watcher).catch(() => false)]);
-  } finally {
-    bus.close().catch(() => {});
-  }
-}
-
 function exportItem(bus: MessageBus, title: string, onActivate: () => void): void {
   const properties: Record<string, [signature: string, value: unknown]> = {
     Category: ["s", "ApplicationStatus"],

@@ -5,7 +5,6 @@
  */
 import { useLayoutEffect, useRef } from "react";
 
-/** The element into which a tab's view is drawn. It goes where the tab is seen. */
 interface Frame {
   element: HTMLElement;
   /** What has been scrolled in it, and how far: an element that is hidden or moved forgets that. */
