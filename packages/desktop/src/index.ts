@@ -1,4 +1,4 @@
 export * from "./runtime";
-export { nearest } from "./nearest";
+export { movedInto, nearest } from "./areas";
 export type * from "./devtools";
 export type * from "./web-pages";

@@ -1,4 +1,4 @@
-import { nearest, type Rectangle } from "@riziro/desktop";
+import { movedInto, nearest, type Rectangle } from "@riziro/desktop";
 import type { VoiceDictationSettings } from "@riziro/shared/settings";
 
 type Place = NonNullable<VoiceDictationSettings["windowPosition"]>;
@@ -15,20 +15,13 @@ export function placeIn(area: Rectangle, saved: Partial<Place> | undefined, heig
     : [USUAL.relativeX, undefined];
   const x = Math.round(area.x + across * (area.width - WIDTH));
   const y = Math.round(area.y + (down === undefined ? area.height * USUAL.relativeY : down * (area.height - height)));
-  return within(area, { x, y, width: WIDTH, height });
+  return movedInto(area, { x, y, width: WIDTH, height });
 }
-
-/** On a display smaller than the window its top left corner is what must be seen. */
-const within = (area: Rectangle, window: Rectangle): Rectangle => ({
-  ...window,
-  x: Math.max(area.x, Math.min(window.x, area.x + area.width - window.width)),
-  y: Math.max(area.y, Math.min(window.y, area.y + area.height - window.height)),
-});
 
 /** A window that grows at the lower edge moves up. */
 export function insideOf(areas: readonly Rectangle[], window: Rectangle): Rectangle {
   const area = areaOf(window, areas);
-  return area ? within(area, window) : window;
+  return area ? movedInto(area, window) : window;
 }
 
 const areaOf = ({ x, y, width }: Rectangle, areas: readonly Rectangle[]) =>

@@ -1,4 +1,4 @@
-import { nearest } from "../nearest";
+import { nearest } from "../areas";
 import type { DesktopWindow, Popup, PopupOptions, Rectangle, Windows } from "../runtime";
 import { hasScreenServer, reachesPrograms } from "../system/linux/x11/connection";
 import {

@@ -1,5 +1,5 @@
 /** Small windows with one page of a plugin each, which that page opens and moves itself. */
-import type { DesktopRuntime, DesktopWindow, Popup, Rectangle } from "@riziro/desktop";
+import { movedInto, type DesktopRuntime, type DesktopWindow, type Popup, type Rectangle } from "@riziro/desktop";
 import type { PluginBounds, PluginFloatingState, PluginPageContribution } from "@riziro/shared/plugins";
 import { PluginHostError } from "../operations/plugin-host-error";
 
@@ -144,12 +144,8 @@ export function fitIntoDisplays(wanted: Rectangle, workAreas: readonly Rectangle
   if (!area) return { x: 0, y: 0, ...size };
   const width = Math.min(size.width, atLeast(area.width));
   const height = Math.min(size.height, atLeast(area.height));
-  return {
-    x: Math.round(Math.max(area.x, Math.min(wanted.x, area.x + area.width - width))),
-    y: Math.round(Math.max(area.y, Math.min(wanted.y, area.y + area.height - height))),
-    width,
-    height,
-  };
+  const { x, y } = movedInto(area, { ...wanted, width, height });
+  return { x: Math.round(x), y: Math.round(y), width, height };
 }
 
 const atLeast = (length: number) => Math.max(SMALLEST, length);

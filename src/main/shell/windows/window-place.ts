@@ -1,4 +1,4 @@
-import type { DesktopWindow, Rectangle, WindowState } from "@riziro/desktop";
+import { movedInto, type DesktopWindow, type Rectangle, type WindowState } from "@riziro/desktop";
 import type { SavedWindowState } from "@riziro/shared/settings";
 
 export const MINIMUM_WINDOW_SIZE = { width: 800, height: 600 };
@@ -34,12 +34,8 @@ export function boundsBeside(source: Rectangle, workAreas: readonly Rectangle[])
   const bottom = area.y + area.height;
   const width = Math.max(Math.min(source.width, right - x), MINIMUM_WINDOW_SIZE.width);
   const height = Math.max(Math.min(source.height, bottom - y), MINIMUM_WINDOW_SIZE.height);
-  return {
-    x: Math.max(area.x, Math.min(x, right - width)),
-    y: Math.max(area.y + FRAME_PIXELS, Math.min(y, bottom - height)),
-    width,
-    height,
-  };
+  const belowFrame = { ...area, y: area.y + FRAME_PIXELS, height: area.height - FRAME_PIXELS };
+  return movedInto(belowFrame, { x, y, width, height });
 }
 
 /** Of the display that the window stands on. */
