@@ -100,7 +100,7 @@ test("a session that cannot be renewed is not lost, and nobody is asked to sign 
   await vi.waitFor(() => expect(channels.list()).toHaveLength(1));
   service.lies.set("/auth/refresh", { status: 500, body: {} });
   await vi.waitFor(async () => expect(await page.call("auth:get-auth-status")).toMatchObject({ isLoggedIn: false }));
-  expect(account.isSignedIn()).toBe(true);
+  expect(await page.call("auth:get-auth-status")).toMatchObject({ teamEmail: "li@team.test" });
   await expect(ask("GET", "/v1/account/credits")).rejects.toThrow("无法连接团队服务器");
   const route = account.routeOf("team-claude", "root")!;
   expect((await route.through(http).send({ url: "/v1/messages" })).status).toBe(503);
@@ -134,13 +134,26 @@ test("a machine that is signed out from afar keeps none of the team's models and
   ]);
 });
 
+test("the next member does not pay for a turn of the one before", async () => {
+  const { service, http, open, heard } = await start();
+  service.addMember("wang@team.test", "secret-2");
+  const { account, channels, page, signIn } = await open();
+  await signIn();
+  await vi.waitFor(() => expect(channels.list()).toHaveLength(1));
+  const { through } = account.routeOf("team-claude", "root")!;
+  await page.call("auth:logout");
+  await page.call("auth:login", { email: "wang@team.test", password: "secret-2" });
+  expect((await through(http).send({ url: "/v1/messages", method: "POST", body: "{}" })).status).toBe(401);
+  expect(heard("/v1/proxy")).toEqual([]);
+});
+
 test("a sign-in holds although the session before it is refused meanwhile", async () => {
   const { service, open } = await start();
   const { account, page, signIn } = await open();
   await signIn();
   service.revoke("all");
   service.delayMs = 50;
-  const renewal = account.recoverSession((await account.session())!.bearer);
+  const renewal = account.recoverSession((await account.session())!);
   const login = signIn();
   expect(await renewal).toBeUndefined();
   expect(await login).toMatchObject({ success: true });
@@ -164,7 +177,7 @@ test("what comes after somebody has signed out brings nothing back", async () =>
   await vi.waitFor(() => expect(channels.list()).toHaveLength(1));
   service.delayMs = 100;
   const late = [
-    account.recoverSession((await account.session())!.bearer),
+    account.recoverSession((await account.session())!),
     ask("GET", "/v1/account/credits"),
     page.call("channel:sync-from-server").catch(() => undefined),
   ];

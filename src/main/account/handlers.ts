@@ -16,11 +16,6 @@ interface HandlerPorts {
 
 export function registerAccountHandlers(messages: PageMessages, ports: HandlerPorts): void {
   const { service, keeper, managed, askForPage, device, edition } = ports;
-  /** Undefined while a session's time is up: it may not come back. */
-  const memberNow = () => {
-    const { session } = keeper();
-    return session.snapshot() && session.member();
-  };
   const identity = async () => {
     const member = keeper().session.member();
     const { deviceId, deviceName } = await device();
@@ -28,11 +23,10 @@ export function registerAccountHandlers(messages: PageMessages, ports: HandlerPo
   };
 
   messages.handle("auth:get-auth-status", () => {
-    const isAvailable = service.baseUrl !== "";
-    const member = memberNow();
-    if (!member) return { isAvailable, isLoggedIn: false };
-    const { teamAccountId, teamEmail } = member;
-    return { isAvailable, isLoggedIn: true, teamAccountId, teamEmail };
+    const { session } = keeper();
+    const status = { isAvailable: service.baseUrl !== "", isLoggedIn: session.snapshot() !== undefined };
+    const member = session.member();
+    return member ? { ...status, teamAccountId: member.teamAccountId, teamEmail: member.teamEmail } : status;
   });
   messages.handle("auth:get-team-auth", async () => {
     const signedIn = await keeper()
@@ -59,7 +53,10 @@ export function registerAccountHandlers(messages: PageMessages, ports: HandlerPo
   messages.handle("channel:sync-from-server", async () => void (await managed.sync()));
   messages.handle("channel:get-official-health", () => managed.health());
   messages.handle("channel:get-build-target", () => edition);
-  messages.handle("channel:get-commercial-mode", () => memberNow()?.commercialMode === true);
+  messages.handle("channel:get-commercial-mode", () => {
+    const { session } = keeper();
+    return session.snapshot() !== undefined && session.member()?.commercialMode === true;
+  });
   messages.handle("channel:get-account-capabilities", async (_, isForced) => {
     const { session } = keeper();
     if (isForced) await session.renew();

@@ -50,8 +50,8 @@ export interface Account {
   session(): Promise<AccountSession | undefined>;
   /** As it is known here: a session whose time is up is renewed when it is needed. */
   isSignedIn(): boolean;
-  /** After the service has refused this token. */
-  recoverSession(refused: string): Promise<AccountSession | undefined>;
+  /** After the service has refused its tokens. */
+  recoverSession(refused: AccountSession): Promise<AccountSession | undefined>;
   /** How models are asked that the account gives; undefined for channels of the person's own. */
   routeOf(channelId: string, path: "messages" | "chat" | "root"): ModelRoute | undefined;
   /** Looks whether the account has other models by now. Nobody waits for it. */
@@ -135,8 +135,9 @@ export function createAccount(ports: AccountPorts): Account {
     routeOf(channelId, path) {
       const channel = channels.find(channelId);
       if (!channel?.serverManaged) return undefined;
-      if (!session.member()) throw keeping.isReadable() ? new Error(ACCOUNT_SIGNED_OUT) : new KeychainWaiting();
-      const through = routeThroughAccount({ session, path });
+      const member = session.member();
+      if (!member) throw keeping.isReadable() ? new Error(ACCOUNT_SIGNED_OUT) : new KeychainWaiting();
+      const through = routeThroughAccount({ session, accountId: member.teamAccountId, path });
       if (channel.directDataPlane) return { through: routeDirectly(through, () => leaveDirect(channelId)) };
       return { baseUrl: service.baseUrl + MODELS_PATH, apiKey: NO_KEY, through };
     },

@@ -31,8 +31,8 @@ export interface MemberSession {
   snapshot(): AccountSession | undefined;
   /** Renewed when its time is up; rejects when the service does not do that. Undefined when nobody is signed in. */
   current(): Promise<AccountSession | undefined>;
-  /** After the service has refused a token. Another request may have renewed it already. */
-  recover(refused: string): Promise<AccountSession | undefined>;
+  /** After the service has refused its tokens. Undefined when they cannot be renewed, and once somebody else is signed in. */
+  recover(refused: AccountSession): Promise<AccountSession | undefined>;
   renew(): Promise<boolean>;
 }
 

@@ -19,7 +19,7 @@ export function createMemberRequests({ service, session }: { service: AccountSer
     if (!signedIn || !isSame()) return undefined;
     let answer = await send(signedIn);
     if (answer.status === 401) {
-      const renewed = await session.recover(signedIn.accessToken);
+      const renewed = await session.recover(signedIn);
       if (renewed && isSame()) answer = await send(renewed);
     }
     return isSame() ? answer : undefined;

@@ -13,6 +13,8 @@ type Through = (http: HttpClient) => HttpClient;
 
 interface RoutePorts {
   session: Pick<MemberSession, "current" | "recover" | "member">;
+  /** Whose questions they are: a turn outlasts a sign-out, and the next member does not pay for it. */
+  accountId: string;
   /** Chat's questions have places of their own; the others keep the paths of their protocols. */
   path: "messages" | "chat" | "root";
 }
@@ -23,7 +25,7 @@ const REFUSAL_BYTES = 256 * 1024;
 const PROTOCOL_PATH = /(?:\/v1\/messages|\/chat\/completions|\/responses|\/v1beta\/models\/).*$/;
 const OWN_CREDENTIALS = /^(?:authorization|x-api-key|x-goog-api-key|api-key)$/i;
 
-export function routeThroughAccount({ session, path }: RoutePorts): Through {
+export function routeThroughAccount({ session, accountId, path }: RoutePorts): Through {
   function addressOf(url: string, root: string): string {
     if (path !== "root") return `${root}/${path}`;
     // Google's protocol has the key among the parameters.
@@ -33,12 +35,15 @@ export function routeThroughAccount({ session, path }: RoutePorts): Through {
     return root + (asked ?? "");
   }
   /** Whoever is still signed in has only to wait for the service. */
-  const nobody = () => (session.member() ? refusal(503, ACCOUNT_UNREACHABLE) : refusal(401, ACCOUNT_SIGNED_OUT));
+  const nobody = () =>
+    session.member()?.teamAccountId === accountId
+      ? refusal(503, ACCOUNT_UNREACHABLE)
+      : refusal(401, ACCOUNT_SIGNED_OUT);
   return (http) => ({
     ...http,
     async send(request) {
       const signedIn = await session.current().catch(() => undefined);
-      if (!signedIn) return nobody();
+      if (signedIn?.accountId !== accountId) return nobody();
       const form = ({ baseUrl, bearer }: AccountSession): HttpRequest => ({
         ...request,
         url: addressOf(request.url, baseUrl + MODELS_PATH),
@@ -51,7 +56,7 @@ export function routeThroughAccount({ session, path }: RoutePorts): Through {
       if (answer.status < 300) return answer;
       if (answer.status !== 401) return explained(answer, signedIn);
       await answer.readText(REFUSAL_BYTES);
-      const renewed = await session.recover(signedIn.bearer);
+      const renewed = await session.recover(signedIn);
       request.signal?.throwIfAborted();
       if (!renewed) return nobody();
       const second = await http.send(form(renewed));

@@ -191,9 +191,12 @@ export function createSession(ports: SessionPorts): Session {
       return session;
     },
 
-    async recover(token) {
+    async recover(refused) {
       const now = snapshot();
-      if (now && now.bearer !== token && now.accessToken !== token) return now;
+      // Nobody pays for the questions of another member.
+      if (now && now.accountId !== refused.accountId) return undefined;
+      // Another request may have renewed them already.
+      if (now && now.accessToken !== refused.accessToken) return now;
       return (await renew()) ? snapshot() : undefined;
     },
 

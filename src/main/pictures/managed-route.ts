@@ -6,6 +6,7 @@ export interface AccountSession {
   baseUrl: string;
   bearer: string;
   accessToken: string;
+  accountId: string;
 }
 
 /** The person's account with the service that makes pictures without a key of theirs. */
@@ -13,8 +14,8 @@ export interface PictureAccount {
   isSignedIn(): boolean;
   /** Undefined while nobody is signed in. */
   session(): Promise<AccountSession | undefined>;
-  /** After the service has refused this token. */
-  recoverSession(refused: string): Promise<AccountSession | undefined>;
+  /** After the service has refused its tokens. */
+  recoverSession(refused: AccountSession): Promise<AccountSession | undefined>;
 }
 
 interface ManagedOrder extends OrderBody {
@@ -71,6 +72,6 @@ export async function askManagedRoute(
 
   const answer = await order(session);
   if (answer.status !== 401) return answer;
-  const renewed = await account.recoverSession(session.bearer);
+  const renewed = await account.recoverSession(session);
   return renewed ? order(renewed) : answer;
 }

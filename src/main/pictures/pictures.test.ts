@@ -27,7 +27,7 @@ async function start({ settings, tokens = [], ...options }: Setup = {}) {
   });
   const session = async () => {
     const [bearer] = tokens;
-    return bearer ? { baseUrl: `${service.url}/`, bearer, accessToken: bearer } : undefined;
+    return bearer ? { baseUrl: `${service.url}/`, bearer, accessToken: bearer, accountId: "li" } : undefined;
   };
   const pictures = createPictures({
     http,

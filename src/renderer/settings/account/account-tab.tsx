@@ -1,4 +1,4 @@
-import { useAtom, useAtomValue, useSetAtom } from "jotai";
+import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { useState } from "react";
 import { toast } from "sonner";
 import { AvatarPicker } from "../../controls/profile/avatar-picker";
@@ -6,6 +6,7 @@ import { ProfileNameEditor } from "../../controls/profile/name-editor";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
 import { accountAtom, readAccount } from "../../state/account/account";
+import { refreshAccountRights } from "../../state/account/credits";
 import { updateUserProfileAtom, userAvatarAtom, userProfileAtom } from "../../state/user-profile/user-profile";
 import { Button } from "../../ui/button";
 import { SettingGroup } from "../../ui/setting-group";
@@ -22,17 +23,22 @@ export function AccountTab() {
 }
 
 function TeamAccount() {
+  const store = useStore();
   const [account, setAccount] = useAtom(accountAtom);
   const [isSigningIn, setIsSigningIn] = useState(false);
   /** One of them at a time. */
   const [busy, setBusy] = useState<"refresh" | "sign-out" | null>(null);
   const { isLoggedIn, teamEmail } = account;
+  /** The sign-in comes back by itself once the service can be reached. */
+  const isWaiting = !isLoggedIn && teamEmail !== undefined;
 
   async function refresh(): Promise<void> {
     setBusy("refresh");
     try {
-      const now = await readAccount();
-      setAccount(now);
+      // Only the service knows whether it still takes the sign-in.
+      await desktopAPI.auth.request({ method: "GET", path: "/v1/account/credits" });
+      await refreshAccountRights(store);
+      const now = store.get(accountAtom);
       if (now.isLoggedIn) toast.success("登录状态已刷新");
       else toast.error("未检测到有效登录会话");
     } catch {
@@ -58,10 +64,16 @@ function TeamAccount() {
   return (
     <SettingGroup title="团队账号" description="登录一次，就能使用团队提供的模型、额度和设备。你自己的渠道不受影响。">
       <SettingRow
-        label={isLoggedIn ? (teamEmail ?? "已登录") : "未登录"}
-        description={isLoggedIn ? "已登录到团队账号" : "用团队的邮箱登录，或用邀请码注册"}
+        label={teamEmail ?? "未登录"}
+        description={
+          isWaiting
+            ? "暂时无法连接团队服务器，恢复连接后会自动登录"
+            : isLoggedIn
+              ? "已登录到团队账号"
+              : "用团队的邮箱登录，或用邀请码注册"
+        }
       >
-        {isLoggedIn ? (
+        {isLoggedIn || isWaiting ? (
           <>
             <Button disabled={busy === "sign-out"} isBusy={busy === "refresh"} onClick={() => void refresh()}>
               刷新登录状态

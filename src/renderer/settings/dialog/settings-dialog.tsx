@@ -11,7 +11,7 @@ import { revealSetting } from "./setting-search";
 import { SettingsNavigation } from "./settings-navigation";
 import { focusHome } from "../../state/keys";
 import { settingsActiveTabAtom, settingsOpenAtom, type SettingsTabId } from "../../state/settings/settings-dialog";
-import { useSettingsTabs } from "./settings-tabs";
+import { nearestTab, useSettingsTabs } from "./settings-tabs";
 
 /** In a narrow window the second stands in the place of the first. */
 const entrances = ["settings-nav-search", "settings-mobile-nav"];
@@ -30,7 +30,7 @@ export function SettingsDialog() {
   const { leave, guard } = useLeaveGuard();
   const content = useRef<HTMLDivElement>(null);
   const settingsTabs = useSettingsTabs();
-  const active = settingsTabs.find(({ value }) => value === wanted) ?? settingsTabs[0]!;
+  const active = nearestTab(settingsTabs, wanted);
 
   useEffect(() => revealSetting(content.current, query), [active.value, query]);
 

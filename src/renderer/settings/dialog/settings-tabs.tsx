@@ -318,6 +318,12 @@ const settingsTabs: readonly SettingsTab[] = [
 
 const forDevelopers: readonly SettingsTabId[] = ["developer", "plugins"];
 
+/** Where somebody finds out why the tab they want is of no use now: the first one of its group. */
+export function nearestTab(shown: readonly SettingsTab[], wanted: SettingsTabId | null): SettingsTab {
+  const group = settingsTabs.find(({ value }) => value === wanted)?.group;
+  return shown.find(({ value }) => value === wanted) ?? shown.find((tab) => tab.group === group) ?? shown[0]!;
+}
+
 /** Those that are of use now, and where the mark on the settings' button leads. */
 export function useSettingsTabs(): readonly SettingsTab[] {
   const needsAttention = useAtomValue(environmentNeedsAttentionAtom);

@@ -71,6 +71,7 @@ export interface AccountStatus {
   /** There is a service to sign in to. */
   isAvailable: boolean;
   isLoggedIn: boolean;
+  /** Also known while a session's time is up, and the service that could renew it does not answer. */
   teamAccountId?: string;
   teamEmail?: string;
 }
