@@ -37,3 +37,39 @@ test("a Core that goes away says so, loses no word, and comes back also at the n
   await nextPage.getByText("连不上「楼上的工作室」").waitFor({ state: "detached" });
   await composerOf(nextPage).getByText("还没有发送的话").waitFor();
 });
+
+test("plans that are written while a Core is silent, dead or replaced by another are stored when it is back", async ({
+  startAgent,
+}) => {
+  const { page, core } = await startAgent({ onCore: true });
+  const away = (why: string) =>
+    page.getByRole("status").filter({ hasText: "连不上「工作室」" }).filter({ hasText: why });
+  await page.evaluate(() => window.desktopAPI.createTodo({ title: "写周报" }));
+  await page.getByRole("button", { name: /^Todo，/ }).click();
+  await page.getByRole("listitem").filter({ hasText: "写周报" }).getByText("写周报").click();
+  await page.getByRole("button", { name: "编辑" }).click();
+  core!.freeze();
+  await page.getByLabel("标题").fill("写周报和总结");
+  await away("").waitFor();
+  core!.goOn();
+  await away("").waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "保存" }).click();
+  await page.getByRole("heading", { name: "写周报和总结" }).waitFor();
+  await page.keyboard.press("Escape");
+
+  await page.getByRole("button", { name: "定时任务", exact: true }).click();
+  await page.getByRole("button", { name: "新建定时任务" }).first().click();
+  await core!.kill();
+  await core!.startAgain({ coreId: "impostor" });
+  await page.getByRole("textbox", { name: "任务描述" }).click();
+  await page.keyboard.type("数一数文件");
+  await away("这是另一台内核").waitFor();
+  await page.getByRole("button", { name: /^Todo，/ }).click();
+  await page.getByText("有未保存的修改").waitFor();
+  await page.keyboard.press("Escape");
+  await core!.kill();
+  await core!.startAgain();
+  await page.getByText("已保存").waitFor();
+  const stored = await page.evaluate(() => window.desktopAPI.listAutomations());
+  expect(stored.map(({ prompt }) => prompt)).toEqual(["数一数文件"]);
+});

@@ -2,6 +2,7 @@ import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import type { Page } from "playwright-core";
+import type { CoreOptions } from "../../tools/core";
 import { startCoreProcess, type CoreProcess } from "../../tools/core/start";
 import { provideKeychain } from "../../tools/testing/keychain";
 import { removeFolder } from "../../tools/testing/remove-folder";
@@ -16,8 +17,10 @@ export interface CoreOfTest {
   /** The window works with it from now on. */
   addTo(page: Page): Promise<void>;
   kill(): Promise<void>;
-  /** At the same address, with the same data. */
-  startAgain(): Promise<void>;
+  freeze(): void;
+  goOn(): void;
+  /** At the same address, with the same data; or somebody else there. */
+  startAgain(other?: Partial<Pick<CoreOptions, "coreId" | "version">>): Promise<void>;
   end(): Promise<void>;
 }
 
@@ -43,7 +46,9 @@ export async function startCoreOfTest(files: Readonly<Record<string, string>>): 
       await page.getByText("还没有对话").waitFor();
     },
     kill: () => core.kill(),
-    startAgain: async () => void (core = await startCoreProcess(home, { ...options, port })),
+    freeze: () => core.freeze(),
+    goOn: () => core.goOn(),
+    startAgain: async (other) => void (core = await startCoreProcess(home, { ...options, port, ...other })),
     async end() {
       await core.stop();
       await removeFolder(home);

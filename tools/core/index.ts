@@ -8,6 +8,7 @@ import { join } from "node:path";
 import { json } from "node:stream/consumers";
 import { createMemoryDesktop, type MemoryPage } from "@riziro/desktop/memory";
 import { createRootOwnership } from "@riziro/session-store/root";
+import { isRecord } from "@riziro/shared";
 import {
   CORE_PROTOCOL_VERSION,
   coreSocket,
@@ -93,6 +94,16 @@ export async function startCore(options: CoreOptions) {
     return given === token || sharing.isBound(given);
   };
 
+  const done = new Map<string, Promise<unknown>>();
+  /** Whoever has not heard the answer asks again. */
+  function onceFor(operationId: string | undefined, work: () => Promise<unknown>): Promise<unknown> {
+    if (!operationId) return work();
+    const answer = done.get(operationId) ?? work();
+    done.set(operationId, answer);
+    answer.catch(() => done.delete(operationId));
+    return answer;
+  }
+
   async function answer(request: IncomingMessage): Promise<[status: number, answer: unknown]> {
     const url = new URL(request.url!, "http://core");
     const found = routeOf(request.method!, url.pathname);
@@ -117,7 +128,10 @@ export async function startCore(options: CoreOptions) {
     if (ownOperation) return [200, { result: (await ownOperation(...(given as never[]))) ?? null }];
     if (found.id === "profile") profileGuard.assertOpen(isOwner, body);
     const [name, args] = requestFor(found, body, url.searchParams);
-    const result = await ask(page, name, args);
+    const { operationId } = (found.id === "automation" && isRecord(given[0]) ? given[0] : {}) as {
+      operationId?: string;
+    };
+    const result = await onceFor(operationId, () => ask(page, name, args));
     if (found.route === "operation") return [200, { result }];
     return [200, found.route === "messagePage" ? pageOfCore(result as SDKMessagePage) : result];
   }

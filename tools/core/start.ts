@@ -11,6 +11,9 @@ export interface CoreProcess {
   url: string;
   /** As a machine that loses its power. */
   kill(): Promise<void>;
+  /** It answers nothing until it goes on, and its lines stay open. */
+  freeze(): void;
+  goOn(): void;
   stop(): Promise<void>;
 }
 
@@ -59,5 +62,9 @@ export async function startCoreProcess(
     core.kill(signal);
     return ended;
   };
-  return { url, kill: end("SIGKILL"), stop: end("SIGTERM") };
+  return {
+    ...{ url, kill: end("SIGKILL"), stop: end("SIGTERM") },
+    freeze: () => void core.kill("SIGSTOP"),
+    goOn: () => void core.kill("SIGCONT"),
+  };
 }

@@ -24,7 +24,7 @@ export function UnsavedEditsGuard({ isDirty, save, discard }: UnsavedEdits & { i
       if (event.timeStamp - heldAt < GIVING_UP_MS) return;
       heldAt = event.timeStamp;
       event.preventDefault();
-      toast.warning("当前文件有未保存的修改", { description: "保存它，或再关闭一次窗口，放弃修改。" });
+      toast.warning("有未保存的修改", { description: "保存它，或再关闭一次窗口，放弃修改。" });
     };
     window.addEventListener("riziro:closing", onClosing);
     return () => {

@@ -9,6 +9,11 @@ interface HostValue<Value> {
   failed?(error: unknown): void;
 }
 
+const followers = new Set<() => void>();
+
+/** Whoever could not be asked is back: what could not be read is read now. */
+export const readWhatIsMissing = (): void => followers.forEach((readIfMissing) => readIfMissing());
+
 /**
  * Loads a value from the host and follows its changes; returns the end of it. An answer that a push has overtaken is
  * older than what the page already shows, so it is dropped. What an interrupted line may have lost is loaded again.
@@ -41,12 +46,15 @@ export function followHost<Value>({ load, subscribe, take, name, failed }: HostV
   const onLine = ({ detail }: WindowEventMap["riziro:line"]) => {
     if (detail.connected && (isMissing || !detail.isComplete)) reload();
   };
+  const readIfMissing = () => void (isMissing && reload());
   window.addEventListener("riziro:line", onLine);
+  followers.add(readIfMissing);
   reload();
 
   return () => {
     newest++;
     unsubscribe();
+    followers.delete(readIfMissing);
     window.removeEventListener("riziro:line", onLine);
   };
 }

@@ -1,4 +1,5 @@
 /** A connection to one Core: who it is, what it can do, requests, and its events as long as somebody works with it. */
+import { messageOf } from "@riziro/shared";
 import { CORE_PROTOCOL_VERSION, OLDEST_CORE_VERSION, type CoreIdentity } from "@riziro/shared/core";
 import type { CoreClient } from "../selection";
 import { createDesktopHost } from "./desktop-host";
@@ -36,6 +37,8 @@ export async function identifyCore(way: CoreWay, expectedCoreId?: string): Promi
 /** It opens when it is told to, and whoever is told that it was lost has it opened again. */
 export function createCoreConnection(coreId: string, ports: CoreLinePorts): CoreConnection {
   const ended = new AbortController();
+  /** What was asked over the line that is open now, or was open last. */
+  let asked = new AbortController();
   let identity: CoreIdentity | undefined;
   let requests: CoreRequests | undefined;
   let isOpen = false;
@@ -62,10 +65,15 @@ export function createCoreConnection(coreId: string, ports: CoreLinePorts): Core
       return isOpen;
     },
     async open(way) {
-      const found = await identifyCore(way, coreId);
+      const found = await identifyCore(way, coreId).catch((error: unknown) => {
+        // Who does not answer this will not answer what was asked before, either. What became of that nobody knows.
+        if (!isOpen) asked.abort(new Error(messageOf(error), { cause: error }));
+        throw error;
+      });
       ended.signal.throwIfAborted();
       identity = found;
-      requests = createCoreRequests(way, ended.signal);
+      if (asked.signal.aborted) asked = new AbortController();
+      requests = createCoreRequests(way, AbortSignal.any([ended.signal, asked.signal]));
       isOpen = false;
       await line.open(way, CONNECT_MS);
       await host.register();

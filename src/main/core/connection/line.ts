@@ -43,6 +43,8 @@ interface Waiting {
 }
 
 const LONGEST_COMMAND_MS = 30_000;
+/** A machine that sleeps, and a network that was left, say nothing. Somebody sits before the window. */
+const BEAT_MS = 4000;
 
 export function createCoreLine(ports: CoreLinePorts): CoreLine {
   const flow = createEventFlow(ports.hear);
@@ -111,6 +113,7 @@ export function createCoreLine(ports: CoreLinePorts): CoreLine {
         protocol: coreSocket.protocol,
         headers: { authorization: `Bearer ${token}` },
         answerTimeoutMs: timeoutMs,
+        beatMs: BEAT_MS,
         hear: (data) => void (isOver || take(data)),
         lost() {
           isOver = true;

@@ -1,10 +1,11 @@
-import { useAtomValue } from "jotai";
+import { useAtomValue, useSetAtom } from "jotai";
 import { CloudOff } from "lucide-react";
 import { useEffect, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
 import { currentTarget } from "../../state/core-target/core-rules";
 import { coreTargetStateAtom } from "../../state/core-target/core-target-atoms";
+import { leaveEditsAtom } from "../../state/main-view/unsaved-edits";
 import { Button } from "../../ui/button";
 
 /** A short interruption heals before anybody needs to know of it. */
@@ -18,7 +19,8 @@ export function CoreAwayBar() {
   const isAway = target !== undefined && target.status !== "connected";
   const [isShown, setIsShown] = useState(false);
   const retry = useAction("还是连不上", select);
-  const leave = useAction("没能切回本机", select);
+  const leaveEdits = useSetAtom(leaveEditsAtom);
+  const goHome = useAction("没能切回本机", select);
 
   useEffect(() => {
     if (!isAway) return;
@@ -49,7 +51,12 @@ export function CoreAwayBar() {
           <Button size="small" isBusy={retry.isBusy} onClick={() => retry.run(target.id)}>
             立即重试
           </Button>
-          <Button size="small" kind="quiet" isBusy={leave.isBusy} onClick={() => leave.run("local")}>
+          <Button
+            size="small"
+            kind="quiet"
+            isBusy={goHome.isBusy}
+            onClick={() => leaveEdits(() => goHome.run("local"))}
+          >
             切回本机
           </Button>
         </>

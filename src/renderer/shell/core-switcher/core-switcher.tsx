@@ -5,6 +5,7 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { canChoose, currentTarget, isCoreReady } from "../../state/core-target/core-rules";
 import { coreTargetStateAtom } from "../../state/core-target/core-target-atoms";
+import { leaveEditsAtom } from "../../state/main-view/unsaved-edits";
 import { openSettingsAtom, shownConnectionAtom } from "../../state/settings/settings-dialog";
 import { IconButton } from "../../ui/icon-button";
 import { Popover } from "../../ui/popover";
@@ -16,6 +17,7 @@ export function CoreSwitcher() {
   const state = useAtomValue(coreTargetStateAtom);
   const openSettings = useSetAtom(openSettingsAtom);
   const showConnection = useSetAtom(shownConnectionAtom);
+  const leave = useSetAtom(leaveEditsAtom);
   const [isOpen, setIsOpen] = useState(false);
   const [isBusy, setIsBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
@@ -76,7 +78,7 @@ export function CoreSwitcher() {
         <CoreTargetStrip
           state={state}
           isBusy={isBusy}
-          onSelect={(target) => void select(target)}
+          onSelect={(target) => leave(() => void select(target))}
           onManage={() => {
             setIsOpen(false);
             showConnection("core");

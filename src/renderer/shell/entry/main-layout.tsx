@@ -16,6 +16,7 @@ import {
   sessionRestoreStatusAtom,
   toggleTerminal,
 } from "../../state";
+import { ownerAtom } from "../../state/core-target/core-target-atoms";
 import { useShortcut } from "../../state/keys";
 import { mainViews } from "../../views/main-views";
 import { PlanningReminderStack } from "../../views/planning/reminders/reminder-stack";
@@ -29,6 +30,7 @@ const room =
 export function MainLayout() {
   const mainView = useAtomValue(activeMainViewAtom);
   const page = mainViews.find(({ id }) => id === mainView);
+  const owner = useAtomValue(ownerAtom);
   const store = useStore();
   useEffect(disableDraggingForPen, []);
   useShortcut("toggle-terminal", () => toggleTerminal(store));
@@ -40,7 +42,8 @@ export function MainLayout() {
         <Sidebar />
         {page ? (
           <main className={`${room} bg-card`}>
-            <Suspense>
+            {/* What stands there belongs to one owner, and would be saved to the next. */}
+            <Suspense key={owner}>
               <page.Page />
             </Suspense>
           </main>

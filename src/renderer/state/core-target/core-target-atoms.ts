@@ -2,20 +2,33 @@ import type { CoreTargetSnapshot } from "@riziro/shared";
 import type { WindowCoreRef } from "@riziro/shared/messages";
 import { atom, type createStore } from "jotai";
 import { desktopAPI } from "../../lib/desktop-api";
-import { followHost } from "../../lib/follow-host";
-import { currentTarget, isCoreReady, isSameCore, unknownCoreTarget } from "./core-rules";
+import { followHost, readWhatIsMissing } from "../../lib/follow-host";
+import { coreKey, currentTarget, isCoreReady, isSameCore, unknownCoreTarget } from "./core-rules";
 
 export type Store = ReturnType<typeof createStore>;
 
 /** What serves conversations and sessions, this desktop or a Core, as the host last said. */
 export const coreTargetStateAtom = atom<CoreTargetSnapshot>(unknownCoreTarget);
 
+/** Whose the conversations, sessions and plans in this window are. */
+export const ownerAtom = atom((get) => coreKey(get(coreTargetStateAtom)));
+
+/** Another one for each connection to whoever serves the window, null while they are away. */
+export const connectionAtom = atom((get) => {
+  const state = get(coreTargetStateAtom);
+  return isCoreReady(state) ? state.generation : null;
+});
+
 export function followCoreTarget(store: Store): () => void {
   return followHost<CoreTargetSnapshot>({
     name: "内核目标",
     load: desktopAPI.listCoreTargets,
     subscribe: desktopAPI.onCoreTargetChanged,
-    take: (state) => store.set(coreTargetStateAtom, state),
+    take(state) {
+      const before = store.get(coreTargetStateAtom);
+      store.set(coreTargetStateAtom, state);
+      if (isCoreReady(state) && !isSameCore(before, state)) readWhatIsMissing();
+    },
   });
 }
 

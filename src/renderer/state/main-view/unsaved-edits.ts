@@ -16,7 +16,7 @@ export const heldLeavingAtom = atom({ isOpen: false, question: "", goOn() {} });
 /** Goes on at once, or after the person has said what becomes of their edits. */
 export const leaveEditsAtom = atom(
   null,
-  (get, set, goOn: () => void, question: string = "当前文件有未保存修改，确定离开吗？") => {
+  (get, set, goOn: () => void, question: string = "有未保存的修改，确定离开吗？") => {
     if (get(unsavedEditsAtom)) set(heldLeavingAtom, { isOpen: true, question, goOn });
     else goOn();
   },

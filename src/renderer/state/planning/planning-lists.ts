@@ -11,8 +11,9 @@ import { byName } from "../../lib/by-name";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { followHost } from "../../lib/follow-host";
-import { coreKey, currentTarget, isCoreReady } from "../core-target/core-rules";
+import { currentTarget } from "../core-target/core-rules";
 import { coreTargetStateAtom, type Store } from "../core-target/core-target-atoms";
+import { followOwner } from "../core-target/follow-owner";
 
 /** In the host's order: open ones first, then by their time. */
 export const todosAtom = atom<readonly PlanningTodo[]>([]);
@@ -53,49 +54,38 @@ function listOf<Item>(
 }
 
 /** Keeps the lists as the selected Core has them; returns the end of it. */
-export function followPlanning(store: Store): () => void {
-  let served: string | undefined;
-  let releases: (() => void)[] = [];
+export const followPlanning = (store: Store): (() => void) =>
+  followOwner(
+    store,
+    () => follow(store),
+    () => {
+      store.set(isPlanningReadAtom, false);
+      for (const { clear } of Object.values(lists)) clear(store);
+    },
+  );
 
-  function begin(): void {
-    const core = store.get(coreTargetStateAtom);
-    const key = `${coreKey(core)}:${core.generation}:${isCoreReady(core)}`;
-    if (key === served) return;
-    served = key;
-    releases.forEach((release) => release());
-    store.set(isPlanningReadAtom, false);
-    for (const { clear } of Object.values(lists)) clear(store);
-    const unread = new Set(Object.keys(lists));
-    const isServed = core.currentId === "local" || currentTarget(core)?.capabilities?.includes("planning") === true;
-    if (isCoreReady(core) && !isServed) {
-      toast.error("当前 Core 尚不支持任务/日程，请更新 Core；未读取本机数据", { id: "core-planning-unavailable" });
-    }
-    releases =
-      !isCoreReady(core) || !isServed
-        ? []
-        : Object.entries(lists).map(([resource, { load }]) =>
-            followHost<(store: Store) => void>({
-              name: "任务/日程",
-              load,
-              subscribe: (_, reload) =>
-                desktopAPI.onPlanningChanged(({ resources }) => {
-                  if (!resources || resources.includes(resource as Resource)) reload();
-                }),
-              take(show) {
-                show(store);
-                unread.delete(resource);
-                if (unread.size === 0) store.set(isPlanningReadAtom, true);
-              },
-              failed: (error) =>
-                toast.error("任务/日程加载失败", { id: "planning-lists", description: failureText(error) }),
-            }),
-          );
+function follow(store: Store): () => void {
+  const core = store.get(coreTargetStateAtom);
+  if (core.currentId !== "local" && !currentTarget(core)?.capabilities?.includes("planning")) {
+    toast.error("当前 Core 尚不支持任务/日程，请更新 Core；未读取本机数据", { id: "core-planning-unavailable" });
+    return () => {};
   }
-
-  const unsubscribe = store.sub(coreTargetStateAtom, begin);
-  begin();
-  return () => {
-    unsubscribe();
-    releases.forEach((release) => release());
-  };
+  const unread = new Set(Object.keys(lists));
+  const releases = Object.entries(lists).map(([resource, { load }]) =>
+    followHost<(store: Store) => void>({
+      name: "任务/日程",
+      load,
+      subscribe: (_, reload) =>
+        desktopAPI.onPlanningChanged(({ resources }) => {
+          if (!resources || resources.includes(resource as Resource)) reload();
+        }),
+      take(show) {
+        show(store);
+        unread.delete(resource);
+        if (unread.size === 0) store.set(isPlanningReadAtom, true);
+      },
+      failed: (error) => toast.error("任务/日程加载失败", { id: "planning-lists", description: failureText(error) }),
+    }),
+  );
+  return () => releases.forEach((release) => release());
 }

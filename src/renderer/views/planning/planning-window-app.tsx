@@ -1,10 +1,10 @@
-import { useAtom, useStore } from "jotai";
+import { useAtom, useAtomValue, useStore } from "jotai";
 import { useEffect } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { agentSessionsAtom, agentWorkspacesAtom } from "../../state/agents";
 import { followAutomations } from "../../state/automations/automations";
 import { ChannelCatalog } from "../../state/channels/channel-catalog";
-import { followCoreTarget, type Store } from "../../state/core-target/core-target-atoms";
+import { followCoreTarget, ownerAtom, type Store } from "../../state/core-target/core-target-atoms";
 import { followGoals } from "../../state/goals/goals";
 import { followPlanning } from "../../state/planning/planning-lists";
 import { PlanningView, windowSectionAtom } from "./planning-view";
@@ -13,6 +13,7 @@ import { PlanningView, windowSectionAtom } from "./planning-view";
 export function PlanningWindowApp() {
   const store = useStore();
   const [section, setSection] = useAtom(windowSectionAtom);
+  const owner = useAtomValue(ownerAtom);
   useEffect(() => {
     document.title = "Riziro · 规划中心";
     window.dispatchEvent(new Event("riziro:page-ready"));
@@ -29,7 +30,7 @@ export function PlanningWindowApp() {
     <>
       <ChannelCatalog />
       <div className="h-full bg-card">
-        <PlanningView section={section} onSection={setSection} />
+        <PlanningView key={owner} section={section} onSection={setSection} />
       </div>
     </>
   );

@@ -85,7 +85,12 @@ type AutomationFields = Omit<
   dayOfWeek: number | number[];
   dayOfMonth: number | number[];
 };
-export type AutomationCreateInput = Partial<AutomationFields> & { name: string; prompt: string };
+export type AutomationCreateInput = Partial<AutomationFields> & {
+  name: string;
+  prompt: string;
+  /** Whoever did not hear the answer asks again with the same one, and a Core creates nothing twice. */
+  operationId?: string;
+};
 export type AutomationUpdate = Partial<AutomationFields> & { id: string };
 
 export interface AutomationMaintenanceRequest {

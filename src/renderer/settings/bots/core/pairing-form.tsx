@@ -1,7 +1,9 @@
+import { useSetAtom } from "jotai";
 import { useState } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
+import { leaveEditsAtom } from "../../../state/main-view/unsaved-edits";
 import { FormDialog } from "../../../ui/form-dialog";
 import { SettingRow } from "../../../ui/setting-row";
 import { Switch } from "../../../ui/switch";
@@ -13,6 +15,7 @@ export function PairingForm({ onClose }: { onClose(): void }) {
   const [invitation, setInvitation] = useState("");
   const [hasTunnel, setHasTunnel] = useState(false);
   const [tunnelUrl, setTunnelUrl] = useState("");
+  const leaveEdits = useSetAtom(leaveEditsAtom);
   const pair = useAction("没能连接", async () => {
     const tunnel = hasTunnel ? tunnelUrl.trim() : "";
     await desktopAPI.pairAndSelectCoreInvitation(invitation.trim(), ...(tunnel ? [tunnel] : []));
@@ -28,7 +31,7 @@ export function PairingForm({ onClose }: { onClose(): void }) {
       submitLabel="连接并使用"
       canSubmit={invitation.trim() !== "" && (!hasTunnel || tunnelUrl.trim() !== "")}
       isBusy={pair.isBusy}
-      onSubmit={pair.run}
+      onSubmit={() => leaveEdits(pair.run)}
     >
       <div className="flex flex-col gap-4">
         <TextArea label="邀请" placeholder="riziro://…" value={invitation} onChange={setInvitation} />

@@ -1,9 +1,11 @@
 import type { CoreTargetEndpoint, RemoteCoreTarget } from "@riziro/shared";
+import { useSetAtom } from "jotai";
 import { MoreHorizontal } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
+import { leaveEditsAtom } from "../../../state/main-view/unsaved-edits";
 import { AskingFirst } from "../../../ui/asking-first";
 import { Badge } from "../../../ui/badge";
 import { Button } from "../../../ui/button";
@@ -22,6 +24,7 @@ interface SavedCoreProps {
 /** One Core, with the addresses under which it can be reached. */
 export function SavedCore({ core, isCurrent, onEdit }: SavedCoreProps) {
   const { id, name, endpoints, expiresAt } = core;
+  const leaveEdits = useSetAtom(leaveEditsAtom);
   const use = useAction("没能切换", async () => void (await desktopAPI.selectCoreTarget(id)));
   const details = [
     isCurrent ? (core.status === "connected" ? "正在使用" : "正在使用，但连不上") : undefined,
@@ -35,7 +38,7 @@ export function SavedCore({ core, isCurrent, onEdit }: SavedCoreProps) {
       actions={
         <>
           {!isCurrent && (
-            <Button size="small" isBusy={use.isBusy} onClick={use.run}>
+            <Button size="small" isBusy={use.isBusy} onClick={() => leaveEdits(use.run)}>
               切换到它
             </Button>
           )}

@@ -1,8 +1,9 @@
 import type { PlanningCalendarEvent } from "@riziro/shared/messages";
-import { useSetAtom } from "jotai";
+import { useAtomValue, useSetAtom } from "jotai";
 import { useEffect, useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
+import { connectionAtom } from "../../../state/core-target/core-target-atoms";
 import { calendarEventsAtom } from "../../../state/planning/planning-lists";
 import { Button } from "../../../ui/button";
 import { Confirmation } from "../../../ui/confirmation";
@@ -28,10 +29,13 @@ export function CalendarEventEditor({ event, onDelete, onClose }: CalendarEventE
   /** What the next save is based upon. */
   const [base, setBase] = useState(() => ({ draft: draftOf(event), updatedAt: event.updatedAt }));
   const draft = useEventDraft(written);
+  /** What could not be saved, and over which connection: the next one is worth another try. */
   const [failed, setFailed] = useState("");
+  const connection = useAtomValue(connectionAtom);
   const [isSaving, setIsSaving] = useState(false);
   const [isLeaving, setIsLeaving] = useState(false);
   const text = JSON.stringify(draft);
+  const attempt = `${connection}:${text}`;
   const isChanged = text !== JSON.stringify(useEventDraft(base.draft));
   const [hasConflict, setHasConflict] = useState(false);
 
@@ -48,7 +52,8 @@ export function CalendarEventEditor({ event, onDelete, onClose }: CalendarEventE
     else adopt(event);
   }
 
-  const canSave = isChanged && !hasConflict && !isSaving && isComplete(draft) && text !== failed;
+  const canSave =
+    isChanged && !hasConflict && !isSaving && connection !== null && isComplete(draft) && attempt !== failed;
   useEffect(() => {
     if (!canSave) return;
     const save = async () => {
@@ -68,14 +73,14 @@ export function CalendarEventEditor({ event, onDelete, onClose }: CalendarEventE
         if (failureText(error) === CONFLICT) setHasConflict(true);
         else {
           console.error("[日程] 保存失败:", error);
-          setFailed(text);
+          setFailed(attempt);
         }
       }
       setIsSaving(false);
     };
     const timer = setTimeout(() => void save(), SAVE_DELAY_MS);
     return () => clearTimeout(timer);
-  }, [canSave, text, event.id, base.updatedAt, setEvents]);
+  }, [canSave, attempt, text, event.id, base.updatedAt, setEvents]);
 
   const state = hasConflict
     ? "此日程已在其他窗口更新"
@@ -83,9 +88,11 @@ export function CalendarEventEditor({ event, onDelete, onClose }: CalendarEventE
       ? "正在自动保存…"
       : !isComplete(draft)
         ? "请补全有效标题和时间"
-        : failed === text
+        : failed === attempt
           ? "保存失败，请继续编辑后重试"
-          : "已自动保存";
+          : connection === null && isChanged
+            ? "连上后自动保存"
+            : "已自动保存";
   return (
     <PlanningDrawer
       label="日程详情"

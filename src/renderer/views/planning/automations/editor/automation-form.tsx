@@ -6,9 +6,12 @@ import { toast } from "sonner";
 import { desktopAPI } from "../../../../lib/desktop-api";
 import { failureText } from "../../../../lib/failure-text";
 import { useAction } from "../../../../lib/use-action";
+import { UnsavedEditsGuard } from "../../../../controls/unsaved-edits-guard";
 import { MarkdownRichEditor } from "../../../../markdown-editor";
 import { agentDefaultsAtom, currentWorkspaceIdAtom } from "../../../../state/agents";
 import { automationEditorAtom, automationsAtom } from "../../../../state/automations/automations";
+import { connectionAtom, ownerAtom } from "../../../../state/core-target/core-target-atoms";
+import { leaveEditsAtom } from "../../../../state/main-view/unsaved-edits";
 import { todayAtom } from "../../../../state/planning/today";
 import { Button } from "../../../../ui/button";
 import { Field } from "../../../../ui/field";
@@ -59,11 +62,17 @@ export function AutomationFormView() {
 
 function AutomationForm({ initial }: { initial: { draft: AutomationDraft; updatedAt: number } }) {
   const close = useSetAtom(automationEditorAtom);
+  const leaveEdits = useSetAtom(leaveEditsAtom);
   const today = useAtomValue(todayAtom);
   const [draft, setDraft] = useState(initial.draft);
   /** As the host has it, as far as this form knows. */
   const [base, setBase] = useState(initial);
+  /** What could not be saved, and over which connection: the next one is worth another try. */
   const [failed, setFailed] = useState<string | null>(null);
+  const connection = useAtomValue(connectionAtom);
+  const store = useStore();
+  const [operationId] = useState(() => crypto.randomUUID());
+  const [owner] = useState(() => store.get(ownerAtom));
   const [isSaving, setIsSaving] = useState(false);
   const [isFresh, setIsFresh] = useState(false);
   const automation = useAtomValue(automationsAtom)?.find(({ id }) => id === draft.id);
@@ -71,6 +80,7 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
   const missing = missingParts(draft);
   const toStore = storedPart(draft, base.draft);
   const snapshot = automationDraftSnapshot(toStore);
+  const attempt = `${connection}:${snapshot}`;
   const isChanged = snapshot !== automationDraftSnapshot(base.draft) || !draft.id;
   if (automation && automation.updatedAt > base.updatedAt && !isSaving) {
     const theirs = normalizeAutomationDraft(automation);
@@ -83,12 +93,11 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
   /** Answers the automation's id. */
   async function save(): Promise<string | undefined> {
     const current = latest.current;
-    const asSent = automationDraftSnapshot(current);
     setIsSaving(true);
     try {
       const stored: Automation | null = current.id
         ? await desktopAPI.updateAutomation(buildAutomationUpdateInput(current, current.id))
-        : await desktopAPI.createAutomation(buildAutomationCreateInput(current));
+        : await desktopAPI.createAutomation({ ...buildAutomationCreateInput(current), operationId });
       if (!stored) throw new Error("定时任务已不存在");
       change({ id: stored.id });
       setBase({ draft: { ...current, id: stored.id }, updatedAt: stored.updatedAt });
@@ -96,19 +105,20 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
       setIsFresh(true);
       return stored.id;
     } catch (error) {
-      setFailed(asSent);
+      setFailed(attempt);
       toast.error("保存失败", { description: failureText(error) });
       return undefined;
     } finally {
       setIsSaving(false);
     }
   }
-  const canSave = isChanged && !isSaving && canBeStored(draft) && snapshot !== failed;
+  const isAway = connection === null;
+  const canSave = isChanged && !isSaving && !isAway && canBeStored(draft) && attempt !== failed;
   const saveNow = useRef(save);
   const saveLast = useRef(() => {});
   useEffect(() => {
     saveNow.current = save;
-    saveLast.current = () => canSave && void save();
+    saveLast.current = () => canSave && store.get(ownerAtom) === owner && void save();
   });
   // Whoever goes to another page, by whatever way, keeps what they have just written.
   useEffect(() => () => saveLast.current(), []);
@@ -116,7 +126,7 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
     if (!canSave) return;
     const timer = setTimeout(() => void saveNow.current(), SAVE_DELAY_MS);
     return () => clearTimeout(timer);
-  }, [canSave, snapshot]);
+  }, [canSave, attempt]);
   useEffect(() => {
     if (!isFresh) return;
     const timer = setTimeout(() => setIsFresh(false), FRESH_MS);
@@ -134,7 +144,7 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
   });
   const state: SaveState = isSaving
     ? "saving"
-    : failed === snapshot
+    : failed === attempt
       ? "error"
       : isChanged || toStore !== draft
         ? "dirty"
@@ -143,8 +153,13 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
           : "idle";
   return (
     <div className="flex min-h-0 flex-1 flex-col">
+      <UnsavedEditsGuard
+        isDirty={isChanged && isAway && canBeStored(draft)}
+        save={async () => (await save()) !== undefined}
+        discard={() => {}}
+      />
       <header className="flex flex-wrap items-center gap-3 pb-3">
-        <Button kind="quiet" icon={<ArrowLeft />} onClick={() => close(null)}>
+        <Button kind="quiet" icon={<ArrowLeft />} onClick={() => leaveEdits(() => close(null))}>
           定时任务
         </Button>
         <AutomationSaveStatus state={state} wasSaved={draft.id !== undefined} />
