@@ -1,6 +1,6 @@
-import type { PageMessages } from "@riziro/desktop";
+import type { DesktopWindow, PageMessages } from "@riziro/desktop";
 import type { PlanningStore } from "@riziro/session-store/planning";
-import type { PlanningChange } from "@riziro/shared/messages";
+import type { PlanningChange, TodoActivation } from "@riziro/shared/messages";
 import { normalizeAgentSessionRecord } from "@riziro/shared/sessions";
 import type * as z from "zod";
 import type { PlanningPorts } from ".";
@@ -8,6 +8,8 @@ import * as inputs from "./inputs";
 
 interface HandlerParts extends Pick<PlanningPorts, "sessions" | "planningWindow" | "showMainWindow"> {
   store: PlanningStore;
+  /** A todo's agent has its session, which the asking window may not be able to show. */
+  showActivation(window: DesktopWindow, activation: TodoActivation): Promise<void>;
   changed(...resources: NonNullable<PlanningChange["resources"]>): void;
 }
 
@@ -18,7 +20,7 @@ function read<Schema extends z.ZodType>(schema: Schema, value: unknown): z.outpu
 }
 
 export function registerPlanningHandlers(messages: PageMessages, parts: HandlerParts): void {
-  const { store, changed, sessions, planningWindow, showMainWindow } = parts;
+  const { store, changed, showActivation, sessions, planningWindow, showMainWindow } = parts;
 
   messages.handle("planning:list-todos", (_, query) => store.listTodos(inputs.todoQuery(query)));
   messages.handle("planning:create-todo", (_, input) => {
@@ -97,11 +99,9 @@ export function registerPlanningHandlers(messages: PageMessages, parts: HandlerP
   });
 
   messages.handle("planning:open-window", () => planningWindow.open());
-  messages.handle("planning:open-session", async (_, sessionId) => {
-    const session = sessions.getSession(read(inputs.recordId, sessionId));
-    if (!session) throw new Error("会话已不存在");
+  messages.handle("planning:open-session", async (_, sessionId, title) => {
     const main = await showMainWindow();
-    main?.send("tray:open-agent-session", { sessionId, title: session.title });
+    main?.send("tray:open-agent-session", { sessionId: read(inputs.recordId, sessionId), title });
   });
   /** A todo without a project gets the one that its agent works in. */
   messages.handle("planning:start-todo-agent", async ({ window }, input) => {
@@ -119,10 +119,7 @@ export function registerPlanningHandlers(messages: PageMessages, parts: HandlerP
     store.touchTodoSession(todoId, session.id);
     changed("todos");
     const activation = { todo: store.getTodo(todoId)!, session: normalizeAgentSessionRecord(session) };
-    if (await planningWindow.isItself(window)) {
-      const main = await showMainWindow();
-      main?.send("planning:todo-agent-session-ready", activation);
-    }
+    await showActivation(window, activation);
     return activation;
   });
 }

@@ -1,7 +1,7 @@
 /** Todos, events and reminders, in one SQLite database. A reminder is shown only when the database has claimed it. */
 import type { DesktopRuntime, DesktopWindow, PageMessages } from "@riziro/desktop";
 import { createPlanningStore } from "@riziro/session-store/planning";
-import type { PlanningChange, PlanningPlace } from "@riziro/shared/messages";
+import type { PlanningChange, PlanningPlace, TodoActivation } from "@riziro/shared/messages";
 import type { Sessions } from "../sessions";
 import { createPlanningTools } from "./agent/tools";
 import { guardPlanningStore } from "./guarded-store";
@@ -42,15 +42,22 @@ export function createPlanning(ports: PlanningPorts) {
     if (resources.includes("reminders")) reminders.renew();
   }
 
+  async function showActivation(window: DesktopWindow, activation: TodoActivation): Promise<void> {
+    if (!(await ports.planningWindow.isItself(window))) return;
+    const main = await ports.showMainWindow();
+    main?.send("planning:todo-agent-session-ready", activation);
+  }
+
   return {
     store,
     changed,
+    showActivation,
     startReminders: reminders.start,
     close(): void {
       reminders.stop();
       store.closePlanningDatabase();
     },
-    registerHandlers: (messages: PageMessages) => registerPlanningHandlers(messages, { ...ports, store, changed }),
+    registerHandlers: (messages: PageMessages) => registerPlanningHandlers(messages, { ...ports, store, changed, showActivation }),
     toolsFor: ({ sessionId }: { sessionId: string }) =>
       createPlanningTools({
         store,

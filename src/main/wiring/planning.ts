@@ -19,6 +19,13 @@ export function wirePlanning({ carried, layout, core, desktop, shell, sessions, 
       }),
   });
   planning.registerHandlers(desktop.messages);
+  core.answerHere({
+    async "planning:start-todo-agent"({ window }, todo) {
+      const activation = await core.askFor(window)("planning:start-todo-agent", todo);
+      await planning.showActivation(window, activation);
+      return activation;
+    },
+  });
   carried.documents.push({
     place: rootPlaces.planningDatabasePath,
     needsSessions: true,

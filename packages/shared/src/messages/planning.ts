@@ -76,10 +76,9 @@ export const planningMessages = {
     .as("snoozePlanningReminder"),
   "planning:open-window": request<[], void>().as("openPlanningWindow"),
   /** The planning window shows no sessions. */
-  "planning:open-session": request<[sessionId: string], void>().as("openSessionInMainWindow"),
-  "planning:todo-agent-session-ready": push<[activation: TodoActivation]>()
-    .servedByCore("planning")
-    .as("onTodoAgentSessionReady"),
+  "planning:open-session": request<[sessionId: string, title: string], void>().as("openSessionInMainWindow"),
+  /** To the main window, which works with the same data as the planning window. */
+  "planning:todo-agent-session-ready": push<[activation: TodoActivation]>().as("onTodoAgentSessionReady"),
   "planning:reminder-due": push<[reminders: DuePlanningReminder[]]>()
     .servedByCore("planning")
     .as("onPlanningRemindersDue"),

@@ -8,7 +8,7 @@ import { openSession } from "./open-session";
 export function useVisitSession(): (sessionId: string, title: string) => void {
   const store = useStore();
   return useAction("会话没能打开", async (sessionId: string, title: string) => {
-    if (isPlanningWindow()) await desktopAPI.openSessionInMainWindow(sessionId);
+    if (isPlanningWindow()) await desktopAPI.openSessionInMainWindow(sessionId, title);
     else await openSession(store, { type: "agent", sessionId, title });
   }).run;
 }
