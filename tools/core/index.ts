@@ -23,6 +23,7 @@ import { createHost } from "../../src/main/app";
 import { sendJson, startLoopbackServer } from "../testing/loopback-server";
 import { createChatRemains } from "./chat-remains";
 import { trialGround } from "../testing/trial-ground";
+import { createAutomationCare } from "./automation-care";
 import { createChatRequests } from "./chat-requests";
 import { createEvents } from "./events";
 import { folderOperations } from "./folders";
@@ -80,6 +81,7 @@ export async function startCore(options: CoreOptions) {
     ...chatRequests.operations,
     ...createPersonFiles(page, desktop),
     ...createChatRemains(page, ground.layout.attachmentsDir, chatRequests),
+    ...createAutomationCare(page),
   };
   const profileGuard = createProfileGuard();
   const capabilities = capabilitiesOf(desktop.messages.handledNames()).filter((each) => !without.includes(each));

@@ -74,6 +74,7 @@ export function capabilitiesOf(handled: readonly string[]): string[] {
     return family === "resource" ? [`resource:${operation}`] : [];
   });
   const general = [
+    "automation.feishu_destinations.v1",
     "chat",
     "chat.requests.v1",
     "chat.stop.run.v1",

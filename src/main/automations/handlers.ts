@@ -1,5 +1,6 @@
 import type { PageMessages } from "@riziro/desktop";
 import { isRecord } from "@riziro/shared";
+import { readMaintenanceRequest } from "@riziro/shared/automations";
 import type {
   Automation,
   AutomationCreateInput,
@@ -113,10 +114,8 @@ export function registerAutomationHandlers(messages: PageMessages, parts: Handle
 
   /** Copies, queues and their repair belong to a Core. */
   messages.handle("automation:maintenance", (_, input) => {
-    const operation = isRecord(input) ? input.operation : undefined;
-    needs(isWritten(operation) && maintenance.includes(operation), "无效的 Automation 维护操作");
     const current = coreGeneration();
-    needs([undefined, current].includes(input.coreGeneration), "Core 已切换，请重新检查后操作");
+    const { operation } = readMaintenanceRequest(input, current);
     needs(operation === "feishu_destinations", "当前 Core 未连接，不能维护 Automation");
     return { result: listChats(), coreGeneration: current };
   });
@@ -125,8 +124,3 @@ export function registerAutomationHandlers(messages: PageMessages, parts: Handle
   messages.handle("recommendation:refresh", () => recommendations.refresh());
   messages.handle("recommendation:feedback", (_, input) => recommendations.respond(input));
 }
-
-const maintenance = [
-  ...["feishu_destinations", "mirrors", "mirror_inspect", "mirror_restore", "mirror_resolve", "mirrors_retry"],
-  ...["outbox", "notification_retry"],
-];

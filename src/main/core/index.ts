@@ -12,7 +12,7 @@ import type { AgentTool } from "@riziro/agent-core/contract";
 import type { DesktopRuntime, DesktopWindow, PageMessages } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
 import type { ConfigLayout, RootOwnership } from "@riziro/session-store/root";
-import type { CoreEvent, CoreSnapshot } from "@riziro/shared/core";
+import type { CoreSnapshot, NumberedEvent } from "@riziro/shared/core";
 import { parseCoreSessionId, type CoreTarget, type CoreTargetSnapshot } from "@riziro/shared/core-target";
 import {
   type FolderUploadRequest,
@@ -24,6 +24,7 @@ import type { RunStream } from "../runs";
 import { answeredByOwner, type Heard } from "./answered-by-owner";
 import { askingFor, type AskForWindow } from "./ask-core";
 import { exportMarkdownOf, type SaveMarkdown } from "./export-markdown";
+import { createAutomationMaintenance } from "./automation-maintenance";
 import { borrowAttachment } from "./files/borrowed-file";
 import { createChosenFiles, type FolderContent } from "./files/chosen-files";
 import { createStagedFiles, stagedFilesDir } from "./files/staged-files";
@@ -52,7 +53,7 @@ export interface CoreSurroundings extends Pick<LocalCorePorts, "findProgram" | "
   openStream(targetId: string, isActive: (sessionId: string) => boolean): RunStream;
 }
 
-export type CoreEventListener = (targetId: string, event: CoreEvent) => void;
+export type CoreEventListener = (targetId: string, event: NumberedEvent) => void;
 
 type LentTools = (place: { sessionId: string; cwd: string; initiator: RunInitiator }) => readonly AgentTool[];
 
@@ -156,6 +157,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
   const heard: Heard = {
     ...createProfileAccess(targets),
     ...chosenFiles.heard,
+    ...createAutomationMaintenance(targets),
     "agent:restore-active-streams": ({ window }, sessionIds) =>
       tellOfCore(() => runsOf(targets.selection(window.id).targetId).replay(window, sessionIds)),
     "agent:export-markdown": ({ window }, sessionId) =>

@@ -1,6 +1,6 @@
 /** What this desktop tells a person who looks elsewhere, of what has happened on a Core. */
 import { isRecord } from "@riziro/shared";
-import type { CoreEvent } from "@riziro/shared/core";
+import type { NumberedEvent } from "@riziro/shared/core";
 import type { DuePlanningReminder, PlanningPlace } from "@riziro/shared/messages";
 
 export interface CoreNotice {
@@ -25,12 +25,13 @@ export interface CoreNoticePorts {
 
 export function createCoreNotices({ tellPerson: tell, noticeOfReminders }: CoreNoticePorts) {
   const told = new Set<string>();
-  return (targetId: string, event: CoreEvent): void => {
+  return (targetId: string, event: NumberedEvent): void => {
     if (event.kind === "planning_event" && event.payload.type === "reminders_due") {
       if (event.payload.reminders.length > 0) tell(targetId, noticeOfReminders(event.payload.reminders));
       return;
     }
-    if (event.kind !== "automation_event" || !isRecord(event.payload)) return;
+    // Of what has ended while nobody was connected, the person learns when they look.
+    if (event.kind !== "automation_event" || event.replay || event.recovered || !isRecord(event.payload)) return;
     const { runId, automationName, status } = isRecord(event.payload.desktopTerminal)
       ? event.payload.desktopTerminal
       : {};

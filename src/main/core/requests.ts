@@ -5,7 +5,7 @@
 import { isRecord } from "@riziro/shared";
 import type { CoreFamilyName } from "@riziro/shared/core";
 import { operationPlace, UNSAFE_STOP, type CoreOperation, type CoreRoute } from "@riziro/shared/core";
-import type { ArgumentsOf, RequestName } from "@riziro/shared/messages";
+import type { ArgumentsOf, AutomationMaintenanceRequest, RequestName } from "@riziro/shared/messages";
 
 /** One request over HTTP. */
 export interface CoreCall {
@@ -91,6 +91,10 @@ const automationOperations: Readonly<Record<string, (args: readonly unknown[]) =
   },
   "automation:delete": ([id]) => ["delete", { id }],
   "automation:run-now": ([id]) => ["run_now", { id }],
+  "automation:maintenance"([request]) {
+    const { operation, workspaceId, expectedHash, id } = request as AutomationMaintenanceRequest;
+    return [operation, { workspaceId, expectedHash, id }];
+  },
 };
 
 /** What the Core calls it. */

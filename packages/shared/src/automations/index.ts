@@ -1,3 +1,4 @@
 export * from "./describe";
+export * from "./maintenance";
 export * from "./schedule";
 export * from "./values";

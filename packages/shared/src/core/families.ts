@@ -100,6 +100,16 @@ const chatRefusals: Readonly<Record<string, string>> = {
   "chat.plugins": "当前Core不支持Chat插件；不会发送插件请求",
 };
 
+const automation = {
+  ...session,
+  outOfReach: "当前远程Core未连接，不能访问Automation",
+  carried: {
+    ...session.carried,
+    foreign: "Automation或关联会话不属于当前Core",
+    switched: "Core已切换，忽略旧Automation响应",
+  },
+} satisfies CoreFamily;
+
 const chat = {
   malformed: "Core Chat目标scope无效",
   stale: "Core已切换，Chat请求目标已过期",
@@ -175,13 +185,17 @@ const families = {
     outOfReach: "当前 Core 未连接，不能访问任务和日程；不会回退本机",
     capabilities: () => ["planning"],
   },
-  automation: {
-    ...session,
-    outOfReach: "当前远程Core未连接，不能访问Automation",
+  automation,
+  /** Its copies in projects, and its notices. */
+  "automation-maintenance": {
+    ...automation,
+    outOfReach: "当前 Core 未连接，不能维护 Automation",
+    capabilities: (operation: string) =>
+      operation === "feishu_destinations" ? ["automation.feishu_destinations.v1"] : [],
     carried: {
-      ...session.carried,
-      foreign: "Automation或关联会话不属于当前Core",
-      switched: "Core已切换，忽略旧Automation响应",
+      ...automation.carried,
+      incapable: () => "当前 Core 版本不支持飞书通知目录",
+      switched: "Core 已切换，忽略旧 Automation 维护响应",
     },
   },
   chat,

@@ -13,7 +13,7 @@ export const automationMessages = {
     [input: AutomationMaintenanceRequest],
     { result: unknown; coreGeneration?: number }
   >()
-    .servedByCore("automation")
+    .servedByCore("automation-maintenance")
     .as("automationMaintenance"),
   "automation:list": request<[], Automation[]>()
     .servedByCore("automation", undefined, { answers: "automation" })

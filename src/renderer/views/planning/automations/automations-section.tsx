@@ -8,10 +8,13 @@ import { useAction } from "../../../lib/use-action";
 import { useHostData } from "../../../lib/use-host-data";
 import { agentWorkspacesAtom } from "../../../state/agents";
 import { automationEditorAtom, automationsAtom } from "../../../state/automations/automations";
+import { isOwnedByCore } from "../../../state/core-target/core-rules";
+import { connectionAtom, coreTargetStateAtom } from "../../../state/core-target/core-target-atoms";
 import { Badge } from "../../../ui/badge";
 import { Button } from "../../../ui/button";
 import { Confirmation } from "../../../ui/confirmation";
 import { EmptyState } from "../../../ui/empty-state";
+import { AutomationMaintenancePanel } from "./core-maintenance";
 import { AutomationFormView } from "./editor/automation-form";
 import { AutomationRow } from "./automation-row";
 import { nextAutomationName } from "./next-name";
@@ -20,6 +23,8 @@ import { stateOf, type AutomationState } from "./schedule-text";
 /** What agents do on their own, and when. */
 export function AutomationsSection() {
   const automations = useAtomValue(automationsAtom);
+  const isOfCore = isOwnedByCore(useAtomValue(coreTargetStateAtom));
+  const connection = useAtomValue(connectionAtom);
   const [editor, setEditor] = useAtom(automationEditorAtom);
   const [deleted, setDeleted] = useState<Automation | null>(null);
   const presetNames = usePresetNames(automations ?? []);
@@ -62,6 +67,7 @@ export function AutomationsSection() {
           新建定时任务
         </Button>
       </div>
+      {isOfCore && <AutomationMaintenancePanel key={connection} />}
       <Recommendations onInspect={(id) => setEditor({ id })} />
       {automations?.length === 0 && (
         <EmptyState
