@@ -9,6 +9,7 @@ import { browserActions } from "./browser-actions";
 import { captures } from "./captures";
 import { chatAppend } from "./chat-append";
 import { firstWord, lastWord, longestFrame, slowFrames } from "./chat-reply";
+import { coreChosen, firstWordFromCore } from "./core";
 import { diskCleanup } from "./disk-cleanup";
 import { fileSearch } from "./file-search";
 import { hugeOutput } from "./huge-output";
@@ -43,6 +44,8 @@ const measurements: Measurement[] = [
   lastWord,
   slowFrames,
   longestFrame,
+  ...firstWordFromCore,
+  coreChosen,
   longConversationOpened,
   ...tenToolCalls,
   ...lateRound,

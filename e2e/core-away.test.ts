@@ -42,8 +42,9 @@ test("plans that are written while a Core is silent, dead or replaced by another
   startAgent,
 }) => {
   const { page, core } = await startAgent({ onCore: true });
+  // Behind an open dialog nobody has a role.
   const away = (why: string) =>
-    page.getByRole("status").filter({ hasText: "连不上「工作室」" }).filter({ hasText: why });
+    page.locator("[role=status]").filter({ hasText: "连不上「工作室」" }).filter({ hasText: why });
   await page.evaluate(() => window.desktopAPI.createTodo({ title: "写周报" }));
   await page.getByRole("button", { name: /^Todo，/ }).click();
   await page.getByRole("listitem").filter({ hasText: "写周报" }).getByText("写周报").click();

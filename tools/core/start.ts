@@ -60,6 +60,8 @@ export async function startCoreProcess(
   });
   const end = (signal: NodeJS.Signals) => () => {
     core.kill(signal);
+    // A frozen one does not hear it.
+    core.kill("SIGCONT");
     return ended;
   };
   return {

@@ -2,6 +2,7 @@
 import type { PageMessages } from "@riziro/desktop";
 import type { RequestName } from "@riziro/shared/messages";
 import type { Core } from "./index";
+import { createCatalogCache } from "./catalog-cache";
 import { createSharing } from "./sharing";
 
 /** While this desktop serves the data itself. */
@@ -32,6 +33,8 @@ const refusals: Record<string, readonly RequestName[]> = {
 
 export function registerCoreHandlers(messages: PageMessages, core: Core): void {
   const { targets, pair } = core;
+  const catalogs = createCatalogCache(core);
+  core.answerHere(catalogs.answers);
   messages.handle("core-target:list", ({ window }) => targets.snapshot(window.id));
   messages.handle("core-target:select", ({ window }, targetId) => targets.select(targetId, window));
   messages.handle("core-target:test", (_, input) => targets.test(input));
@@ -69,7 +72,7 @@ export function registerCoreHandlers(messages: PageMessages, core: Core): void {
   });
   // Asked only while the desktop serves the window: its own channels are served by the channel requests.
   messages.handle("core-target:channels", () => []);
-  messages.handle("core-target:catalog-cache", () => null);
+  messages.handle("core-target:catalog-cache", ({ window }) => catalogs.of(window));
 
   for (const [refusal, names] of Object.entries(refusals)) {
     for (const name of names) {

@@ -4,14 +4,17 @@ import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { ArrowLeft, Plus } from "lucide-react";
 import { useEffect, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
-import { channelRefreshTriggerAtom, desktopChannelsAtom, channelsFailureAtom } from "../../state/channels/channel-list";
+import { channelRefreshTriggerAtom, channelsFailureAtom } from "../../state/channels/channel-list";
+import { ownerAtom } from "../../state/core-target/core-target-atoms";
 import { Button } from "../../ui/button";
 import { IconButton } from "../../ui/icon-button";
+import { SegmentedChoice } from "../../ui/segmented-choice";
 import { SettingGroup } from "../../ui/setting-group";
 import { SkeletonRows } from "../../ui/skeleton";
 import { StatusNotice } from "../../ui/status-notice";
 import { useLeaveGuard } from "../dialog/leave-guard";
 import { newChannelWantedAtom } from "../../state/settings/settings-dialog";
+import { channelHomeAtom, channelHomesAtom } from "./channel-home";
 import { NewChannelView } from "./editor/new-channel-view";
 import { SavedChannelView } from "./editor/saved-channel-view";
 import { ChannelRow } from "./list/channel-row";
@@ -26,9 +29,30 @@ type View =
   | { name: "new"; provider: ProviderId }
   | { name: "saved"; id: string; isNew: boolean };
 
-/** The ways to model providers: the list of them, and one at a time to set up or change. */
+/** The ways to model providers, of this desktop or of the Core that the window works with. */
 export function ChannelsTab() {
-  const channels = useAtomValue(desktopChannelsAtom);
+  const [home, chooseHome] = useAtom(channelHomeAtom);
+  const homes = useAtomValue(channelHomesAtom);
+  const owner = useAtomValue(ownerAtom);
+  const { leave, guard } = useLeaveGuard();
+  if (!homes) return <Channels />;
+  return (
+    <div className="flex flex-col gap-4">
+      <SegmentedChoice
+        aria-label="谁的渠道"
+        options={homes}
+        value={home.id}
+        onChange={(id) => leave(() => chooseHome(id))}
+      />
+      <Channels key={`${owner} ${home.id}`} />
+      {guard}
+    </div>
+  );
+}
+
+/** The list of them, and one at a time to set up or change. */
+function Channels() {
+  const channels = useAtomValue(useAtomValue(channelHomeAtom).listAtom);
   const { leave, guard } = useLeaveGuard();
   const [isNewWanted, setIsNewWanted] = useAtom(newChannelWantedAtom);
   const [view, setView] = useState<View>(isNewWanted ? { name: "providers" } : { name: "list" });

@@ -6,7 +6,7 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { followHost } from "../../lib/follow-host";
 import { coreKey, isCoreReady, isSameCore } from "../core-target/core-rules";
-import { coreTargetStateAtom, type Store } from "../core-target/core-target-atoms";
+import { coreTargetStateAtom, markCore, type Store } from "../core-target/core-target-atoms";
 import { followListInTabs } from "../sessions/close-tabs-of";
 import { sessionRefreshTriggerAtom, sessionRestoreStatusAtom } from "../sessions/session-atoms";
 import { appSettingsAtom, updateAppSettingsAtom } from "../settings/app-settings";
@@ -23,6 +23,7 @@ const activeWorkspaceIdAtom = atom(
 export function followAgentLists(store: Store): () => void {
   let served = store.get(coreTargetStateAtom);
   let endReading = readLists(store);
+  showLastKnown(store);
 
   function followCore(): void {
     const next = store.get(coreTargetStateAtom);
@@ -33,6 +34,7 @@ export function followAgentLists(store: Store): () => void {
       store.set(agentListStatusAtom, "loading");
       store.set(agentSessionsAtom, []);
       store.set(agentWorkspacesAtom, []);
+      showLastKnown(store);
     }
     served = next;
     endReading = readLists(store);
@@ -62,6 +64,19 @@ export function followAgentLists(store: Store): () => void {
     store.sub(chosenWorkspaceIdAtom, keepChoice),
   ];
   return () => [...releases, endReading].forEach((release) => release?.());
+}
+
+/** Until whoever serves the window has answered. */
+function showLastKnown(store: Store): void {
+  const isSameCore = markCore(store);
+  desktopAPI.getCoreCatalogCache().then(
+    (known) => {
+      if (!known || !isSameCore() || store.get(agentListStatusAtom) === "ready") return;
+      store.set(agentWorkspacesAtom, known.workspaces ?? []);
+      store.set(agentSessionsAtom, known.sessions ?? []);
+    },
+    () => {}, // The lists themselves are on their way.
+  );
 }
 
 function readLists(store: Store): (() => void) | undefined {

@@ -1,7 +1,9 @@
 import type { Channel } from "@riziro/shared/messages";
-import { atom } from "jotai";
+import { atom, type PrimitiveAtom } from "jotai";
 import { isOwnedByCore } from "../core-target/core-rules";
 import { coreTargetStateAtom } from "../core-target/core-target-atoms";
+
+export type ChannelListAtom = PrimitiveAtom<readonly Channel[] | null>;
 
 /** This desktop's own ways to model providers, as the host has them; null until they have been loaded. */
 export const desktopChannelsAtom = atom<readonly Channel[] | null>(null);
@@ -20,14 +22,14 @@ export const channelsFailureAtom = atom<string | null>(null);
 export const channelRefreshTriggerAtom = atom(0);
 
 /** Puts a channel as the host has just returned it into the list. */
-export const showChannelAtom = atom(null, (get, set, channel: Channel) => {
-  const channels = get(desktopChannelsAtom) ?? [];
-  const isKnown = channels.some(({ id }) => id === channel.id);
-  set(
-    desktopChannelsAtom,
-    isKnown ? channels.map((old) => (old.id === channel.id ? channel : old)) : [...channels, channel],
-  );
-});
+export const showChannelAtom = atom(
+  null,
+  (get, set, channel: Channel, listAtom: ChannelListAtom = desktopChannelsAtom) => {
+    const channels = get(listAtom) ?? [];
+    const isKnown = channels.some(({ id }) => id === channel.id);
+    set(listAtom, isKnown ? channels.map((old) => (old.id === channel.id ? channel : old)) : [...channels, channel]);
+  },
+);
 
 /** By a model's id: what people call it, and whose it is. Where several channels have it, the first one says. */
 export const knownModelsAtom = atom((get) => {

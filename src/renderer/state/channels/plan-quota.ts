@@ -4,7 +4,7 @@ import { quotaServiceOf } from "@riziro/shared/providers";
 import { atom, useAtomValue, useSetAtom } from "jotai";
 import { useEffect } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
-import { channelsAtom } from "./channel-list";
+import { desktopChannelsAtom } from "./channel-list";
 
 interface KnownQuota {
   quota?: PlanQuotaResult;
@@ -37,7 +37,7 @@ const hasQuota = (channel: Channel) => channel.hasApiKey && !channel.serverManag
 
 /** Nothing for a channel that has no plan. */
 export function useChannelPlanQuota(channelId: string | null | undefined) {
-  const channel = useAtomValue(channelsAtom)?.find((each) => each.id === channelId && hasQuota(each));
+  const channel = useAtomValue(desktopChannelsAtom)?.find((each) => each.id === channelId && hasQuota(each));
   const { id, updatedAt = 0 } = channel ?? {};
   const known = useAtomValue(planQuotaCache)[id ?? ""];
   const load = useSetAtom(loadQuotaAtom);

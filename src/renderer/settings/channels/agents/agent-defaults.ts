@@ -39,6 +39,9 @@ export function changeAgentDefaults(
   return saved;
 }
 
+export const forgetForAgents = (id: string): Promise<unknown> =>
+  changeAgentDefaults((defaults) => withoutChannel(defaults, id));
+
 /** Called when a channel begins or ceases to be usable for agents. */
 export function followAgentAvailability(channel: Channel, isUsable: boolean): Promise<unknown> {
   return changeAgentDefaults((defaults) =>

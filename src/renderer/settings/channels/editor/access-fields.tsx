@@ -11,7 +11,8 @@ import { TextField } from "../../../ui/text-field";
 import { describeAddressScope, describeServiceEndpoint } from "../form/address-hints";
 import { describeAddressFaults, needsKey } from "../form/form-rules";
 import { isSubscription, type ChannelFormValues } from "../form/form-values";
-import { providerOptions } from "../providers/provider-options";
+import { channelHomeAtom } from "../channel-home";
+import { providerOptionsOf } from "../providers/provider-options";
 import type { ChannelEditor } from "./channel-editor";
 import { TypedField } from "./typed-field";
 
@@ -36,6 +37,7 @@ interface AccessFieldsProps {
 /** Which provider, and what it takes to reach it. */
 export function AccessFields({ editor, onEnter }: AccessFieldsProps) {
   const { values, saved, typing } = useAtomValue(editor.stateAtom);
+  const home = useAtomValue(channelHomeAtom);
   const { provider } = values;
   const known = describeProvider(provider);
   const hasStoredKey =
@@ -52,10 +54,10 @@ export function AccessFields({ editor, onEnter }: AccessFieldsProps) {
   return (
     <div className="flex flex-col gap-4 p-4">
       <div className="grid grid-cols-[repeat(auto-fit,minmax(--spacing(60),1fr))] gap-4">
-        <Select label="供应商" options={providerOptions} value={provider} onChange={editor.chooseProvider} />
+        <Select label="供应商" options={providerOptionsOf(home)} value={provider} onChange={editor.chooseProvider} />
         {typed(<TextField label="供应商名称" value={values.name} onChange={(text) => editor.type("name", text)} />)}
       </div>
-      {provider === "xai" && (
+      {provider === "xai" && home.id === "desktop" && (
         <SegmentedChoice
           label="认证方式"
           options={credentialModes}
@@ -69,7 +71,10 @@ export function AccessFields({ editor, onEnter }: AccessFieldsProps) {
             id={keyFieldId}
             label="API Key"
             description={
-              <>加密保存在这台电脑上。{known?.keyPage && !hasStoredKey && <KeyPageLink address={known.keyPage} />}</>
+              <>
+                加密保存在{home.id === "desktop" ? home.name : `「${home.name}」`}上。
+                {known?.keyPage && !hasStoredKey && <KeyPageLink address={known.keyPage} />}
+              </>
             }
             placeholder={keyPlaceholder}
             value={values.apiKey}

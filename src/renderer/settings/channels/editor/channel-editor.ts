@@ -1,8 +1,8 @@
 import { subscriptionOf } from "@riziro/shared/providers";
 import { atom, type createStore, type PrimitiveAtom } from "jotai";
 import { toast } from "sonner";
-import { desktopAPI } from "../../../lib/desktop-api";
 import type { ChannelFormController } from "../../channel-form";
+import type { ChannelHome } from "../channel-home";
 import { enableFirstModels, mergeFetchedModels, needsKey } from "../form/form-rules";
 import { accessFields, withCredentialMode, withProvider, type ChannelFormValues } from "../form/form-values";
 import { combineTestResults, planTest } from "./connection-test";
@@ -44,6 +44,7 @@ export interface LeavableEditor extends ChannelEditor, Pick<ChannelFormControlle
 
 interface EditorPorts {
   store: Store;
+  home: ChannelHome;
   initial: EditorState;
   /** Something counts now that did not before. */
   changed?(): void;
@@ -52,10 +53,10 @@ interface EditorPorts {
 }
 
 /** The part of the channel editor that new and saved channels share: the form, and the questions to the provider. */
-export function createChannelEditor({ store, initial, changed, settled }: EditorPorts): ChannelEditor {
+export function createChannelEditor({ store, home, initial, changed, settled }: EditorPorts): ChannelEditor {
   const stateAtom = atom(initial);
   const editorId = crypto.randomUUID();
-  const requests = createProviderRequests<"test" | "models">(desktopAPI.cancelChannelRequest);
+  const requests = createProviderRequests<"test" | "models">(home.cancel);
   let tests = 0;
   let fetches = 0;
   let fetching: Promise<void> | null = null;
@@ -100,7 +101,7 @@ export function createChannelEditor({ store, initial, changed, settled }: Editor
       .run("models", `${editorId}-models-${current}`, async (requestId) =>
         subscription
           ? { success: true, message: "", models: await SUBSCRIPTIONS[subscription].models() }
-          : desktopAPI.fetchModels({
+          : home.fetchModels({
               requestId,
               provider,
               baseUrl: values.baseUrl.trim(),
@@ -143,7 +144,7 @@ export function createChannelEditor({ store, initial, changed, settled }: Editor
     const result = await Promise.all(
       runs.map(({ runtime, probe }) =>
         requests.run("test", `${editorId}-test-${current}-${runtime ?? "chat"}`, (requestId) =>
-          desktopAPI.testChannelDirect({ requestId, ...probe, ...channel }),
+          home.test({ requestId, ...probe, ...channel }),
         ),
       ),
     ).then(

@@ -1,8 +1,7 @@
 import type { Channel } from "@riziro/shared/messages";
 import { toast } from "sonner";
 import { showChannelAtom } from "../../../state/channels/channel-list";
-import { desktopAPI } from "../../../lib/desktop-api";
-import { followAgentAvailability } from "../agents/agent-defaults";
+import { channelHomeAtom } from "../channel-home";
 import { isChannelAgentUsable } from "../../../state/channels/agent-use";
 import { describeMissingName } from "../form/form-rules";
 import { isSubscription, toCreateInput, valuesFor } from "../form/form-values";
@@ -19,7 +18,8 @@ interface NewChannelEditor extends LeavableEditor {
 }
 
 export function createNewChannelEditor(store: Store, provider: string): NewChannelEditor {
-  const editor = createChannelEditor({ store, initial: initialState(valuesFor(provider)) });
+  const home = store.get(channelHomeAtom);
+  const editor = createChannelEditor({ store, home, initial: initialState(valuesFor(provider)) });
   let created: Channel | null = null;
   let creating: Promise<Channel | null> | null = null;
   editor.chooseProvider(provider);
@@ -44,7 +44,7 @@ export function createNewChannelEditor(store: Store, provider: string): NewChann
     try {
       const { values } = editor.read();
       const input = toCreateInput(values);
-      created = await (isSubscription(values) ? signIn(editor, input) : desktopAPI.createChannel(input));
+      created = await (isSubscription(values) ? signIn(editor, input) : home.create(input));
       const { error } = editor.read().signIn;
       if (error) throw new Error(error);
       if (!created) return null;
@@ -53,9 +53,9 @@ export function createNewChannelEditor(store: Store, provider: string): NewChann
       toast.error("渠道创建失败，请检查配置后重试", { description: (error as Error).message });
       return null;
     }
-    store.set(showChannelAtom, created);
+    store.set(showChannelAtom, created, home.listAtom);
     if (isChannelAgentUsable(created)) {
-      await followAgentAvailability(created, true).catch(() => toast.error("渠道已创建，但 Agent 默认配置更新失败"));
+      await home.usabilityChanged(created, true).catch(() => toast.error("渠道已创建，但 Agent 默认配置更新失败"));
     }
     toast.success("渠道创建成功");
     return created;

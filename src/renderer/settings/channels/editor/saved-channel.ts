@@ -1,10 +1,9 @@
 import type { Channel } from "@riziro/shared/messages";
 import { subscriptionOf } from "@riziro/shared/providers";
 import { toast } from "sonner";
-import { desktopChannelsAtom, showChannelAtom } from "../../../state/channels/channel-list";
-import { desktopAPI } from "../../../lib/desktop-api";
+import { showChannelAtom } from "../../../state/channels/channel-list";
 import { createLatestValueQueue } from "../../../lib/latest-value-queue";
-import { followAgentAvailability } from "../agents/agent-defaults";
+import { channelHomeAtom } from "../channel-home";
 import { isChannelAgentUsable } from "../../../state/channels/agent-use";
 import { changesBetween, rebased, valuesOf, type ChannelFormValues } from "../form/form-values";
 import { createChannelEditor, type LeavableEditor, type Store } from "./channel-editor";
@@ -18,9 +17,11 @@ interface SavedChannelEditor extends LeavableEditor {
 
 /** Saves every change of a channel by itself, as soon as it counts and the form passes the rules. */
 export function createSavedChannelEditor(store: Store, channel: Channel): SavedChannelEditor {
+  const home = store.get(channelHomeAtom);
   const queue = createLatestValueQueue<void>(saveChanges);
   const editor = createChannelEditor({
     store,
+    home,
     initial: initialState(valuesOf(channel), { channel, values: valuesOf(channel) }),
     changed: () => void save(),
     settled: () => queue.flush().catch(() => {}),
@@ -37,7 +38,7 @@ export function createSavedChannelEditor(store: Store, channel: Channel): SavedC
 
     editor.update({ save: { ...editor.read().save, isRunning: true, error: null } });
     try {
-      take(await desktopAPI.updateChannel(saved.channel.id, changes), values);
+      take(await home.update(saved.channel.id, changes), values);
     } catch (error) {
       const { message } = error as Error;
       editor.update({ save: { ...editor.read().save, isRunning: false, error: message } });
@@ -52,7 +53,7 @@ export function createSavedChannelEditor(store: Store, channel: Channel): SavedC
     const { save } = editor.read();
     adopt(updated, sent);
     editor.update({ save: { isRunning: false, error: null, count: save.count + 1 } });
-    store.set(showChannelAtom, updated);
+    store.set(showChannelAtom, updated, home.listAtom);
   }
 
   function adopt(newer: Channel, begunFrom: ChannelFormValues): void {
@@ -63,17 +64,17 @@ export function createSavedChannelEditor(store: Store, channel: Channel): SavedC
   /** Another window, an agent or the provider's list has changed the channel meanwhile. */
   function follow(): void {
     const { saved } = editor.read();
-    const newer = store.get(desktopChannelsAtom)?.find(({ id }) => id === channel.id);
+    const newer = store.get(home.listAtom)?.find(({ id }) => id === channel.id);
     if (newer && newer.updatedAt > saved!.channel.updatedAt) adopt(newer, saved!.values);
   }
-  const stopFollowing = store.sub(desktopChannelsAtom, follow);
+  const stopFollowing = store.sub(home.listAtom, follow);
 
   async function tellAgents(): Promise<void> {
     const { channel: updated } = editor.read().saved!;
     const isUsable = isChannelAgentUsable(updated);
     if (isUsable === isKnownAsUsable) return;
     try {
-      await followAgentAvailability(updated, isUsable);
+      await home.usabilityChanged(updated, isUsable);
       isKnownAsUsable = isUsable;
     } catch {
       toast.error("渠道已保存，但 Agent 默认配置更新失败");
@@ -98,7 +99,7 @@ export function createSavedChannelEditor(store: Store, channel: Channel): SavedC
     const changes = changesBetween(saved!.values, values);
     if (!changes || describeObstacle(editor.read(), values)) return;
     // Sent before this returns, so that the host has it before the window is gone.
-    desktopAPI.updateChannel(saved!.channel.id, changes).catch(() => {});
+    home.update(saved!.channel.id, changes).catch(() => {});
   }
   window.addEventListener("riziro:closing", saveBeforeClosing);
 
@@ -114,7 +115,7 @@ export function createSavedChannelEditor(store: Store, channel: Channel): SavedC
       await save();
     },
     async signOut() {
-      take(await desktopAPI.updateChannel(channel.id, { apiKey: null }), editor.read().saved!.values);
+      take(await home.update(channel.id, { apiKey: null }), editor.read().saved!.values);
     },
     async flush() {
       editor.leaveField();

@@ -5,6 +5,7 @@ import { useAction } from "../../../lib/use-action";
 import { Button } from "../../../ui/button";
 import { ExternalLink } from "../../../ui/external-link";
 import { TestResult } from "../../../ui/test-result";
+import { channelHomeAtom } from "../channel-home";
 import type { ChannelEditor } from "./channel-editor";
 import type { EditorState } from "./editor-state";
 import { SUBSCRIPTIONS } from "./sign-in";
@@ -19,7 +20,11 @@ export function SubscriptionLogin({ editor, actions }: { editor: ChannelEditor; 
   const { values, saved, signIn } = useAtomValue(editor.stateAtom);
   const signOut = useAction("退出登录失败，请重试", async () => actions.signOut?.());
   const provider = subscriptionOf(values);
+  const home = useAtomValue(channelHomeAtom);
   if (!provider) return null;
+  if (home.id === "core") {
+    return <p className="p-4 text-control text-muted-foreground">订阅账号在「{home.name}」那台设备上登录。</p>;
+  }
   const { name } = SUBSCRIPTIONS[provider];
   const isSignedIn = saved !== null && saved.channel.hasApiKey && subscriptionOf(saved.channel) === provider;
   return (

@@ -1,17 +1,16 @@
 import type { Channel } from "@riziro/shared/messages";
 import { describeProvider } from "@riziro/shared/providers";
-import { useStore } from "jotai";
+import { useAtomValue, useStore } from "jotai";
 import { Pencil, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { showChannelAtom } from "../../../state/channels/channel-list";
 import { ProviderLogo } from "../../../controls/channels/provider-logo";
-import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
 import { Confirmation } from "../../../ui/confirmation";
 import { IconButton } from "../../../ui/icon-button";
 import { SettingRow } from "../../../ui/setting-row";
 import { Switch } from "../../../ui/switch";
-import { followAgentAvailability } from "../agents/agent-defaults";
+import { channelHomeAtom } from "../channel-home";
 import { isChannelAgentUsable } from "../../../state/channels/agent-use";
 import { deleteChannel } from "./delete-channel";
 import { RuntimeBadges } from "./runtime-badges";
@@ -27,13 +26,14 @@ interface ChannelRowProps {
 export function ChannelRow({ channel, isEntrance, onEdit }: ChannelRowProps) {
   const { id, name, provider, models, enabled } = channel;
   const store = useStore();
+  const home = useAtomValue(channelHomeAtom);
   const [isAsking, setIsAsking] = useState(false);
 
   const toggle = useAction("渠道状态保存失败，请重试", async () => {
     try {
-      const updated = await desktopAPI.updateChannel(id, { enabled: !enabled });
-      store.set(showChannelAtom, updated);
-      await followAgentAvailability(updated, isChannelAgentUsable(updated));
+      const updated = await home.update(id, { enabled: !enabled });
+      store.set(showChannelAtom, updated, home.listAtom);
+      await home.usabilityChanged(updated, isChannelAgentUsable(updated));
     } catch (error) {
       console.error("[渠道设置] 切换渠道状态失败:", error);
       throw error;

@@ -1,9 +1,11 @@
 import type { ProviderId } from "@riziro/shared/providers";
+import { useAtomValue } from "jotai";
 import { useRef, useState, type KeyboardEvent } from "react";
 import { findOptions, type Option } from "../../../ui/option";
 import { SearchField } from "../../../ui/search-field";
 import { Tooltip } from "../../../ui/tooltip";
-import { providerOptions } from "./provider-options";
+import { channelHomeAtom } from "../channel-home";
+import { providerOptionsOf } from "./provider-options";
 
 interface ProviderChooserProps {
   /** The search takes the focus, because the user has asked for this. */
@@ -15,7 +17,7 @@ interface ProviderChooserProps {
 export function ProviderChooser({ isWanted, onChoose }: ProviderChooserProps) {
   const [query, setQuery] = useState("");
   const tiles = useRef<HTMLDivElement>(null);
-  const found = findOptions(providerOptions, query);
+  const found = findOptions(providerOptionsOf(useAtomValue(channelHomeAtom)), query);
   const groups = [...new Set(found.map(({ group }) => group!))];
 
   function onSearchKey(event: KeyboardEvent) {

@@ -1,6 +1,7 @@
 import { PROVIDER_DIRECTORY, PROVIDER_GROUPS, type ProviderId } from "@riziro/shared/providers";
 import { ProviderLogo } from "../../../controls/channels/provider-logo";
 import type { Option } from "../../../ui/option";
+import type { ChannelHome } from "../channel-home";
 
 /** Under which other names people look for a provider. */
 const keywords: Partial<Record<ProviderId, readonly string[]>> = {
@@ -31,10 +32,14 @@ const keywords: Partial<Record<ProviderId, readonly string[]>> = {
 
 const offered = Object.keys(PROVIDER_DIRECTORY) as ProviderId[];
 
-export const providerOptions: readonly Option<ProviderId>[] = offered.map((id) => ({
+const options: readonly Option<ProviderId>[] = offered.map((id) => ({
   value: id,
   label: PROVIDER_DIRECTORY[id].label,
   group: PROVIDER_GROUPS[PROVIDER_DIRECTORY[id].group],
   icon: <ProviderLogo provider={id} />,
   keywords: keywords[id],
 }));
+
+/** The person signs in to a subscription in the browser of this machine, and what they get stays here. */
+export const providerOptionsOf = ({ id }: Pick<ChannelHome, "id">): readonly Option<ProviderId>[] =>
+  id === "desktop" ? options : options.filter(({ value }) => value !== "openai-codex");

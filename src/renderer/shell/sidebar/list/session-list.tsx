@@ -95,7 +95,8 @@ export function SessionList({ type, isArchive }: { type: SessionType; isArchive:
     }
   }
 
-  if (status === "loading") return <SkeletonRows count={6} />;
+  // What was known of them before is shown at once.
+  if (status === "loading" && items.length === 0) return <SkeletonRows count={6} />;
   if (status === "error") {
     return <StatusNotice message={`${noun}列表加载失败`} onRetry={() => refresh((count) => count + 1)} />;
   }
