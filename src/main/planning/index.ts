@@ -57,7 +57,8 @@ export function createPlanning(ports: PlanningPorts) {
       reminders.stop();
       store.closePlanningDatabase();
     },
-    registerHandlers: (messages: PageMessages) => registerPlanningHandlers(messages, { ...ports, store, changed, showActivation }),
+    registerHandlers: (messages: PageMessages) =>
+      registerPlanningHandlers(messages, { ...ports, store, changed, showActivation }),
     toolsFor: ({ sessionId }: { sessionId: string }) =>
       createPlanningTools({
         store,
