@@ -1,3 +1,4 @@
+import { asText } from "@riziro/shared";
 import type { TaskGraph, TaskGraphNode } from "@riziro/shared/messages";
 import { isTaskStatus } from "./task-status";
 import { parseTaskText } from "./task-text";
@@ -73,9 +74,9 @@ function newTask(id: string, createdAt: number): TaskGraphNode {
 /** Dependencies only grow: an update names those that were forgotten. */
 function describe(task: TaskGraphNode, event: TaskGraphEvent): TaskGraphNode {
   const { payload, timestamp } = event;
-  const subject = parseTaskText(textOf(payload.subject));
-  const description = parseTaskText(textOf(payload.description));
-  const forkFrom = textOf(payload.forkFrom) || description.forkFrom || subject.forkFrom;
+  const subject = parseTaskText(asText(payload.subject));
+  const description = parseTaskText(asText(payload.description));
+  const forkFrom = asText(payload.forkFrom) || description.forkFrom || subject.forkFrom;
   const usage = description.usage ?? subject.usage;
   const abandonReason = description.abandonReason ?? subject.abandonReason;
   const next: TaskGraphNode = {
@@ -97,14 +98,12 @@ function abandon(task: TaskGraphNode, { payload, timestamp }: TaskGraphEvent): T
   return {
     ...task,
     status: task.status === "completed" ? "completed" : "cancelled",
-    abandonReason: textOf(payload.reason),
+    abandonReason: asText(payload.reason),
     abandonConfidence: typeof confidence === "number" ? confidence : 1,
     abandonEvidence: Array.isArray(evidenceTurns) ? evidenceTurns.filter((turn) => typeof turn === "number") : [],
     updatedAt: timestamp,
   };
 }
-
-const textOf = (value: unknown) => (typeof value === "string" ? value : "");
 const textsOf = (value: unknown) => (Array.isArray(value) ? value.filter((item) => typeof item === "string") : []);
 const union = (...lists: string[][]) => [...new Set(lists.flat())];
 

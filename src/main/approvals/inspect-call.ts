@@ -1,5 +1,6 @@
 /** Finds out what a call would do. All looking at the disk happens here, so that the verdict can be a pure rule. */
 import { resolve } from "node:path";
+import { asText } from "@riziro/shared";
 import type { AgentTool } from "@riziro/agent-core/contract";
 import { isWithin, realPathOf } from "@riziro/session-store/files";
 import {
@@ -44,7 +45,7 @@ export async function inspectCall(call: ToolCall, tool: AgentTool | undefined, p
   const protectedPaths = () => findProtectedPaths(place.configDir, place.homeDir, place.ownIds);
   const effect = runtimeToolEffect(toolName);
   if (effect === "runs commands") {
-    const command = typeof input.command === "string" ? input.command : "";
+    const command = asText(input.command);
     if (toolName === "Bash") return inspectCommand(command, place, await protectedPaths());
     return isReadOnlyPowerShellCommand(command) ? { effect: "reads" } : { effect: "acts", concern: dangerOf(command) };
   }

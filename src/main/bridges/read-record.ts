@@ -1,5 +1,5 @@
 /** What platforms send, read without trust. */
-import { isRecord, parseJson } from "@riziro/shared";
+import { asText, isRecord, parseJson } from "@riziro/shared";
 
 /** What came as text, when it is a record. */
 export function readRecord(text: unknown): Record<string, unknown> | undefined {
@@ -7,8 +7,5 @@ export function readRecord(text: unknown): Record<string, unknown> | undefined {
   return isRecord(value) ? value : undefined;
 }
 
-/** Blank when something else stands there. */
-export const asText = (value: unknown): string => (typeof value === "string" ? value : "");
-
-/** The same, of a field of what may be no record. */
+/** The text of a field of what may be no record. Blank when something else stands there. */
 export const textIn = (record: unknown, name: string): string => (isRecord(record) ? asText(record[name]) : "");

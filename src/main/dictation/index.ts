@@ -2,6 +2,7 @@
  * Speaking instead of typing. A small window hears the person and sends the sound through here to the speech service; the
  * words that come back stand in that window while they grow, and at the end where the person was writing.
  */
+import { asText } from "@riziro/shared";
 import { UnavailableError, type DesktopRuntime, type DesktopWindow } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
 import type { SettingsStore } from "@riziro/session-store/settings";
@@ -198,7 +199,7 @@ export function createDictation(ports: DictationPorts) {
   };
 }
 
-const textOf = (value: unknown): string => (typeof value === "string" ? value.trim() : "");
+const textOf = (value: unknown): string => asText(value).trim();
 
 function checkedId(id: unknown): string {
   if (typeof id !== "string" || id === "") throw new Error("语音会话无效");

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { asText } from "@riziro/shared";
 import type { PageMessages } from "@riziro/desktop";
 import type { MessageStore } from "@riziro/session-store/sessions";
 import { checkedTitle } from "@riziro/shared/conversations";
@@ -126,7 +127,7 @@ export function registerSessionHandlers(messages: PageMessages, ports: SessionsP
   messages.handle("agent:get-navigation-index", (_, id) => store.outline(known(id).id));
   messages.handle("agent:search-messages", (_, query) => {
     const used = records.list(true).filter(({ id, draft }) => !draft && isAtHand(id));
-    return store.search(typeof query === "string" ? query : "", used);
+    return store.search(asText(query), used);
   });
   messages.handle("agent:search-session-references", (_, input) =>
     searchAgentSessionReferences(

@@ -1,7 +1,7 @@
 /** How the person is named and shown in their conversations. */
 import type { PageMessages } from "@riziro/desktop";
 import { createJsonDocument } from "@riziro/session-store/files";
-import { isRecord } from "@riziro/shared";
+import { asText, isRecord } from "@riziro/shared";
 import { checkProfilePassword } from "@riziro/shared/core";
 import type { UserProfile } from "@riziro/shared/messages";
 import * as z from "zod";
@@ -30,8 +30,7 @@ export function createUserProfile({ path, changed }: UserProfilePorts) {
     parse(stored) {
       if (!isRecord(stored)) throw new Error("no profile");
       const { userName, avatar } = stored;
-      const textOr = (value: unknown) => (typeof value === "string" ? value : "");
-      return { ...stored, userName: textOr(userName), avatar: textOr(avatar) };
+      return { ...stored, userName: asText(userName), avatar: asText(avatar) };
     },
   });
   const read = () => document.read().value;

@@ -56,6 +56,3 @@ export interface ModelToolResult {
   content: string;
   isError?: true;
 }
-
-/** What arrives comes from outside: a field can hold anything. */
-export const textIn = (value: unknown): string => (typeof value === "string" ? value : "");

@@ -1,8 +1,9 @@
+import { asText } from "@riziro/shared";
 import { anthropicRequestHeaders, resolveMessagesEndpoint } from "@riziro/shared/providers";
 import { resolveAnthropicThinkingPolicy } from "@riziro/shared/reasoning";
 import { version } from "../../../../package.json";
 import type { EndReason, ReplyEvent } from "../stream/reply";
-import { textIn, type ModelAccess, type ModelMessage, type ModelRequest, type ProtocolAdapter } from "./adapter";
+import type { ModelAccess, ModelMessage, ModelRequest, ProtocolAdapter } from "./adapter";
 
 interface MessageEvent {
   type?: unknown;
@@ -55,7 +56,7 @@ export const anthropicMessages: ProtocolAdapter = {
           openBlock = block?.type;
           if (openBlock === "thinking") return [{ type: "reasoning-start" }];
           if (openBlock === "tool_use")
-            return [{ type: "tool-start", id: textIn(block?.id), name: textIn(block?.name) }];
+            return [{ type: "tool-start", id: asText(block?.id), name: asText(block?.name) }];
           return say("text", block?.text);
         case "content_block_stop": {
           const wasThinking = openBlock === "thinking";
@@ -65,15 +66,15 @@ export const anthropicMessages: ProtocolAdapter = {
         case "content_block_delta":
           if (delta?.type === "thinking_delta") return say("reasoning", delta.thinking);
           if (delta?.type === "signature_delta") {
-            return [{ type: "reasoning-signature", signature: textIn(delta.signature) }];
+            return [{ type: "reasoning-signature", signature: asText(delta.signature) }];
           }
           if (delta?.type === "input_json_delta") {
             // The provider's own tools stream their input the same way, and are no calls of ours.
-            return openBlock === "tool_use" ? [{ type: "tool-arguments", delta: textIn(delta.partial_json) }] : [];
+            return openBlock === "tool_use" ? [{ type: "tool-arguments", delta: asText(delta.partial_json) }] : [];
           }
           return say("text", delta?.text);
         case "message_delta": {
-          const reason = textIn(delta?.stop_reason);
+          const reason = asText(delta?.stop_reason);
           return reason ? [{ type: "end", reason: endReasons[reason] ?? "complete" }] : [];
         }
         case "message_stop":
@@ -100,15 +101,15 @@ export const anthropicMessages: ProtocolAdapter = {
     const { content } = answer as Answer;
     if (!Array.isArray(content)) return null;
     const text = content.find((block) => block?.type === "text");
-    if (text) return textIn(text.text) || null;
-    const thoughts = textIn(content.find((block) => block?.type === "thinking")?.thinking);
+    if (text) return asText(text.text) || null;
+    const thoughts = asText(content.find((block) => block?.type === "thinking")?.thinking);
     const lastLine = thoughts.trim().split("\n").at(-1) ?? "";
     return lastLine.trim().replace(/^- /, "") || null;
   },
 };
 
 const say = (type: "text" | "reasoning", delta: unknown): ReplyEvent[] =>
-  textIn(delta) ? [{ type, delta: textIn(delta) }] : [];
+  asText(delta) ? [{ type, delta: asText(delta) }] : [];
 
 function post({ provider, baseUrl, apiKey }: ModelAccess, body: object) {
   return {

@@ -1,6 +1,7 @@
+import { asText } from "@riziro/shared";
 import { resolveGeminiUrl, withGeminiKey } from "@riziro/shared/providers";
 import type { EndReason, ReplyEvent } from "../stream/reply";
-import { textIn, type ModelAccess, type ModelMessage, type ModelRequest, type ProtocolAdapter } from "./adapter";
+import type { ModelAccess, ModelMessage, ModelRequest, ProtocolAdapter } from "./adapter";
 
 interface Answer {
   candidates?: ({ content?: { parts?: (Part | null)[] } | null; finishReason?: unknown } | null)[];
@@ -36,10 +37,10 @@ export const googleGenerativeAi: ProtocolAdapter = {
       const candidate = candidates?.[0];
       const events = (candidate?.content?.parts ?? []).flatMap((part): ReplyEvent[] => {
         if (part?.functionCall) return startCall(part, calls++);
-        const delta = textIn(part?.text);
+        const delta = asText(part?.text);
         return delta ? [{ type: part?.thought === true ? "reasoning" : "text", delta }] : [];
       });
-      const reason = textIn(candidate?.finishReason);
+      const reason = asText(candidate?.finishReason);
       return reason ? [...events, { type: "end", reason: endReasonOf(reason) }] : events;
     };
   },
@@ -50,14 +51,14 @@ export const googleGenerativeAi: ProtocolAdapter = {
       generationConfig: { maxOutputTokens: 50 },
     }),
 
-  readTitle: (answer) => textIn((answer as Answer).candidates?.[0]?.content?.parts?.[0]?.text) || null,
+  readTitle: (answer) => asText((answer as Answer).candidates?.[0]?.content?.parts?.[0]?.text) || null,
 };
 
 /** The protocol knows a call only by its function's name; the number tells two of them apart here. */
 function startCall({ functionCall, thoughtSignature }: Part, number: number): ReplyEvent[] {
-  const name = textIn(functionCall?.name);
+  const name = asText(functionCall?.name);
   const id = `${name}_${number}`;
-  const signature = textIn(thoughtSignature);
+  const signature = asText(thoughtSignature);
   return [
     { type: "tool-start", id, name, ...(signature && { metadata: { thoughtSignature: signature } }) },
     { type: "tool-arguments", id, delta: JSON.stringify(functionCall?.args ?? {}) },

@@ -1,7 +1,8 @@
+import { asText } from "@riziro/shared";
 import { lowestEffortWireValue, resolveReasoningProfile } from "@riziro/shared/reasoning";
 import { openAiRequestHeaders, resolveChatCompletionsUrl } from "@riziro/shared/providers";
 import type { EndReason, ReplyEvent } from "../stream/reply";
-import { textIn, type ModelAccess, type ModelMessage, type ModelRequest, type ProtocolAdapter } from "./adapter";
+import type { ModelAccess, ModelMessage, ModelRequest, ProtocolAdapter } from "./adapter";
 
 interface Completion {
   choices?: ({ delta?: Delta | null; message?: { content?: unknown }; finish_reason?: unknown } | null)[];
@@ -37,19 +38,19 @@ export const openAiCompletions: ProtocolAdapter = {
     const { delta } = choice;
     const events: ReplyEvent[] = [];
     const { text, reasoning } = readContent(delta?.content);
-    const thoughts = reasoning || textIn(delta?.reasoning_content) || textIn(delta?.reasoning);
+    const thoughts = reasoning || asText(delta?.reasoning_content) || asText(delta?.reasoning);
     if (thoughts) events.push({ type: "reasoning", delta: thoughts });
-    const said = text || textIn(delta?.refusal);
+    const said = text || asText(delta?.refusal);
     if (said) events.push({ type: "text", delta: said });
     for (const call of delta?.tool_calls ?? []) {
       if (!call) continue;
       const { index, id, function: called } = call;
       if (called?.name) events.push({ type: "tool-start", id: id || `tc_${index ?? 0}`, name: called.name, index });
       if (called?.arguments) {
-        events.push({ type: "tool-arguments", ...(id && { id }), index, delta: textIn(called.arguments) });
+        events.push({ type: "tool-arguments", ...(id && { id }), index, delta: asText(called.arguments) });
       }
     }
-    const reason = textIn(choice.finish_reason);
+    const reason = asText(choice.finish_reason);
     if (reason) events.push({ type: "end", reason: endReasons[reason] ?? "complete" });
     return events;
   },
@@ -70,7 +71,7 @@ export const openAiCompletions: ProtocolAdapter = {
     });
   },
 
-  readTitle: (answer) => textIn((answer as Completion).choices?.[0]?.message?.content) || null,
+  readTitle: (answer) => asText((answer as Completion).choices?.[0]?.message?.content) || null,
 };
 
 function post({ provider, baseUrl, apiKey }: ModelAccess, body: object) {
@@ -118,14 +119,14 @@ function formMessage({ role, content, reasoning, images }: ModelMessage): object
 
 /** Most send text; some send a list of parts, with the thoughts among them. */
 function readContent(content: unknown): { text: string; reasoning: string } {
-  if (!Array.isArray(content)) return { text: textIn(content), reasoning: "" };
+  if (!Array.isArray(content)) return { text: asText(content), reasoning: "" };
   let text = "";
   let reasoning = "";
   for (const part of content as (string | { type?: string; text?: unknown; thinking?: unknown } | null)[]) {
     if (typeof part === "string") text += part;
-    else if (part?.type === "text") text += textIn(part.text);
+    else if (part?.type === "text") text += asText(part.text);
     else if (part?.type === "thinking" && Array.isArray(part.thinking)) {
-      reasoning += part.thinking.map((piece: { text?: unknown } | null) => textIn(piece?.text)).join("");
+      reasoning += part.thinking.map((piece: { text?: unknown } | null) => asText(piece?.text)).join("");
     }
   }
   return { text, reasoning };

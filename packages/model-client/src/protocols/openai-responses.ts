@@ -1,7 +1,8 @@
+import { asText } from "@riziro/shared";
 import { openAiRequestHeaders, resolveResponsesUrl } from "@riziro/shared/providers";
 import { hasThinkingSwitch, lowestEffortWireValue, resolveReasoningProfile } from "@riziro/shared/reasoning";
 import type { EndReason, ReplyEvent } from "../stream/reply";
-import { textIn, type ModelAccess, type ModelMessage, type ModelRequest, type ProtocolAdapter } from "./adapter";
+import type { ModelAccess, ModelMessage, ModelRequest, ProtocolAdapter } from "./adapter";
 
 interface ResponseEvent {
   type?: unknown;
@@ -54,9 +55,9 @@ export const openAiResponses: ProtocolAdapter = {
 
   readTitle(answer) {
     const { output_text: text, output } = answer as Answer;
-    if (textIn(text).trim()) return textIn(text).trim();
+    if (asText(text).trim()) return asText(text).trim();
     const parts = Array.isArray(output) ? output.flatMap((item) => item?.content ?? []) : [];
-    return parts.map((part) => textIn(part?.text)).join("") || null;
+    return parts.map((part) => asText(part?.text)).join("") || null;
   },
 };
 
@@ -65,26 +66,26 @@ function readEvent(event: ResponseEvent): ReplyEvent[] {
   switch (type) {
     case "response.output_text.delta":
     case "response.refusal.delta":
-      return textIn(delta) ? [{ type: "text", delta: textIn(delta) }] : [];
+      return asText(delta) ? [{ type: "text", delta: asText(delta) }] : [];
     case "response.reasoning_summary_text.delta":
     case "response.reasoning_text.delta":
-      return textIn(delta) ? [{ type: "reasoning", delta: textIn(delta) }] : [];
+      return asText(delta) ? [{ type: "reasoning", delta: asText(delta) }] : [];
     case "response.reasoning_summary_part.done":
       return [{ type: "reasoning", delta: "\n\n" }];
     case "response.output_item.added":
     case "response.output_item.done": {
       if (item?.type !== "function_call") return [];
-      const id = joinCallId(textIn(item.call_id), textIn(item.id));
-      const whole = textIn(item.arguments);
+      const id = joinCallId(asText(item.call_id), asText(item.id));
+      const whole = asText(item.arguments);
       return [
-        { type: "tool-start", id, name: textIn(item.name) || "function", index },
+        { type: "tool-start", id, name: asText(item.name) || "function", index },
         ...(whole ? [{ type: "tool-arguments" as const, id, whole }] : []),
       ];
     }
     case "response.function_call_arguments.delta":
-      return [{ type: "tool-arguments", index, delta: textIn(delta) }];
+      return [{ type: "tool-arguments", index, delta: asText(delta) }];
     case "response.function_call_arguments.done":
-      return textIn(event.arguments) ? [{ type: "tool-arguments", index, whole: textIn(event.arguments) }] : [];
+      return asText(event.arguments) ? [{ type: "tool-arguments", index, whole: asText(event.arguments) }] : [];
     case "response.completed":
       return [{ type: "end", reason: "complete" }, { type: "closed" }];
     case "response.incomplete": {
@@ -93,11 +94,11 @@ function readEvent(event: ResponseEvent): ReplyEvent[] {
     }
     case "response.failed": {
       const { error, incomplete_details: details } = response ?? {};
-      const message = textIn(error?.message) || textIn(details?.reason) || "OpenAI Responses 请求失败";
-      return [{ type: "failure", message: error?.code ? `${textIn(error.code)}: ${message}` : message }];
+      const message = asText(error?.message) || asText(details?.reason) || "OpenAI Responses 请求失败";
+      return [{ type: "failure", message: error?.code ? `${asText(error.code)}: ${message}` : message }];
     }
     case "error":
-      return [{ type: "failure", message: textIn(event.message) || textIn(event.code) || "OpenAI Responses 流式错误" }];
+      return [{ type: "failure", message: asText(event.message) || asText(event.code) || "OpenAI Responses 流式错误" }];
     default:
       return [];
   }

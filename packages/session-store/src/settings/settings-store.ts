@@ -1,3 +1,4 @@
+import { asText } from "@riziro/shared";
 import {
   defaultAppSettings,
   formAppSettings,
@@ -125,7 +126,7 @@ function orRefuse<Result>(work: () => Result): Result {
 function fromFile(stored: object): Preferences {
   const settings = formAppSettings({ ...stored });
   const { accessToken }: VoiceDictationUpdate = settings.voiceDictation ?? {};
-  return withToken(settings, typeof accessToken === "string" ? accessToken : "");
+  return withToken(settings, asText(accessToken));
 }
 
 /** Takes the secret itself out of the settings and notes whether there is one. */

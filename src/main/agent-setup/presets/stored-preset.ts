@@ -1,4 +1,4 @@
-import { isRecord } from "@riziro/shared";
+import { asText, isRecord } from "@riziro/shared";
 import {
   AGENT_PRESET_TOOL_GROUPS,
   BUILTIN_AGENT_PRESETS,
@@ -52,7 +52,7 @@ export function presetFrom(
   { schema: _schema, enabledInWorkspace: _enabled, workspaceSlug: _slug, ...stored }: Record<string, unknown>,
   place: Pick<AgentPreset, "scope" | "workspaceSlug">,
 ): AgentPreset {
-  const description = typeof stored.description === "string" ? stored.description : "";
+  const description = asText(stored.description);
   const preset = { ...stored, id: String(stored.id).trim(), description, isBuiltin: false, ...place } as AgentPreset;
   for (const [field, isKnown] of Object.entries(knownValues) as [keyof typeof knownValues, typeof isPresetId][]) {
     preset[field] = textsOf([stored[field]].flat()).filter(isKnown);

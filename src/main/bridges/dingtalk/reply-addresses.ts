@@ -1,8 +1,8 @@
 /** Where each chat is answered. Whoever has such an address can speak there for the bot, so they are sealed. */
 import type { SecretBox } from "@riziro/session-store/secrets";
-import { isRecord } from "@riziro/shared";
+import { asText, isRecord } from "@riziro/shared";
 import type { BotMemory } from "../platform";
-import { asText, readRecord } from "../read-record";
+import { readRecord } from "../read-record";
 
 const MOST_CHATS = 200;
 

@@ -1,5 +1,5 @@
-import { isRecord } from "@riziro/shared";
-import { asText, readRecord, textIn } from "../read-record";
+import { asText, isRecord } from "@riziro/shared";
+import { readRecord, textIn } from "../read-record";
 import type { HeardFile, HeardMessage } from "../platform";
 import type { Download } from "./robot";
 

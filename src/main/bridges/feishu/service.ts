@@ -1,11 +1,11 @@
 /** Feishu's open interface, as the app that stands for a bot. */
 import { setTimeout as wait } from "node:timers/promises";
-import { isRecord, messageOf } from "@riziro/shared";
+import { asText, isRecord, messageOf } from "@riziro/shared";
 import { askService, type HttpRequest } from "@riziro/desktop/network";
 import { createAccessToken, type GivenToken } from "../access-token";
 import { fetchMedia, type PlatformSite } from "../media";
 import type { BotCredentials } from "../platform";
-import { asText, readRecord } from "../read-record";
+import { readRecord } from "../read-record";
 import { PlatformRefusal } from "../speaking";
 
 export interface FeishuRequest {

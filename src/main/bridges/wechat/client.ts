@@ -1,7 +1,8 @@
 /** The interface through which an account acts as a bot. */
 import { randomBytes } from "node:crypto";
+import { asText } from "@riziro/shared";
 import { askService, type HttpClient } from "@riziro/desktop/network";
-import { asText, readRecord } from "../read-record";
+import { readRecord } from "../read-record";
 import { PlatformRefusal } from "../speaking";
 
 export const LOGIN_EXPIRED = -14;

@@ -1,8 +1,7 @@
 /** One account, whose owner may always write to it. */
-import { isRecord } from "@riziro/shared";
+import { asText, isRecord } from "@riziro/shared";
 import type { WeChatConfig } from "@riziro/shared/messages";
 import type { Bot, BotFileForm } from "../bots/bot-store";
-import { asText } from "../read-record";
 
 export const WECHAT_BOT = "wechat";
 

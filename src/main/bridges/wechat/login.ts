@@ -1,7 +1,8 @@
 /** Whoever scans the code lets their account act as a bot here. */
 import { setTimeout as wait } from "node:timers/promises";
+import { asText } from "@riziro/shared";
 import { askService, type HttpClient } from "@riziro/desktop/network";
-import { asText, readRecord } from "../read-record";
+import { readRecord } from "../read-record";
 import { weChatPlaces } from "./places";
 
 const ASKING_LIMIT_MS = 40_000;

@@ -1,8 +1,7 @@
 /** Pictures and files. Mostly they lie encrypted with the platform, and the message brings the key. */
 import { createDecipheriv } from "node:crypto";
-import { isRecord } from "@riziro/shared";
+import { asText, isRecord } from "@riziro/shared";
 import { fetchMedia, type PlatformSite } from "../media";
-import { asText } from "../read-record";
 
 export type DownloadMedia = (item: Record<string, unknown>) => Promise<Uint8Array>;
 

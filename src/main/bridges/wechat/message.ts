@@ -1,6 +1,6 @@
-import { isRecord } from "@riziro/shared";
+import { asText, isRecord } from "@riziro/shared";
 import type { HeardFile, HeardMessage } from "../platform";
-import { asText, readRecord } from "../read-record";
+import { readRecord } from "../read-record";
 import { FROM_BOT } from "./client";
 import type { DownloadMedia } from "./media";
 

@@ -1,5 +1,5 @@
 /** Channels that the team account gives. Its service replaces them; the person only decides what of them is on. */
-import { isRecord } from "@riziro/shared";
+import { asText, isRecord } from "@riziro/shared";
 import type { ChannelModel } from "@riziro/shared/messages";
 import { assertUsableChannelUrl } from "@riziro/shared/providers";
 import type { SecretBox } from "@riziro/session-store/secrets";
@@ -63,7 +63,7 @@ function formManagedChannel(given: unknown, before: StoredChannel | undefined, s
 
 /** The same key is encrypted differently each time, and would look like a change. */
 function encryptedKey(key: unknown, before: StoredChannel | undefined, secrets: SecretBox): string {
-  const plain = typeof key === "string" ? key : "";
+  const plain = asText(key);
   try {
     if (before && secrets.decryptToken(before.apiKey) === plain) return before.apiKey;
   } catch {

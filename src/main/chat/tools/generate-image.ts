@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { asText } from "@riziro/shared";
 import type { ModelToolCall, ModelToolDefinition } from "@riziro/model-client";
 import { isImageAttachment, type ChatAttachment } from "@riziro/shared/conversations";
 import type { ChatToolMeta } from "@riziro/shared/messages";
@@ -61,7 +62,7 @@ export async function generatePicture(
   const { prompt, size, quality, useReferenceImages } = args;
   const references = useReferenceImages === "true" ? await readReferences(files(), attachments) : [];
   const { bytes, mediaType, extension, mode, revisedPrompt } = await pictures.make({
-    prompt: typeof prompt === "string" ? prompt : "",
+    prompt: asText(prompt),
     size,
     quality,
     references,

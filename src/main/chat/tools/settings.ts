@@ -1,4 +1,4 @@
-import { isRecord } from "@riziro/shared";
+import { asText, isRecord } from "@riziro/shared";
 import { createJsonDocument, DocumentRefusal } from "@riziro/session-store/files";
 import { isEncryptedToken, type SecretBox } from "@riziro/session-store/secrets";
 import type { ChatToolMeta } from "@riziro/shared/messages";
@@ -99,10 +99,7 @@ export function createToolSettings({ path, secrets }: { path: string; secrets: S
   return {
     read() {
       const { toolStates, toolCredentials, customTools } = readCurrent();
-      const stored = (toolId: string, name: string) => {
-        const value = toolCredentials[toolId]?.[name];
-        return typeof value === "string" ? value : "";
-      };
+      const stored = (toolId: string, name: string) => asText(toolCredentials[toolId]?.[name]);
       const usable = customTools.filter(isCustomTool);
       return {
         isEnabled: (toolId) => toolStates[toolId]?.enabled === true,

@@ -1,6 +1,7 @@
 /** Finds files while somebody types. A folder is read once, and again only when something in it has come or gone. */
 import { stat } from "node:fs/promises";
 import { basename, sep } from "node:path";
+import { asText } from "@riziro/shared";
 import { isWithin } from "@riziro/session-store/files";
 import type { ArgumentsOf } from "@riziro/shared/messages";
 import { holdsSessionState, isSessionState, refuse, type Reach } from "../reach";
@@ -60,7 +61,7 @@ export function createWorkspaceFileSearch(reach: Reach, watchers: Pick<Watchers,
     ]);
     return rankEntries(
       { session: [{ prefix: "", entries }, ...session], workspace },
-      typeof query === "string" ? query : "",
+      asText(query),
       Number.isInteger(limit) && limit! > 0 ? limit! : DEFAULT_LIMIT,
     );
   }

@@ -1,5 +1,5 @@
 /** One command of a phone and its answer. It never throws: whatever is wrong with a command is its answer. */
-import { isRecord, messageOf } from "@riziro/shared";
+import { asText, isRecord, messageOf } from "@riziro/shared";
 import { cutLongText } from "../events/event-frame";
 import type { PhonePorts } from "../ports";
 import { createCommandTable } from "./table";
@@ -45,7 +45,7 @@ export function createCommands(ports: PhonePorts) {
     const write = (result: CommandResult, isWhole = false) =>
       JSON.stringify({ kind: "command_result", ...heading, ...result }, isWhole ? undefined : cutLongText);
     if (!isRecord(sent)) return write(refusal("无效的 JSON"));
-    const type = typeof sent.type === "string" ? sent.type : "";
+    const type = asText(sent.type);
     if (typeof sent.sessionId === "string" && sent.sessionId) context.activeSessionId = sent.sessionId;
     const row = Object.hasOwn(table, type) ? table[type]! : undefined;
     if (!row) return write(refusal("这台电脑不认识该命令，请更新 Riziro"));

@@ -1,5 +1,5 @@
 /** The pictures that a tool has left on the disk, wherever its answer names them. */
-import { isRecord } from "@riziro/shared";
+import { asText, isRecord } from "@riziro/shared";
 
 export interface ToolPicture {
   path: string;
@@ -31,7 +31,7 @@ export function picturesIn(result: unknown): ToolPicture[] {
 function pictureOf(value: unknown): ToolPicture[] {
   if (!isRecord(value)) return [];
   const { localPath, filename, mediaType } = value;
-  const [path, name] = [localPath, filename].map((text) => (typeof text === "string" ? text.trim() : ""));
+  const [path, name] = [localPath, filename].map((text) => asText(text).trim());
   if (!path || !name || typeof mediaType !== "string" || !MEDIA_TYPES.includes(mediaType)) return [];
   return [{ path, filename: name, mediaType }];
 }

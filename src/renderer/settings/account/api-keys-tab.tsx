@@ -1,4 +1,4 @@
-import { isRecord } from "@riziro/shared";
+import { asText, isRecord } from "@riziro/shared";
 import { useState } from "react";
 import { toast } from "sonner";
 import { copyText } from "../../lib/copy-text";
@@ -103,12 +103,11 @@ const quotaText = ({ quotaLimit }: ApiKey) =>
 
 function readKeys(data: unknown): ApiKey[] | undefined {
   if (!isRecord(data) || !Array.isArray(data.keys)) return undefined;
-  const textOr = (value: unknown) => (typeof value === "string" ? value : "");
   return data.keys.filter(isRecord).flatMap(({ id, name, preview, quotaLimit, quotaUsed }) =>
     typeof id === "string"
       ? [
           {
-            ...{ id, name: textOr(name), preview: textOr(preview) },
+            ...{ id, name: asText(name), preview: asText(preview) },
             quotaLimit: typeof quotaLimit === "number" ? quotaLimit : null,
             quotaUsed: typeof quotaUsed === "number" ? quotaUsed : 0,
           },

@@ -1,3 +1,4 @@
+import { asText } from "@riziro/shared";
 import { useStore } from "jotai";
 import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
@@ -82,7 +83,7 @@ export function usePayment() {
       await navigator.clipboard.writeText(adminWechat).catch(() => {});
       return void toast.success(`订单已创建，请联系管理员微信 ${adminWechat} 完成支付`);
     }
-    const order = { kind, label, orderId: orderId as string, qrcode: typeof qrcode === "string" ? qrcode : "" };
+    const order = { kind, label, orderId: orderId as string, qrcode: asText(qrcode) };
     setPending(order);
     void follow(order);
     await openPaymentPage(payUrl).catch(() => toast.info("支付页已生成，请在浏览器中完成支付"));
