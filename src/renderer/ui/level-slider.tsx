@@ -10,7 +10,8 @@ interface LevelSliderProps<Value extends string> {
   "aria-label"?: string;
   /** From the least to the most. */
   levels: readonly { value: Value; label: string }[];
-  value: Value;
+  /** None when nothing is chosen yet. */
+  value: Value | undefined;
   /** Once for every choice: when the pointer lets go, and for each key. */
   onChange(value: Value): void;
   /** The level under the pointer during a drag, null after it. */
@@ -24,10 +25,7 @@ export function LevelSlider<Value extends string>(props: LevelSliderProps<Value>
   const track = useRef<HTMLDivElement>(null);
   const [dragged, setDragged] = useState<number | null>(null);
   const last = levels.length - 1;
-  const chosen = Math.max(
-    0,
-    levels.findIndex((level) => level.value === value),
-  );
+  const chosen = levels.findIndex((level) => level.value === value);
   const shown = dragged ?? chosen;
   const centre = (place: number) =>
     `calc(${thumbInset + thumbSize / 2}px + ${last > 0 ? place / last : 1} * (100% - ${2 * thumbInset + thumbSize}px))`;
@@ -62,8 +60,8 @@ export function LevelSlider<Value extends string>(props: LevelSliderProps<Value>
           aria-disabled={disabled || undefined}
           aria-valuemin={0}
           aria-valuemax={last}
-          aria-valuenow={shown}
-          aria-valuetext={levels[shown]?.label}
+          aria-valuenow={Math.max(0, shown)}
+          aria-valuetext={levels[shown]?.label ?? "未选择"}
           onPointerDown={(event) => {
             if (disabled || last < 1 || event.button !== 0) return;
             track.current!.setPointerCapture(event.pointerId);
@@ -92,10 +90,12 @@ export function LevelSlider<Value extends string>(props: LevelSliderProps<Value>
           }}
           className="relative h-6.5 w-full touch-none rounded-full bg-muted aria-disabled:opacity-50"
         >
-          <div
-            className="absolute inset-y-0 left-0 rounded-full bg-primary transition-[width]"
-            style={{ width: `calc(${centre(shown)} + ${thumbSize / 2 + thumbInset}px)` }}
-          />
+          {shown >= 0 && (
+            <div
+              className="absolute inset-y-0 left-0 rounded-full bg-primary transition-[width]"
+              style={{ width: `calc(${centre(shown)} + ${thumbSize / 2 + thumbInset}px)` }}
+            />
+          )}
           {levels.map((level, place) => (
             <span
               key={level.value}
@@ -103,10 +103,12 @@ export function LevelSlider<Value extends string>(props: LevelSliderProps<Value>
               style={{ left: centre(place) }}
             />
           ))}
-          <span
-            className="absolute top-1/2 size-5.5 -translate-1/2 rounded-full bg-knob shadow-raised transition-[left]"
-            style={{ left: centre(shown) }}
-          />
+          {shown >= 0 && (
+            <span
+              className="absolute top-1/2 size-5.5 -translate-1/2 rounded-full bg-knob shadow-raised transition-[left]"
+              style={{ left: centre(shown) }}
+            />
+          )}
         </div>
       )}
     </Field>

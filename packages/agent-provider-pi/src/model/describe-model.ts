@@ -48,7 +48,7 @@ export async function describeModel(choice: ModelChoice): Promise<DescribedModel
   const baseUrl = resolvePiBaseUrl(address, provider, api);
   const known = await findPiCatalogModel(provider, id);
   const limits = builtinModelLimits(id);
-  const reasoning = resolveReasoning(id, api, choice.reasoningLevel);
+  const reasoning = resolveReasoning(id, api, choice, known !== undefined);
   const contextWindow = contextWindowOf(choice, known?.contextWindow ?? limits?.contextWindow);
   const thinks = canThink(id, api, known);
 
@@ -74,7 +74,7 @@ export async function describeModel(choice: ModelChoice): Promise<DescribedModel
 }
 
 /** A subscription has the models that the library lists for it, and no others. */
-async function describeCodexModel(id: string, { reasoningLevel, context1m }: ModelChoice): Promise<DescribedModel> {
+async function describeCodexModel(id: string, choice: ModelChoice): Promise<DescribedModel> {
   const catalog = (await loadCatalog()).getBuiltinModels("openai-codex");
   const known = catalog.find((model) => model.id === id);
   if (!known) {
@@ -85,9 +85,9 @@ async function describeCodexModel(id: string, { reasoningLevel, context1m }: Mod
   return {
     entry: {
       ...entry,
-      contextWindow: context1m ? Math.max(entry.contextWindow, LONG_CONTEXT_WINDOW) : entry.contextWindow,
+      contextWindow: choice.context1m ? Math.max(entry.contextWindow, LONG_CONTEXT_WINDOW) : entry.contextWindow,
     },
-    reasoning: { level: resolveReasoning(id, "openai-responses", reasoningLevel).level, encoding: undefined },
+    reasoning: { level: resolveReasoning(id, "openai-responses", choice, true).level, encoding: undefined },
   };
 }
 

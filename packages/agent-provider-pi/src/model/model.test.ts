@@ -47,6 +47,8 @@ it.each([
   ["anthropic", "", "claude-opus-4-6", "low", { thinking: { type: "adaptive" }, output_config: { effort: "low" } }],
   ["openai-responses", "/v1", "gpt-5.2", "xhigh", { reasoning: { effort: "xhigh" } }],
   ["custom", "/v1", "gpt-5.2", "low", { reasoning_effort: "low" }],
+  ["custom", "/v1", "gpt-5.2", undefined, { reasoning_effort: "high" }],
+  ["custom", "/v1", "never-heard-of", undefined, expect.not.objectContaining({ reasoning_effort: "high" }) as object],
 ])("tells %s%s that %s shall think %s", async (provider, suffix, model, reasoningLevel, body) => {
   const bench = await openBench({ provider, suffix, model });
   await bench.turn("你好", { reasoningLevel });

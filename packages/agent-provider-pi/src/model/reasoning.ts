@@ -5,6 +5,7 @@ import {
   isEffortLevel,
   lowestEffortWireValue,
   resolveReasoningProfile,
+  USUAL_EFFORT,
   type EffortLevel,
   type EncodingKind,
   type ReasoningCapability,
@@ -21,10 +22,16 @@ export interface Reasoning {
   encoding: ReasoningEncoding | undefined;
 }
 
-export function resolveReasoning(modelId: string, transport: WireProtocol, wish: string | undefined): Reasoning {
+export function resolveReasoning(
+  modelId: string,
+  transport: WireProtocol,
+  { reasoningLevel: wish }: { reasoningLevel?: string | undefined },
+  isInCatalog: boolean,
+): Reasoning {
   const profile = resolveReasoningProfile({ modelId, transport });
-  const level = isEffortLevel(wish) ? wish : undefined;
-  return { level: profile?.normalize(level) ?? level ?? "off", encoding: profile?.encodings[transport] };
+  // A model that nobody knows may refuse a request that speaks of thinking, so it is only told what somebody chose.
+  const level = isEffortLevel(wish) ? wish : profile || isInCatalog ? USUAL_EFFORT : "off";
+  return { level: profile?.normalize(level) ?? level, encoding: profile?.encodings[transport] };
 }
 
 /** The switches with which the library writes an encoding itself. */

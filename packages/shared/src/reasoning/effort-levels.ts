@@ -3,6 +3,9 @@ export const EFFORT_LEVELS = ["off", "minimal", "low", "medium", "high", "xhigh"
 
 export type EffortLevel = (typeof EFFORT_LEVELS)[number];
 
+/** What holds where neither a session, its preset nor the settings name a level. */
+export const USUAL_EFFORT: EffortLevel = "high";
+
 export const EFFORT_LEVEL_LABELS: Readonly<Record<EffortLevel, string>> = {
   off: "关闭",
   minimal: "极低",

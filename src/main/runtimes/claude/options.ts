@@ -1,7 +1,12 @@
 import type { EffortLevel, HookCallback, Options } from "@anthropic-ai/claude-agent-sdk/core";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import { usableLimits } from "@riziro/agent-core/run-limits";
-import { isEffortLevel, resolveAnthropicThinkingPolicy, resolveReasoningProfile } from "@riziro/shared/reasoning";
+import {
+  isEffortLevel,
+  resolveAnthropicThinkingPolicy,
+  resolveReasoningProfile,
+  USUAL_EFFORT,
+} from "@riziro/shared/reasoning";
 import { programEnvironment } from "./environment";
 import type { KeyRelay } from "./key-relay";
 import type { ClaudeLibrary } from "./library";
@@ -96,10 +101,8 @@ function skillOptions({ skills }: AgentQueryRequest): Options {
 }
 
 function reasoningOptions({ model, reasoningLevel, credentials }: AgentQueryRequest): Options {
-  if (!isEffortLevel(reasoningLevel)) return {};
-  const level =
-    resolveReasoningProfile({ modelId: model, transport: "anthropic-messages" })?.normalize(reasoningLevel) ??
-    reasoningLevel;
+  const wish = isEffortLevel(reasoningLevel) ? reasoningLevel : USUAL_EFFORT;
+  const level = resolveReasoningProfile({ modelId: model, transport: "anthropic-messages" })?.normalize(wish) ?? wish;
   if (level === "off") {
     const thinking = { type: "disabled" } as const;
     // The library only leaves the field out, and some models think unless they are told not to.

@@ -1,4 +1,4 @@
-import { EFFORT_LEVEL_LABELS } from "@riziro/shared/reasoning";
+import { EFFORT_LEVEL_LABELS, USUAL_EFFORT } from "@riziro/shared/reasoning";
 import { useSetAtom } from "jotai";
 import { AGENT_EFFORTS } from "../../state/agents/efforts";
 import { updateAppSettingsAtom, useAppSetting } from "../../state/settings/app-settings";
@@ -28,7 +28,7 @@ export function AgentTab() {
 
 /** What a session begins with, unless it or its preset chooses otherwise. */
 function DefaultEffort() {
-  const effort = useAppSetting("agentEffort") ?? "high";
+  const effort = useAppSetting("agentEffort") ?? USUAL_EFFORT;
   const update = useSetAtom(updateAppSettingsAtom);
   return (
     <SettingGroup title="默认推理行为" description="作为会话未单独指定时的默认值；会话和预设中的选择优先。">

@@ -1,4 +1,10 @@
-import { EFFORT_LEVEL_LABELS, isEffortLevel, nearestLevel, type EffortLevel } from "@riziro/shared/reasoning";
+import {
+  EFFORT_LEVEL_LABELS,
+  isEffortLevel,
+  nearestLevel,
+  USUAL_EFFORT,
+  type EffortLevel,
+} from "@riziro/shared/reasoning";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { useAtomValue, useStore } from "jotai";
 import { useCallback, useMemo, useState } from "react";
@@ -33,7 +39,7 @@ export function ModelEffortSelector({ session, presetEffort, ...selector }: Mode
   const { runtime, channelId, modelId } = binding;
   const models = useMemo(() => buildModelOptions(channels ?? [], runtime), [channels, runtime]);
   const { provider, baseUrl } = channels?.find(({ id }) => id === channelId) ?? {};
-  const { value: capability } = useHostData(
+  const { value: capability, isLoading } = useHostData(
     "思考强度",
     useCallback(
       async () =>
@@ -50,7 +56,11 @@ export function ModelEffortSelector({ session, presetEffort, ...selector }: Mode
   const levels = capability?.levels ?? AGENT_EFFORTS;
   // A session has one level, whichever model it was chosen for.
   const own = session.agentEffort ?? session.openAIThinkingLevel;
-  const level = nearestLevel(levels, [saving, own, presetEffort, globalEffort].find(isEffortLevel) ?? "high");
+  const chosen = [saving, own, presetEffort, globalEffort].find(isEffortLevel);
+  // The host leaves it to a model that it does not know, until somebody chooses.
+  const isLeftToModel = !chosen && runtime === "pi" && !capability && !isLoading;
+  const level = isLeftToModel ? undefined : nearestLevel(levels, chosen ?? USUAL_EFFORT);
+  const labelOf = (value: EffortLevel | undefined) => (value ? EFFORT_LEVEL_LABELS[value] : "由模型决定");
 
   const save = useAction("切换思考强度失败", async (chosen: EffortLevel) => {
     const { updateOpenAIThinkingLevel, updateEffort } = desktopAPI.composer.agent;
@@ -76,12 +86,12 @@ export function ModelEffortSelector({ session, presetEffort, ...selector }: Mode
       model={binding.status === "ok" ? models.find((each) => isSameModel(binding, each)) : undefined}
       onChoose={(model) => chooseModel(store, session.id, runtime, model)}
       effort={{
-        label: EFFORT_LEVEL_LABELS[level],
+        label: labelOf(level),
         isOwnChoice: isEffortLevel(own),
         control: (
           <>
             <p className="flex justify-between pb-1.5">
-              思考强度<span className="text-muted-foreground">{EFFORT_LEVEL_LABELS[hovered ?? level]}</span>
+              思考强度<span className="text-muted-foreground">{labelOf(hovered ?? level)}</span>
             </p>
             <LevelSlider<EffortLevel>
               aria-label="思考强度"
