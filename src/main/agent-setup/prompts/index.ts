@@ -66,7 +66,7 @@ export function createPrompts(ports: PromptPorts): Prompts {
     return disabledToolGroups.includes("memory") ? "" : ((await ports.indexOfGlobalMemory?.()) ?? "");
   }
 
-  /** What a message refers to may have been put away since: then the person is told that the agent does not have it. */
+  /** What a message refers to may have been deleted or moved since: then the person is told that the agent lacks it. */
   function referencedSessions({ session }: TurnToPrompt, ids: readonly string[] = []) {
     const sessions: AgentSessionRecord[] = [];
     const missing: string[] = [];
@@ -75,7 +75,6 @@ export function createPrompts(ports: PromptPorts): Prompts {
       const found = ports.findSession(id);
       const isElsewhere = session.workspaceId && found?.workspaceId !== session.workspaceId;
       if (!found) missing.push("已删除的会话");
-      else if (found.archived) missing.push(`「${found.title}」（已归档）`);
       else if (isElsewhere) missing.push(`「${found.title}」（在其他工作区）`);
       else sessions.push(found);
     }

@@ -135,7 +135,7 @@ test("a runtime without a session is told what was said and done, within bounds"
   expect(await (await turnOf({ message: " /compact " }, {}, ports)).promptOf({ memory: "lost" })).toBe("/compact");
 });
 
-test("only living sessions of the same workspace are referenced", async () => {
+test("sessions of the same workspace are referenced, also from the archive", async () => {
   const sessions = [
     record("one"),
     record("two", { title: '"<b>' }),
@@ -146,8 +146,9 @@ test("only living sessions of the same workspace are referenced", async () => {
   const turn = await turnOf({ mentionedSessionIds: ["one", "two", "two", "old", "far", "gone"] }, {}, { findSession });
   expect((await turn.promptOf({ memory: "kept" })).match(/<session .*>/g)).toEqual([
     '<session id="two" title="&quot;&lt;b&gt;" updatedAt="1">',
+    '<session id="old" title="旧会话" updatedAt="1">',
   ]);
-  const missing = "「旧会话」（已归档）、「别处」（在其他工作区）、已删除的会话";
+  const missing = "「别处」（在其他工作区）、已删除的会话";
   expect(turn.notice).toBe(`Agent 没有读到引用的会话：${missing}`);
 });
 

@@ -50,7 +50,7 @@ export function buildMemoryInitPrompt(range: MemoryHistoryRange): string {
   ].join("\n\n");
 }
 
-const MOST_SESSIONS = 20;
+const MOST_SESSIONS = 40;
 
 /** By naming the sessions they reach the agent with the places of their histories, and none beyond the range does. */
 function sessionsInRange(store: Store, range: MemoryHistoryRange): string {
@@ -59,7 +59,7 @@ function sessionsInRange(store: Store, range: MemoryHistoryRange): string {
   since.setMonth(since.getMonth() - Number.parseInt(range));
   const tokens = store
     .get(agentSessionsAtom)
-    .filter((each) => each.workspaceId === workspaceId && !each.draft && !each.archived)
+    .filter((each) => each.workspaceId === workspaceId && !each.draft)
     .filter(({ updatedAt }) => range === "all" || updatedAt >= since.getTime())
     .sort((one, other) => other.updatedAt - one.updatedAt)
     .slice(0, MOST_SESSIONS)
