@@ -152,6 +152,8 @@ async function describe(
   const workspaces =
     manifest.workspaces &&
     (await Promise.all(manifest.workspaces.map((one) => describeWorkspace(ports, folder, one, isPersonal))));
+  const isOffered = ({ id, archived }: AgentWorkspace) =>
+    !archived || workspaces?.some(({ localWorkspaceId }) => localWorkspaceId === id);
   return {
     manifest,
     agentSessionCount: await logsIn(join(folder, "sessions/agent")),
@@ -159,6 +161,10 @@ async function describe(
     crossPlatform: manifest.sourcePlatform !== process.platform,
     pathCheckResults: await checkAttachedPaths(ports, folder, manifest, prefixes),
     tempDir: folder,
+    localWorkspaces: ports.sessions
+      .listWorkspaces()
+      .filter(isOffered)
+      .map(({ id, name }) => ({ id, name })),
     ...(workspaces?.some(({ bringsProject }) => bringsProject) && { projectsFolder: projectsFolderOf(ports) }),
     personal: await describePersonal(ports, folder, manifest, warnings),
     ...(workspaces
@@ -182,20 +188,23 @@ async function describeWorkspace(
   const local = sameWorkspaceIn(all, packed);
   const skillNames = await namesIn(join(unpacked, "skills/active"));
   const mcpServerNames = serverNamesIn(await readJson(join(unpacked, "config/mcp.json")));
-  const configDir = local && sessions.storageOf(local).configDir;
-  const ownSkills = configDir ? await namesIn(join(configDir, "skills")) : [];
-  const ownServers = configDir ? serverNamesIn(await readJson(join(configDir, "mcp.json"))) : [];
+  const conflicts = all.map(async (one) => {
+    const { configDir } = sessions.storageOf(one);
+    const ownSkills = await namesIn(join(configDir, "skills"));
+    const ownServers = serverNamesIn(await readJson(join(configDir, "mcp.json")));
+    const isTaken = skillNames.some((name) => ownSkills.includes(name));
+    return isTaken || mcpServerNames.some((name) => ownServers.includes(name)) ? [one.id] : [];
+  });
   return {
     workspaceSlug,
     workspaceName,
     skillNames,
     mcpServerNames,
     existsLocally: local !== undefined,
-    ...(local && { localWorkspaceId: local.id, localWorkspaceName: local.name }),
+    ...(local && { localWorkspaceId: local.id }),
     freeName: freeNameFor(workspaceName, all),
     bringsProject: isPersonal && existsSync(join(unpacked, PROJECT_FILES)),
-    conflictingSkills: skillNames.filter((name) => ownSkills.includes(name)),
-    conflictingMcpServers: mcpServerNames.filter((name) => ownServers.includes(name)),
+    conflictsWith: (await Promise.all(conflicts)).flat(),
   };
 }
 

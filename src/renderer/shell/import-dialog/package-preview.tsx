@@ -51,7 +51,8 @@ export function PackagePreview({ preview, wizard }: { preview: BackupImportPrevi
           {workspaces.map((workspace) => (
             <WorkspaceRow
               key={workspace.workspaceSlug}
-              workspace={workspace}
+              name={workspace.workspaceName}
+              targets={preview.localWorkspaces}
               mapping={mappingOf(workspace)}
               onChange={(patch) => wizard.mapWorkspace(workspace.workspaceSlug, patch)}
             />
@@ -129,32 +130,41 @@ function PackageSummary({ preview }: { preview: BackupImportPreview }) {
 type PackedWorkspace = NonNullable<BackupImportPreview["workspaces"]>[number];
 
 interface WorkspaceRowProps {
-  workspace: PackedWorkspace;
+  name: string;
+  targets: BackupImportPreview["localWorkspaces"];
   mapping: WorkspaceMapping | undefined;
   onChange(patch: Partial<WorkspaceMapping>): void;
 }
 
-function WorkspaceRow({ workspace, mapping, onChange }: WorkspaceRowProps) {
-  const { workspaceName, localWorkspaceName } = workspace;
+const MERGE = "merge:";
+
+function WorkspaceRow({ name, targets, mapping, onChange }: WorkspaceRowProps) {
+  const { action = "skip", targetWorkspaceId = "" } = mapping ?? {};
   return (
     <div className="flex flex-wrap items-center gap-2">
-      <span className="min-w-0 flex-1 basis-32 text-control wrap-anywhere">{workspaceName}</span>
+      <span className="min-w-0 flex-1 basis-32 text-control wrap-anywhere">{name}</span>
       <span className="w-40">
-        <Select<WorkspaceMapping["action"]>
-          aria-label={`${workspaceName} 怎样导入`}
+        <Select<string>
+          aria-label={`${name} 怎样导入`}
           options={[
-            ...(localWorkspaceName ? [{ value: "merge" as const, label: `合并到「${localWorkspaceName}」` }] : []),
             { value: "create", label: "新建工作区" },
             { value: "skip", label: "不导入" },
+            ...targets.map((target) => ({ value: MERGE + target.id, label: `合并到「${target.name}」` })),
           ]}
-          value={mapping?.action ?? "skip"}
-          onChange={(action) => onChange({ action })}
+          value={action === "merge" ? MERGE + targetWorkspaceId : action}
+          onChange={(chosen) =>
+            onChange(
+              chosen.startsWith(MERGE)
+                ? { action: "merge", targetWorkspaceId: chosen.slice(MERGE.length) }
+                : { action: chosen as "create" | "skip" },
+            )
+          }
         />
       </span>
       {mapping?.action === "create" && (
         <span className="w-44">
           <TextField
-            aria-label={`${workspaceName} 的新名称`}
+            aria-label={`${name} 的新名称`}
             value={mapping.newWorkspaceName ?? ""}
             onChange={(newWorkspaceName) => onChange({ newWorkspaceName })}
           />

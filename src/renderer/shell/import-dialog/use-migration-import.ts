@@ -107,10 +107,11 @@ export function useMigrationImport() {
     }
   }
 
-  const conflicts = (preview?.workspaces ?? []).filter(
-    ({ workspaceSlug, conflictingSkills, conflictingMcpServers }) =>
-      conflictingSkills.length + conflictingMcpServers.length > 0 &&
-      workspaceMappings.some(({ sourceSlug, action }) => sourceSlug === workspaceSlug && action === "merge"),
+  const hasConflicts = (preview?.workspaces ?? []).some(({ workspaceSlug, conflictsWith }) =>
+    workspaceMappings.some(
+      ({ sourceSlug, action, targetWorkspaceId = "" }) =>
+        sourceSlug === workspaceSlug && action === "merge" && conflictsWith.includes(targetWorkspaceId),
+    ),
   );
 
   async function confirm(): Promise<void> {
@@ -121,7 +122,7 @@ export function useMigrationImport() {
         tempDir: preview.tempDir,
         manifest: preview.manifest,
         pathMappings: state.pathMappings,
-        ...(conflicts.length > 0 && { conflictResolution }),
+        ...(hasConflicts && { conflictResolution }),
         ...(preview.workspaces && { workspaceMappings }),
       });
       change({ preview: null, outcome: { success: true, warnings, restored } });
@@ -136,7 +137,7 @@ export function useMigrationImport() {
 
   return {
     ...state,
-    hasConflicts: conflicts.length > 0,
+    hasConflicts,
     chooseFile,
     inspect,
     confirm,

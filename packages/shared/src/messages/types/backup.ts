@@ -118,14 +118,15 @@ export interface BackupImportPreview {
     mcpServerNames: string[];
     existsLocally: boolean;
     localWorkspaceId?: string;
-    localWorkspaceName?: string;
     /** Its own, unless that is taken here. */
     freeName: string;
     /** It has the files of its project with it. */
     bringsProject: boolean;
-    conflictingSkills: string[];
-    conflictingMcpServers: string[];
+    /** The workspaces here that have a Skill or MCP server of the same name. */
+    conflictsWith: string[];
   }[];
+  /** Into which a packed one can be merged. */
+  localWorkspaces: { id: string; name: string }[];
 }
 
 export interface BackupImportOptions {
