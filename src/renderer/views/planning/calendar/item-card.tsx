@@ -1,4 +1,6 @@
 import type { Automation, PlanningCalendarEvent, PlanningTodo } from "@riziro/shared/messages";
+import { useAtomValue } from "jotai";
+import { todosAtom } from "../../../state/planning/planning-lists";
 import { Badge } from "../../../ui/badge";
 import { useSharedHoverPanel, type AnchorHandlers } from "../../../ui/hover-panel";
 import { formatAutomationScheduleLabel } from "../automations/schedule-text";
@@ -30,9 +32,10 @@ export const useItemCard = () =>
   ));
 
 function EventCard({ event }: { event: PlanningCalendarEvent }) {
-  const { title, notes, allDay, startAt, group, tags } = event;
+  const { title, notes, allDay, startAt, group, tags, todoId } = event;
+  const todo = useAtomValue(todosAtom).find(({ id }) => id === todoId);
   const time = allDay ? "全天" : `${monthDayTime(startAt)} – ${clockTime(endOf(event))}`;
-  return <Facts title={title} notes={notes} tags={tags} facts={[time, group?.name]} />;
+  return <Facts title={title} notes={notes} tags={tags} facts={[time, group?.name, todo && `Todo：${todo.title}`]} />;
 }
 
 function TodoCard({ todo }: { todo: PlanningTodo }) {

@@ -4,10 +4,11 @@ import { useAtomValue } from "jotai";
 import { Bot, Check, MessageSquare, Pencil, RotateCcw, Trash2 } from "lucide-react";
 import { useState, type ReactNode } from "react";
 import { useVisitSession } from "../../../state";
+import { calendarEventsAtom } from "../../../state/planning/planning-lists";
 import { todayAtom } from "../../../state/planning/today";
 import { Badge } from "../../../ui/badge";
 import { Button } from "../../../ui/button";
-import { fullPlanDate, shortPlanDate } from "../plan-date";
+import { fullPlanDate, monthDay, monthDayTime, shortPlanDate } from "../plan-date";
 import { PlanningDrawer } from "../planning-drawer";
 import { useLinkedSessions } from "./linked-sessions";
 import type { useTodoDeeds } from "./todo-deeds";
@@ -73,6 +74,7 @@ export function TodoDetailDrawer({ todo, deeds, onDelete, onClose }: TodoDetailD
           {notes || "暂无更多信息"}
         </p>
       </section>
+      <LinkedEvents todoId={todo.id} />
       <LinkedSessions sessions={sessions} onOpen={onClose} />
       <dl className="mt-auto grid grid-cols-2 gap-3 text-control">
         <Figure label="提醒" text={`${waiting.length} 条待处理`}>
@@ -114,5 +116,22 @@ function LinkedSessions({ sessions, onOpen }: { sessions: readonly AgentSessionR
         </li>
       ))}
     </ul>
+  );
+}
+
+function LinkedEvents({ todoId }: { todoId: string }) {
+  const events = useAtomValue(calendarEventsAtom).filter((event) => event.todoId === todoId);
+  if (events.length === 0) return null;
+  return (
+    <section className="flex flex-col gap-1.5">
+      <h3 className="text-caption text-muted-foreground">关联日程</h3>
+      <ul className="flex flex-col gap-1 text-control">
+        {events.map(({ id, title, startAt, allDay }) => (
+          <li key={id} className="wrap-anywhere">
+            {title} <span className="text-muted-foreground">{allDay ? monthDay(startAt) : monthDayTime(startAt)}</span>
+          </li>
+        ))}
+      </ul>
+    </section>
   );
 }

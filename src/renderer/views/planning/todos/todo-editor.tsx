@@ -7,6 +7,7 @@ import { planningTagsAtom, todoGroupsAtom, todosAtom } from "../../../state/plan
 import { todayAtom } from "../../../state/planning/today";
 import { FormDialog } from "../../../ui/form-dialog";
 import { Field } from "../../../ui/field";
+import { Notice } from "../../../ui/notice";
 import { Select } from "../../../ui/select";
 import { TextArea } from "../../../ui/text-area";
 import { TextField } from "../../../ui/text-field";
@@ -16,34 +17,47 @@ import { TagChoice } from "../tags/tag-choice";
 import { PlanDatePicker } from "./plan-date-picker";
 import { priorityOptions } from "./todo-marks";
 
+const formOf = ({ title, notes = "", priority, groupId = NO_GROUP, dueAt, tags }: PlanningTodo) => ({
+  ...{ title, notes, priority, groupId, dueAt },
+  tagIds: tags.map(({ id }) => id),
+});
+type TodoForm = ReturnType<typeof formOf>;
+
+/** What the person has not touched follows the newest. */
+function mergedForm(mine: TodoForm, before: TodoForm, newest: TodoForm): TodoForm {
+  const isMine = (key: string) =>
+    JSON.stringify(mine[key as keyof TodoForm]) !== JSON.stringify(before[key as keyof TodoForm]);
+  return { ...newest, ...Object.fromEntries(Object.entries(mine).filter(([key]) => isMine(key))) };
+}
+
+/** An agent or another window may change the todo meanwhile: what was written here stays, and can be saved. */
 export function TodoEditor({ todo, onClose }: { todo: PlanningTodo; onClose(): void }) {
   const groups = useAtomValue(todoGroupsAtom);
   const tags = useAtomValue(planningTagsAtom);
   const today = useAtomValue(todayAtom);
   const setTodos = useSetAtom(todosAtom);
-  const [written, setDraft] = useState(() => ({
-    title: todo.title,
-    notes: todo.notes ?? "",
-    priority: todo.priority,
-    groupId: todo.groupId ?? NO_GROUP,
-    dueAt: todo.dueAt,
-    tagIds: todo.tags.map(({ id }) => id),
-  }));
+  const [written, setDraft] = useState(() => formOf(todo));
+  const [base, setBase] = useState({ form: written, updatedAt: todo.updatedAt });
+  const [hasChanged, setHasChanged] = useState(false);
   const draft = presentChoices(written, groups, tags);
   const change = (part: Partial<typeof draft>) => setDraft((now) => ({ ...now, ...part }));
-  /** Whoever else has changed it meanwhile is not written over. */
-  const [expectedUpdatedAt] = useState(todo.updatedAt);
   const save = useAction("Todo 没能保存", async () => {
     const saved = await desktopAPI.updateTodo({
       ...draft,
       id: todo.id,
-      expectedUpdatedAt,
+      expectedUpdatedAt: base.updatedAt,
       groupId: draft.groupId === NO_GROUP ? null : draft.groupId,
       dueAt: draft.dueAt ?? null,
     });
     if (saved) setTodos((all) => all.map((each) => (each.id === saved.id ? saved : each)));
     onClose();
   });
+  if (todo.updatedAt !== base.updatedAt && !save.isBusy) {
+    const newest = formOf(todo);
+    setDraft((mine) => mergedForm(mine, base.form, newest));
+    setBase({ form: newest, updatedAt: todo.updatedAt });
+    setHasChanged(true);
+  }
   return (
     <FormDialog
       isOpen
@@ -54,6 +68,7 @@ export function TodoEditor({ todo, onClose }: { todo: PlanningTodo; onClose(): v
       onSubmit={save.run}
     >
       <div className="flex flex-col gap-4">
+        {hasChanged && <Notice>这个 Todo 刚在别处改过，已显示最新内容；你在这里改过的部分保持不变。</Notice>}
         <TextField label="标题" maxLength={500} value={draft.title} onChange={(title) => change({ title })} />
         <TextArea label="更多信息" value={draft.notes} onChange={(notes) => change({ notes })} />
         <Field label="计划日期">
