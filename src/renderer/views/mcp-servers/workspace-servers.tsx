@@ -1,4 +1,4 @@
-import type { AgentWorkspace, WorkspaceGlobalMcpItem } from "@riziro/shared/messages";
+import type { AgentWorkspace, McpConnectionStatus, WorkspaceGlobalMcpItem } from "@riziro/shared/messages";
 import { useSetAtom } from "jotai";
 import { Plug, Plus } from "lucide-react";
 import { useState } from "react";
@@ -86,7 +86,7 @@ export function WorkspaceMcpServers({ workspace, search, ...props }: WorkspaceMc
           ))}
         </div>
       )}
-      <GlobalMcpInWorkspaceList items={global} />
+      <GlobalMcpInWorkspaceList items={global} statuses={statuses} />
       <McpServerSheet
         isOpen={sheet.isOpen}
         server={sheet.server}
@@ -112,7 +112,12 @@ export function WorkspaceMcpServers({ workspace, search, ...props }: WorkspaceMc
   );
 }
 
-function GlobalMcpInWorkspaceList({ items }: { items: readonly WorkspaceGlobalMcpItem[] }) {
+interface GlobalMcpInWorkspaceListProps {
+  items: readonly WorkspaceGlobalMcpItem[];
+  statuses: readonly McpConnectionStatus[];
+}
+
+function GlobalMcpInWorkspaceList({ items, statuses }: GlobalMcpInWorkspaceListProps) {
   if (items.length === 0) return null;
   return (
     <section aria-label="来自全局配置" className="text-control">
@@ -121,9 +126,17 @@ function GlobalMcpInWorkspaceList({ items }: { items: readonly WorkspaceGlobalMc
         {items.map(({ name, enabled, shadowed }) => (
           <li key={name} className="wrap-anywhere">
             {name} · {shadowed ? "已被同名工作区配置遮蔽" : enabled ? "已启用" : "已关闭"}
+            {enabled && !shadowed && <GlobalMcpState status={statuses.find(({ serverName }) => serverName === name)} />}
           </li>
         ))}
       </ul>
     </section>
   );
+}
+
+/** Nothing as long as no agent has needed it. */
+function GlobalMcpState({ status }: { status: McpConnectionStatus | undefined }) {
+  if (status?.state === "connected") return ` · 运行中 · ${status.toolCount} 个工具`;
+  if (status?.state !== "failed") return null;
+  return <span className="text-danger"> · 连接失败：{status.message}</span>;
 }
