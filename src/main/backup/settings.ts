@@ -89,6 +89,7 @@ const whatTravels: Record<keyof AppSettings, string | undefined | typeof STAYS |
   tutorialBannerDismissed: STAYS,
   coachTourVersion: STAYS,
   agentWorkspaceId: STAYS,
+  botWorkspaceId: STAYS,
   scratchPadActive: STAYS,
   mainWindowState: STAYS,
   planningWindowState: STAYS,

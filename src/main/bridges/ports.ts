@@ -2,7 +2,13 @@ import type { DesktopRuntime } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
 import type { ConfigLayout } from "@riziro/session-store/root";
 import type { SecretBox } from "@riziro/session-store/secrets";
-import type { Channel, DroppedFile, SavedFile, WorkspaceCapabilities } from "@riziro/shared/messages";
+import type {
+  Channel,
+  DroppedFile,
+  MessagingPlatform,
+  SavedFile,
+  WorkspaceCapabilities,
+} from "@riziro/shared/messages";
 import type { AppSettings } from "@riziro/shared/settings";
 import type { Approvals } from "../approvals";
 import type { PersonActions, Runs } from "../runs";
@@ -16,7 +22,7 @@ export interface BridgesPorts {
   presence: Pick<DesktopRuntime["presence"], "onPower" | "keepAwake">;
   settings(): Pick<
     AppSettings,
-    "agentChannelId" | "agentModelId" | "agentWorkspaceId" | "agentRuntime" | "feishuSessionMirror"
+    "agentChannelId" | "agentModelId" | "botWorkspaceId" | "agentRuntime" | "feishuSessionMirror"
   >;
   onSettingsChanged(listener: () => void): () => void;
   listChannels(): readonly BotChannel[];
@@ -34,6 +40,7 @@ export interface BridgesPorts {
   runs: Pick<Runs, "ownerOf" | "follow" | "findRunByTrigger">;
   /** The person has one of the windows before them. */
   isLookedAt(): boolean;
+  tellPerson(notice: { title: string; body: string; platform: MessagingPlatform }): void;
   person: Pick<PersonActions, "send" | "stop">;
   approvals: Pick<Approvals, "follow">;
   capabilitiesOf(workspaceSlug: string): Promise<WorkspaceCapabilities>;

@@ -281,6 +281,7 @@ export function createPhone(ports: PhonePorts) {
       const isWanted = settings.get().kelvoModeEnabled === true;
       if (isWanted || environment.RIZIRO_REMOTE) {
         await inTurn(() => start(isWanted));
+        if (error) ports.tellPerson("手机现在连不上这台电脑", error);
       } else console.info("[Remote] 未启用（设置页未开启移动模式，且 RIZIRO_REMOTE 未设置）");
     },
     stop: () => inTurn(stop),

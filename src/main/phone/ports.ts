@@ -41,6 +41,7 @@ export interface PhonePorts {
   files: Pick<Files, "locate">;
   chat: Pick<Chat, "followReplies">;
   listChannels(): readonly PhoneChannel[];
+  tellPerson(title: string, body: string): void;
   /** Where phones get their program; empty when the makers offer none. */
   packageAddress: string;
   tunnel: Pick<TunnelPorts, "http" | "releases" | "copy" | "askWhereToSave">;

@@ -20,6 +20,11 @@ export function wireBridges(areas: Areas, { capabilitiesOf, automations }: Bridg
     onSettingsChanged: settings.onChange,
     listChannels: services.channels.store.list,
     isLookedAt: areas.shell.isLookedAt,
+    tellPerson: ({ platform, ...notice }) =>
+      void areas.shell.tellPerson({
+        ...notice,
+        open: (window) => window.send("settings:show-connection", platform),
+      }),
     person: runs.person,
     saveSessionFiles: sessions.saveSessionFiles,
     addresses: {

@@ -4,12 +4,15 @@ import type { Areas } from "./areas";
 
 /** The person's phone, which does what their windows do. */
 export function wirePhone(areas: Areas, { goals }: { goals: Goals }): void {
-  const { addresses, layout, secrets, settings, desktop, startup, quit, services, sessions, files, chat, runs } = areas;
+  const { addresses, layout, secrets, settings, desktop, shell, startup, quit } = areas;
+  const { services, sessions, files, chat, runs } = areas;
   const phone = createPhone({
     ...{ layout, secrets, settings, sessions, runs, files, chat, goals },
     person: runs.person,
     packageAddress: addresses.phonePackage,
     listChannels: services.channels.store.list,
+    tellPerson: (title, body) =>
+      void shell.tellPerson({ title, body, open: (window) => window.send("settings:show-connection", "kelvo") }),
     tunnel: {
       http: () => services.channels.http,
       releases: addresses.tunnelReleases,

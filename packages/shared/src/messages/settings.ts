@@ -1,5 +1,6 @@
 import type { AppSettings, AppSettingsUpdate } from "../settings";
 import { notice, push, request, synchronous } from "./row";
+import type { MessagingPlatform } from "./types/messaging-bridge";
 import type { PairingAuditEntry, PublicEndpoint, RemoteBinding, RemoteServiceStatus } from "./types/remote-access";
 import type { SkinInfo, SkinInstallResult } from "./types/skin";
 
@@ -19,6 +20,7 @@ export const settingsMessages = {
     "setKelvoPublicEndpoint",
   ),
   "settings:get-apk-qr": request<[], { url: string; dataUrl: string; fileName: string }>().as("getRiziroApkQr"),
+  "settings:show-connection": push<[connection: MessagingPlatform | "kelvo"]>().as("onShowConnection"),
   "settings:renderer-ready": notice().as("notifyRendererReady"),
   "settings:update-sync": synchronous<[updates: AppSettingsUpdate], boolean>().as("updateSettingsSync"),
   "settings:system-theme-changed": push<[isDark: boolean]>().as("onSystemThemeChanged"),

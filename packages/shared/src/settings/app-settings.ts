@@ -34,7 +34,10 @@ export interface AppSettings {
   agentChannelId?: string;
   agentModelId?: string;
   agentChannelIds?: string[];
+  /** The one that the main window showed last. */
   agentWorkspaceId?: string;
+  /** Where chats with bots begin whose bot names none. */
+  botWorkspaceId?: string;
   agentEffort?: string;
   /** For each turn of an agent: replies of the model, and dollars. 0 is no limit. */
   agentMaxTurns?: number;

@@ -31,6 +31,7 @@ const rules: { [Key in keyof AppSettings]-?: (stored: unknown) => AppSettings[Ke
   agentModelId: text,
   agentChannelIds: (stored) => list<unknown>(stored)?.filter((id) => typeof id === "string"),
   agentWorkspaceId: text,
+  botWorkspaceId: text,
   agentEffort: text,
   agentMaxTurns: number,
   agentMaxBudgetUsd: number,

@@ -81,6 +81,10 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
     failedAt = Date.now();
     show({ status: "error", errorMessage });
     log(`连接失败: ${errorMessage}`);
+    if (refusals !== 1) return;
+    // Only the person can mend it, and they may be far from the settings.
+    const title = `${platform.label}机器人「${bot().name}」收不到消息了`;
+    ports.tellPerson({ title, body: errorMessage, platform: platform.source });
   }
 
   async function start(): Promise<void> {

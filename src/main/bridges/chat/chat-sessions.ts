@@ -31,7 +31,7 @@ export function createChatSessions(parts: ChatSessionsParts) {
   function defaultWorkspaceId(): string {
     const workspaces = sessions.listWorkspaces().filter(({ archived }) => !archived);
     const fallback = workspaces.find(({ slug }) => slug === "default") ?? workspaces[0];
-    const wanted = [bot().defaultWorkspaceId, settings().agentWorkspaceId];
+    const wanted = [bot().defaultWorkspaceId, settings().botWorkspaceId];
     return wanted.find((id) => id && sessions.getWorkspace(id)) ?? fallback?.id ?? "";
   }
 

@@ -70,12 +70,10 @@ export function createSessionMirrors(parts: MirrorParts) {
     const people = [place.lastPerson(), ...bot.allowedUserIds];
     const userId = people.find((id) => id !== undefined && bots.mayCommand(bot.id, id));
     if (!userId) return warn("缺少用户 open_id，无法创建镜像群。请先让用户在飞书里和该 Bot 互动一次。");
-    const { agentChannelId, agentModelId, agentWorkspaceId } = settings();
-    const workspaceId = session.workspaceId ?? bot.defaultWorkspaceId ?? agentWorkspaceId;
+    const { agentChannelId, agentModelId, botWorkspaceId } = settings();
+    const workspaceId = session.workspaceId ?? bot.defaultWorkspaceId ?? botWorkspaceId ?? "";
     const channelId = session.channelId ?? bot.defaultChannelId ?? agentChannelId;
-    if (!workspaceId || !channelId) {
-      return warn(`缺少 workspaceId 或 channelId，跳过镜像群创建 ${sessionId} ${workspaceId} ${channelId}`);
-    }
+    if (!channelId) return warn(`缺少 channelId，跳过镜像群创建 ${sessionId}`);
     const groupName = nameOfGroup(session);
     const body = { name: groupName, chat_mode: "group", chat_type: "private", user_id_list: [userId] };
     const query = { user_id_type: "open_id" };

@@ -32,12 +32,12 @@ export function BotDefaults() {
 
 function DefaultWorkspace() {
   const workspaces = useAtomValue(usedWorkspacesAtom);
-  const storedId = useAppSetting("agentWorkspaceId");
+  const storedId = useAppSetting("botWorkspaceId");
   const [chosenId, setChosenId] = useState<string>();
   const update = useSetAtom(updateAppSettingsAtom);
   const value = workspaces.find(({ id }) => id === (chosenId ?? storedId))?.id ?? NONE;
   const save = useAction("保存失败", async () => {
-    if (await update({ agentWorkspaceId: value || undefined }, "保存失败")) toast.success("默认配置已保存");
+    if (await update({ botWorkspaceId: value || undefined }, "保存失败")) toast.success("默认配置已保存");
   });
   return (
     <SettingGroup title="默认配置" description="所有机器人平台发起新会话时使用的默认设置">

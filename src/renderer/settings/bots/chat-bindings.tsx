@@ -50,14 +50,15 @@ interface BindingRowProps {
 }
 
 function BindingRow({ platform, binding, onRemoved }: BindingRowProps) {
-  const { chatId, botId = "", botName, workspaceId, sessionId } = binding;
+  const { chatId, chatType, groupName, botId = "", botName, workspaceId, sessionId } = binding;
+  const name = chatType === "group" ? groupName || "未命名群聊" : "单聊";
   const workspace = useAtomValue(agentWorkspacesAtom).find(({ id }) => id === workspaceId);
   const session = useAtomValue(agentSessionsByIdAtom).get(sessionId);
   return (
     <SettingRow
       label={
         <span className="flex items-center gap-2">
-          <span className="min-w-0 wrap-anywhere">{chatId}</span>
+          <span className="min-w-0 wrap-anywhere">{name}</span>
           {botName && <Badge>{botName}</Badge>}
         </span>
       }

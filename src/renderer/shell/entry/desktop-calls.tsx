@@ -9,6 +9,7 @@ import { showAutomationAtom } from "../../state/automations/automations";
 import { showTodoAtom } from "../../state/planning/selected-todo";
 import { startTodoSession } from "../../state/planning/start-todo-session";
 import { pressShortcut } from "../../state/keys";
+import { openSettingsAtom, shownConnectionAtom } from "../../state/settings/settings-dialog";
 import { insertSpokenText } from "../dictation/insert-spoken-text";
 
 /** Shows nothing; does in this window what the tray and the quick task ask for. */
@@ -23,6 +24,10 @@ export function DesktopCalls() {
         if (id && section === "todos") store.set(showTodoAtom, id);
         else if (id && section === "automations") store.set(showAutomationAtom, id);
         else store.set(activeMainViewAtom, `planning-${section}`);
+      }),
+      desktopAPI.onShowConnection((connection) => {
+        store.set(shownConnectionAtom, connection);
+        store.set(openSettingsAtom, "bots");
       }),
       desktopAPI.onTerminalKeyPressed(() => pressShortcut("toggle-terminal")),
       desktopAPI.onVoiceDictationInsertText(({ text }) => void insertSpokenText(text)),
