@@ -38,6 +38,8 @@ export interface EnvironmentPorts {
   paths: { runtimeCachePath: string; shellSnapshotsDir: string };
   isPackaged: boolean;
   shellPreference(): ShellPreference | undefined;
+  /** Hears each finding. */
+  found?(status: RuntimeStatus): void;
   machine?: Machine;
 }
 
@@ -45,6 +47,7 @@ export function createEnvironment({
   paths,
   isPackaged,
   shellPreference,
+  found,
   machine = thisMachine(),
 }: EnvironmentPorts): LocalEnvironment {
   let status: RuntimeStatus | null = null;
@@ -54,7 +57,9 @@ export function createEnvironment({
     // One after the other, so that an older finding never replaces a newer one.
     await newest;
     const envLoaded = await loadShellEnvironment(machine, isPackaged);
-    return (status = await detectRuntimes(machine, { cachePath: paths.runtimeCachePath, useCache, envLoaded }));
+    status = await detectRuntimes(machine, { cachePath: paths.runtimeCachePath, useCache, envLoaded });
+    found?.(status);
+    return status;
   }
 
   const shellSnapshotOf = createShellSnapshots(machine, paths.shellSnapshotsDir);

@@ -13,6 +13,7 @@ export function wireEnvironment(areas: With<"services">) {
     paths: layout,
     isPackaged,
     shellPreference: () => settings.get().agentShellPreference,
+    found: (status) => desktop.messages.sendToAll("runtime:status-changed", status),
   });
   registerEnvironmentHandlers(desktop.messages, environment);
   const processes = createProcessGuard({ watcherProgram: join(builtDirectory, "process-watcher.js") });

@@ -36,7 +36,9 @@ export const desktopServiceMessages = {
   "dock-badge:set-count": request<[count: number], boolean>().as("setDockBadgeCount"),
 
   /** Addresses of the makers; empty where this build has none. */
-  "makers:get-pages": request<[], { website: string; releasePage: string }>().as("getMakersPages"),
+  "makers:get-pages": request<[], { website: string; releasePage: string; takesFeedback: boolean }>().as(
+    "getMakersPages",
+  ),
   "makers:send-feedback": request<[feedback: Feedback], void>().as("sendFeedback"),
 
   "pen:recognize": request<

@@ -12,6 +12,7 @@ import type { DiffContents, GitChanges, GitFileRequest, GitRepoStatus, GitWorktr
 export const environmentMessages = {
   "runtime:get-status": request<[], RuntimeStatus | null>().as("getRuntimeStatus"),
   "runtime:reinit": request<[], RuntimeStatus>().as("reinitRuntime"),
+  "runtime:status-changed": push<[status: RuntimeStatus]>().as("onRuntimeStatusChanged"),
 
   "git:get-repo-status": request<[dirPath: string], GitRepoStatus | null>()
     .servedByCore("session")

@@ -1,5 +1,5 @@
 import type { RuntimeStatus } from "@riziro/shared/messages";
-import { useAtom, useAtomValue, useSetAtom } from "jotai";
+import { useAtomValue, useSetAtom } from "jotai";
 import { RefreshCw } from "lucide-react";
 import { useEffect, useState, type ComponentProps } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
@@ -17,7 +17,7 @@ import { EnvironmentCheckCard } from "./environment-check-card";
 
 /** Looks for what agents need on this machine, and helps to get it. */
 export function EnvironmentCheckPanel() {
-  const [status, setStatus] = useAtom(runtimeStatusAtom);
+  const status = useAtomValue(runtimeStatusAtom);
   const setManifest = useSetAtom(installerManifestAtom);
   const isShellReady = useAtomValue(windowsShellReadyAtom);
   const hasNode = useAtomValue(nodeAvailableAtom);
@@ -28,13 +28,10 @@ export function EnvironmentCheckPanel() {
 
   useEffect(() => {
     Promise.all([desktopAPI.reinitRuntime(), desktopAPI.fetchInstallerManifest()])
-      .then(([found, manifest]) => {
-        setStatus(found);
-        setManifest(manifest);
-      })
+      .then(([, manifest]) => setManifest(manifest))
       .catch((error: unknown) => console.error("[EnvironmentCheckPanel] 检测失败:", error))
       .finally(() => setDone(wanted));
-  }, [wanted, setStatus, setManifest]);
+  }, [wanted, setManifest]);
 
   return (
     <div className="flex flex-col gap-3">

@@ -26,7 +26,8 @@ export function EnvironmentCheckSection() {
     setIsChecking(true);
     setFailure(null);
     try {
-      await update({ lastEnvironmentCheck: await desktopAPI.checkEnvironment() });
+      const [lastEnvironmentCheck] = await Promise.all([desktopAPI.checkEnvironment(), desktopAPI.reinitRuntime()]);
+      await update({ lastEnvironmentCheck });
     } catch (error) {
       console.error("[环境检测] 检测失败:", error);
       setFailure(failureText(error));
@@ -42,7 +43,14 @@ export function EnvironmentCheckSection() {
         description="Node.js 与 Git 的安装检查；实际使用的 Bun、Shell 与运行时可用性见上方摘要。"
         actions={
           <>
-            {needsAttention && <Badge tone="danger">!</Badge>}
+            {needsAttention && (
+              <>
+                <Badge tone="danger">!</Badge>
+                <Button size="small" onClick={() => void update({ environmentCheckSkipped: true })}>
+                  不再提醒
+                </Button>
+              </>
+            )}
             <Button size="small" icon={<RefreshCw />} isBusy={isChecking} onClick={() => void check()}>
               {isChecking ? "检测中..." : "重新检查"}
             </Button>

@@ -116,6 +116,7 @@ function PlaceButton({ id, label, summary, icon, status, isActive, onClick }: Pl
     <button
       type="button"
       id={`bot-settings-tab-${id}`}
+      data-setting-place
       aria-label={summary ? `${label}：${summary}` : label}
       aria-current={isActive ? "page" : undefined}
       aria-controls={`bot-settings-panel-${id}`}

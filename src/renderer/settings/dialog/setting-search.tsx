@@ -80,11 +80,31 @@ function textOf(element: Element): string {
   return texts.join("\n");
 }
 
-/** Brings the first setting into view that has all words of the query. */
-export function revealSetting(content: HTMLElement | null, query: string): void {
-  if (!content || !query.trim()) return;
-  const row = [...content.querySelectorAll("[data-setting]")].find((each) => hasAllWords(textOf(each), query));
-  if (!row) return;
-  row.scrollIntoView({ block: "center" });
-  markRevealed(row, matchesIn(row, query));
+/** Rows that wait for the host come later. A jump after that would surprise. */
+const LATEST_MS = 3000;
+
+/** Brings the first setting into view that has all words of the query. Returns the end of waiting for it. */
+export function revealSetting(content: HTMLElement | null, query: string): (() => void) | undefined {
+  if (!content || !query.trim()) return undefined;
+  const find = (selector: string) =>
+    [...content.querySelectorAll<HTMLElement>(selector)].find((each) => hasAllWords(textOf(each), query));
+  const observer = new MutationObserver(reveal);
+  function reveal(): void {
+    const row = find("[data-setting]");
+    if (!row) return;
+    const closed = row.closest("[data-state=closed]");
+    // Its trigger stands before it. What it opens is a change, and so leads here again.
+    if (closed) return void (closed.previousElementSibling as HTMLElement).click();
+    observer.disconnect();
+    row.scrollIntoView({ block: "center" });
+    markRevealed(row, matchesIn(row, query));
+  }
+  observer.observe(content, { childList: true, subtree: true, attributeFilter: ["data-state"] });
+  if (!find("[data-setting]")) find("[data-setting-place]")?.click();
+  reveal();
+  const timer = setTimeout(() => observer.disconnect(), LATEST_MS);
+  return () => {
+    clearTimeout(timer);
+    observer.disconnect();
+  };
 }

@@ -123,7 +123,7 @@ function SpeechService({ stored, onSave }: SpeechServiceProps) {
           onChange={choose.run}
           isBusy={choose.isBusy}
         />
-        <Disclosure title="语言和常用词" isOpenAtFirst={Boolean(stored.language || stored.hotWords)}>
+        <Disclosure title="语言和常用词" isSearched isOpenAtFirst={Boolean(stored.language || stored.hotWords)}>
           <div className="flex flex-col gap-3">
             <TextField
               {...test.marksOf(language)}

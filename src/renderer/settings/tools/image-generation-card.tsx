@@ -98,7 +98,12 @@ function PictureService({ isOn, stored, onStored }: PictureServiceProps) {
           value={key.typed ?? ""}
           placeholder={hasKey ? "已配置；输入新 Key 可替换" : provider.keyForm}
         />
-        <Disclosure key={provider.value} title="接口地址和模型" isOpenAtFirst={baseUrl !== "" || model !== ""}>
+        <Disclosure
+          key={provider.value}
+          title="接口地址和模型"
+          isSearched
+          isOpenAtFirst={baseUrl !== "" || model !== ""}
+        >
           <div className="flex flex-col gap-3">
             <TextField
               {...test.marksOf(address)}

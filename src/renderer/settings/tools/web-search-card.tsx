@@ -119,7 +119,7 @@ function SearchAccess({ hasKey, stored: { baseUrl = "", defaultBaseUrl }, onStor
             )
           }
         />
-        <Disclosure title="使用其他搜索服务" isOpenAtFirst={baseUrl !== ""}>
+        <Disclosure title="使用其他搜索服务" isSearched isOpenAtFirst={baseUrl !== ""}>
           <TextField
             {...test.marksOf(address)}
             label="服务地址"

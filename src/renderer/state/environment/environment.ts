@@ -1,9 +1,19 @@
 import type { InstallerManifest, RuntimeStatus } from "@riziro/shared/messages";
 import { atom } from "jotai";
+import { desktopAPI } from "../../lib/desktop-api";
+import { followHost } from "../../lib/follow-host";
 import { appSettingsAtom } from "../settings/app-settings";
 
 /** Which programs this machine has for agents, as the host last found them. */
 export const runtimeStatusAtom = atom<RuntimeStatus | null>(null);
+runtimeStatusAtom.onMount = (take) =>
+  followHost<RuntimeStatus | null>({
+    name: "运行环境",
+    load: desktopAPI.getRuntimeStatus,
+    subscribe: desktopAPI.onRuntimeStatusChanged,
+    take,
+  });
+
 export const installerManifestAtom = atom<InstallerManifest | null>(null);
 
 export interface InstallerDownload {
@@ -26,7 +36,9 @@ export const windowsShellReadyAtom = atom((get) => {
 });
 export const nodeAvailableAtom = atom((get) => get(runtimeStatusAtom)?.node.available === true);
 
+/** Without a shell no agent runs, and without Git no file comes back. Node.js is only needed by some MCP servers. */
 export const environmentNeedsAttentionAtom = atom((get) => {
-  const { lastEnvironmentCheck, environmentCheckSkipped } = get(appSettingsAtom);
-  return lastEnvironmentCheck?.hasIssues === true && !environmentCheckSkipped;
+  const status = get(runtimeStatusAtom);
+  if (!status || get(appSettingsAtom).environmentCheckSkipped) return false;
+  return !status.git.available || !get(windowsShellReadyAtom);
 });

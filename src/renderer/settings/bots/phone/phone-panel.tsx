@@ -69,13 +69,13 @@ export function PhonePanel() {
       {problem && <Notice tone="danger">{problem}</Notice>}
       {running && <PairingPanel key={service.codeKey} />}
       {running && <PackageCode />}
-      <Disclosure title="在外面也能连接" isOpenAtFirst={Boolean(publicEndpoint ?? service.manualOutside)}>
+      <Disclosure title="在外面也能连接" isSearched isOpenAtFirst={Boolean(publicEndpoint ?? service.manualOutside)}>
         <div className="flex flex-col gap-6">
           <TunnelPanel isServiceRunning={running} />
           <AddressForm phones={phones} />
         </div>
       </Disclosure>
-      <Disclosure title="无法扫码，或提示端口被占用" isOpenAtFirst={isFault}>
+      <Disclosure title="无法扫码，或提示端口被占用" isSearched isOpenAtFirst={isFault}>
         <div className="flex flex-col gap-6">
           <ManualConnection service={service} />
           <PortForm phones={phones} />
