@@ -1,6 +1,7 @@
 import type { AgentSessionRecord, DelegationStatus } from "@riziro/shared/sessions";
 import { atom } from "jotai";
-import { agentSessionsAtom } from "./session-list";
+import { agentSessionsAtom, agentSessionsByIdAtom } from "./session-list";
+import { workingSessionsAtom } from "./session-state";
 
 const noChildren: readonly AgentSessionRecord[] = [];
 
@@ -12,6 +13,15 @@ const childrenByParentAtom = atom((get) => {
 /** The sessions that this one has handed work to, the newest change first. */
 export const childrenAtomOf = (sessionId: string) =>
   atom((get) => get(childrenByParentAtom).get(sessionId) ?? noChildren);
+
+/** One of the sessions that this one has handed work to waits for the person. */
+export const hasWaitingChildAtomOf = (sessionId: string) =>
+  atom((get) =>
+    [...get(workingSessionsAtom)].some(([id, status]) => {
+      const child = status === "blocked" ? get(agentSessionsByIdAtom).get(id) : undefined;
+      return child?.sourceDelegationId && child.parentSessionId === sessionId;
+    }),
+  );
 
 export const isAtWork = ({ delegationStatus }: Pick<AgentSessionRecord, "delegationStatus">): boolean =>
   delegationStatus === "running";

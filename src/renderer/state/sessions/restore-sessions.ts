@@ -81,8 +81,9 @@ export function restoreSessions(store: Store): () => void {
     const core = coreKey(served);
     const opened = { tabs: store.get(tabsAtom), activeTabId: store.get(activeTabIdAtom) };
     const saved = bootstrap.isPrimary ? savedTabs(settings, core) : null;
-    const { tabs, activeTabId } = restoreTabs(saved, opened, conversations);
+    const { tabs, activeTabId, groups } = restoreTabs(saved, opened, conversations);
     store.set(tabsAtom, tabs);
+    store.set(splitGroupsAtom, groups);
     const reloaded = restoreOpenWork(store, core);
     const wantedId = opened.activeTabId ?? (reloaded ?? { activeTabId }).activeTabId;
     // The host may have led this window to another page meanwhile.

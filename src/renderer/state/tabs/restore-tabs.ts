@@ -1,7 +1,9 @@
 import { withScratch } from "./open-tab";
+import { findSplitGroup, makeSplitGroup, type SplitGroup } from "./split-groups";
 import { isSessionTab, type TabRecord, type TabState } from "./tab-record";
 
 type Tabs = Pick<TabState, "tabs" | "activeTabId">;
+type RestoredTabs = Tabs & { groups: readonly SplitGroup[] };
 type Titled = { readonly id: string; readonly title: string };
 
 /**
@@ -9,8 +11,8 @@ type Titled = { readonly id: string; readonly title: string };
  * while the lists were on their way. What is saved may come from another version, so every field is checked. Agent
  * tabs do not wait for their list: they are closed when it turns out to lack their session.
  */
-export function restoreTabs(saved: unknown, opened: Tabs, conversations: readonly Titled[]): Tabs {
-  const { tabs: savedTabs, activeTabId } = Object(saved) as Record<string, unknown>;
+export function restoreTabs(saved: unknown, opened: Tabs, conversations: readonly Titled[]): RestoredTabs {
+  const { tabs: savedTabs, activeTabId, groups: savedGroups } = Object(saved) as Record<string, unknown>;
   const titles = new Map(conversations.map(({ id, title }) => [id, title]));
   const tabs = new Map<string, TabRecord>();
   for (const entry of Array.isArray(savedTabs) ? (savedTabs as unknown[]) : []) {
@@ -23,7 +25,19 @@ export function restoreTabs(saved: unknown, opened: Tabs, conversations: readonl
 
   const all = withScratch([...tabs.values()]);
   const wanted = opened.activeTabId ?? activeTabId;
-  return { tabs: all, activeTabId: all.find(({ id }) => id === wanted)?.id ?? null };
+  return { tabs: all, activeTabId: all.find(({ id }) => id === wanted)?.id ?? null, groups: pairsIn(savedGroups, tabs) };
+}
+
+function pairsIn(saved: unknown, tabs: ReadonlyMap<string, TabRecord>): SplitGroup[] {
+  const groups: SplitGroup[] = [];
+  for (const entry of Array.isArray(saved) ? (saved as unknown[]) : []) {
+    const { leftTabId, rightTabId, focusedTabId } = Object(entry) as Record<string, unknown>;
+    const [left, right] = [leftTabId, rightTabId].map((id) => tabs.get(id as string)?.id);
+    if (!left || !right || findSplitGroup(groups, left) || findSplitGroup(groups, right)) continue;
+    const group = makeSplitGroup(left, right, focusedTabId === left ? left : right);
+    if (group) groups.push(group);
+  }
+  return groups;
 }
 
 /** The same tabs under the titles that their sessions have now. */

@@ -4,6 +4,7 @@ import { createLatestValueQueue } from "../../lib/latest-value-queue";
 import type { Store } from "../core-target/core-target-atoms";
 import { isMainWindowAtom } from "../window/window-atoms";
 import { activeTabIdAtom, tabsAtom } from "./tab-atoms";
+import { splitGroupsAtom } from "./work-surfaces";
 
 /** The first change is saved at once, so that a power cut hardly takes it; those that follow this closely are one save. */
 const gatheringMs = 80;
@@ -23,7 +24,11 @@ export function saveTabs(store: Store, core: string, stored: AppSettings["coreTa
     states = (await desktopAPI.getSettings()).coreTabStates ?? {};
     await desktopAPI.updateSettings(withTabs(tabs));
   });
-  const currentTabs = () => ({ tabs: store.get(tabsAtom), activeTabId: store.get(activeTabIdAtom) });
+  const currentTabs = () => ({
+    tabs: store.get(tabsAtom),
+    activeTabId: store.get(activeTabIdAtom),
+    groups: store.get(splitGroupsAtom),
+  });
 
   function save(): void {
     clearTimeout(timer);
@@ -43,7 +48,7 @@ export function saveTabs(store: Store, core: string, stored: AppSettings["coreTa
     }
   }
 
-  const releases = [store.sub(tabsAtom, changed), store.sub(activeTabIdAtom, changed)];
+  const releases = [store.sub(tabsAtom, changed), store.sub(activeTabIdAtom, changed), store.sub(splitGroupsAtom, changed)];
   window.addEventListener("riziro:closing", closing);
   return () => {
     releases.forEach((release) => release());

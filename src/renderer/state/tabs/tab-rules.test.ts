@@ -122,3 +122,9 @@ test("tabs follow the titles of their conversations", () => {
   expect(renamed.map(({ title }) => title)).toEqual([scratchTab.title, "A", "x"]);
   expect(withCurrentTitles(renamed, conversationsOf("a"))).toBe(renamed);
 });
+
+test("conversations that stood side by side do so again, when both are there", () => {
+  const pair = (one: string, other: string) => ({ leftTabId: one, rightTabId: other, focusedTabId: one });
+  const saved = { tabs: tabsOf("~abcx"), groups: [pair("a", "b"), pair("b", "c"), pair("c", "x"), pair("c", "c"), 1] };
+  expect(restoreTabs(saved, { tabs: [], activeTabId: null }, conversationsOf("abc")).groups).toEqual([pair("a", "b")]);
+});

@@ -6,7 +6,7 @@ import { ActionItems } from "../../../controls/actions";
 import { IconButton } from "../../../ui/icon-button";
 import { ContextMenu } from "../../../ui/menu";
 import { pairActions } from "../tab-actions";
-import { StatusMark, useSessionStatus } from "./status-mark";
+import { StatusMark, useTabStatus } from "./status-mark";
 import { TabKindIcon } from "../tab-kinds";
 
 interface SplitGroupTabProps {
@@ -111,7 +111,7 @@ export function SplitGroupTab({ id, group, isActive, isStop, others, right, ...a
 }
 
 function Side({ tab, isFocused }: { tab: TabRecord | undefined; isFocused: boolean }) {
-  const status = useSessionStatus(tab?.type ?? "", tab?.sessionId ?? "");
+  const status = useTabStatus(tab?.type ?? "", tab?.sessionId ?? "");
   if (!tab)
     return <span className="min-w-0 flex-1 py-2 text-left text-muted-foreground italic one-line">选择会话…</span>;
   return (

@@ -1,8 +1,9 @@
 import { atom, useAtomValue } from "jotai";
 import { CircleAlert, CircleX } from "lucide-react";
+import { useMemo } from "react";
 import { chatStateOf, chatStates } from "../../../conversation/chat";
 import { tabsAtom, type SessionType } from "../../../state";
-import { agentStateOf, type SessionStatus } from "../../../state/agents";
+import { agentStateOf, hasWaitingChildAtomOf, type SessionStatus } from "../../../state/agents";
 
 const neverAtom = atom(false);
 const idleAtom = atom<SessionStatus>("idle");
@@ -15,6 +16,13 @@ export function useSessionStatus(type: string, id: string): SessionStatus {
   const isReplying = useAtomValue(chat?.isReplying ?? neverAtom);
   const status = useAtomValue(type === "agent" ? agentStateOf(id).status : idleAtom);
   return isReplying ? "running" : status;
+}
+
+/** A parent waits with its helpers: their rows may be out of sight, and they have no tabs. */
+export function useTabStatus(type: string, id: string): SessionStatus {
+  const own = useSessionStatus(type, id);
+  const hasWaitingChild = useAtomValue(useMemo(() => hasWaitingChildAtomOf(id), [id]));
+  return type === "agent" && hasWaitingChild ? "blocked" : own;
 }
 
 /** Each status has a shape of its own, for who cannot tell the colours apart or has switched motion off. */

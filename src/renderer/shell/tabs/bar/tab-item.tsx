@@ -10,7 +10,7 @@ import { canLeaveAtom, isMainWindowAtom, isSessionTab, type TabRecord } from "..
 import { WorkspaceName } from "../../workspace-name";
 import { tabActions, type TabBarCommands, type TabSubject } from "../tab-actions";
 import { renameSession } from "./rename-session";
-import { StatusMark, useSessionStatus } from "./status-mark";
+import { StatusMark, useTabStatus } from "./status-mark";
 import type { TabBarItem } from "./tab-bar-items";
 import { closeCandidates } from "./tab-order";
 import { TabKindIcon } from "../tab-kinds";
@@ -39,7 +39,7 @@ export function TabItem({ tab, items, isActive, isStop, isRenaming, canPair, com
   const isMovable = tab.type !== "scratch";
   const isMainWindow = useAtomValue(isMainWindowAtom);
   const canLeave = useAtomValue(canLeaveAtom);
-  const status = useSessionStatus(tab.type, tab.sessionId);
+  const status = useTabStatus(tab.type, tab.sessionId);
   const place = items.findIndex(({ id }) => id === tab.id);
   const preview = useSessionPreview(
     { type: isSession ? tab.type : "chat", id: tab.sessionId, title: tab.title },
