@@ -44,3 +44,12 @@ export async function reviseSkillText(folder: string, content: string): Promise<
   );
   letTextSpeak(folder, parseFrontmatterFields(former));
 }
+
+/** For a change of its other files. */
+export async function raiseSkillVersion(folder: string): Promise<void> {
+  const text = readSkillText(folder);
+  const before = parseFrontmatterFields(text);
+  if (!before.version) return;
+  await writeSkillText(folder, patchSkillMdFrontmatter(text, { version: nextSkillVersion(before.version) }));
+  letTextSpeak(folder, before);
+}

@@ -122,15 +122,13 @@ function OpenSkill({
               路由卡片
             </NavigationButton>
             {isReadOnly && <SkillHistory slug={slug} />}
-            {isWorkspaceSkill && (
-              <div className="mt-2">
-                <TextFileList
-                  files={files}
-                  title="附带的文件"
-                  emptyHint="脚本、模板和参考资料放在这里，使用说明里写上怎么用它们。"
-                />
-              </div>
-            )}
+            <div className="mt-2">
+              <TextFileList
+                files={files}
+                title="附带的文件"
+                emptyHint={isReadOnly ? "没有附带的文件" : "脚本、模板和参考资料放在这里，使用说明里写上怎么用它们。"}
+              />
+            </div>
           </nav>
           {isCardShown ? (
             <RoutingCard

@@ -2,7 +2,7 @@ import type { TextFileContent, WorkspaceSkill } from "@riziro/shared/messages";
 import { patchSkillMdFrontmatter, splitFrontmatter, withFrontmatter } from "@riziro/shared/skills";
 import { desktopAPI } from "../../../lib/desktop-api";
 import type { TextFolder } from "../../text-files";
-import { isOwn } from "../skill-list";
+import { isBuiltin, isOwn } from "../skill-list";
 
 /** The file with a Skill's instructions. What it says about itself is edited apart from them. */
 export const SKILL_TEXT = "SKILL.md";
@@ -12,30 +12,33 @@ export interface SkillFolder extends TextFolder {
   describe(about: { name: string; description: string }): Promise<void>;
 }
 
-/** A Skill's texts. A global one has only its instructions here. */
 export function skillFolderOf(workspaceSlug: string, skill: WorkspaceSkill): SkillFolder {
   const { slug, sourceSkillId = "" } = skill;
-  if (!isOwn(skill)) {
-    return {
-      list: () => Promise.resolve([]),
-      ...skillTextOf({
-        read: () => desktopAPI.globalSkill.read(sourceSkillId),
-        write: (text) => desktopAPI.globalSkill.save(sourceSkillId, text, workspaceSlug, "global"),
-      }),
-    };
-  }
-  const { read, write, describe } = skillTextOf({
-    read: () => desktopAPI.readSkillContent(workspaceSlug, slug),
-    write: (text) => desktopAPI.writeSkillContent(workspaceSlug, slug, text),
-  });
+  const isOfWorkspace = isOwn(skill);
+  // The files of a global one are asked for without a workspace.
+  const place = isOfWorkspace ? ([workspaceSlug, slug] as const) : (["", sourceSkillId] as const);
+  const { read, write, describe } = skillTextOf(
+    isOfWorkspace
+      ? {
+          read: () => desktopAPI.readSkillContent(workspaceSlug, slug),
+          write: (text) => desktopAPI.writeSkillContent(workspaceSlug, slug, text),
+        }
+      : {
+          read: () => desktopAPI.globalSkill.read(sourceSkillId),
+          write: (text) => desktopAPI.globalSkill.save(sourceSkillId, text, workspaceSlug, "global"),
+        },
+  );
+  const isReadOnly = !isOfWorkspace && isBuiltin(skill);
   return {
-    list: () => desktopAPI.listSkillFiles(workspaceSlug, slug),
-    read: (path) => (path === SKILL_TEXT ? read() : desktopAPI.readSkillFile(workspaceSlug, slug, path)),
+    list: () => desktopAPI.listSkillFiles(...place),
+    read: (path) => (path === SKILL_TEXT ? read() : desktopAPI.readSkillFile(...place, path)),
     write: (path, content) =>
-      path === SKILL_TEXT ? write(path, content) : desktopAPI.writeSkillFile(workspaceSlug, slug, path, content),
-    create: (path, type) => desktopAPI.createSkillEntry(workspaceSlug, slug, path, type),
-    rename: (from, to) => desktopAPI.renameSkillEntry(workspaceSlug, slug, from, to),
-    remove: (path) => desktopAPI.deleteSkillEntry(workspaceSlug, slug, path),
+      path === SKILL_TEXT ? write(path, content) : desktopAPI.writeSkillFile(...place, path, content),
+    ...(!isReadOnly && {
+      create: (path, type) => desktopAPI.createSkillEntry(...place, path, type),
+      rename: (from, to) => desktopAPI.renameSkillEntry(...place, from, to),
+      remove: (path) => desktopAPI.deleteSkillEntry(...place, path),
+    }),
     describe,
   };
 }
