@@ -141,6 +141,12 @@ test("what cannot go is told of, a refused question keeps its files, and a long 
   const pasted = "长文".repeat(10_000);
   await page.evaluate((text) => navigator.clipboard.writeText(text), pasted);
   await composerOf(page).press("ControlOrMeta+V");
+  await page.getByRole("button", { name: /^查看 粘贴文本/ }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "放回输入框" }).click();
+  await expect.poll(() => tilesOf(page)).toEqual([]);
+  await expect.poll(() => composerOf(page).textContent()).toBe(pasted);
+  await composerOf(page).fill("");
+  await composerOf(page).press("ControlOrMeta+V");
   await ask(page, "总结");
   expect(questionsSent(provider).at(-1)!.text.split("\n")).toEqual([
     "总结",

@@ -1,6 +1,6 @@
 import { isImageAttachment, type ChatAttachment } from "@riziro/shared/conversations";
 import { TriangleAlert, X } from "lucide-react";
-import type { ReactNode } from "react";
+import { useState, type ReactNode } from "react";
 import { formatBytes } from "../lib/format-bytes";
 import { FileTypeIcon } from "../ui/file-type-icon";
 import { IconButton } from "../ui/icon-button";
@@ -9,15 +9,18 @@ import { Tooltip } from "../ui/tooltip";
 import { useTrayEntries, type AttachmentTray, type TrayEntry } from "./attachment-tray";
 import { cornerPlate, Picture } from "./picture";
 import { usePictureAddress } from "./picture-address";
+import { TextPreviewDialog } from "./text-preview-dialog";
 
 interface AttachmentTilesProps {
   tray: AttachmentTray;
   /** The button that had the focus is gone. */
   onRemoved(): void;
+  /** For a field that takes the words of a text back. */
+  onTakeText?(text: string): void;
 }
 
 /** The files of a question that is being written. */
-export function AttachmentTiles({ tray, onRemoved }: AttachmentTilesProps) {
+export function AttachmentTiles({ tray, onRemoved, onTakeText }: AttachmentTilesProps) {
   const entries = useTrayEntries(tray);
   if (entries.length === 0) return null;
   return (
@@ -36,7 +39,17 @@ export function AttachmentTiles({ tray, onRemoved }: AttachmentTilesProps) {
             {attachment && isImageAttachment(attachment.mediaType) ? (
               <PictureTile entry={entry} attachment={attachment} removal={removal} />
             ) : (
-              <FileTile entry={entry} removal={removal} />
+              <FileTile
+                entry={entry}
+                removal={removal}
+                onTakeText={
+                  onTakeText &&
+                  ((text) => {
+                    onTakeText(text);
+                    remove();
+                  })
+                }
+              />
             )}
           </li>
         );
@@ -48,6 +61,7 @@ export function AttachmentTiles({ tray, onRemoved }: AttachmentTilesProps) {
 interface TileProps {
   entry: TrayEntry;
   removal: ReactNode;
+  onTakeText?: AttachmentTilesProps["onTakeText"];
 }
 
 function PictureTile({ entry, attachment, removal }: TileProps & { attachment: ChatAttachment }) {
@@ -66,26 +80,46 @@ function PictureTile({ entry, attachment, removal }: TileProps & { attachment: C
 }
 
 /** As high as a picture, so that a row of both stands on one line. */
-function FileTile({ entry: { filename, attachment, problem }, removal }: TileProps) {
+function FileTile({ entry: { filename, attachment, problem }, removal, onTakeText }: TileProps) {
+  const [view, setView] = useState<"unseen" | "open" | "closed">("unseen");
+  const text = attachment?.mediaType.startsWith("text/") && !problem ? attachment : undefined;
   const look = problem ? "border-warning/50 bg-warning-soft" : "border-border bg-field";
+  const content = (
+    <>
+      <span className={`flex shrink-0 *:size-5 ${problem ? "text-warning" : "text-muted-foreground"}`}>
+        {problem ? <TriangleAlert aria-hidden /> : attachment ? <FileTypeIcon name={filename} /> : <Spinner />}
+      </span>
+      <span className="flex min-w-0 flex-col gap-2.5">
+        <span className="pr-0.5 one-line">{filename}</span>
+        <span className={`text-caption one-line ${problem ? "text-warning" : "text-muted-foreground"}`}>
+          {problem ? "无法读取" : attachment ? formatBytes(attachment.size) : "正在添加…"}
+        </span>
+      </span>
+    </>
+  );
+  const room = "flex min-w-0 items-center gap-2.5 text-start";
   return (
     <div
       className={`box-content flex h-14 max-w-56 items-center gap-1 rounded-md border pr-1 pl-3 text-control ${look}`}
     >
       <Tooltip text={problem ? `${filename}：${problem}` : filename}>
-        <span className="flex min-w-0 items-center gap-2.5">
-          <span className={`flex shrink-0 *:size-5 ${problem ? "text-warning" : "text-muted-foreground"}`}>
-            {problem ? <TriangleAlert aria-hidden /> : attachment ? <FileTypeIcon name={filename} /> : <Spinner />}
-          </span>
-          <span className="flex min-w-0 flex-col gap-2.5">
-            <span className="pr-0.5 one-line">{filename}</span>
-            <span className={`text-caption one-line ${problem ? "text-warning" : "text-muted-foreground"}`}>
-              {problem ? "无法读取" : attachment ? formatBytes(attachment.size) : "正在添加…"}
-            </span>
-          </span>
-        </span>
+        {text ? (
+          <button type="button" aria-label={`查看 ${filename}`} onClick={() => setView("open")} className={room}>
+            {content}
+          </button>
+        ) : (
+          <span className={room}>{content}</span>
+        )}
       </Tooltip>
       {removal}
+      {text && view !== "unseen" && (
+        <TextPreviewDialog
+          attachment={text}
+          isOpen={view === "open"}
+          onClose={() => setView("closed")}
+          onTakeText={onTakeText}
+        />
+      )}
     </div>
   );
 }

@@ -177,7 +177,7 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
         <BindingNotice sessionId={sessionId} onSelectModel={() => onChoosingModel(true)} />
         <SessionHandoffCard sessionId={sessionId} />
         <SessionQueue sessionId={sessionId} canSend={status === "ok"} onTaken={focus} />
-        <AttachmentTiles tray={tray} onRemoved={focus} />
+        <AttachmentTiles tray={tray} onRemoved={focus} onTakeText={(text) => composer.current?.insertText(text)} />
       </Composer>
       {chips.list}
       {quotePreview.panel}

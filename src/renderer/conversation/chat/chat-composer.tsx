@@ -93,7 +93,7 @@ export function ChatComposer({ conversationId }: { conversationId: string }) {
       onPasteFiles={attach}
       onPasteLongText={tray.addText}
     >
-      <AttachmentTiles tray={tray} onRemoved={focus} />
+      <AttachmentTiles tray={tray} onRemoved={focus} onTakeText={(text) => composer.current?.insertText(text)} />
     </Composer>
   );
 }
