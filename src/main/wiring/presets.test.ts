@@ -122,6 +122,10 @@ test("what a hand has misspelt in a preset never loosens it, and its sessions ru
     preset: { promptSections: ["先看改动"] },
   });
   expect(policyOf(id)).not.toHaveProperty("effort");
+
+  expect(await page.call("agent:list-damaged-presets", "default")).toEqual([]);
+  fileAt(at("presets", "broken.json"), ["名字"]);
+  expect(await page.call("agent:list-damaged-presets", "default")).toEqual(["broken.json"]);
 });
 
 test("the first write takes over the one file of earlier versions and loses nothing of it", async () => {

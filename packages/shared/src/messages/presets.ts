@@ -20,6 +20,10 @@ export const presetMessages = {
     .servedByCore("resource", "listAgentPresets")
     .as("composer.agent.listPresets")
     .as("listAgentPresets"),
+  /** The files of a workspace's presets that nobody can read. */
+  "agent:list-damaged-presets": request<[workspaceSlug: string], string[]>()
+    .servedByCore("resource", "listDamagedPresets", { needs: "resources.operations.v1" })
+    .as("listDamagedPresets"),
   "agent:get-preset-reference-report": request<[reference: PresetReference], PresetReferenceReport>()
     .servedByCore("resource", "getPresetReferenceReport")
     .as("getPresetReferenceReport"),

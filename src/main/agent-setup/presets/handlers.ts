@@ -42,6 +42,9 @@ export function registerPresetHandlers(messages: PageMessages, parts: HandlerPar
   messages.handle("agent:list-presets", (_, slug, includeInactiveGlobal) =>
     listAll(slug).filter((preset) => preset.scope !== "user-global" || isUsable(preset) || includeInactiveGlobal),
   );
+  messages.handle("agent:list-damaged-presets", (_, slug) =>
+    catalog.workspaces.read(slug).diagnostics.flatMap(({ kind, ref }) => (kind === "invalid-file" ? ref : [])),
+  );
   messages.handle("agent:list-global-presets", () => {
     const { presets, damage } = catalog.global.read();
     if (damage) throw new Error(damage);

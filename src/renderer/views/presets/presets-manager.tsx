@@ -40,7 +40,7 @@ const isWaitingPreset = ({ kind, value, decision }: ProjectClaimState) =>
 type DialogName = "import" | "audit" | "promote" | "scope";
 
 export function PresetsManager({ workspaceSlug, data, search }: PresetsManagerProps) {
-  const { presets, defaultId } = data.value ?? { presets: [], defaultId: "" };
+  const { presets, defaultId, damagedFiles } = data.value ?? { presets: [], defaultId: "", damagedFiles: [] };
   const isGlobal = workspaceSlug === undefined;
   const workspaces = useAtomValue(usedWorkspacesAtom);
   const workspace = workspaces.find(({ slug }) => slug === workspaceSlug);
@@ -126,6 +126,11 @@ export function PresetsManager({ workspaceSlug, data, search }: PresetsManagerPr
           title={`有 ${awaitingCount} 个预设随项目而来，等待你确认`}
         >
           它们可能来自别人，在你允许之前不会出现在这里。
+        </Notice>
+      )}
+      {damagedFiles.length > 0 && (
+        <Notice tone="warning" title={`有 ${damagedFiles.length} 个预设文件无法读取`}>
+          {damagedFiles.join("、")}。修复或删除这些文件后，预设会重新出现。
         </Notice>
       )}
       {data.value && sections.length === 0 && (

@@ -7,6 +7,8 @@ export interface PresetsOfPlace {
   presets: readonly AgentPreset[];
   /** Empty when there is none. */
   defaultId: string;
+  /** Files that should hold a preset, and cannot be read. */
+  damagedFiles: readonly string[];
 }
 
 export type PresetsData = ReturnType<typeof usePresets>;
@@ -14,12 +16,16 @@ export type PresetsData = ReturnType<typeof usePresets>;
 /** Those that the workspace can use or could use; without one, the global ones. */
 export function usePresets(workspaceSlug: string | undefined) {
   const load = useCallback(async (): Promise<PresetsOfPlace> => {
-    if (workspaceSlug === undefined) return { presets: await desktopAPI.listGlobalAgentPresets(), defaultId: "" };
-    const [presets, defaultId] = await Promise.all([
+    if (workspaceSlug === undefined) {
+      return { presets: await desktopAPI.listGlobalAgentPresets(), defaultId: "", damagedFiles: [] };
+    }
+    const [presets, defaultId, damagedFiles] = await Promise.all([
       desktopAPI.listAgentPresets(workspaceSlug, true),
       desktopAPI.getDefaultAgentPreset(workspaceSlug),
+      // An older Core does not tell.
+      desktopAPI.listDamagedPresets(workspaceSlug).catch((): string[] => []),
     ]);
-    return { presets, defaultId };
+    return { presets, defaultId, damagedFiles };
   }, [workspaceSlug]);
   return useCapabilityData("Agent 预设", load);
 }
