@@ -194,6 +194,11 @@ export function createAutomations(ports: AutomationsPorts) {
     stop: scheduler.stop,
     /** Somebody else has written the file meanwhile. */
     readAgain: () => void (opened = undefined),
+    /** Those that have a next time, in words for the person. */
+    due: () =>
+      (ownService()?.listAutomations() ?? []).flatMap(({ active, nextRunAt, name }) =>
+        active && nextRunAt !== undefined ? `定时任务「${name}」` : [],
+      ),
     connectMessenger: (connected: AutomationMessenger) => void (messenger = connected),
     registerHandlers(messages: PageMessages): void {
       const listChats = () => messenger?.listChats() ?? [];

@@ -87,6 +87,7 @@ const whatTravels: Record<keyof AppSettings, string | undefined | typeof STAYS |
   environmentCheckSkipped: STAYS,
   lastEnvironmentCheck: STAYS,
   tutorialBannerDismissed: STAYS,
+  quitReminderDismissed: STAYS,
   coachTourVersion: STAYS,
   agentWorkspaceId: STAYS,
   botWorkspaceId: STAYS,

@@ -84,6 +84,13 @@ export function createBridges(ports: BridgesPorts) {
       weChatAccount.close();
       for (const bots of all) bots.close();
     },
+    /** The bots to which people can write now, in words for the person. */
+    listening: () =>
+      all.flatMap(({ label, statuses }) =>
+        Object.values(statuses().bots).flatMap(({ status, botName }) =>
+          status === "connected" ? `${label}机器人「${botName}」` : [],
+        ),
+      ),
     companions: [
       mirrors.companion,
       ...all.map(({ source, joinTurn: join }): TurnCompanion => ({ name: `${source} 聊天`, join })),

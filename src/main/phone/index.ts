@@ -285,6 +285,7 @@ export function createPhone(ports: PhonePorts) {
       } else console.info("[Remote] 未启用（设置页未开启移动模式，且 RIZIRO_REMOTE 未设置）");
     },
     stop: () => inTurn(stop),
+    isServing: () => service !== undefined,
     registerHandlers(messages: PageMessages): void {
       messages.handle("settings:get-kelvo-mode-status", status);
       messages.handle("settings:set-kelvo-mode-enabled", (_, isOn) => inTurn(() => setEnabled(isOn)));

@@ -44,6 +44,7 @@ export function wireAutomations(areas: Areas) {
       }),
   });
   core.onDataReturned(automations.readAgain);
+  areas.standby.push(automations.due);
   automations.registerHandlers(desktop.messages);
   areas.carried.documents.push(
     { place: rootPlaces.automationsPath, needsSessions: true, join: automations.join },

@@ -30,6 +30,7 @@ export function wireBase({ layout, isPackaged, ownership }: Ground, runtime: Des
   type Work = () => readonly string[] | Promise<readonly string[]>;
   const [workUnderWay, workOnData]: [Work[], Work[]] = [[], []];
   const namesOf = async (work: readonly Work[]) => (await Promise.all(work.map((name) => name()))).flat();
+  const standby: (() => readonly string[])[] = [];
   const quit: QuitTable = { remoteCleanup: [], flush: [], services: [] };
   return {
     layout,
@@ -51,6 +52,9 @@ export function wireBase({ layout, isPackaged, ownership }: Ground, runtime: Des
     workOnData,
     listWork: () => namesOf([...workOnData, ...workUnderWay]),
     listWorkOnData: () => namesOf(workOnData),
+    /** Each names what waits for others or for its time, and does not happen while Riziro is closed. */
+    standby,
+    listStandby: () => standby.flatMap((name) => name()),
     /** What backups and packages take along, besides plain files and conversations. */
     carried: { documents: [], workspaceData: [] } as Carried,
     /** Each hears what the program was started with, also when it runs already. */

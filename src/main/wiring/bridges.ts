@@ -33,6 +33,7 @@ export function wireBridges(areas: Areas, { capabilitiesOf, automations }: Bridg
       wechat: process.env.RIZIRO_WECHAT_ADDRESS || WECHAT_ADDRESS,
     },
   });
+  areas.standby.push(bridges.listening);
   bridges.registerHandlers(desktop.messages);
   for (const companion of bridges.companions) runs.addCompanion(companion);
   runs.addTools({ name: "feishu_chat", toolsFor: bridges.toolsFor });

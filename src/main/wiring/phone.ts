@@ -29,6 +29,7 @@ export function wirePhone(areas: Areas, { goals }: { goals: Goals }): void {
     },
     environment: process.env,
   });
+  areas.standby.push(() => (phone.isServing() ? ["手机的连接"] : []));
   phone.registerHandlers(desktop.messages);
   startup.push({ label: "startRemoteService", kind: "after-start", run: phone.start });
   quit.remoteCleanup.push({ label: "phone", run: phone.stop });

@@ -4,7 +4,7 @@ import { noticeOfRequest } from "@riziro/shared/permissions";
 import { createGlobalShortcuts } from "../shell/presence/global-shortcuts";
 import { maintainLauncher } from "../shell/presence/launcher";
 import { createQuickTask } from "../shell/presence/quick-task";
-import { askToStop } from "../shell/windows/ask-to-stop";
+import { askToQuit } from "../shell/windows/ask-to-stop";
 import { buildTrayMenu, groupTraySessions, type TrayActions } from "../shell/presence/tray-menu";
 import type { Dictation } from "../dictation";
 import type { Areas } from "./areas";
@@ -20,9 +20,14 @@ export function wirePresence(areas: Areas, { dictation }: { dictation: Dictation
   const tellMainWindow = (tell: (window: DesktopWindow) => void) => () =>
     inBackground(showMainWindow().then((window) => window && tell(window)));
 
+  async function mayEnd(end: "quit" | "last-window", window?: DesktopWindow): Promise<boolean> {
+    const standby = settings.get().quitReminderDismissed ? [] : areas.listStandby();
+    const dismiss = () => void settings.update({ quitReminderDismissed: true });
+    return askToQuit(desktop, end, { work: await areas.listWork(), standby, dismiss }, window);
+  }
   async function quitAfterAsking(): Promise<void> {
     const canAsk = !desktop.whyUnavailable("file-dialogs");
-    if (!canAsk || (await askToStop(desktop, "quit", await areas.listWork()))) application.quit();
+    if (!canAsk || (await mayEnd("quit"))) application.quit();
   }
   const actions: TrayActions = {
     showMainWindow: tellMainWindow(() => {}),
@@ -86,7 +91,7 @@ export function wirePresence(areas: Areas, { dictation }: { dictation: Dictation
   const titlesOf = (isMeant: (id: string) => boolean) =>
     sessions.listSessions(true).flatMap(({ id, title }) => (isMeant(id) ? [title] : []));
   const agentsAtWork = () => titlesOf(runs.isRunning);
-  shell.lastWindow.asksAbout(areas.listWork);
+  shell.lastWindow.asks((window) => mayEnd("last-window", window));
   areas.workOnData.push(
     () => agentsAtWork().map((title) => `「${title}」`),
     () => titlesOf((id) => !runs.isRunning(id) && runs.keepsProcesses(id)).map((title) => `「${title}」的后台任务`),

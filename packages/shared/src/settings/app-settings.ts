@@ -15,6 +15,8 @@ export interface AppSettings {
   environmentCheckSkipped: boolean;
   lastEnvironmentCheck?: EnvironmentCheckResult;
   tutorialBannerDismissed?: boolean;
+  /** The person knows what does not work while Riziro is closed. */
+  quitReminderDismissed?: boolean;
   /** The newest tour of the window that the person has finished. */
   coachTourVersion?: number;
   developerModeEnabled: boolean;

@@ -14,6 +14,7 @@ const rules: { [Key in keyof AppSettings]-?: (stored: unknown) => AppSettings[Ke
   environmentCheckSkipped: (stored) => stored === true,
   lastEnvironmentCheck: record,
   tutorialBannerDismissed: flag,
+  quitReminderDismissed: flag,
   coachTourVersion: number,
   developerModeEnabled: (stored) => stored === true,
 

@@ -93,6 +93,7 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
 
   return {
     source,
+    label,
     store,
     start,
     placeOf,

@@ -8,24 +8,57 @@ const ENDS = {
   "last-window": { deed: "关闭最后一个窗口会退出 Riziro，并中断", buttons: ["中断并退出", "继续工作"] },
 } as const;
 
+const enumerate = (names: readonly string[]): string =>
+  names.slice(0, MOST_NAMED).join("、") + (names.length > MOST_NAMED ? `等 ${names.length} 项` : "");
+
+const afterQuit = (standby: readonly string[]) =>
+  `退出后，这些也不再工作，直到再次打开 Riziro：${enumerate(standby)}。`;
+
 /** Names what the end of the application would break off, and asks the person. Throws where nobody can be asked. */
 export async function askToStop(
   { dialogs, whyUnavailable }: Pick<DesktopRuntime, "dialogs" | "whyUnavailable">,
   end: keyof typeof ENDS,
   work: readonly string[],
   window?: DesktopWindow,
+  standby: readonly string[] = [],
 ): Promise<boolean> {
   if (work.length === 0) return true;
   const { deed, buttons } = ENDS[end];
-  const named = work.slice(0, MOST_NAMED).join("、") + (work.length > MOST_NAMED ? `等 ${work.length} 项` : "");
+  const named = enumerate(work);
   if (whyUnavailable("file-dialogs")) throw new Error(`${deed}${named}。请等它们结束，或先停止它们。`);
   const answer = await dialogs.showMessage({
     ...(window && { window }),
     kind: "warning",
     title: "还有工作正在进行",
-    text: `${deed}${named}。已经完成的部分会保留。`,
+    text: `${deed}${named}。已经完成的部分会保留。${standby.length > 0 ? `\n\n${afterQuit(standby)}` : ""}`,
     buttons: [...buttons],
     defaultButton: 1,
   });
   return answer === 0;
+}
+
+interface Ending {
+  work: readonly string[];
+  /** What nobody works on now, and what will not happen any more either. Empty when the person knows. */
+  standby: readonly string[];
+  dismiss(): void;
+}
+
+/** Before the person ends the application. */
+export async function askToQuit(
+  desktop: Parameters<typeof askToStop>[0],
+  end: "quit" | "last-window",
+  { work, standby, dismiss }: Ending,
+  window?: DesktopWindow,
+): Promise<boolean> {
+  if (work.length > 0 || standby.length === 0) return askToStop(desktop, end, work, window, standby);
+  const answer = await desktop.dialogs.showMessage({
+    ...(window && { window }),
+    kind: "info",
+    title: "退出 Riziro？",
+    text: afterQuit(standby),
+    buttons: ["退出", "退出，以后不再提醒", "继续运行"],
+  });
+  if (answer === 1) dismiss();
+  return answer !== 2;
 }

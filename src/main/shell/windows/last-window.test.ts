@@ -1,12 +1,14 @@
 import { createMemoryDesktop } from "@riziro/desktop/memory";
 import { expect, test } from "vitest";
+import { askToQuit } from "./ask-to-stop";
 import { createLastWindow } from "./last-window";
 
 async function open(platform: NodeJS.Platform = "linux") {
   const desktop = createMemoryDesktop();
-  const state = { isQuitting: false, titles: [] as string[] };
+  const state = { isQuitting: false, titles: [] as string[], standby: [] as string[] };
   const lastWindow = createLastWindow({ desktop, platform, isQuitting: () => state.isQuitting });
-  lastWindow.asksAbout(async () => state.titles);
+  const ending = () => ({ work: state.titles, standby: state.standby, dismiss: () => void (state.standby = []) });
+  lastWindow.asks((window) => askToQuit(desktop, "last-window", ending(), window));
   const [first, second] = await Promise.all([1, 2].map(() => desktop.windows.open({ address: "app" })));
   for (const window of [first!, second!]) lastWindow.follow(window);
   return { desktop, state, first: first!, second: second! };
@@ -26,6 +28,18 @@ test("only the last window asks, and only while there is work", async () => {
   desktop.dialogs.answerNext("showMessage", 0);
   await second.userCloses();
   expect(second.isClosed).toBe(true);
+});
+
+test("what waits for others is named, until the person knows", async () => {
+  const { desktop, state, first, second } = await open();
+  state.standby = ["微信机器人「助理」"];
+  await first.userCloses();
+  desktop.dialogs.answerNext("showMessage", 1);
+  await second.userCloses();
+  expect(desktop.dialogs.asked("showMessage")[0]!.text).toContain(
+    "不再工作，直到再次打开 Riziro：微信机器人「助理」。",
+  );
+  expect([second.isClosed, state.standby]).toEqual([true, []]);
 });
 
 test.each([

@@ -1,5 +1,4 @@
 import type { DesktopRuntime, DesktopWindow } from "@riziro/desktop";
-import { askToStop } from "./ask-to-stop";
 
 export interface LastWindowPorts {
   desktop: Pick<DesktopRuntime, "dialogs" | "whyUnavailable">;
@@ -9,14 +8,14 @@ export interface LastWindowPorts {
 
 export interface LastWindow {
   follow(window: DesktopWindow): void;
-  /** What would stop with the application, in words for the person. */
-  asksAbout(work: () => Promise<readonly string[]>): void;
+  /** `ask` resolves with whether the application may end. */
+  asks(ask: (window: DesktopWindow) => Promise<boolean>): void;
 }
 
 /** With its last window Riziro ends, and with Riziro all that it is doing. */
 export function createLastWindow({ desktop, platform, isQuitting }: LastWindowPorts): LastWindow {
   const open = new Set<DesktopWindow>();
-  let listWork = async (): Promise<readonly string[]> => [];
+  let ask = async (_: DesktopWindow): Promise<boolean> => true;
 
   async function mayClose(window: DesktopWindow): Promise<boolean> {
     if (isQuitting() || open.size > 1) return true;
@@ -28,7 +27,7 @@ export function createLastWindow({ desktop, platform, isQuitting }: LastWindowPo
     }
     // Where nobody can be asked, the window must close all the same.
     if (desktop.whyUnavailable("file-dialogs")) return true;
-    return askToStop(desktop, "last-window", await listWork(), window);
+    return ask(window);
   }
 
   return {
@@ -39,6 +38,6 @@ export function createLastWindow({ desktop, platform, isQuitting }: LastWindowPo
         if (!(await mayClose(window))) request.prevent();
       });
     },
-    asksAbout: (work) => void (listWork = work),
+    asks: (question) => void (ask = question),
   };
 }
