@@ -23,7 +23,7 @@ export interface SkillFacts {
   /** Only the person may bring it into a turn. */
   disableModelInvocation: boolean;
   rules: SkillRoutingRules;
-  fault?: "unreadable" | "invalid-routing";
+  fault?: "unreadable" | "invalid-routing" | "other-surface";
 }
 
 /** Never rejects: a Skill that cannot be used says why. */
@@ -45,9 +45,12 @@ export async function readSkillFacts({ slug, path: folder }: SkillPlace): Promis
     if (!facts.description) throw new Error("no description");
     const disableModelInvocation = /^disable-model-invocation[ \t]*:[ \t]*true[ \t]*(?:#.*)?$/im.test(header);
     const rules = await rulesOf(folder, builtin, skillManifestToRoutingHints(manifest));
-    if (rules && !issues.some(({ severity }) => severity === "error"))
-      return { ...facts, disableModelInvocation, rules };
-    return { ...facts, disableModelInvocation, rules: builtin, fault: "invalid-routing" };
+    if (!rules || issues.some(({ severity }) => severity === "error")) {
+      return { ...facts, disableModelInvocation, rules: builtin, fault: "invalid-routing" };
+    }
+    const { surfaces = [] } = manifest?.policy ?? {};
+    const isElsewhere = surfaces.length > 0 && !surfaces.includes("desktop");
+    return { ...facts, disableModelInvocation, rules, ...(isElsewhere && { fault: "other-surface" as const }) };
   } catch {
     return { ...facts, disableModelInvocation: false, rules: builtin, fault: "unreadable" };
   }
