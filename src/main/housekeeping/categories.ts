@@ -1,4 +1,5 @@
 /** What takes room on the disk, as a person sees it. Whatever lies in the root belongs to exactly one of these. */
+import { createHash } from "node:crypto";
 import { readdir } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -26,6 +27,7 @@ export const categories = {
   browser: { label: "窗口与浏览器数据", places: ["browserProfileDir"] },
   "temp-files": { label: "临时预览/安装文件", places: ["installersDir"] },
   caches: { label: "缓存与日志", places: ["applicationDir", "defaultSkillsDir", "defaultSkillsHistoryDir"] },
+  replaced: { label: "导入前的版本", places: ["replacedDir"] },
   other: { label: "设置、记忆与其他", places: [] },
 } satisfies Record<string, Category>;
 
@@ -37,8 +39,12 @@ const keyByPath = new Map(
   ),
 );
 
-/** Files that were made for looking at. Other programs clean this folder too. */
-export const previewDir = (): string => join(tmpdir(), "riziro-preview");
+/**
+ * Files that were made for looking at. Other programs clean this folder too, and another Riziro, with other data, has
+ * one beside it.
+ */
+export const previewDir = ({ configDir }: Pick<ConfigLayout, "configDir">): string =>
+  join(tmpdir(), "riziro-preview", createHash("sha256").update(configDir).digest("hex").slice(0, 12));
 
 /** The paths that make up each category, also those that no part of the program knows. */
 export async function pathsByCategory(layout: ConfigLayout): Promise<Map<CategoryKey, string[]>> {
@@ -49,6 +55,6 @@ export async function pathsByCategory(layout: ConfigLayout): Promise<Map<Categor
   const inApplication = (await namesIn(layout.applicationDir)).map((name) => `${application}/${name}`);
   for (const path of names) found.get(keyByPath.get(path) ?? "other")!.push(join(layout.configDir, path));
   for (const path of inApplication) found.get(keyByPath.get(path) ?? "caches")!.push(join(layout.configDir, path));
-  found.get("temp-files")!.push(previewDir());
+  found.get("temp-files")!.push(previewDir(layout));
   return found;
 }

@@ -45,19 +45,37 @@ export function createCleanup({ layout, ...ports }: CleanupPorts, storage: Stora
     if (bytes > 0) result.deletedCount++;
   }
 
+  async function empty(
+    result: StorageCleanupResult,
+    folder: string,
+    failure: string,
+    assertFree: () => void,
+  ): Promise<void> {
+    try {
+      assertFree();
+      for (const name of await readdir(folder)) await remove(result, join(folder, name));
+    } catch (error) {
+      if (errorCode(error) !== "ENOENT") result.errors.push(failure + (error as Error).message);
+    }
+  }
+
+  /** What imports have put aside. */
+  async function cleanReplaced(): Promise<StorageCleanupResult> {
+    const result: StorageCleanupResult = { freedBytes: 0, deletedCount: 0, errors: [] };
+    await empty(result, layout.replacedDir, "清理导入前的版本失败: ", storage.assertNoImport);
+    return result;
+  }
+
   async function cleanTemporary(): Promise<StorageCleanupResult> {
     const result: StorageCleanupResult = { freedBytes: 0, deletedCount: 0, errors: [] };
     const folders = [
-      { folder: previewDir(), failure: "清理预览文件失败: " },
+      { folder: previewDir(layout), failure: "清理预览文件失败: " },
       { folder: layout.installersDir, failure: "清理安装文件失败: " },
     ];
     for (const { folder, failure } of folders) {
-      try {
+      await empty(result, folder, failure, () => {
         if (folder === layout.installersDir && ports.isDownloadingInstaller()) throw new Error("正在下载安装包");
-        for (const name of await readdir(folder)) await remove(result, join(folder, name));
-      } catch (error) {
-        if (errorCode(error) !== "ENOENT") result.errors.push(failure + (error as Error).message);
-      }
+      });
     }
     if (result.freedBytes > 0) {
       console.info(`[存储清理] 临时文件: 释放 ${megabytes(result.freedBytes)} MB, 删除 ${result.deletedCount} 个文件`);
@@ -105,6 +123,7 @@ export function createCleanup({ layout, ...ports }: CleanupPorts, storage: Stora
 
   async function clean(category: string, options: StorageCleanupOptions): Promise<StorageCleanupResult[]> {
     if (category === "temp-files") return [await cleanTemporary()];
+    if (category === "replaced") return [await cleanReplaced()];
     if (options.orphansOnly) return canHaveLeftovers(category) ? [await cleanLeftovers(category)] : [];
     if (category === "agent-checkpoints" && options.includeArchivedSessions) return [await cleanArchivedCheckpoints()];
     const hasHistory = category === "agent-sessions" || category === "sdk-config";

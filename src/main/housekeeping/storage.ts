@@ -115,6 +115,7 @@ export function createStorage(ports: StoragePorts, archived: Archived) {
     },
 
     leftoversIn,
+    assertNoImport,
     async removeEmptyFolders(parent: string): Promise<void> {
       for (const name of await readdir(parent).catch((): string[] => [])) {
         const stats = await statsOf(join(parent, name));

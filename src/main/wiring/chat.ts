@@ -55,7 +55,7 @@ export function wireChat(areas: With<"services">) {
     conversations,
     desktop,
     http: () => channels.http,
-    previewDir: previewDir(),
+    previewDir: previewDir(layout),
   });
   areas.workOnData.push(() => chat.titlesAtWork().map((title) => `「${title}」`));
   let endWatching: (() => void) | undefined;

@@ -68,6 +68,10 @@ function Cleanups({ overview, reload }: { overview: StorageOverview; reload(): v
   const { categories, archived = [], blocked } = overview;
   const cleansAtStart = useAppSetting("autoCleanupTempOnStart") !== false;
   const update = useSetAtom(updateAppSettingsAtom);
+  const partsOf = (wanted: string) =>
+    categories
+      .filter(({ key }) => key === wanted)
+      .map(({ label, bytes, count }) => ({ label, bytes, amount: count > 0 ? `${count} 个文件` : "" }));
   return (
     <>
       {blocked && <StatusNotice message={`暂时不能清理残留数据：${blocked}`} />}
@@ -105,12 +109,18 @@ function Cleanups({ overview, reload }: { overview: StorageOverview; reload(): v
         onCleaned={reload}
       />
       <CleanupRow
+        label="导入前的版本"
+        about="导入备份或分享包时被替换的内容，保存下来是为了可以找回。"
+        nothing="没有导入前的版本。"
+        parts={partsOf("replaced")}
+        clean={() => desktopAPI.cleanupStorage({ categories: ["replaced"], orphansOnly: false, archivedBeforeDays: 0 })}
+        onCleaned={reload}
+      />
+      <CleanupRow
         label="临时文件"
         about="打开预览和安装工具时留下的文件，需要时会重新生成或下载。"
         nothing="没有临时文件。"
-        parts={categories
-          .filter(({ key }) => key === "temp-files")
-          .map(({ label, bytes, count }) => ({ label, bytes, amount: count > 0 ? `${count} 个文件` : "" }))}
+        parts={partsOf("temp-files")}
         clean={desktopAPI.cleanupTempStorage}
         onCleaned={reload}
       />
