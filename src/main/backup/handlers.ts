@@ -86,6 +86,7 @@ export function registerBackupHandlers(messages: PageMessages, ports: BackupPort
     return write(window, options);
   });
   messages.handle("migration:exportV2", ({ window }, { workspaceId: _, ...options }) => write(window, options));
+  messages.handle("migration:show-replaced", () => ports.openFolder(ports.layout.replacedDir));
   messages.handle("migration:cancelExport", (_, taskId) => backup.cancelExport(taskId));
 
   messages.handle("migration:inspectImportFile", async (_, path) => {

@@ -15,11 +15,14 @@ export interface BackupPorts {
   /** Another Core keeps the person's work. */
   isOwnedByCore(): boolean;
   dialogs: Pick<DesktopRuntime["dialogs"], "openFiles" | "saveFile">;
+  openFolder(path: string): Promise<void>;
   homeDir: string;
   sessions: Pick<Sessions, "listWorkspaces" | "getWorkspace" | "listSessions" | "foldersOf" | "isOwnState"> & {
     ensureDefaultWorkspace(): AgentWorkspace;
     createWorkspace(name: string, former?: Pick<AgentWorkspace, "id" | "slug">): Promise<AgentWorkspace>;
     /** For a folder that came along, and has its place already. */
+    /** A project that is not on this computer yet. */
+    expectProject(rootPath: string, name: string, former: Pick<AgentWorkspace, "id" | "slug">): AgentWorkspace;
     adoptProject(
       rootPath: string,
       name: string,

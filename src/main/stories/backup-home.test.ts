@@ -197,3 +197,24 @@ test.each(["pi", "claude"] as const)(
     expect(readdirSync(projectsFolder!)).toEqual([workspace.name]);
   },
 );
+
+test("a project that travels by Git is there without its folder, and goes on in the clone", async () => {
+  const old = await startAgentHost("pi", { project: true });
+  onTestFinished(old.end);
+  await old.turn("记住：蓝鲸");
+  const options = { passphrase: "correct horse", leavesOutProjectFiles: true };
+  const { path } = await exported(old, "mine.riziro-backup", options);
+
+  const next = await start();
+  const { warnings } = await imported(next, path, "correct horse");
+  expect(warnings).toEqual([expect.stringContaining("重新定位")]);
+  const project = (await next.page.call("agent:list-workspaces")).find(({ id }) => id === old.workspace.id)!;
+  expect(existsSync(project.rootPath!)).toBe(false);
+
+  const clone = join(next.layout.configDir, "../clone");
+  mkdirSync(clone);
+  await next.page.call("agent:relocate-project-workspace", { id: project.id, rootPath: clone });
+  const { messages } = await next.page.call("agent:get-sdk-messages", old.sessionId, { tail: 20 });
+  expect(JSON.stringify(messages)).toContain("蓝鲸");
+  expect(existsSync(join(clone, ".riziro/sessions", old.sessionId, "messages.jsonl"))).toBe(true);
+});

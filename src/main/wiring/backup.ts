@@ -23,6 +23,7 @@ export function wireBackup(areas: Areas): void {
     carried,
     isOwnedByCore: core.ownsBusinessData,
     dialogs: desktop.dialogs,
+    openFolder: (path) => desktop.system.openPath(path),
     homeDir: homedir(),
     sessions,
     conversations: chat.conversations,

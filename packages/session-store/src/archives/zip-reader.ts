@@ -75,12 +75,22 @@ class ChecksumError extends Error {}
 const invalid = (reason: string, cause?: unknown) =>
   new ArchiveRefusal("content", `无效的迁移文件：${reason}`, { cause });
 
+/** The library's words, in ours. */
+const reasons: readonly [RegExp, string][] = [
+  [/^end of central directory record/i, "找不到 ZIP 目录结尾"],
+  [/zip64 end of central directory/, "zip64 目录结尾损坏"],
+  [/central directory file header/, "目录条目签名错误"],
+  [/unexpected EOF/, "目录区读取不完整"],
+];
+const reasonOf = (error: unknown): string =>
+  reasons.find(([words]) => words.test((error as Error).message))?.[1] ?? "目录区损坏";
+
 async function openArchive(path: string): Promise<ZipFile> {
   try {
     return await openPromise(path, { lazyEntries: true, autoClose: false, decodeStrings: false });
   } catch (cause) {
     if (cause instanceof Error && "syscall" in cause) throw cause;
-    throw invalid("找不到 ZIP 目录结尾", cause);
+    throw invalid(reasonOf(cause), cause);
   }
 }
 
@@ -106,7 +116,7 @@ async function readDirectory(archive: ZipFile, signal: AbortSignal | undefined):
     }
   } catch (error) {
     if (error instanceof ArchiveRefusal || signal?.aborted) throw error;
-    throw invalid("目录区损坏", error);
+    throw invalid(reasonOf(error), error);
   }
   assertApart(found);
   return found;

@@ -61,6 +61,8 @@ export const storageMessages = {
   "migration:confirmImport": request<[options: BackupImportOptions], BackupImportResult>()
     .servedByCore("maintenance")
     .as("migrationConfirmImport"),
+  /** Opens the folder in which imports keep what was here before. */
+  "migration:show-replaced": request<[], void>().as("migrationShowReplaced"),
   "migration:openFileDialog": request<[], string | null>().as("migrationOpenFileDialog"),
   "migration:saveFileDialog": request<[mode: BackupMode], string | null>().as("migrationSaveFileDialog"),
   "migration:cancelImport": request<[tempDir: string], void>().as("migrationCancelImport"),

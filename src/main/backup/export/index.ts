@@ -109,6 +109,7 @@ export async function exportPackage(ports: BackupPorts, run: ExportRun): Promise
         ? {
             workspaces: targets.map(({ workspace, skillSlugs, mcpServerNames }) => ({
               ...identityOf(workspace),
+              ...(workspace.rootPath && { isProject: true }),
               skillSlugs: skillSlugs ?? "all",
               mcpServerNames: mcpServerNames ?? "all",
             })),

@@ -3,8 +3,8 @@
  * all, and one that is here already is passed over: an import that was cut off goes on at the next start.
  */
 import { existsSync } from "node:fs";
-import { cp, mkdir } from "node:fs/promises";
-import { dirname, join, relative } from "node:path";
+import { cp, mkdir, stat } from "node:fs/promises";
+import { basename, dirname, join, relative } from "node:path";
 import { isDiskFull, isWithin } from "@riziro/session-store/files";
 import { rootPlaces } from "@riziro/session-store/root";
 import type { BackupImportOptions, BackupImportResult, BackupManifest } from "@riziro/shared/messages";
@@ -22,6 +22,11 @@ import { planWorkspaces, renamedIds, renamedSlugs, type PlannedWorkspace } from 
 import { restoreConversations, restoreSessions, restoreTexts } from "./sessions";
 import { readJson } from "./read-json";
 
+/** Where the person finds what a package has otherwise than this computer. */
+const FROM_PACKAGE = "包里的版本";
+const MOST_SET_ASIDE = 500;
+const LARGEST_SET_ASIDE = 10 * 1024 * 1024;
+const MOST_NAMED = 5;
 const DISK_FULL = "磁盘已满，导入没有完成。已经导入的内容都是完整的；腾出空间后再导入一次，会接着补齐。";
 
 export function importPackage(
@@ -76,19 +81,25 @@ async function restore(
   const mapPath = pathMapper(options.pathMappings, ports.homeDir, manifest, warn);
 
   const replaced = join(layout.replacedDir, new Date().toISOString().replaceAll(/[:.]/g, "-"));
-  async function keep(path: string): Promise<void> {
-    if (!existsSync(path)) return;
-    const name = isWithin(layout.configDir, path)
-      ? relative(layout.configDir, path)
-      : join("projects", relative("/", path));
+  const nameOf = (path: string) =>
+    isWithin(layout.configDir, path) ? relative(layout.configDir, path) : join("projects", relative("/", path));
+  async function copyAside(path: string, name: string): Promise<void> {
     await mkdir(dirname(join(replaced, name)), { recursive: true, mode: 0o700 });
     await cp(path, join(replaced, name), { recursive: true });
-    warn(`被替换的内容保存在: ${replaced}`);
   }
+  async function keep(path: string): Promise<void> {
+    if (existsSync(path)) await copyAside(path, nameOf(path));
+  }
+  const leftOut: string[] = [];
   const merge: Omit<MergeOptions, "root"> = {
     keep,
     warn,
     isReplaceable: ports.isStarterFile,
+    async leaveOut(source, place) {
+      leftOut.push(place);
+      const isSmall = (await stat(source)).size <= LARGEST_SET_ASIDE;
+      if (isSmall && leftOut.length <= MOST_SET_ASIDE) await copyAside(source, join(FROM_PACKAGE, nameOf(place)));
+    },
     assertGoingOn: () => signal.throwIfAborted(),
   };
 
@@ -158,12 +169,19 @@ async function restore(
     }
   }
 
+  if (leftOut.length > 0) {
+    const names = leftOut.slice(0, MOST_NAMED).map((path) => basename(path));
+    const all = names.join("、") + (leftOut.length > names.length ? `等 ${leftOut.length} 个文件` : "");
+    warn(`这里和包里不一样的，保留了这里的：${all}。包里的（大文件除外）另存在“${FROM_PACKAGE}”文件夹里。`);
+  }
+
   async function restoreWorkspace(planned: PlannedWorkspace): Promise<void> {
-    const { target, prefix, sourceSlug, hasProjectFiles } = planned;
+    const { target, prefix, sourceSlug, hasProjectFiles, isAway } = planned;
     const unpacked = join(folder, prefix);
     // In a project that has just come nothing is anybody's but the package's.
     const options = hasProjectFiles ? { overwrites: true, keep: async () => {}, warn } : { overwrites, keep, warn };
-    for (const { label, join: joinData } of carried.workspaceData) {
+    if (isAway) warn(`项目「${target.name}」的文件不在包里。取回它的文件夹后，在它的菜单里选择“重新定位”。`);
+    for (const { label, join: joinData } of isAway ? [] : carried.workspaceData) {
       await attempt(label, async () => {
         const names = await joinData(target, unpacked, options);
         if (names.length === 0) return;
@@ -181,7 +199,13 @@ async function restore(
     const storage = ports.sessions.storageOf(target);
     const parts = workspaceParts(storage, sourceSlug, namesInFolder(join(folder, `workspaces/${sourceSlug}/others`)));
     for (const { name, path, section } of parts) {
-      const root = isWithin(storage.rootPath, path) ? storage.rootPath : storage.runtimeDir;
+      const isInProject = isWithin(storage.rootPath, path);
+      // What the project itself holds comes with it.
+      if (isAway && isInProject) {
+        if (existsSync(join(folder, name))) await copyAside(join(folder, name), join(FROM_PACKAGE, nameOf(path)));
+        continue;
+      }
+      const root = isInProject ? storage.rootPath : storage.runtimeDir;
       if ((await mergeFiles(join(folder, name), path, { ...merge, root })) > 0) restored.add(section);
     }
   }
@@ -190,5 +214,6 @@ async function restore(
     success: true,
     ...(warnings.size > 0 && { warnings: [...warnings] }),
     ...(restored.size > 0 && { restored: [...restored] }),
+    ...(existsSync(replaced) && { hasReplaced: true as const }),
   };
 }

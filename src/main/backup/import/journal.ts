@@ -16,7 +16,7 @@ export interface ImportJournal {
   manifest: BackupManifest;
   options: BackupImportOptions;
   /** By their slugs in the package, the workspaces that it creates. */
-  created: [slug: string, { id: string; rootPath?: string }][];
+  created: [slug: string, { id: string; rootPath?: string; isAway?: boolean }][];
 }
 
 const pathOf = (folder: string) => `${folder}.json`;

@@ -2,7 +2,7 @@
 import { existsSync } from "node:fs";
 import { lstat, readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { isDiskFull, putInPlace, resolveWithoutLinks } from "@riziro/session-store/files";
+import { hashFile, isDiskFull, putInPlace, resolveWithoutLinks } from "@riziro/session-store/files";
 
 export interface MergeOptions {
   /** The folder that nothing may leave. Whoever works in it may have put links there. */
@@ -13,6 +13,8 @@ export interface MergeOptions {
   assertGoingOn(): void;
   keep(path: string): Promise<void>;
   warn(text: string): void;
+  /** The file here stays, and the package has another one. */
+  leaveOut?(source: string, place: string): Promise<void>;
 }
 
 /** A file, or a folder with all that it holds. Answers how many files are new here. */
@@ -34,7 +36,10 @@ export async function mergeFiles(source: string, target: string, options: MergeO
       return count;
     }
     if (!existsSync(place)) return (await putInPlace(source, place)) ? 1 : 0;
-    if (!(await isWorthReplacing(source, place, options))) return 0;
+    if (!(await isWorthReplacing(source, place, options))) {
+      if (options.leaveOut && !(await isSameFile(source, place))) await options.leaveOut(source, place);
+      return 0;
+    }
     await options.keep(place);
     return (await putInPlace(source, place)) ? 1 : 0;
   } catch (error) {
@@ -50,4 +55,12 @@ async function isWorthReplacing(source: string, place: string, { isReplaceable }
   if (!isReplaceable || size > 1024 * 1024) return false;
   const [own, foreign] = await Promise.all([readFile(place, "utf8"), readFile(source, "utf8")]);
   return own !== foreign && (own.trim() === "" || isReplaceable(place, own));
+}
+
+const MOST_COMPARED = 1024 * 1024;
+
+async function isSameFile(one: string, other: string): Promise<boolean> {
+  const [{ size }, there] = await Promise.all([lstat(one), lstat(other)]);
+  if (size !== there.size) return false;
+  return size > MOST_COMPARED || (await hashFile(one)) === (await hashFile(other));
 }

@@ -18,6 +18,8 @@ export interface PlannedWorkspace {
   target: AgentWorkspace;
   /** It was created with all the files of its project. */
   hasProjectFiles: boolean;
+  /** A project whose folder the person brings in another way, and then shows us. */
+  isAway: boolean;
 }
 
 interface Wish {
@@ -26,6 +28,7 @@ interface Wish {
   prefix: string;
   existing?: AgentWorkspace | undefined;
   newName: string;
+  isProject?: boolean | undefined;
 }
 
 type PackedWorkspace = Pick<BackupManifest, "workspaceId" | "workspaceSlug" | "workspaceName">;
@@ -59,33 +62,36 @@ export async function planWorkspaces(
   const projectFilesOf = (slug: string) => join(folder, "workspaces", slug, PROJECT_FILES);
   const created = new Map(journal.created);
   const taken = new Set(sessions.listWorkspaces().map(({ name }) => name));
-  for (const { existing, newName, sourceId, sourceSlug } of wishes) {
+  for (const { existing, newName, sourceId, sourceSlug, isProject } of wishes) {
     if (existing || created.has(sourceSlug)) continue;
     if (taken.has(newName)) throw new Error(`工作区名称「${newName}」已存在`);
     taken.add(newName);
     const id = sourceId && !sessions.getWorkspace(sourceId) ? sourceId : randomUUID();
-    const isProject = manifest.mode === "personal" && existsSync(projectFilesOf(sourceSlug));
+    const hasFiles = existsSync(projectFilesOf(sourceSlug));
     const places = [...created.values()].map(({ rootPath }) => rootPath);
     created.set(sourceSlug, {
       id,
-      ...(isProject && { rootPath: freeProjectFolder(ports, newName, places) }),
+      ...(manifest.mode === "personal" &&
+        (isProject || hasFiles) && { rootPath: freeProjectFolder(ports, newName, places), isAway: !hasFiles }),
     });
   }
   await writeJournal(folder, { ...journal, created: [...created] });
 
   async function create({ sourceSlug: slug, newName }: Wish): Promise<AgentWorkspace> {
-    const { id, rootPath } = created.get(slug)!;
+    const { id, rootPath, isAway } = created.get(slug)!;
     const there = sessions.getWorkspace(id);
     if (there) return there;
     if (!rootPath) return sessions.createWorkspace(newName, { id, slug });
+    if (isAway) return sessions.expectProject(rootPath, newName, { id, slug });
     if (!existsSync(rootPath)) await putInPlace(projectFilesOf(slug), rootPath);
     return (await sessions.adoptProject(rootPath, newName, { id, slug })).workspace;
   }
   const planned: PlannedWorkspace[] = [];
   for (const wish of wishes) {
     const { sourceId, sourceSlug, prefix, existing } = wish;
-    const hasProjectFiles = !existing && created.get(sourceSlug)?.rootPath !== undefined;
-    planned.push({ sourceId, sourceSlug, prefix, target: existing ?? (await create(wish)), hasProjectFiles });
+    const { rootPath, isAway = false } = (!existing && created.get(sourceSlug)) || {};
+    const hasProjectFiles = rootPath !== undefined && !isAway;
+    planned.push({ sourceId, sourceSlug, prefix, target: existing ?? (await create(wish)), hasProjectFiles, isAway });
   }
   return planned;
 }
@@ -111,6 +117,7 @@ function wishesForMany(
       sourceSlug,
       prefix: `workspaces/${sourceSlug}/`,
       newName: checkedName(newWorkspaceName?.trim() || source.workspaceName || sourceSlug),
+      isProject: source.isProject,
     };
     if (action === "create") return [wish];
     const existing = targetWorkspaceId ? all.find(({ id }) => id === targetWorkspaceId) : sameWorkspaceIn(all, source);

@@ -44,6 +44,7 @@ const manifestSchema = z.looseObject({
         workspaceId: text,
         workspaceName: text,
         workspaceSlug: text,
+        isProject: z.boolean().optional(),
         skillSlugs: listOrAll.default("all"),
         mcpServerNames: listOrAll.default("all"),
       }),

@@ -121,6 +121,9 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
     /** One that has come from another computer, and stays who it was there. */
     adopt: async (rootPath: string, name: string, former: Pick<AgentWorkspace, "id" | "slug">) =>
       withSessions(binding.open(rootPath, name, workspaces.identityOf(name, former))),
+    /** One whose folder is still on its way: the person shows where it is, and its sessions move in. */
+    expect: (rootPath: string, name: string, former: Pick<AgentWorkspace, "id" | "slug">): AgentWorkspace =>
+      workspaces.addProject(name, rootPath, workspaces.identityOf(name, former)),
     create: async (rootPath: unknown, name: unknown) => withSessions(binding.create(rootPath, name)),
     async relocate(id: string, rootPath: unknown): Promise<ProjectWorkspaceResult> {
       const { rootPath: oldRoot } = binding.project(id, "不能重新定位");

@@ -2,6 +2,7 @@ import { useAtom } from "jotai";
 import { CircleCheck, FileArchive, FolderInput } from "lucide-react";
 import { useEffect } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
+import { useAction } from "../../lib/use-action";
 import { migrationImportOpenAtom } from "../../state/backup/import";
 import { Button } from "../../ui/button";
 import { Dialog } from "../../ui/dialog";
@@ -115,13 +116,24 @@ export function MigrationImportDialog() {
 }
 
 function Restored({ outcome }: { outcome: Extract<ImportOutcome, { success: true }> }) {
-  const { restored, warnings } = outcome;
+  const { restored, warnings, hasReplaced } = outcome;
+  const showReplaced = useAction("没能打开文件夹", desktopAPI.migrationShowReplaced);
   return (
     <div role="status" className="flex flex-col gap-3 text-control">
       <p className="flex items-start gap-2">
         <CircleCheck aria-hidden className="mt-0.5 size-4 shrink-0 text-success" />
         <span>{restored.length > 0 ? `已导入：${restored.join("、")}` : "没有新的内容。这里已有的都保持原样。"}</span>
       </p>
+      {hasReplaced && (
+        <p className="flex flex-wrap items-center gap-2">
+          <span className="min-w-0 flex-1">
+            被替换的和没有采用的内容都保存了一份。不需要时，可以在“设置 → 数据管理”里清理。
+          </span>
+          <Button type="button" size="small" onClick={() => showReplaced.run()}>
+            打开文件夹
+          </Button>
+        </p>
+      )}
       {warnings.length > 0 && (
         <ul className="flex max-h-60 list-disc flex-col gap-1 overflow-y-auto pl-5 text-caption text-muted-foreground select-text">
           {warnings.map((warning) => (

@@ -7,7 +7,7 @@ import { announceSettingsChange } from "../../state/settings/app-settings";
 export type WorkspaceMapping = NonNullable<BackupImportOptions["workspaceMappings"]>[number];
 type PathMappings = BackupImportOptions["pathMappings"];
 export type ImportOutcome =
-  { success: true; warnings: string[]; restored: string[] } | { success: false; error: string };
+  { success: true; warnings: string[]; restored: string[]; hasReplaced: boolean } | { success: false; error: string };
 
 interface State {
   isReading: boolean;
@@ -118,14 +118,18 @@ export function useMigrationImport() {
     if (!preview || state.isImporting) return;
     change({ isImporting: true, outcome: null });
     try {
-      const { warnings = [], restored = [] } = await desktopAPI.migrationConfirmImport({
+      const {
+        warnings = [],
+        restored = [],
+        hasReplaced = false,
+      } = await desktopAPI.migrationConfirmImport({
         tempDir: preview.tempDir,
         manifest: preview.manifest,
         pathMappings: state.pathMappings,
         ...(hasConflicts && { conflictResolution }),
         ...(preview.workspaces && { workspaceMappings }),
       });
-      change({ preview: null, outcome: { success: true, warnings, restored } });
+      change({ preview: null, outcome: { success: true, warnings, restored, hasReplaced } });
       announceSettingsChange();
     } catch (error) {
       change({ outcome: { success: false, error: failureText(error, "导入失败") } });

@@ -18,7 +18,8 @@ interface Question<Subject> {
 
 /** What can be done with presets from their list, and what has to be asked first. */
 export function usePresetChanges(workspaceSlug: string | undefined, data: PresetsData) {
-  const { presets, defaultId } = data.value ?? { presets: [], defaultId: "" };
+  const shown = data.value ?? { presets: [], defaultId: "", damagedFiles: [] };
+  const { presets } = shown;
   const tellOthers = useSetAtom(capabilityRevisionAtom);
   const changed = () => tellOthers((count) => count + 1);
   const [busyKeys, setBusyKeys] = useState<ReadonlySet<string>>(new Set());
@@ -39,8 +40,8 @@ export function usePresetChanges(workspaceSlug: string | undefined, data: Preset
   }
   const showEnabled = (preset: AgentPreset, enabledInWorkspace: boolean) =>
     data.show({
+      ...shown,
       presets: presets.map((other) => (other === preset ? { ...other, enabledInWorkspace } : other)),
-      defaultId,
     });
 
   async function store(preset: AgentPreset, enabled: boolean): Promise<void> {

@@ -82,6 +82,8 @@ export interface BackupManifest {
     workspaceId: string;
     workspaceName: string;
     workspaceSlug: string;
+    /** It is a folder of the person's, and may come without its files. */
+    isProject?: boolean | undefined;
     skillSlugs: "all" | string[];
     mcpServerNames: "all" | string[];
   }[];
@@ -151,4 +153,6 @@ export interface BackupImportResult {
   success: true;
   warnings?: string[];
   restored?: string[];
+  /** What was here before has been kept. */
+  hasReplaced?: true;
 }
