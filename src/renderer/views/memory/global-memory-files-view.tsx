@@ -5,11 +5,12 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { activeMainViewAtom } from "../../state";
 import { EmptyState } from "../../ui/empty-state";
 import { FullScreenBody, FullScreenFrame, FullScreenHeader, FullScreenSearchBox } from "../frame";
-import { TextFileEditor, TextFileList, useTextFiles } from "../text-files";
+import { TextFileEditor, TextFileList } from "../text-files";
 import { FilesBesideEditor } from "./files-beside-editor";
 import { globalMemoryFolder } from "./global-memory-folder";
 import { MemorySearchResults } from "./memory-search";
 import { requestedMemoryFileAtom } from "./requested-file";
+import { useMemoryFiles } from "./use-memory-files";
 
 const MOST_HITS = 20;
 
@@ -22,7 +23,7 @@ const search = async (query: string) =>
 /** The files behind "我的画像": what agents know of the person in every workspace. */
 export function GlobalMemoryFilesView() {
   const show = useSetAtom(activeMainViewAtom);
-  const files = useTextFiles(globalMemoryFolder);
+  const files = useMemoryFiles(globalMemoryFolder);
   const [query, setQuery] = useState("");
   const [requested, setRequested] = useAtom(requestedMemoryFileAtom);
   const openRequested = useEffectEvent(() => {

@@ -5,6 +5,7 @@ import type {
   WorkspaceMemorySummary,
 } from "@riziro/shared/messages";
 import { desktopAPI } from "../../lib/desktop-api";
+import { hasAllWords } from "../../ui/option";
 import type { TextFolder } from "../text-files";
 
 const PROFILE = "工作区资料.md";
@@ -28,6 +29,12 @@ export function absolutePathOf({ autoMemory }: WorkspaceMemorySummary, path: str
         : undefined;
   const separator = directory?.includes("\\") && !directory.includes("/") ? "\\" : "/";
   return directory && [directory.replace(/[\\/]+$/, ""), ...steps].join(separator);
+}
+
+/** It lies apart from the notes that the host searches. */
+export async function findInProfile(slug: string, query: string): Promise<{ path: string; excerpt: string }[]> {
+  const { content = "" } = await desktopAPI.readWorkspaceProfile(slug);
+  return query.trim() && hasAllWords(content, query) ? [{ path: PROFILE, excerpt: content }] : [];
 }
 
 export function createWorkspaceMemoryFolder(slug: string): TextFolder {

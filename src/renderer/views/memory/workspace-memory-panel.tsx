@@ -12,26 +12,29 @@ import { Button } from "../../ui/button";
 import { EmptyState } from "../../ui/empty-state";
 import { IconButton } from "../../ui/icon-button";
 import { Select } from "../../ui/select";
-import { TextFileEditor, TextFileList, useTextFiles } from "../text-files";
+import { TextFileEditor, TextFileList } from "../text-files";
 import { FilesBesideEditor } from "./files-beside-editor";
 import { historyRanges, startMemoryInitSession, type MemoryHistoryRange } from "./memory-init";
 import { MemorySearchResults } from "./memory-search";
 import { LinkedNote } from "./note-links";
-import { absolutePathOf, createWorkspaceMemoryFolder, shownPathOf } from "./workspace-memory-folder";
+import { useMemoryFiles } from "./use-memory-files";
+import { absolutePathOf, createWorkspaceMemoryFolder, findInProfile, shownPathOf } from "./workspace-memory-folder";
 
 const MOST_HITS = 20;
 
 /** Another workspace needs another key. */
 export function WorkspaceMemoryPanel({ workspaceSlug, search }: { workspaceSlug: string; search: string }) {
   const [folder] = useState(() => createWorkspaceMemoryFolder(workspaceSlug));
-  const files = useTextFiles(folder);
+  const files = useMemoryFiles(folder);
   const show = useSetAtom(activeMainViewAtom);
   const find = useCallback(
-    async (query: string) =>
-      (await desktopAPI.searchMemoryArchive(workspaceSlug, query, MOST_HITS)).map((hit) => ({
+    async (query: string) => [
+      ...(await findInProfile(workspaceSlug, query)),
+      ...(await desktopAPI.searchMemoryArchive(workspaceSlug, query, MOST_HITS)).map((hit) => ({
         path: shownPathOf(hit),
         excerpt: hit.content,
       })),
+    ],
     [workspaceSlug],
   );
 
