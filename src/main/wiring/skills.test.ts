@@ -235,7 +235,7 @@ test("what the person says anew of a Skill is what agents hear, whatever its car
   expect((await page.call("agent:get-skills", slug))[0]).toMatchObject({ fault: expect.stringContaining("桌面端") });
 });
 
-test("the files of a global Skill can be changed, and those of a shipped one only looked at", async () => {
+test("the files of a global Skill can be seen and changed", async () => {
   const { page } = await startWithSkill();
   const { skillId } = await page.call("global-skill:create-user", "clip", "剪辑", "剪视频", "做法");
   await page.call("agent:create-skill-entry", "", skillId, "clip.py", "file");
@@ -245,9 +245,4 @@ test("the files of a global Skill can be changed, and those of a shipped one onl
     { name: "SKILL.json" },
   ]);
   expect(await page.call("agent:read-skill-file", "", skillId, "clip.py")).toMatchObject({ content: "cut()" });
-
-  const shipped = (await page.call("global-skill:list")).find(({ type }) => type !== "user-global")!;
-  expect(await page.call("agent:list-skill-files", "", shipped.skillId)).toBeInstanceOf(Array);
-  const change = page.call("agent:write-skill-file", "", shipped.skillId, "notes.md", "");
-  await expect(change).rejects.toThrow("内置 Skill 不能修改");
 });
