@@ -21,8 +21,6 @@ export interface BackupPorts {
     ensureDefaultWorkspace(): AgentWorkspace;
     createWorkspace(name: string, former?: Pick<AgentWorkspace, "id" | "slug">): Promise<AgentWorkspace>;
     /** For a folder that came along, and has its place already. */
-    /** A project that is not on this computer yet. */
-    expectProject(rootPath: string, name: string, former: Pick<AgentWorkspace, "id" | "slug">): AgentWorkspace;
     adoptProject(
       rootPath: string,
       name: string,

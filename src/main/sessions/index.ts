@@ -207,7 +207,6 @@ export function createSessions(ports: SessionsPorts) {
     ensureDefaultWorkspace: workspaces.ensureDefault,
     createWorkspace: workspaces.create,
     adoptProject: projects.adopt,
-    expectProject: projects.expect,
     reconcileProject: projects.reconcile,
     /** What the person gives to a session. */
     saveSessionFiles,

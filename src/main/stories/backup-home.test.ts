@@ -198,7 +198,7 @@ test.each(["pi", "claude"] as const)(
   },
 );
 
-test("a project that travels by Git is there without its folder, and goes on in the clone", async () => {
+test("a project that travels by Git has its conversations, and takes them along to the clone", async () => {
   const old = await startAgentHost("pi", { project: true });
   onTestFinished(old.end);
   await old.turn("记住：蓝鲸");
@@ -209,7 +209,8 @@ test("a project that travels by Git is there without its folder, and goes on in 
   const { warnings } = await imported(next, path, "correct horse");
   expect(warnings).toEqual([expect.stringContaining("重新定位")]);
   const project = (await next.page.call("agent:list-workspaces")).find(({ id }) => id === old.workspace.id)!;
-  expect(existsSync(project.rootPath!)).toBe(false);
+  onTestFinished(() => rmSync(dirname(project.rootPath!), { recursive: true, force: true }));
+  expect(readdirSync(project.rootPath!)).toEqual([".riziro"]);
 
   const clone = join(next.layout.configDir, "../clone");
   mkdirSync(clone);

@@ -181,7 +181,7 @@ async function restore(
     // In a project that has just come nothing is anybody's but the package's.
     const options = hasProjectFiles ? { overwrites: true, keep: async () => {}, warn } : { overwrites, keep, warn };
     if (isAway) warn(`项目「${target.name}」的文件不在包里。取回它的文件夹后，在它的菜单里选择“重新定位”。`);
-    for (const { label, join: joinData } of isAway ? [] : carried.workspaceData) {
+    for (const { label, join: joinData } of carried.workspaceData) {
       await attempt(label, async () => {
         const names = await joinData(target, unpacked, options);
         if (names.length === 0) return;
@@ -199,13 +199,7 @@ async function restore(
     const storage = ports.sessions.storageOf(target);
     const parts = workspaceParts(storage, sourceSlug, namesInFolder(join(folder, `workspaces/${sourceSlug}/others`)));
     for (const { name, path, section } of parts) {
-      const isInProject = isWithin(storage.rootPath, path);
-      // What the project itself holds comes with it.
-      if (isAway && isInProject) {
-        if (existsSync(join(folder, name))) await copyAside(join(folder, name), join(FROM_PACKAGE, nameOf(path)));
-        continue;
-      }
-      const root = isInProject ? storage.rootPath : storage.runtimeDir;
+      const root = isWithin(storage.rootPath, path) ? storage.rootPath : storage.runtimeDir;
       if ((await mergeFiles(join(folder, name), path, { ...merge, root })) > 0) restored.add(section);
     }
   }

@@ -1,6 +1,7 @@
 /** Which workspace of a package becomes which one here. */
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
+import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { putInPlace } from "@riziro/session-store/files";
 import type { AgentWorkspace, BackupImportOptions, BackupManifest } from "@riziro/shared/messages";
@@ -18,7 +19,7 @@ export interface PlannedWorkspace {
   target: AgentWorkspace;
   /** It was created with all the files of its project. */
   hasProjectFiles: boolean;
-  /** A project whose folder the person brings in another way, and then shows us. */
+  /** A project that begins as an empty folder: the person brings its files in another way, and then shows us where. */
   isAway: boolean;
 }
 
@@ -82,8 +83,8 @@ export async function planWorkspaces(
     const there = sessions.getWorkspace(id);
     if (there) return there;
     if (!rootPath) return sessions.createWorkspace(newName, { id, slug });
-    if (isAway) return sessions.expectProject(rootPath, newName, { id, slug });
-    if (!existsSync(rootPath)) await putInPlace(projectFilesOf(slug), rootPath);
+    if (isAway) await mkdir(rootPath, { recursive: true });
+    else if (!existsSync(rootPath)) await putInPlace(projectFilesOf(slug), rootPath);
     return (await sessions.adoptProject(rootPath, newName, { id, slug })).workspace;
   }
   const planned: PlannedWorkspace[] = [];

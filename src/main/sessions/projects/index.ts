@@ -16,6 +16,7 @@ import type { Workspaces } from "../workspaces";
 import { createProjectApprovals } from "./approvals";
 import { createBinding } from "./binding";
 import { importProjectSessions } from "./import";
+import { copyOurs } from "./copy-ours";
 import { createLayoutMigration } from "./layout-migration";
 import type { Mirrors } from "./mirrors";
 import { createRemovedProjects } from "./removed-projects";
@@ -121,9 +122,6 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
     /** One that has come from another computer, and stays who it was there. */
     adopt: async (rootPath: string, name: string, former: Pick<AgentWorkspace, "id" | "slug">) =>
       withSessions(binding.open(rootPath, name, workspaces.identityOf(name, former))),
-    /** One whose folder is still on its way: the person shows where it is, and its sessions move in. */
-    expect: (rootPath: string, name: string, former: Pick<AgentWorkspace, "id" | "slug">): AgentWorkspace =>
-      workspaces.addProject(name, rootPath, workspaces.identityOf(name, former)),
     create: async (rootPath: unknown, name: unknown) => withSessions(binding.create(rootPath, name)),
     async relocate(id: string, rootPath: unknown): Promise<ProjectWorkspaceResult> {
       const { rootPath: oldRoot } = binding.project(id, "不能重新定位");
@@ -131,8 +129,12 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
       // With its folder gone, a turn's messages wait for this very step.
       if (isAtWork && isProjectThere(oldRoot)) throw new Error("项目里有会话正在运行，请停止后再重新定位");
       const result = binding.relocate(id, rootPath);
-      if (result.workspace.rootPath !== oldRoot) approvals.forget(oldRoot);
-      return withSessions(result);
+      const newRoot = result.workspace.rootPath!;
+      if (newRoot === oldRoot) return withSessions(result);
+      approvals.forget(oldRoot);
+      // It has not been moved: the person has another copy of the files, such as a clone.
+      const warnings = isProjectThere(oldRoot) ? await copyOurs(oldRoot, newRoot) : [];
+      return withSessions({ ...result, warnings: [...result.warnings, ...warnings] });
     },
   };
 }

@@ -1,4 +1,5 @@
 import type { DesktopRuntime, DesktopWindow, Rectangle } from "@riziro/desktop";
+import { isRecord } from "@riziro/shared";
 import type { QuickTask } from "@riziro/shared/messages";
 
 const [WIDTH, HEIGHT] = [640, 168];
@@ -42,5 +43,7 @@ export function placeInWorkArea({ x, y, width, height }: Rectangle): Rectangle {
 
 function checked({ mode, text, files }: QuickTask): QuickTask {
   if ((mode !== "chat" && mode !== "agent") || typeof text !== "string") throw new Error("快速任务内容无效");
-  return { mode, text, files: Array.isArray(files) ? files : [] };
+  const isFile = (file: unknown) =>
+    isRecord(file) && [file["filename"], file["mediaType"], file["data"]].every((part) => typeof part === "string");
+  return { mode, text, files: Array.isArray(files) ? files.filter(isFile) : [] };
 }
