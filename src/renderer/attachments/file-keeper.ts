@@ -1,5 +1,6 @@
 import { isImageAttachment, type ChatAttachment } from "@riziro/shared/conversations";
 import { desktopAPI } from "../lib/desktop-api";
+import { base64Of } from "../lib/base64";
 import { failureText } from "../lib/failure-text";
 
 /** Where the files of a message lie until it is sent. */
@@ -36,12 +37,3 @@ export const conversationKeeper = (conversationId: string): FileKeeper => ({
 /** Why a document gave no text, where the host says it as its reader does. */
 const readableProblem = (problem: string) =>
   problem.includes("没有可提取的文本") ? "里面只有图片，没有文字。可以把需要的页面截图发给模型" : problem;
-
-export function base64Of(file: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result).replace(/^[^,]*,?/, ""));
-    reader.onerror = () => reject(reader.error ?? new Error("文件无法读取"));
-    reader.readAsDataURL(file);
-  });
-}

@@ -6,7 +6,8 @@ import { isCoreSessionId } from "@riziro/shared/core-target";
 import { createStore, del, get, set } from "idb-keyval";
 import { toast } from "sonner";
 import { desktopAPI } from "../lib/desktop-api";
-import { base64Of, type FileKeeper } from "./file-keeper";
+import { base64Of } from "../lib/base64";
+import type { FileKeeper } from "./file-keeper";
 import { uploadFolder } from "./upload-folder";
 
 const database = createStore("held-files", "files");

@@ -1,5 +1,5 @@
 import { desktopAPI } from "../lib/desktop-api";
-import { base64Of } from "./file-keeper";
+import { base64Of } from "../lib/base64";
 import { isLarge } from "./upload";
 import { uploadFolder } from "./upload-folder";
 

@@ -1,7 +1,7 @@
 import type { ChatAttachment } from "@riziro/shared/conversations";
 import { useCallback } from "react";
 import { desktopAPI } from "../lib/desktop-api";
-import { textOfBase64 } from "../lib/text-of-base64";
+import { textOfBase64 } from "../lib/base64";
 import { useHostData } from "../lib/use-host-data";
 import { Button } from "../ui/button";
 import { Dialog } from "../ui/dialog";

@@ -1,4 +1,5 @@
 import type { ViewClipboard, ViewCommand } from "@riziro/shared/web-view";
+import { base64Of, bytesOfBase64 } from "../lib/base64";
 import type { Send } from "./connection";
 import { toViewKey } from "./view-key";
 
@@ -70,17 +71,7 @@ export async function keepCopied({ text, html, picture }: ViewClipboard): Promis
   if (text !== undefined) parts[kinds.text] = new Blob([text], { type: kinds.text });
   if (html !== undefined) parts[kinds.html] = new Blob([html], { type: kinds.html });
   if (picture !== undefined) {
-    const bytes = Uint8Array.from(atob(picture), (letter) => letter.charCodeAt(0));
-    parts[pictureKind] = new Blob([bytes], { type: pictureKind });
+    parts[pictureKind] = new Blob([bytesOfBase64(picture)], { type: pictureKind });
   }
   if (Object.keys(parts).length) await navigator.clipboard.write([new ClipboardItem(parts)]);
-}
-
-function base64Of(file: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve((reader.result as string).split(",")[1] ?? "");
-    reader.onerror = () => reject(reader.error ?? new Error("无法读取剪贴板中的图片"));
-    reader.readAsDataURL(file);
-  });
 }

@@ -18,7 +18,7 @@ import { SessionRewind } from "./rewind/session-rewind";
 import { newMessage } from "./sending/agent-message";
 import { WorkerHeader } from "./workers/worker-header";
 import { retry, retryInNewSession } from "./sending/retry";
-import { returnToComposer, submitAgentMessage } from "./sending/send-draft";
+import { returnToComposer, sendDraft, submitAgentMessage } from "./sending/send-draft";
 
 interface AgentViewProps {
   sessionId: string;
@@ -115,6 +115,8 @@ function usePendingMessage(sessionId: string): void {
     store.set(pendingAgentMessagesAtom, (waiting) => waiting.filter((each) => each !== pending));
     const message = { ...newMessage(text), ...more };
     if (status !== "ok") return returnToComposer(store, sessionId, message);
+    // Its files lie in the draft.
+    if (isPersons) return void sendDraft(store, sessionId, text);
     void submitAgentMessage(store, sessionId, message).then(
       (isSent) => isSent || returnToComposer(store, sessionId, message),
     );

@@ -1,7 +1,10 @@
 import type { QuickTask } from "@riziro/shared/messages";
 import { useStore } from "jotai";
 import { useEffect } from "react";
+import { draftTrayOf } from "../../attachments";
+import { agentTrayOf } from "../../conversation/agent";
 import { sendFirstMessage } from "../../conversation/chat";
+import { fileOfBase64 } from "../../lib/base64";
 import { desktopAPI } from "../../lib/desktop-api";
 import { activeMainViewAtom, createAgentSession, createSession, openSession, type Store } from "../../state";
 import { sendWhenShown } from "../../state/agents";
@@ -40,12 +43,16 @@ export function DesktopCalls() {
   return null;
 }
 
-async function startQuickTask(store: Store, { mode, text }: QuickTask): Promise<void> {
+async function startQuickTask(store: Store, { mode, text, files }: QuickTask): Promise<void> {
+  const given = files.map(({ data, filename, mediaType }) => fileOfBase64(data, filename, mediaType));
   if (mode === "agent") {
     const sessionId = await createAgentSession(store);
+    // They lie in the draft until the message takes them along.
+    if (sessionId && given.length > 0) agentTrayOf(sessionId).add(given);
     if (sessionId) sendWhenShown(store, { sessionId, message: text });
     return;
   }
   const conversationId = await createSession(store, "chat");
+  if (conversationId && given.length > 0) draftTrayOf(conversationId).add(given);
   if (conversationId) await sendFirstMessage(store, conversationId, text);
 }

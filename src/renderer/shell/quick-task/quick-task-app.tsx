@@ -1,10 +1,14 @@
+import type { QuickTaskFile } from "@riziro/shared/messages";
 import { useAtom } from "jotai";
+import { X } from "lucide-react";
 import { useEffect, useRef, useState, type KeyboardEvent } from "react";
+import { base64Of } from "../../lib/base64";
 import { desktopAPI } from "../../lib/desktop-api";
 import { remembered } from "../../lib/remembered";
 import { useAction } from "../../lib/use-action";
 import { useShortcut } from "../../state/keys";
 import { Button } from "../../ui/button";
+import { IconButton } from "../../ui/icon-button";
 import { SegmentedChoice } from "../../ui/segmented-choice";
 import { announcePageReady } from "../entry/boot-sheet";
 
@@ -22,15 +26,24 @@ const modeAtom = remembered<Mode>(
   (stored) => stored === "agent" || stored === "chat",
 );
 
+const packed = async (file: File): Promise<QuickTaskFile> => ({
+  filename: file.name,
+  mediaType: file.type,
+  data: await base64Of(file),
+});
+
 /** The small window that opens from anywhere. A sentence written here becomes a session of the main window. */
 export function QuickTaskApp() {
   const field = useRef<HTMLTextAreaElement>(null);
   const [mode, setMode] = useAtom(modeAtom);
   const [text, setText] = useState("");
+  const [files, setFiles] = useState<readonly File[]>([]);
+  const isEmpty = text.trim() === "" && files.length === 0;
   const submit = useAction("任务没有发出", async () => {
-    if (!text.trim()) return;
-    await desktopAPI.submitQuickTask({ mode, text, files: [] });
+    if (isEmpty) return;
+    await desktopAPI.submitQuickTask({ mode, text, files: await Promise.all(files.map(packed)) });
     setText("");
+    setFiles([]);
   });
 
   useEffect(() => {
@@ -65,11 +78,30 @@ export function QuickTaskApp() {
         value={text}
         onChange={(event) => setText(event.target.value)}
         onKeyDown={answerKey}
+        onPaste={(event) => {
+          const pasted = [...event.clipboardData.files];
+          if (pasted.length === 0) return;
+          event.preventDefault();
+          setFiles([...files, ...pasted]);
+        }}
         className="min-h-0 flex-1 resize-none bg-transparent text-reading outline-none select-text placeholder:text-muted-foreground"
       />
       <div className="flex items-center justify-between gap-3">
         <SegmentedChoice<Mode> aria-label="用什么处理" options={modes} value={mode} onChange={setMode} />
-        <Button kind="primary" disabled={!text.trim()} isBusy={submit.isBusy} onClick={submit.run}>
+        <ul aria-label="附件" className="flex min-w-0 flex-1 gap-1 overflow-hidden">
+          {files.map((file, place) => (
+            <li key={place} className="flex min-w-0 items-center rounded-sm bg-muted pl-2 text-caption">
+              <span className="one-line">{file.name}</span>
+              <IconButton
+                size="small"
+                label={`移除 ${file.name}`}
+                icon={<X />}
+                onClick={() => setFiles(files.filter((other) => other !== file))}
+              />
+            </li>
+          ))}
+        </ul>
+        <Button kind="primary" disabled={isEmpty} isBusy={submit.isBusy} onClick={submit.run}>
           开始
         </Button>
       </div>

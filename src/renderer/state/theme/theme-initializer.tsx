@@ -3,13 +3,16 @@ import { useEffect } from "react";
 import { followSkins, loadSkinStyles, removeSkinStyles } from "./skins";
 import { storedSkinTone } from "./stored-theme";
 import { followThemeSettings } from "./theme-settings";
+import { colorTitleBar } from "./title-bar";
 import { interfaceVariantAtom, skinsAtom, themeLookAtom } from "./theme-state";
 
 /** Keeps the document's marks, and with them every colour, at the theme of the settings. */
 export function ThemeInitializer() {
   const store = useStore();
   const { tone, skin } = useAtomValue(themeLookAtom);
-  const areSkinsKnown = useAtomValue(skinsAtom) !== null;
+  const skins = useAtomValue(skinsAtom);
+  const areSkinsKnown = skins !== null;
+  const titleBarColor = skins?.find(({ id }) => id === skin)?.titlebar?.color;
   const variant = useAtomValue(interfaceVariantAtom);
 
   useEffect(() => followThemeSettings(store), [store]);
@@ -31,6 +34,8 @@ export function ThemeInitializer() {
       void loadSkinStyles(skin);
     }
   }, [tone, skin, areSkinsKnown]);
+
+  useEffect(() => colorTitleBar(titleBarColor), [titleBarColor]);
 
   useEffect(() => {
     const marks = document.documentElement.classList;

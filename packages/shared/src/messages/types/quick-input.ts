@@ -2,7 +2,14 @@
 export interface QuickTask {
   mode: "chat" | "agent";
   text: string;
-  files: unknown[];
+  files: QuickTaskFile[];
+}
+
+export interface QuickTaskFile {
+  filename: string;
+  mediaType: string;
+  /** As base64. */
+  data: string;
 }
 
 export interface VoiceTranscript {

@@ -43,8 +43,8 @@ async function waitForFiles(store: Store, conversationId: string, arrival: Promi
   return false;
 }
 
-/** Sends what was written elsewhere. When it cannot go, it waits in the composer. */
+/** Sends what was written elsewhere, with the files that were put into the draft. When it cannot go, it waits in the composer. */
 export async function sendFirstMessage(store: Store, conversationId: string, text: string): Promise<void> {
-  if (await sendChatMessage(store, conversationId, { text, attachments: [] })) return;
+  if (await sendDraft(store, conversationId, text)) return;
   putBack(store, draftAtomOf(chatDraftsAtom, conversationId), text);
 }
