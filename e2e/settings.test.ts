@@ -46,7 +46,11 @@ test("a setting is found by its name on the screen, and brought into view", asyn
     await page.getByRole("option", { name: tab }).filter({ hasText: name }).waitFor();
   }
   await search.press("Enter");
-  await expect.poll(() => page.locator("[data-setting][data-revealed]").innerText()).toContain("站点图标服务");
+  const revealed = page.locator("[data-setting][data-revealed]");
+  await expect.poll(() => revealed.innerText()).toContain("站点图标服务");
+  // Folded, and in a card that waits for the host.
+  await search.fill("常用词");
+  await expect.poll(() => revealed.filter({ hasText: "常用词" }).isVisible()).toBe(true);
 });
 
 test("a channel with unsaved changes is not left without a word", async ({ startRiziro }) => {

@@ -57,7 +57,7 @@ export function Field({ id, label, labelMark, description, error, name, children
   // The control stays the same element when a text comes or goes: somebody may be writing in it.
   const isAlone = label === undefined && !description && !error;
   return (
-    <div className={isAlone ? "contents" : "flex w-full min-w-0 flex-col gap-1.5"}>
+    <div data-setting={label && ""} className={isAlone ? "contents" : "flex w-full min-w-0 flex-col gap-1.5"}>
       {label !== undefined && (
         <label id={`${ownId}-label`} htmlFor={controlId} className="text-control font-medium">
           {label}

@@ -37,6 +37,7 @@ export function BotsTab() {
           id: "kelvo",
           label: "手机 Kelvo",
           summary: phoneSummary(phones, paired?.length),
+          words: "配对 扫码 公网 端口 隧道",
           icon: <Smartphone />,
           status: <ConnectionDot status={connectionOfPhones(phones)} />,
           panel: <PhonePanel />,
@@ -64,7 +65,13 @@ export function BotsTab() {
     {
       name: "连接偏好",
       places: [
-        { id: "defaults", label: "默认配置", icon: <SlidersHorizontal />, panel: <BotDefaults /> },
+        {
+          id: "defaults",
+          label: "默认配置",
+          words: "默认工作区 机器人命令",
+          icon: <SlidersHorizontal />,
+          panel: <BotDefaults />,
+        },
         { id: "logos", label: "Logo", icon: <ImageDown />, panel: <LogoGallery /> },
       ],
     },
@@ -103,6 +110,8 @@ interface Place {
   summary?: string;
   icon: ReactNode;
   status?: ReactNode;
+  /** Under which a search finds it, besides its name. */
+  words?: string;
   panel: ReactNode;
 }
 
@@ -111,12 +120,12 @@ interface PlaceButtonProps extends Omit<Place, "panel"> {
   onClick(): void;
 }
 
-function PlaceButton({ id, label, summary, icon, status, isActive, onClick }: PlaceButtonProps) {
+function PlaceButton({ id, label, summary, icon, status, words = "", isActive, onClick }: PlaceButtonProps) {
   return (
     <button
       type="button"
       id={`bot-settings-tab-${id}`}
-      data-setting-place
+      data-setting-place={words}
       aria-label={summary ? `${label}：${summary}` : label}
       aria-current={isActive ? "page" : undefined}
       aria-controls={`bot-settings-panel-${id}`}

@@ -87,7 +87,9 @@ const LATEST_MS = 3000;
 export function revealSetting(content: HTMLElement | null, query: string): (() => void) | undefined {
   if (!content || !query.trim()) return undefined;
   const find = (selector: string) =>
-    [...content.querySelectorAll<HTMLElement>(selector)].find((each) => hasAllWords(textOf(each), query));
+    [...content.querySelectorAll<HTMLElement>(selector)].find((each) =>
+      hasAllWords(`${textOf(each)}\n${each.dataset.settingPlace ?? ""}`, query),
+    );
   const observer = new MutationObserver(reveal);
   function reveal(): void {
     const row = find("[data-setting]");

@@ -3,16 +3,13 @@ import { useEffect } from "react";
 import { followSkins, loadSkinStyles, removeSkinStyles } from "./skins";
 import { storedSkinTone } from "./stored-theme";
 import { followThemeSettings } from "./theme-settings";
-import { colorTitleBar } from "./title-bar";
 import { interfaceVariantAtom, skinsAtom, themeLookAtom } from "./theme-state";
 
 /** Keeps the document's marks, and with them every colour, at the theme of the settings. */
 export function ThemeInitializer() {
   const store = useStore();
   const { tone, skin } = useAtomValue(themeLookAtom);
-  const skins = useAtomValue(skinsAtom);
-  const areSkinsKnown = skins !== null;
-  const titleBarColor = skins?.find(({ id }) => id === skin)?.titlebar?.color;
+  const areSkinsKnown = useAtomValue(skinsAtom) !== null;
   const variant = useAtomValue(interfaceVariantAtom);
 
   useEffect(() => followThemeSettings(store), [store]);
@@ -34,8 +31,6 @@ export function ThemeInitializer() {
       void loadSkinStyles(skin);
     }
   }, [tone, skin, areSkinsKnown]);
-
-  useEffect(() => colorTitleBar(titleBarColor), [titleBarColor]);
 
   useEffect(() => {
     const marks = document.documentElement.classList;
