@@ -25,7 +25,11 @@ export function restoreTabs(saved: unknown, opened: Tabs, conversations: readonl
 
   const all = withScratch([...tabs.values()]);
   const wanted = opened.activeTabId ?? activeTabId;
-  return { tabs: all, activeTabId: all.find(({ id }) => id === wanted)?.id ?? null, groups: pairsIn(savedGroups, tabs) };
+  return {
+    tabs: all,
+    activeTabId: all.find(({ id }) => id === wanted)?.id ?? null,
+    groups: pairsIn(savedGroups, tabs),
+  };
 }
 
 function pairsIn(saved: unknown, tabs: ReadonlyMap<string, TabRecord>): SplitGroup[] {

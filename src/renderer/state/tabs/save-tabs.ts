@@ -48,7 +48,11 @@ export function saveTabs(store: Store, core: string, stored: AppSettings["coreTa
     }
   }
 
-  const releases = [store.sub(tabsAtom, changed), store.sub(activeTabIdAtom, changed), store.sub(splitGroupsAtom, changed)];
+  const releases = [
+    store.sub(tabsAtom, changed),
+    store.sub(activeTabIdAtom, changed),
+    store.sub(splitGroupsAtom, changed),
+  ];
   window.addEventListener("riziro:closing", closing);
   return () => {
     releases.forEach((release) => release());
