@@ -25,7 +25,7 @@ export function providerWordsOf(raw: string): string {
   if (!body) return raw;
   try {
     const refusal = JSON.parse(body) as Record<string, unknown>;
-    return textOf(refusal["error"]) || textOf(refusal) || body;
+    return textOf(refusal["error"]) || textOf(refusal) || (Object.keys(refusal).length > 0 ? body : "");
   } catch {
     return raw;
   }

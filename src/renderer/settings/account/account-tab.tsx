@@ -2,7 +2,6 @@ import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { useState } from "react";
 import { toast } from "sonner";
 import { AvatarPicker } from "../../controls/profile/avatar-picker";
-import { ProfileNameEditor } from "../../controls/profile/name-editor";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
 import { accountAtom, readAccount } from "../../state/account/account";
@@ -11,6 +10,7 @@ import { updateUserProfileAtom, userAvatarAtom, userProfileAtom } from "../../st
 import { Button } from "../../ui/button";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
+import { TextField } from "../../ui/text-field";
 import { SignInDialog } from "./sign-in-dialog";
 
 export function AccountTab() {
@@ -94,17 +94,53 @@ function TeamAccount() {
 }
 
 function OwnProfile() {
-  const { userName } = useAtomValue(userProfileAtom);
   const avatar = useAtomValue(userAvatarAtom);
   const update = useSetAtom(updateUserProfileAtom);
-  const saveName = useAction("用户名保存失败", async (name: string) => void (await update({ userName: name })));
   const saveAvatar = useAction("头像保存失败", async (picture: string) => void (await update({ avatar: picture })));
   return (
     <SettingGroup title="个人资料" description="只在这台电脑上，显示在你的消息旁边。">
       <div className="flex items-center gap-4 p-4">
         <AvatarPicker avatar={avatar} isSaving={saveAvatar.isBusy} onSave={saveAvatar.run} />
-        <ProfileNameEditor name={userName} isSaving={saveName.isBusy} onSave={saveName.run} />
+        <UserName />
       </div>
     </SettingGroup>
+  );
+}
+
+function UserName() {
+  const { userName } = useAtomValue(userProfileAtom);
+  const update = useSetAtom(updateUserProfileAtom);
+  /** Null unless it differs from what is saved. */
+  const [typed, setTyped] = useState<string | null>(null);
+  const [isSaving, setIsSaving] = useState(false);
+
+  async function save(): Promise<void> {
+    if (isSaving || typed === null) return;
+    const next = typed.trim();
+    if (!next) return void toast.error("用户名不能为空，请填写后重试");
+    setIsSaving(true);
+    try {
+      if (next !== userName) await update({ userName: next });
+      setTyped(null);
+    } catch (error) {
+      console.error("[账户设置] 更新用户名失败:", error);
+      toast.error("用户名保存失败，输入已保留，请按 Enter 重试");
+    }
+    setIsSaving(false);
+  }
+  return (
+    <div className="w-full max-w-80">
+      <TextField
+        label="用户名"
+        description="按 Enter 保存"
+        maxLength={40}
+        readOnly={isSaving}
+        value={typed ?? userName}
+        onChange={setTyped}
+        onKeyDown={(event) => {
+          if (event.key === "Enter" && !event.nativeEvent.isComposing) void save();
+        }}
+      />
+    </div>
   );
 }

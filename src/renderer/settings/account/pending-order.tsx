@@ -38,7 +38,9 @@ function PendingOrderCard({ payment }: { payment: Payment }) {
       {pending.qrcode && <PaymentCode text={pending.qrcode} />}
       <div className="flex min-w-0 flex-1 basis-48 flex-col items-start gap-2">
         <p className="font-medium">{pending.label} · 等待支付</p>
-        <p className="text-caption text-muted-foreground">支付后会自动确认。订单号：{pending.orderId}</p>
+        <p className="text-caption text-muted-foreground">
+          {pending.isFollowed ? "支付后会自动确认" : "支付后请点击下面的按钮查询"}。订单号：{pending.orderId}
+        </p>
         <Button isBusy={busy === "check"} disabled={busy === "order"} onClick={() => void check()}>
           我已支付，立即查询
         </Button>

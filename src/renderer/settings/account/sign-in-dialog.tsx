@@ -67,8 +67,9 @@ export function SignInDialog({ onClose }: { onClose(): void }) {
     try {
       const result = await desktopAPI.auth.login({ email: address, password, ...(revokeSlotId && { revokeSlotId }) });
       if (result.success) return await enter(result);
-      if (result.deviceLimit) setLimit(result.deviceLimit);
-      if (!result.deviceLimit || limit) {
+      const canMakeRoom = result.deviceLimit !== undefined && result.deviceLimit.devices.length > 0;
+      if (canMakeRoom) setLimit(result.deviceLimit!);
+      if (!canMakeRoom || limit) {
         toast.error(result.error || (result.deviceLimit ? "仍超出设备上限" : "登录失败"));
       }
     } catch {
@@ -105,7 +106,7 @@ export function SignInDialog({ onClose }: { onClose(): void }) {
       <Dialog
         isOpen
         title="登录的设备已满"
-        description={`这个账号最多登录 ${limit.maxDevices} 台设备。登出一台不再使用的设备，就能在这里登录。`}
+        description={`${limit.maxDevices > 0 ? `这个账号最多登录 ${limit.maxDevices} 台设备。` : ""}登出一台不再使用的设备，就能在这里登录。`}
         onClose={onClose}
         // Whoever presses Enter twice has chosen none of them.
         onOpenAutoFocus={(event) => {

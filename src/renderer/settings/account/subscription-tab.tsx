@@ -36,7 +36,7 @@ export function SubscriptionTab() {
 
   const buy = (product: string, plan: string, label: string) =>
     payment.order("subscription/purchase", label, { product, plan, cycle, payType: "wxpay" });
-  const isBlocked = payment.pending !== null || payment.busy !== null || isUnclear;
+  const isBlocked = payment.pending !== null || payment.busy !== null || isReading || isUnclear;
   return (
     <div className="flex flex-col gap-6">
       <OpenOrders payment={payment} />

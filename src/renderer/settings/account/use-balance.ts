@@ -1,15 +1,17 @@
 import { useAtomValue, useStore } from "jotai";
 import { useEffect, useState } from "react";
-import { creditsAtom, refreshAccountCredits } from "../../state/account/credits";
+import { accountAtom } from "../../state/account/account";
+import { creditsAtom, refreshAccountCredits, refreshAccountRights } from "../../state/account/credits";
 
-/** What the account has left, read anew when a tab opens. */
+/** What the account has, read anew when a tab opens: a plan may have been paid for since. */
 export function useBalance() {
   const store = useStore();
   const credits = useAtomValue(creditsAtom);
   const [isReading, setIsReading] = useState(true);
   const [reads, setReads] = useState(0);
   useEffect(() => {
-    void refreshAccountCredits(store).then(() => setIsReading(false));
+    const refresh = store.get(accountAtom).hasCredits ? refreshAccountCredits : refreshAccountRights;
+    void refresh(store).then(() => setIsReading(false));
   }, [store, reads]);
   function read(): void {
     setIsReading(true);

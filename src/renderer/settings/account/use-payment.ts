@@ -21,6 +21,8 @@ export interface PendingOrder {
   label: string;
   /** What they scan to pay. */
   qrcode: string;
+  /** Whether the service is still asked about it now and then. */
+  isFollowed: boolean;
 }
 
 /** The person has ordered the same before, and has not paid yet. */
@@ -67,6 +69,7 @@ export function usePayment() {
         return;
       }
     }
+    setPending((shown) => (shown?.orderId === order.orderId ? { ...shown, isFollowed: false } : shown));
     toast.info("仍在等待支付结果，可稍后刷新额度查看");
   }
 
@@ -83,7 +86,7 @@ export function usePayment() {
       await navigator.clipboard.writeText(adminWechat).catch(() => {});
       return void toast.success(`订单已创建，请联系管理员微信 ${adminWechat} 完成支付`);
     }
-    const order = { kind, label, orderId: orderId as string, qrcode: asText(qrcode) };
+    const order = { kind, label, orderId: orderId as string, qrcode: asText(qrcode), isFollowed: true };
     setPending(order);
     void follow(order);
     await openPaymentPage(payUrl).catch(() => toast.info("支付页已生成，请在浏览器中完成支付"));

@@ -5,7 +5,7 @@ import { updateUserProfileAtom, userAvatarAtom, userProfileAtom } from "../../st
 import { Progress } from "../../ui/progress";
 import { Spinner } from "../../ui/spinner";
 import { AvatarPicker } from "../../controls/profile/avatar-picker";
-import { ProfileNameEditor } from "../../controls/profile/name-editor";
+import { ProfileNameEditor } from "./name-editor";
 
 interface ProfileIdentityCardProps {
   summaryLine: string;
