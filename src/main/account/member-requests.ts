@@ -11,11 +11,13 @@ export type AskAsMember = ReturnType<typeof createMemberRequests>;
 export function createMemberRequests({ service, session }: { service: AccountService; session: MemberSession }) {
   return async (
     request: Omit<AccountRequest, "token" | "baseUrl">,
-    askedIn = session.generation(),
+    askedIn?: string | number,
   ): Promise<AccountAnswer | undefined> => {
-    const isSame = () => askedIn === session.generation() && session.member() !== undefined;
     const send = ({ baseUrl, accessToken: token }: AccountSession) => service.ask({ ...request, baseUrl, token });
     const signedIn = await session.current();
+    // Only now is it known for sure who is signed in.
+    const generation = askedIn ?? session.generation();
+    const isSame = () => generation === session.generation() && session.member() !== undefined;
     if (!signedIn || !isSame()) return undefined;
     let answer = await send(signedIn);
     if (answer.status === 401) {

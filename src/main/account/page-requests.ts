@@ -57,9 +57,10 @@ export function createPageRequests({ ask, session, ordersPath }: PageRequestPort
     const request = requestSchema.parse(given);
     if (!mayAsk(request)) throw new Error("页面不能发出这个请求");
     const { method, path, body, isAnotherOrder } = request;
+    const asking = session.member()?.teamAccountId;
+    const accountId = (await session.current())?.accountId;
+    if (accountId === undefined || (asking && asking !== accountId)) return null;
     const askedIn = session.generation();
-    const accountId = session.member()?.teamAccountId;
-    if (accountId === undefined) return null;
     async function send(request: Parameters<AskAsMember>[0]): Promise<AccountAnswer | undefined> {
       try {
         return await ask(request, askedIn);
