@@ -53,16 +53,16 @@ test("what is said before the line is open goes out in order once it is", async 
 
 test("a break fails the waiting calls, repeats none of them, and the line comes back by itself", async () => {
   latest().answer(["connected", true]);
-  latest().answer(["push", "window:maximize-changed", [true]]);
-  const broken = line.call("window:minimize", []);
+  latest().answer(["push", "settings:system-theme-changed", [true]]);
+  const broken = line.call("window:close", []);
   latest().onclose();
   await expect(broken).rejects.toThrow("连接中断");
   expect(HostSocket.all).toHaveLength(2);
   expect(latest().received).toBe("1");
 
-  const meanwhile = line.call("window:maximize", []);
+  const meanwhile = line.call("updater:acknowledge", []);
   latest().answer(["connected", false]);
-  expect(latest().frames).toEqual([["call", 2, "window:maximize", []]]);
+  expect(latest().frames).toEqual([["call", 2, "updater:acknowledge", []]]);
   latest().answer(["failure", 2, { message: "窗口已关闭", code: "E_CLOSED" }]);
   await expect(meanwhile).rejects.toMatchObject({ message: "窗口已关闭", code: "E_CLOSED" });
   expect(events.changed.mock.calls).toEqual([
@@ -92,7 +92,7 @@ test("while the host is gone calls fail soon, notices wait, and attempts become 
 
 test("pushes are confirmed soon, and at once when many come", () => {
   latest().answer(["connected", true]);
-  for (let push = 0; push < 17; push++) latest().answer(["push", "window:maximize-changed", [true]]);
+  for (let push = 0; push < 17; push++) latest().answer(["push", "settings:system-theme-changed", [true]]);
   expect(latest().frames).toEqual([["received", 16]]);
   vi.advanceTimersByTime(200);
   expect(latest().frames).toEqual([

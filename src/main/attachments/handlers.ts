@@ -3,7 +3,6 @@ import { parse, win32 } from "node:path";
 import type { DesktopRuntime, PageMessages } from "@riziro/desktop";
 import { fetchPicture, type HttpClient } from "@riziro/desktop/network";
 import type { ConversationStore } from "@riziro/session-store/conversations";
-import { pictureTypeOf } from "@riziro/shared/conversations";
 import type { Attachments } from ".";
 import { conversationOf } from "./attachment-files";
 import { checkedUpload } from "./checked-attachments";
@@ -56,12 +55,6 @@ export function registerAttachmentHandlers(messages: PageMessages, ports: Attach
   messages.handle("chat:open-file-dialog", async ({ window }) =>
     readPickedFiles(await desktop.dialogs.openFiles({ window, multiple: true, filters: attachmentFilters })),
   );
-  messages.handle("chat:copy-image", async (_, path, sessionId) => {
-    const bytes = await attachments.read(path, sessionId);
-    if (pictureTypeOf(bytes) !== "image/png") return false;
-    await desktop.clipboard.writeImage(bytes);
-    return true;
-  });
   messages.handle("chat:save-image-as", async ({ window }, path, name, sessionId) => {
     const bytes = await attachments.read(path, sessionId);
     // The page proposes a name, never a folder; this form of `basename` knows both kinds of separator.

@@ -120,7 +120,6 @@ export function registerAutomationHandlers(messages: PageMessages, parts: Handle
     return { result: listChats(), coreGeneration: current };
   });
 
-  messages.handle("recommendation:list", () => recommendations.list());
   messages.handle("recommendation:refresh", () => recommendations.refresh());
   messages.handle("recommendation:feedback", (_, input) => recommendations.respond(input));
 }

@@ -32,8 +32,6 @@ export function createRecommendations({ path, listAutomations, changed }: Recomm
   }
 
   return {
-    list,
-
     refresh(): AutomationRecommendation[] {
       let automations: Automation[] = [];
       try {

@@ -72,10 +72,6 @@ export function registerBackupHandlers(messages: PageMessages, ports: BackupPort
     });
   }
 
-  messages.handle("migration:getExportPreview", (_, workspaceId) => {
-    assertOwn();
-    return backup.previewExport(workspaceId);
-  });
   messages.handle("migration:getShareExportPreview", () => {
     assertOwn();
     return backup.previewShare();

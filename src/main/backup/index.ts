@@ -5,7 +5,7 @@
  * drafts. An export reads while everything goes on. A package is foreign input: it is unpacked aside, shown, and then
  * joins what is here through its owners.
  */
-import { access, readdir, rm } from "node:fs/promises";
+import { rm } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { StartMessage } from "@riziro/desktop/instance";
@@ -14,7 +14,6 @@ import { createKeyedQueue } from "@riziro/session-store/work";
 import { isRecord } from "@riziro/shared";
 import type {
   BackupExportOptions,
-  BackupExportPreview,
   BackupExportResult,
   BackupImportOptions,
   BackupImportPreview,
@@ -123,20 +122,6 @@ export function createBackup(ports: BackupPorts) {
       return path;
     },
 
-    async previewExport(workspaceId?: string): Promise<BackupExportPreview> {
-      const workspace = workspaceId ? sessions.getWorkspace(workspaceId) : undefined;
-      const configDir = workspace && sessions.storageOf(workspace).configDir;
-      return {
-        workspace: workspace ?? null,
-        agentSessionCount: workspace
-          ? sessions.listSessions(true).filter((session) => session.workspaceId === workspace.id).length
-          : 0,
-        chatConversationCount: workspace ? conversations.listConversations(true).length : 0,
-        skillCount: configDir ? (await foldersIn(join(configDir, "skills"))).length : 0,
-        hasMcp: configDir !== undefined && (await isThere(join(configDir, "mcp.json"))),
-        estimatedComponents: ["sessions", "skills", "mcp", "channels", "chattools"],
-      };
-    },
     async previewShare(): Promise<ShareExportPreview> {
       const workspaces = sessions.listWorkspaces().map(async (workspace) => {
         const { configDir } = sessions.storageOf(workspace);
@@ -174,14 +159,3 @@ export function createBackup(ports: BackupPorts) {
   };
   return backup;
 }
-
-async function foldersIn(path: string): Promise<string[]> {
-  const entries = await readdir(path, { withFileTypes: true }).catch(() => []);
-  return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
-}
-
-const isThere = (path: string): Promise<boolean> =>
-  access(path).then(
-    () => true,
-    () => false,
-  );

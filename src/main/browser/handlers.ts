@@ -1,5 +1,5 @@
 import type { DesktopWindow, PageMessages } from "@riziro/desktop";
-import type { BrowserFileRequest, BrowserPreviewTheme, BrowserTabList } from "@riziro/shared/messages";
+import type { BrowserFileRequest, BrowserPreviewTheme } from "@riziro/shared/messages";
 import type * as z from "zod";
 import type { createPanel } from "./panel";
 import * as requests from "./requests";
@@ -14,7 +14,6 @@ interface HandlerPorts {
   panel: ReturnType<typeof createPanel>;
   find(sessionId: string): SessionBrowser | undefined;
   sessionOf(sessionId: string): SessionBrowser;
-  close(sessionId: string): void;
   homeUrl(): string;
   saveLink(session: SessionBrowser, tab: BrowserTab, link: string): Promise<void>;
   openFile(session: SessionBrowser, request: BrowserFileRequest): Promise<void>;
@@ -33,19 +32,7 @@ const asked =
 /** What windows ask of the browsers. Each may ask only for the sessions that it shows. */
 export function registerBrowserHandlers(
   messages: PageMessages,
-  {
-    owners,
-    news,
-    panel,
-    find,
-    sessionOf,
-    close,
-    homeUrl,
-    saveLink,
-    openFile,
-    openOutside,
-    refreshPreviews,
-  }: HandlerPorts,
+  { owners, news, panel, find, sessionOf, homeUrl, saveLink, openFile, openOutside, refreshPreviews }: HandlerPorts,
 ): void {
   function claimed({ window }: From, sessionId: string): SessionBrowser {
     owners.claim(window, sessionId);
@@ -104,26 +91,10 @@ export function registerBrowserHandlers(
     }),
   );
   messages.handle(
-    "agent:close-browser",
-    asked(requests.sessionId, ({ window }, sessionId) => {
-      owners.claim(window, sessionId);
-      close(sessionId);
-    }),
-  );
-  messages.handle(
     "agent:get-browser-state",
     asked(requests.sessionId, ({ window }, sessionId) => {
       owners.claim(window, sessionId);
       return find(sessionId)?.projection() ?? null;
-    }),
-  );
-  messages.handle(
-    "agent:list-browser-tabs",
-    asked(requests.sessionId, ({ window }, sessionId): BrowserTabList => {
-      owners.claim(window, sessionId);
-      const { activeTabId, agentTabId, tabs } = news.stateOf(sessionId);
-      const withoutHelp = tabs.map(({ find: _find, dialog: _dialog, ...tab }) => tab);
-      return { sessionId, exists: find(sessionId) !== undefined, activeTabId, agentTabId, tabs: withoutHelp };
     }),
   );
 
@@ -196,7 +167,6 @@ export function registerBrowserHandlers(
     return news.guestsOf(window);
   };
   messages.handle("agent:connect-browser-guest-host", guests);
-  messages.handle("agent:get-browser-guests", guests);
   messages.onNotice(
     "agent:set-browser-guest-visibility",
     asked(requests.seenPages, ({ window }, pages) => {

@@ -82,7 +82,6 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
         panel: createPanel(ports),
         find: (sessionId) => sessions.get(sessionId),
         sessionOf,
-        close,
         homeUrl: ports.homeUrl,
         async saveLink(session, tab, link) {
           const { web } = await tab.livePage();

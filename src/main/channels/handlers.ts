@@ -60,7 +60,6 @@ export function registerChannelHandlers(messages: PageMessages, ports: ChannelHa
     store.remove(id);
     channelsChanged();
   });
-  messages.handle("channel:decrypt-key", (_, id) => (store.find(id)?.apiKey ?? "") !== "");
 
   messages.handle("channel:test", (_, id) => probes.testSaved(id));
   messages.handle("channel:test-direct", ({ window }, input) =>

@@ -61,13 +61,7 @@ test("no path leads to a file that is no attachment", async () => {
   symlinkSync(secret, join(chat.layout.attachmentsDir, id, "link.txt"));
   symlinkSync(chat.layout.configDir, join(chat.layout.attachmentsDir, "linked"));
   const linked = [`${id}/link.txt`, "linked/secret.key", join(chat.layout.attachmentsDir, id, "link.txt")];
-  const uses = [
-    "read-attachment",
-    "extract-attachment-text",
-    "delete-attachment",
-    "copy-image",
-    "save-image-as",
-  ] as const;
+  const uses = ["read-attachment", "extract-attachment-text", "delete-attachment", "save-image-as"] as const;
   for (const localPath of ["../secret.key", `${id}/../../secret.key`, `${id}/..`, id, "", secret, ...linked]) {
     for (const use of uses) await expect(chat.page.call(`chat:${use}`, localPath)).rejects.toThrow("不在安全目录内");
     await expect(send([{ ...own, localPath }])).rejects.toThrow("不在安全目录内");
@@ -115,8 +109,8 @@ test("two files of one name that were given to an agent stay two after they are 
   await expect(read(`${paths[0]}.never`)).rejects.toThrow("附件文件不存在");
 });
 
-test("the system's dialogs pick and save, and its clipboard takes a picture", async () => {
-  const { dialogs, clipboard } = chat.desktop;
+test("the system's dialogs pick and save", async () => {
+  const { dialogs } = chat.desktop;
   expect(await chat.page.call("chat:open-file-dialog")).toEqual({ files: [] });
   const [small, large] = [fileAt("a.md"), fileAt("large.pdf")];
   truncateSync(large, MAX_ATTACHMENT_SIZE + 1);
@@ -133,8 +127,6 @@ test("the system's dialogs pick and save, and its clipboard takes a picture", as
   dialogs.answerNext("saveFile", small);
   expect(await chat.page.call("chat:save-image-as", localPath)).toBe(true);
   expect(readFileSync(small)).toEqual(png);
-  expect(await chat.page.call("chat:copy-image", localPath)).toBe(true);
-  expect(clipboard.image).toEqual(Uint8Array.from(png));
 });
 
 test("the welcome conversation greets and holds the tutorial; under a Core there is none", async () => {

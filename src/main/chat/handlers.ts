@@ -73,7 +73,6 @@ export function registerChatHandlers(messages: PageMessages, ports: ChatHandlerP
   messages.handle("chat:update-title", (_, id, title) =>
     tidy(id, () => ({ title: checkedTitle(title), titleLockedAt: Date.now() })),
   );
-  messages.handle("chat:generate-title", (_, input) => titles.generate(input));
   messages.handle("chat:auto-title", async (_, input) => listed(await titles.followConversation(input)));
   messages.handle("chat:regenerate-title", async (_, id, channelId, modelId) =>
     listed(await titles.regenerate(id, channelId, modelId)),

@@ -1,13 +1,10 @@
 /** Folders and files outside that the person hands to one session, or to all of a workspace. */
-import { readFile, realpath, stat } from "node:fs/promises";
+import { realpath, stat } from "node:fs/promises";
 import { basename } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
 import type { FilesPorts } from "./ports";
-import { isAbsolutePath, OUT_OF_REACH, type Reach } from "./reach";
+import { isAbsolutePath, type Reach } from "./reach";
 import { KIND_OF, type PathList, type WorkspaceConfigs } from "./workspace-config";
-
-const MIB = 1024 * 1024;
-const MAX_READ_BYTES = 20 * MIB;
 
 interface AttachedPathsParts {
   reach: Reach;
@@ -95,17 +92,5 @@ export function registerAttachedPaths(messages: PageMessages, ports: FilesPorts,
       directories: paths.filter((_, index) => found[index]?.isDirectory()),
       files: paths.filter((_, index) => found[index]?.isFile()),
     };
-  });
-
-  handle("agent:read-attached-file", async (_, path, sessionId, workspaceSlug) => {
-    if (typeof path !== "string" || !path) throw new Error("无效的文件路径");
-    const found = await stat(path).catch(() => undefined);
-    if (!found?.isFile()) throw new Error(`文件不存在: ${path}`);
-    // The empty slug names no workspace: nobody's attachments are read on nobody's behalf.
-    const { realInside } = await reach.work({ sessionId, workspaceSlug: workspaceSlug ?? "" });
-    const real = await realInside(path);
-    if (!real) throw new Error(OUT_OF_REACH);
-    if (found.size > MAX_READ_BYTES) throw new Error(`文件过大（${Math.round(found.size / MIB)}MB），最大支持 20MB`);
-    return readFile(real, "base64");
   });
 }

@@ -11,10 +11,10 @@ import { readFolder } from "./folder-upload";
 import type { FilesPorts } from "./ports";
 import { createPictureReader } from "./local-picture";
 import { createMovedFileFinder, createPathFinder, isThere } from "./path-finder";
-import { createReach, isAbsolutePath, normalizeFileAccess } from "./reach";
+import { createReach, normalizeFileAccess } from "./reach";
 import { createWorkspaceFileSearch } from "./search/workspace-files";
 import { createWatchers } from "./watching";
-import { createWorkspaceConfigs, isWorktreeRepo, type PathList } from "./workspace-config";
+import { createWorkspaceConfigs, type PathList } from "./workspace-config";
 
 export type * from "./interface";
 export type { FilesPorts };
@@ -54,19 +54,7 @@ export function createFiles(ports: FilesPorts) {
     readPicture: createPictureReader(reach),
     follow,
     onChanged: (listener) => void listeners.push(listener),
-    worktreeRepos: {
-      sourcesOf: (slug) => configs.read(reach.knownWorkspace(slug)),
-      async add(slug, repo) {
-        if (!isWorktreeRepo(repo)) throw new Error("请求的参数无效");
-        const { name, worktreesPath, priority } = repo;
-        const repoPath = await attachable(reach, repo.repoPath, "attachedDirectories");
-        const kept = { name, repoPath, worktreesPath, ...(typeof priority === "number" && { priority }) };
-        configs.addWorktreeRepo(reach.knownWorkspace(slug), kept);
-      },
-      remove(slug, repoPath) {
-        if (isAbsolutePath(repoPath)) configs.removeWorktreeRepo(reach.knownWorkspace(slug), repoPath);
-      },
-    },
+    worktreeSourcesOf: (slug) => configs.read(reach.knownWorkspace(slug)),
   };
   return {
     ...face,

@@ -52,10 +52,6 @@ export interface Files {
   /** Hears at once of every change that is noticed, by its real path, for as long as the host lives. */
   onChanged(listener: (path: string) => void): void;
 
-  /** The repositories that a workspace offers for worktrees. */
-  worktreeRepos: {
-    sourcesOf(workspaceSlug: string): { attachedDirectories: string[]; worktreeRepos: WorktreeRepo[] };
-    add(workspaceSlug: string, repo: unknown): Promise<void>;
-    remove(workspaceSlug: string, repoPath: unknown): void;
-  };
+  /** Where a workspace's repositories with worktrees are. */
+  worktreeSourcesOf(workspaceSlug: string): { attachedDirectories: string[]; worktreeRepos: WorktreeRepo[] };
 }

@@ -63,7 +63,6 @@ export function registerOpening(
     if (target) await copyFile(source, target);
     return Boolean(target);
   });
-  messages.handle("agent:open-file", async (_, path) => void (await openFile(path)));
   messages.handle("shell:scan-editors", desktop.system.installedEditors);
   messages.handle("shell:system-open-file", async (_, path, appName, access) => {
     if (!appName) return openFile(path, access);
@@ -73,7 +72,6 @@ export function registerOpening(
     await desktop.system.openInEditor(editor, await existing(path, access));
     return "opened";
   });
-  messages.handle("agent:show-in-folder", (_, path) => show(path));
   messages.handle("agent:show-attached-in-folder", (_, path, access) => show(path, access));
   messages.handle("shell:show-item-in-folder", (_, path, candidateBasePaths) => show(path, { candidateBasePaths }));
 

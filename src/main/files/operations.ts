@@ -109,13 +109,8 @@ export function registerOperations(messages: PageMessages, { desktop }: FilesPor
   }
 
   messages.handle("agent:list-directory", (_, path, access) => list(path, access));
-  messages.handle("agent:list-attached-directory", (_, path, access) => list(path, access));
-  messages.handle("agent:rename-file", (_, path, name) => renameEntry(path, name));
   messages.handle("agent:rename-attached-file", (_, path, name, access) => renameEntry(path, name, access));
-  messages.handle("agent:move-file", (_, path, folder) => move(path, folder));
   messages.handle("agent:move-attached-file", (_, path, folder, access) => move(path, folder, access));
-  messages.handle("agent:delete-file", (_, path) => remove(path));
   messages.handle("agent:delete-attached-file", (_, path, access) => remove(path, access));
-  messages.handle("agent:move-to-trash", (_, path) => trash(path));
   messages.handle("agent:move-attached-to-trash", (_, path, access) => trash(path, access));
 }

@@ -112,8 +112,6 @@ export function createWorkspaceConfigs({ storageOf, approvals, sessions }: Files
 
   const others = (workspace: AgentWorkspace, list: PathList, path: string) =>
     named(workspace)[list].filter((given) => canonicalPath(given) !== canonicalPath(path));
-  const otherRepos = (workspace: AgentWorkspace, path: string) =>
-    named(workspace).worktreeRepos.filter(({ repoPath }) => canonicalPath(repoPath) !== canonicalPath(path));
 
   return {
     read,
@@ -132,13 +130,6 @@ export function createWorkspaceConfigs({ storageOf, approvals, sessions }: Files
     },
     detach(workspace: AgentWorkspace, list: PathList, path: string): void {
       write(workspace, { [list]: others(workspace, list, path) });
-    },
-    addWorktreeRepo(workspace: AgentWorkspace, repo: WorktreeRepo): void {
-      write(workspace, { worktreeRepos: [...otherRepos(workspace, repo.repoPath), repo] });
-      approve(workspace, { kind: "directory", value: repo.repoPath });
-    },
-    removeWorktreeRepo(workspace: AgentWorkspace, repoPath: string): void {
-      write(workspace, { worktreeRepos: otherRepos(workspace, repoPath) });
     },
 
     /** What was never approved here belongs to somebody else's machine, and stays in their project. */

@@ -125,10 +125,5 @@ export function createChangedFiles({ run, ask }: Repositories, changes: Changes)
     await change(root, ["update-index", "--force-remove", "--", path]);
   }
 
-  return {
-    getDiffContents,
-    revertFile,
-    getFileDiff: async ({ root, path }: RepositoryFile) =>
-      (await ask(root, "diff-index", "-p", "HEAD", "--", path)) ?? "",
-  };
+  return { getDiffContents, revertFile };
 }

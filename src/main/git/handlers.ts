@@ -5,7 +5,7 @@ import { isText, openAccess, UnsafePathError } from "./access";
 import { createChangedFiles, presentContent } from "./changed-file";
 import { NO_CHANGES, type Changes } from "./changes";
 import type { GitPorts } from "./ports";
-import { entryAt, type Repositories } from "./repositories";
+import { type Repositories } from "./repositories";
 
 interface HandlerParts {
   repositories: Repositories;
@@ -31,11 +31,6 @@ export function registerGitHandlers(messages: PageMessages, ports: GitPorts, par
     });
   }
 
-  messages.handle("git:get-repo-status", async (_, dirPath) => {
-    const folder = await (await accessOf(undefined)).folder(dirPath);
-    return folder && (await entryAt(folder)) ? repositories.statusOf(folder) : null;
-  });
-
   messages.handle("git:get-unstaged-changes", async (_, dirPath, sessionPath, workspaceFilesPath, extra, sessionId) => {
     const { realInside, isSafe } = await accessOf(sessionId);
     const given = [dirPath, sessionPath, workspaceFilesPath, ...(Array.isArray(extra) ? extra : [])];
@@ -49,14 +44,6 @@ export function registerGitHandlers(messages: PageMessages, ports: GitPorts, par
     return { ...found, files: found.files.filter(({ gitRoot, filePath }) => isSafe(join(gitRoot, filePath))) };
   });
 
-  messages.handle("git:get-file-diff", async (_, input) => {
-    const file = await fileToRead("git:get-file-diff", input);
-    return file?.isInRepository ? changedFiles.getFileDiff(file) : "";
-  });
-  messages.handle("git:get-untracked-content", async (_, input) => {
-    const file = await fileToRead("git:get-untracked-content", input);
-    return file ? (await presentContent(file)).text : "";
-  });
   messages.handle("git:get-diff-contents", async (_, input) => {
     const file = await fileToRead("git:get-diff-contents", input);
     if (!file || !isRevision(input.baseRef)) return null;
@@ -76,7 +63,6 @@ export function registerGitHandlers(messages: PageMessages, ports: GitPorts, par
     await changedFiles.revertFile(file, (path) => access.fileIn(file.root, path));
     changes.invalidate(file.root);
   });
-  messages.handle("git:invalidate-diff-cache", (_, path) => changes.invalidate(isText(path) ? path : undefined));
 
   messages.handle("git:list-worktrees", async (_, repoPath, sessionId) => {
     const folder = await (await accessOf(sessionId)).folder(repoPath);
@@ -89,14 +75,5 @@ export function registerGitHandlers(messages: PageMessages, ports: GitPorts, par
     return changes.getWorktreeChanges(folder, baseBranch || undefined);
   });
 
-  const { worktreeRepos } = ports.files;
   messages.handle("agent:get-worktree-repos", (_, slug) => getWorktreeRepos(slug));
-  messages.handle("agent:add-worktree-repo", async (_, slug, repo) => {
-    await worktreeRepos.add(slug, repo);
-    return getWorktreeRepos(slug);
-  });
-  messages.handle("agent:remove-worktree-repo", (_, slug, repoPath) => {
-    worktreeRepos.remove(slug, repoPath);
-    return getWorktreeRepos(slug);
-  });
 }

@@ -19,7 +19,7 @@ export function createGitChanges(ports: GitPorts) {
 
   /** Those in the workspace's attached folders, and those that its configuration lists. */
   async function getWorktreeRepos(slug: string): Promise<WorktreeRepo[]> {
-    const { attachedDirectories, worktreeRepos } = ports.files.worktreeRepos.sourcesOf(slug);
+    const { attachedDirectories, worktreeRepos } = ports.files.worktreeSourcesOf(slug);
     const repos = new Map<string, WorktreeRepo>();
     const realOf = (path: string) => realpath(path).catch(() => undefined);
     for (const folder of await Promise.all(attachedDirectories.map(realOf))) {

@@ -3,7 +3,7 @@ import { lstat, readdir, realpath } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { isWithin } from "@riziro/session-store/files";
 import type { Git, GitRunResult } from "@riziro/session-store/git";
-import type { GitRepoStatus, GitWorktree } from "@riziro/shared/messages";
+import type { GitWorktree } from "@riziro/shared/messages";
 import { parseWorktrees } from "./listings";
 
 export type Repositories = ReturnType<typeof createRepositories>;
@@ -97,21 +97,5 @@ export function createRepositories(findGit: () => Promise<Git | undefined>) {
       : undefined;
   }
 
-  async function statusOf(folder: string): Promise<GitRepoStatus> {
-    const root = await findGitRoot(folder);
-    const status = root && (await ask(root, "status", "--porcelain=v2", "--branch", "-z"));
-    if (!root || !status) return { isRepo: false, branch: null, hasChanges: false, remoteUrl: null };
-    const records = status.split("\0");
-    const branch = records.find((record) => record.startsWith("# branch.head "))?.slice("# branch.head ".length);
-    const remote = (await ask(root, "config", "--get", "remote.origin.url"))?.trim();
-    return {
-      isRepo: true,
-      branch: branch === "(detached)" ? "HEAD" : (branch ?? null),
-      hasChanges: records.some((record) => /^[12u?] /.test(record)),
-      // People keep tokens in these addresses.
-      remoteUrl: remote?.replace(/^(https?:\/\/)[^/]*@/, "$1") || null,
-    };
-  }
-
-  return { run, ask, findGitRoot, findGitRoots, withSubmodules, listWorktrees, mainWorktreeOf, statusOf };
+  return { run, ask, findGitRoot, findGitRoots, withSubmodules, listWorktrees, mainWorktreeOf };
 }

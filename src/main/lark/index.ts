@@ -19,7 +19,6 @@ export function createLark(ports: LarkPorts) {
     },
     registerHandlers(messages: PageMessages): void {
       messages.handle("lark:get-status", cli.status);
-      messages.handle("lark:refresh-status", cli.status);
       messages.handle("lark:install-cli", cli.install);
       messages.handle("lark:start-login", cli.startLogin);
       messages.handle("lark:cancel-login", cli.cancelLogin);

@@ -1,8 +1,10 @@
 /** What pages ask for to show a file. A refusal is an answer, and only the log says why. */
+import { readFile, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
+import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
+import { lookup } from "mime-types";
 import type { PreviewsPorts } from ".";
-import { preparePdfPage } from "./documents/pdf-page";
 import type { FileGrants } from "./grants";
 
 export function registerPreviewHandlers(messages: PageMessages, { files }: PreviewsPorts, grants: FileGrants): void {
@@ -30,14 +32,12 @@ export function registerPreviewHandlers(messages: PageMessages, { files }: Previ
     }
   });
 
-  messages.handle("file:prepare-pdf-preview", async (_, path, access) => {
-    const real = await located("file:prepare-pdf-preview", path, access);
-    const tmpHtmlUrl = real && (await preparePdfPage(grants, real));
-    return tmpHtmlUrl ? { tmpHtmlUrl } : null;
-  });
-
-  messages.handle("file:register-preview-path", async (_, path) => {
-    const real = await located("file:register-preview-path", path, undefined);
-    return real ? grants.grantFile(real).catch(() => null) : null;
+  messages.handle("file:read-binary-base64", async (_, path, access, wanted = Infinity) => {
+    const resolvedPath = await files.locate(path, access);
+    const found = resolvedPath && (await stat(resolvedPath).catch(() => undefined));
+    if (!found || !found.isFile() || found.size > Math.min(wanted, MAX_ATTACHMENT_SIZE)) return null;
+    const type = lookup(resolvedPath) || "application/octet-stream";
+    const bytes = await readFile(resolvedPath).catch(() => undefined);
+    return bytes ? { resolvedPath, dataUrl: `data:${type};base64,${bytes.toString("base64")}` } : null;
   });
 }

@@ -7,7 +7,6 @@ import type { DesktopRuntime, PageMessages } from "@riziro/desktop";
 import type { BrowserPreviewTheme } from "@riziro/shared/messages";
 import type { Files } from "../files";
 import { fileAddressOf, fileNameAt } from "./documents/file-page";
-import { registerOfficePreviewHandlers } from "./documents/office-handlers";
 import { createFileGrants } from "./grants";
 import { registerPreviewHandlers } from "./handlers";
 import { registerPreviewWindows, type PreviewWindowsPorts } from "./windows";
@@ -43,7 +42,6 @@ export function createPreviews(ports: PreviewsPorts) {
     registerHandlers(messages: PageMessages): void {
       desktop.schemes.serve("riziro-file", grants.answer);
       registerPreviewHandlers(messages, ports, grants);
-      registerOfficePreviewHandlers(messages, ports);
       registerPreviewWindows(messages, ports);
     },
   };

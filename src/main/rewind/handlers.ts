@@ -7,5 +7,4 @@ export function registerRewindHandlers(messages: PageMessages, rewind: Rewind): 
   messages.handle("agent:rewind-execute", (_, request) => rewind.execute(request, "window"));
   messages.handle("agent:rewind-undo", (_, request) => rewind.undo(request, "window"));
   messages.handle("agent:rewind-recoveries", (_, sessionId) => rewind.listRecoveries(sessionId, "window"));
-  messages.handle("agent:rewind-submit", (_, request) => rewind.submitAfterRewind(request, "window"));
 }

@@ -40,17 +40,12 @@ export function registerRunHandlers(messages: PageMessages, ports: RunHandlerPor
     stream.replayActiveStreams(window, page.readSessionIds(sessionIds)),
   );
 
-  messages.handle("agent:get-runtime-capabilities", (_, sent) => {
-    const runtime = page.readRuntime(sent);
-    return { runtime, available: true, ...ports.adapters[runtime].getCapabilities() };
-  });
   messages.handle("agent:get-pi-reasoning-capability", (_, provider, modelId, baseUrl) =>
     typeof provider === "string" && typeof modelId === "string"
       ? ports.reasoningCapability(provider, modelId, typeof baseUrl === "string" ? baseUrl : undefined)
       : null,
   );
 
-  messages.handle("agent:generate-title", (_, sent) => titles.generateTitle(page.readTitleRequest(sent)));
   messages.handle("agent:regenerate-title", async (_, sessionId, channelId, modelId) =>
     normalizeAgentSessionRecord(await titles.regenerateTitle(sessionId, channelId, modelId)),
   );

@@ -3,7 +3,7 @@ import { asText } from "@riziro/shared";
 import type { PageMessages } from "@riziro/desktop";
 import type { MessageStore } from "@riziro/session-store/sessions";
 import { checkedTitle } from "@riziro/shared/conversations";
-import type { DroppedFile, OrphanReportEntry, SavedFile } from "@riziro/shared/messages";
+import type { DroppedFile, SavedFile } from "@riziro/shared/messages";
 import { normalizeAgentSessionRecord as forPage } from "@riziro/shared/sessions";
 import { agentMessagesOf } from "./chat-migration";
 import type { Deletion } from "./deletion";
@@ -29,7 +29,6 @@ interface HandlerParts {
   saveSessionFiles(id: string, files: DroppedFile[]): Promise<SavedFile[]>;
   /** False while a session's project is away. */
   isAtHand(id: string): boolean;
-  findOrphans(): Promise<OrphanReportEntry[]>;
 }
 
 export function registerSessionHandlers(messages: PageMessages, ports: SessionsPorts, parts: HandlerParts): void {
@@ -44,10 +43,6 @@ export function registerSessionHandlers(messages: PageMessages, ports: SessionsP
       throw error;
     }
   });
-  messages.handle("agent:get-archived-counts", () => ({
-    conversations: ports.countArchivedConversations(),
-    agentSessions: records.list(true).filter(({ archived, draft }) => archived && !draft).length,
-  }));
   messages.handle("agent:get-session-meta", (_, id) => {
     const session = records.get(id);
     return session ? forPage(session) : null;
@@ -85,7 +80,6 @@ export function registerSessionHandlers(messages: PageMessages, ports: SessionsP
     update(id, { draft: undefined });
     console.info(`[Agent 会话] 已迁移 ${copied.length} 条消息到 Agent 会话 (${conversationId} → ${id})`);
   });
-  messages.handle("agent:find-orphan-sessions", parts.findOrphans);
 
   messages.handle("agent:update-title", (_, id, title) => forPage(records.rename(id, title)));
   messages.handle("agent:update-session-model", (_, id, channelId, modelId) =>
@@ -95,14 +89,6 @@ export function registerSessionHandlers(messages: PageMessages, ports: SessionsP
   messages.handle("agent:toggle-archive", (_, id) => forPage(records.archive(id, !known(id).archived)));
   messages.handle("agent:set-completion-state", (_, id) => forPage(markUnread(id, true)));
   messages.handle("agent:confirm-working-done", (_, id) => forPage(markUnread(id, false)));
-
-  messages.handle("agent:update-interruption-state", (_, input) => {
-    const { id } = known(input?.sessionId);
-    const { reason, label, at } = input.state ?? {};
-    if (input.state !== null && !Number.isFinite(at)) throw new Error("请求的参数无效");
-    const texts = { lastInterruptReason: optionalText(reason), lastInterruptLabel: optionalText(label) };
-    return forPage(update(id, { ...texts, lastInterruptAt: at }, { inPassing: true }));
-  });
 
   function markUnread(id: string, completedButUnconfirmed: boolean) {
     const session = known(id);

@@ -27,7 +27,6 @@ import { createMaintenance } from "./maintenance";
 import { createMessageFiles } from "./message-files";
 import { createMessageLog } from "./message-log";
 import { createMoves } from "./moves";
-import { findOrphanSessions } from "./orphans";
 import type { SessionsPorts } from "./ports";
 import { createProjects } from "./projects";
 import { registerProjectHandlers } from "./projects/handlers";
@@ -247,7 +246,6 @@ export function createSessions(ports: SessionsPorts) {
         log,
         saveSessionFiles,
         isAtHand: messageFiles.isAtHand,
-        findOrphans: () => findOrphanSessions(records.list(true), { ...layout, logFiles, folders }),
       });
     },
 

@@ -108,7 +108,7 @@ test("a bot arrives turned off, and goes on with its chats when it is turned on"
   await until(() => dingtalk.answersIn("cid-1").some((text) => text.includes("记住了")));
   const [binding] = await old.page.call("dingtalk:list-bindings");
   const { path } = await exported(old, "mine.riziro-backup", { passphrase: "correct horse" });
-  await old.page.call("dingtalk:stop-bot", bot.id);
+  await old.page.call("dingtalk:save-bot-config", { id: bot.id, enabled: false });
   await until(() => dingtalk.lineCount() === 0);
 
   const next = await start();

@@ -73,9 +73,7 @@ test.each<AgentRuntime>(["pi", "claude"])("on %s a stranger is let in, and gets 
 
   // Nothing that a page can ask for holds the secret, and neither does the disk.
   const told = await Promise.all(
-    (["dingtalk:get-config", "dingtalk:get-multi-config", "dingtalk:get-multi-status"] as const).map((name) =>
-      host.page.call(name),
-    ),
+    (["dingtalk:get-multi-config", "dingtalk:get-multi-status"] as const).map((name) => host.page.call(name)),
   );
   const stored = readFileSync(host.layout.dingTalkConfigPath, "utf8");
   expect(JSON.stringify(told)).not.toMatch(/secret/i);

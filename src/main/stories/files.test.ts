@@ -154,7 +154,6 @@ test("a doctored project starts nothing, and nothing outside it is read or chang
   expect(await changes()).toEqual(
     expect.arrayContaining(["project:a.txt modified +1 -1", "vendor:lib.txt modified +1 -1"]),
   );
-  expect(await page.call("git:get-file-diff", fileOf("a.txt"))).toContain("-a\n+A");
   await expect(revert("a.txt")).rejects.toThrow("过滤程序");
   await revert("b.md");
   expect(read("b.md")).toBe("b\n");
@@ -178,23 +177,22 @@ test("a doctored project starts nothing, and nothing outside it is read or chang
   expect(await page.call("file:describe-path", "door/private.txt", access)).toEqual({ kind: "denied" });
   const refused = await Promise.allSettled([
     page.call("agent:list-directory", join(project, "door"), access),
-    page.call("agent:read-attached-file", through, access.sessionId),
-    page.call("agent:delete-file", through),
+    page.call("agent:delete-attached-file", through, access),
     page.call("agent:delete-attached-file", project, access),
-    page.call("agent:delete-file", join(project, ".git")),
-    page.call("agent:delete-file", join(project, ".riziro/config.json")),
-    page.call("agent:move-to-trash", through),
-    page.call("agent:move-file", join(project, "b.md"), join(project, "door")),
-    page.call("agent:rename-file", join(project, "b.md"), "../b.md"),
-    page.call("agent:rename-file", join(project, "b.md"), "a.txt"),
-    page.call("agent:open-file", through),
+    page.call("agent:delete-attached-file", join(project, ".git"), access),
+    page.call("agent:delete-attached-file", join(project, ".riziro/config.json"), access),
+    page.call("agent:move-attached-to-trash", through, access),
+    page.call("agent:move-attached-file", join(project, "b.md"), join(project, "door"), access),
+    page.call("agent:rename-attached-file", join(project, "b.md"), "../b.md", access),
+    page.call("agent:rename-attached-file", join(project, "b.md"), "a.txt", access),
+    page.call("shell:system-open-file", through, undefined, access),
     page.call("shell:system-open-file", join(project, "b.md"), "/bin/sh", access),
     page.call("agent:attach-directory", { ...access, directoryPath: join(folder, "home/.ssh") }),
   ]);
   expect(refused.map(({ status }) => status)).toEqual(refused.map(() => "rejected"));
   expect(host.desktop.system.opened).toEqual([{ by: "showInFolder", target: join(project, launcher) }]);
 
-  await page.call("agent:delete-file", join(project, "door"));
+  await page.call("agent:delete-attached-file", join(project, "door"), access);
   expect(readFileSync(join(outside, "private.txt"), "utf8")).toBe("private\n");
   expect(existsSync(join(outside, "ran"))).toBe(false);
 

@@ -82,9 +82,7 @@ test("ChatGPT: signing in, renewing once however many ask, also in mid-turn, and
 
   service.lifetimeSeconds = 3600;
   host.provider.play({ steps: [{ say: "查看目录" }] });
-  expect(await page.call("agent:generate-title", { userMessage: "看看目录里有什么", channelId: id, modelId })).toBe(
-    "查看目录",
-  );
+  expect(await page.call("agent:regenerate-title", host.sessionId, id, modelId)).toMatchObject({ title: "查看目录" });
   await host.restart();
   expect(await host.page.call("channel:get-plan-quota", id)).toMatchObject({ supported: true });
   expect(service.requests.at(-1)!.token).toBe(5);

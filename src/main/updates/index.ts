@@ -28,7 +28,6 @@ import { BETA, createUpdater } from "./updater";
 const FORCED_EXIT_MS = 30_000;
 /** Riziro stays open for days. */
 const CHECK_PERIOD_MS = 6 * 60 * 60_000;
-const SERVICE_LIST_LENGTH = 3;
 
 export interface UpdatesPorts {
   version: string;
@@ -196,14 +195,6 @@ export function createUpdates(ports: UpdatesPorts): Updates {
         if (status.status === "taken-back") setStatus({ status: "unchecked" });
       });
       messages.handle("changelog:get", () => readBuiltinChangelog(join(ports.builtDirectory, "CHANGELOG.json")));
-      messages.handle("github-release:get-latest", async () =>
-        isHosted ? ((await serviceReleases())[0] ?? null) : (releases?.latest() ?? null),
-      );
-      messages.handle("github-release:list", async (_, options) =>
-        isHosted
-          ? (await serviceReleases()).slice(0, options?.perPage ?? SERVICE_LIST_LENGTH)
-          : (releases?.list(options) ?? []),
-      );
       messages.handle("github-release:get-by-tag", async (_, tag) =>
         isHosted
           ? ((await serviceReleases()).find(({ tag_name }) => tag_name === tag) ?? null)

@@ -1,6 +1,6 @@
 /** The releases of the public repository. They are remembered, since the service answers an address only so often. */
 import { followRedirects, type HttpClient } from "@riziro/desktop/network";
-import type { PublishedRelease, ReleaseListOptions } from "@riziro/shared/messages";
+import type { PublishedRelease } from "@riziro/shared/messages";
 import * as z from "zod";
 import { leadsSafelyFrom } from "./sources";
 
@@ -28,7 +28,6 @@ export interface Repository {
 }
 
 export interface RepositoryReleases {
-  list(options?: ReleaseListOptions): Promise<PublishedRelease[]>;
   byTag(tag: string): Promise<PublishedRelease | null>;
   latest(): Promise<PublishedRelease | null>;
 }
@@ -44,7 +43,6 @@ export function createRepositoryReleases(
   now = Date.now,
 ): RepositoryReleases {
   let backOffUntil = 0;
-  let firstPage: Remembered<PublishedRelease[]> | undefined;
   const byTag = new Map<string, Remembered<PublishedRelease>>();
   const isFresh = (remembered: Remembered<unknown> | undefined) =>
     remembered !== undefined && now() - remembered.timestamp < FRESH_MS;
@@ -78,27 +76,6 @@ export function createRepositoryReleases(
   }
 
   return {
-    async list({ perPage = 10, page = 1, includePrerelease = false } = {}) {
-      const chosen = (all: PublishedRelease[]) =>
-        includePrerelease ? all : all.filter(({ draft, prerelease }) => !draft && !prerelease);
-      if (page === 1 && isFresh(firstPage)) {
-        console.info("[GitHub Release] 使用缓存的 Release 列表");
-        return chosen(firstPage!.data).slice(0, perPage);
-      }
-      try {
-        const answer = z
-          .array(publishedReleaseSchema)
-          .parse(await request(`/releases?per_page=${perPage}&page=${page}`));
-        console.info(`[GitHub Release] 获取到 ${answer.length} 个 Releases`);
-        if (page === 1) firstPage = { data: answer, timestamp: now() };
-        return chosen(answer);
-      } catch (error) {
-        console.error("[GitHub Release] 获取 Release 列表失败:", error);
-        if (!firstPage) throw error;
-        console.warn("[GitHub Release] API 请求失败，使用过期缓存");
-        return chosen(firstPage.data).slice(0, perPage);
-      }
-    },
     async byTag(tag) {
       const remembered = byTag.get(tag);
       return remembered && isFresh(remembered)

@@ -171,7 +171,7 @@ test("sessions that are still being deleted do not stay in a project that is rem
 });
 
 test("a session moves with its children, work and long texts, and those go with their last session", async () => {
-  const { page, layout, sessions, runs, folder, open, said, move, remove, newSession } = await start(ANOTHER_DISK);
+  const { layout, sessions, runs, folder, open, said, move, remove, newSession } = await start(ANOTHER_DISK);
   const { workspace } = await open(folder("project"));
   const [parent, child, stranger] = [await newSession("父"), await newSession("子"), await newSession("旁人")];
   const home = parent.workspaceId!;
@@ -211,7 +211,6 @@ test("a session moves with its children, work and long texts, and those go with 
   fileAt(join(workspace.rootPath!, ".riziro/sessions", parent.id, "messages.jsonl.context-usage.json"));
   await remove(parent.id);
   expect([await said(stranger.id), filesIn(layout.blobsDir).length]).toEqual([[LONG], 1]);
-  expect(await page.call("agent:find-orphan-sessions")).toMatchObject([{ title: "旁人", isOrphan: false }]);
   await remove(stranger.id);
   expect(filesIn(layout.blobsDir)).toEqual([]);
 });

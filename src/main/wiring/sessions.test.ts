@@ -69,10 +69,7 @@ test("work fetches a session from the archive; a stop, a message and being read 
   sessions.appendMessages(id, [prompt("问")]);
   await page.call("agent:set-completion-state", id);
   expect(await page.call("agent:confirm-working-done", id)).toMatchObject({ archived: true, updatedAt });
-  expect([await page.call("agent:list-sessions"), await page.call("agent:get-archived-counts")]).toEqual([
-    [],
-    { conversations: 0, agentSessions: 1 },
-  ]);
+  expect(await page.call("agent:list-sessions")).toEqual([]);
   expect(await page.call("agent:update-title", id, "回来")).toMatchObject({ archived: false });
 });
 
@@ -210,19 +207,6 @@ test("files for a whole workspace land among its shared files, as text or as byt
   rmSync(workspaceFilesDir, { recursive: true });
   symlinkSync(root, workspaceFilesDir);
   await expect(save("default")).rejects.toThrow();
-});
-
-test("a note of an interruption is set and cleared without moving the session", async () => {
-  const { page, newSession } = await startTestSessions();
-  const { id: sessionId, updatedAt } = await newSession();
-  const note = (state: { reason: string; label: string; at: number } | null) =>
-    page.call("agent:update-interruption-state", { sessionId, state });
-  expect(await note({ reason: "error", label: "执行出错", at: 5 })).toMatchObject({ lastInterruptAt: 5, updatedAt });
-  expect(await note(null)).toMatchObject({
-    lastInterruptReason: null,
-    lastInterruptLabel: null,
-    lastInterruptAt: null,
-  });
 });
 
 test("a path in a message is served from the folders of its own session only, by where it really leads", async () => {

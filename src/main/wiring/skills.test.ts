@@ -139,7 +139,7 @@ test("a global Skill is saved for all or for one workspace, and deleted only whe
 
   const saved = await page.call("global-skill:save", skillId, "这里的做法", slug, "workspace");
   const copyId = (saved as { workspaceSkillId: string }).workspaceSkillId;
-  expect(await page.call("global-skill:read-workspace-copy", slug, copyId)).toBe("这里的做法");
+  expect(await page.call("agent:read-skill-content", slug, "notes")).toBe("这里的做法");
   expect((await page.call("global-skill:list", slug))[0]).toMatchObject({
     replacedInWorkspace: true,
     actualSource: "workspace",
@@ -147,9 +147,9 @@ test("a global Skill is saved for all or for one workspace, and deleted only whe
   });
   expect(existsSync(join(folder, "skills/notes/.global-skill.json"))).toBe(false);
   await page.call("global-skill:save", skillId, "再改", slug, "workspace");
-  expect(await page.call("global-skill:read-workspace-copy", slug, copyId)).toBe("再改");
+  expect(await page.call("agent:read-skill-content", slug, "notes")).toBe("再改");
 
-  await page.call("global-skill:restore", slug, skillId);
+  await page.call("agent:toggle-skill", slug, "notes", true, skillId);
   expect(readFileSync(join(folder, "skills-inactive/notes/SKILL.md"), "utf8")).toBe("再改");
   const setOf = async () => (await skills.skillSetOf(slug)).skills.map(({ path }) => path);
   const copyPath = join(folder, "skills/notes");
@@ -168,7 +168,6 @@ test("a global Skill is saved for all or for one workspace, and deleted only whe
   await page.call("global-skill:delete-user", skillId, token);
   expect(await page.call("global-skill:list")).toMatchObject([{ slug: "notes-copy" }]);
   expect(existsSync(join(layout.globalSkillsDir, "user", skillId))).toBe(false);
-  expect((await page.call("global-skill:get-overrides", slug)).globalSkills).toEqual({});
 });
 
 test("a project that is not as it should be keeps a Skill from being promoted before anything has changed", async () => {

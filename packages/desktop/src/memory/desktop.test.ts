@@ -10,8 +10,8 @@ test("a page's calls and their answers cross as copies, errors with message and 
   const answer = { ok: true };
   let seen: unknown;
   desktop.messages.onNotice("window:move-reply", (request, id, result) => (seen = { request, id, result }));
-  desktop.messages.handle("window:is-maximized", () => answer as never);
-  desktop.messages.handle("window:minimize", () => {
+  desktop.messages.handle("settings:get-system-theme", () => answer as never);
+  desktop.messages.handle("window:close", () => {
     throw Object.assign(new TypeError("不行"), { code: "EBUSY", secret: 1 });
   });
 
@@ -20,25 +20,25 @@ test("a page's calls and their answers cross as copies, errors with message and 
   expect(seen).toStrictEqual({ request: { window }, id: "handoff", result: { tab: null, left: undefined } });
   expect((seen as { result: unknown }).result).not.toBe(sent);
 
-  const received = await window.page.call("window:is-maximized");
+  const received = await window.page.call("settings:get-system-theme");
   expect(received).toEqual(answer);
   expect(received).not.toBe(answer);
 
-  const refusal = await window.page.call("window:minimize").catch((error: unknown) => error);
+  const refusal = await window.page.call("window:close").catch((error: unknown) => error);
   expect(refusal).toMatchObject({ message: "不行", code: "EBUSY" });
   expect(refusal).not.toHaveProperty("secret");
-  await expect(window.page.call("window:maximize")).rejects.toThrow("此功能尚未提供");
+  await expect(window.page.call("updater:acknowledge")).rejects.toThrow("此功能尚未提供");
 });
 
 test("pushes reach the pages of open windows", async () => {
   const desktop = createMemoryDesktop();
   const [first, second] = [await desktop.windows.open({ address }), await desktop.windows.open({ address })];
   const listener = vi.fn();
-  first.page.on("window:maximize-changed", listener);
-  desktop.messages.sendToAll("window:maximize-changed", true);
-  desktop.messages.sendToOthers(first, "window:maximize-changed", false);
-  expect(first.page.received("window:maximize-changed")).toEqual([[true]]);
-  expect(second.page.received("window:maximize-changed")).toEqual([[true], [false]]);
+  first.page.on("settings:system-theme-changed", listener);
+  desktop.messages.sendToAll("settings:system-theme-changed", true);
+  desktop.messages.sendToOthers(first, "settings:system-theme-changed", false);
+  expect(first.page.received("settings:system-theme-changed")).toEqual([[true]]);
+  expect(second.page.received("settings:system-theme-changed")).toEqual([[true], [false]]);
   await vi.waitFor(() => expect(listener.mock.calls).toEqual([[true]]));
 });
 

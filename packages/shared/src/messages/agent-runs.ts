@@ -12,7 +12,6 @@ import type {
   ReasoningCapability,
   RestoredStream,
   RunCompletion,
-  RuntimeCapabilities,
   SessionProcess,
   TaskOutput,
   TaskOutputRequest,
@@ -84,9 +83,6 @@ export const agentRunMessages = {
     .as("composer.agent.getReasoningCapability")
     .as("getPiReasoningCapability"),
 
-  "agent:get-runtime-capabilities": request<[runtime: AgentRuntime], RuntimeCapabilities>()
-    .servedByCore("session")
-    .as("getAgentRuntimeCapabilities"),
   "agent:get-task-output": request<[input: TaskOutputRequest], TaskOutput>()
     .servedByCore("session")
     .as("getTaskOutput"),

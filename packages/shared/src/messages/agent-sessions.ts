@@ -9,7 +9,6 @@ import type {
   AgentSessionReferenceHit,
   AgentSessionReferenceQuery,
   AgentSessionSearchHit,
-  ArchivedCounts,
 } from "./types/agent-session";
 import type {
   RewindExecuteRequest,
@@ -20,10 +19,7 @@ import type {
   RewindResult,
   RewindUndoRequest,
   RewindUndoResult,
-  SubmitAfterRewindRequest,
-  SubmitAfterRewindResult,
 } from "./types/rewind";
-import type { OrphanReportEntry } from "./types/workspace";
 
 /** Agent sessions: their records, stored messages and search, and the way back to an earlier state. */
 export const agentSessionMessages = {
@@ -59,9 +55,6 @@ export const agentSessionMessages = {
   >()
     .servedByCore("session", undefined, { answers: "session" })
     .as("ensureProjectDraftAgentSession"),
-  "agent:generate-title": request<[input: { userMessage: string; channelId: string; modelId: string }], string | null>()
-    .servedByCore("session")
-    .as("generateAgentTitle"),
   "agent:update-title": request<[id: string, title: string], AgentSessionRecord>()
     .servedByCore("session", undefined, { answers: "session" })
     .as("updateAgentSessionTitle"),
@@ -81,21 +74,12 @@ export const agentSessionMessages = {
   "agent:toggle-archive": request<[id: string], AgentSessionRecord>()
     .servedByCore("session", undefined, { answers: "session" })
     .as("toggleArchiveAgentSession"),
-  "agent:get-archived-counts": request<[], ArchivedCounts>()
-    .servedByCore("domain", "archivedCounts")
-    .as("getArchivedCounts"),
   "agent:confirm-working-done": request<[id: string], AgentSessionRecord>()
     .servedByCore("session", undefined, { answers: "session" })
     .as("clearAgentCompletionState"),
   "agent:set-completion-state": request<[id: string], AgentSessionRecord>()
     .servedByCore("session", undefined, { answers: "session" })
     .as("setAgentCompletionState"),
-  "agent:update-interruption-state": request<
-    [input: { sessionId: string; state: { reason: string; label: string; at: number } | null }],
-    AgentSessionRecord
-  >()
-    .servedByCore("session", undefined, { answers: "session" })
-    .as("updateAgentInterruptionState"),
   "agent:move-session-to-workspace": request<
     [input: { sessionId: string; targetWorkspaceId: string }],
     AgentSessionRecord
@@ -108,11 +92,9 @@ export const agentSessionMessages = {
   "agent:fork-session": request<[input: AgentForkRequest], AgentSessionRecord>()
     .servedByCore("session", undefined, { answers: "session" })
     .as("forkAgentSession"),
-  "agent:find-orphan-sessions": request<[], OrphanReportEntry[]>().servedByCore("session").as("findOrphanSessions"),
   "agent:title-updated": push<[title: { sessionId: string; title: string }]>()
     .servedByCore("session")
     .as("onAgentTitleUpdated"),
-  "agent:session-updated": push<[payload: unknown]>().servedByCore("session").as("onAgentSessionUpdated"),
 
   "agent:get-sdk-messages": request<[id: string, opts: SDKMessagePageRequest], SDKMessagePage>()
     .servedByCore("history")
@@ -159,7 +141,4 @@ export const agentSessionMessages = {
   "agent:rewind-recoveries": request<[sessionId: string], RewindRecoverySummary[]>()
     .servedByCore("session")
     .scopedAt("listRewindRecoveries", 1),
-  "agent:rewind-submit": request<[input: SubmitAfterRewindRequest], SubmitAfterRewindResult>()
-    .servedByCore("session")
-    .scopedAt("submitAfterRewind", 1),
 };

@@ -31,7 +31,6 @@ export const automationMessages = {
   "automation:run-now": request<[id: string], void>().servedByCore("automation").as("runAutomationNow"),
   "automation:changed": push().servedByCore("automation").as("onAutomationChanged"),
 
-  "recommendation:list": request<[], AutomationRecommendation[]>().servedByCore("automation").as("listRecommendations"),
   "recommendation:refresh": request<[], AutomationRecommendation[]>()
     .servedByCore("automation")
     .as("refreshRecommendations"),

@@ -13,7 +13,6 @@ import type {
   BrowserPanelResult,
   BrowserPreviewTheme,
   BrowserStartPage,
-  BrowserTabList,
   BrowserTabRef,
   BrowserZoom,
 } from "./types/browser";
@@ -21,8 +20,6 @@ import type {
 /** The browser that an agent shares with the user. */
 export const browserMessages = {
   "agent:open-browser": request<[sessionId: string], BrowserPageProjection>().as("openAgentBrowser"),
-  "agent:close-browser": request<[sessionId: string]>().as("closeAgentBrowser"),
-  "agent:list-browser-tabs": request<[sessionId: string], BrowserTabList>().as("listAgentBrowserTabs"),
   "agent:create-browser-tab": request<[input: { sessionId: string; url?: string }], BrowserPageProjection>().as(
     "createAgentBrowserTab",
   ),
@@ -63,7 +60,6 @@ export const browserMessages = {
     .as("openFileInBrowser"),
   "agent:connect-browser-guest-host": request<[], BrowserGuestRequest[]>().as("connectBrowserGuestHost"),
 
-  "agent:get-browser-guests": request<[], BrowserGuestRequest[]>().as("getBrowserGuests"),
   "agent:get-browser-start-page": request<[], BrowserStartPage>().as("getBrowserStartPage"),
   "agent:add-browser-bookmark": request<
     [input: Pick<BrowserBookmark, "title" | "url"> & { favicon?: string }],

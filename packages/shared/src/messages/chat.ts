@@ -15,7 +15,6 @@ import type {
   CoreChatRequestStatus,
   CoreChatSnapshot,
   FileDialogSelection,
-  GenerateTitleRequest,
   RecentMessages,
   RecentMessagesOptions,
 } from "./types/chat";
@@ -99,7 +98,6 @@ export const chatMessages = {
   "chat:update-context-dividers": chatRequest<[conversationId: string, dividers: string[]], void>().as(
     "updateContextDividers",
   ),
-  "chat:generate-title": chatRequest<[input: GenerateTitleRequest], string | null>().as("generateTitle"),
   "chat:save-attachment": chatRequest<
     [input: { conversationId: string; filename: string; mediaType: string; data: string }],
     { attachment: ChatAttachment }
@@ -108,7 +106,6 @@ export const chatMessages = {
   "chat:read-attachment": chatRequest<[localPath: string, sessionId?: string], string>().as("readAttachment"),
   /** Answers a `data:` address. Pages have no network of their own. */
   "attachment:fetch-picture": request<[address: string], string>().as("fetchPicture"),
-  "chat:copy-image": copiedRequest<[localPath: string, sessionId?: string], boolean>().as("copyImage"),
   "chat:save-image-as": copiedRequest<[localPath: string, defaultFilename?: string, sessionId?: string], boolean>().as(
     "saveImageAs",
   ),

@@ -6,7 +6,7 @@ import type {
   InstallerProgress,
   RuntimeStatus,
 } from "./types/environment";
-import type { DiffContents, GitChanges, GitFileRequest, GitRepoStatus, GitWorktree } from "./types/git";
+import type { DiffContents, GitChanges, GitFileRequest, GitWorktree } from "./types/git";
 
 /** What this machine has for agents: programs, installers, and the state of git folders. */
 export const environmentMessages = {
@@ -14,19 +14,12 @@ export const environmentMessages = {
   "runtime:reinit": request<[], RuntimeStatus>().as("reinitRuntime"),
   "runtime:status-changed": push<[status: RuntimeStatus]>().as("onRuntimeStatusChanged"),
 
-  "git:get-repo-status": request<[dirPath: string], GitRepoStatus | null>()
-    .servedByCore("session")
-    .as("getGitRepoStatus"),
   "git:get-unstaged-changes": request<
     [dirPath: string, sessionPath?: string, workspaceFilesPath?: string, extraPaths?: string[], sessionId?: string],
     GitChanges
   >()
     .servedByCore("session")
     .as("getUnstagedChanges"),
-  "git:get-file-diff": request<[input: GitFileRequest], string>().servedByCore("session").as("getFileDiff"),
-  "git:get-untracked-content": request<[input: GitFileRequest], string>()
-    .servedByCore("session")
-    .as("getUntrackedContent"),
   "git:revert-file": request<[input: GitFileRequest], void>().servedByCore("session").as("revertFile"),
   "git:get-diff-contents": request<[input: GitFileRequest & { baseRef?: string }], DiffContents | null>()
     .servedByCore("session")
@@ -37,9 +30,6 @@ export const environmentMessages = {
   "git:get-worktree-changes": request<[worktreePath: string, baseBranch?: string, sessionId?: string], GitChanges>()
     .servedByCore("session")
     .as("getWorktreeChanges"),
-  "git:invalidate-diff-cache": request<[changedPath?: string], void>()
-    .servedByCore("session")
-    .as("invalidateGitDiffCache"),
 
   "environment:check": request<[], EnvironmentCheckResult>().as("checkEnvironment"),
 

@@ -36,13 +36,11 @@ export const fileMessages = {
   "file:resolve-and-read": request<[filePath: string, access?: FileAccess], TextFile | null>()
     .servedByCore("session", undefined, { byName: true })
     .as("resolveAndReadFile"),
-  /** `version` changes with the file. */
+  /** For a desktop that needs a file of a Core. */
   "file:read-binary-base64": request<
     [filePath: string, access?: FileAccess, maxSize?: number],
-    { resolvedPath: string; dataUrl: string; version: string } | null
-  >()
-    .servedByCore("session", undefined, { byName: true })
-    .as("readBinaryBase64"),
+    { resolvedPath: string; dataUrl: string } | null
+  >().servedByCore("session", undefined, { byName: true }),
   /** `basedOn` is the text that was changed. Over another one nothing is written: the error's code is "TEXT_CHANGED". */
   "file:write-text": request<[filePath: string, content: string, access?: FileAccess, basedOn?: string], boolean>()
     .servedByCore("session", undefined, { byName: true })
@@ -58,17 +56,4 @@ export const fileMessages = {
   >()
     .servedByCore("copied-file", undefined, { byName: true })
     .as("resolveHtmlPreviewPath"),
-  "file:prepare-pdf-preview": request<[filePath: string, access?: FileAccess], { tmpHtmlUrl: string } | null>()
-    .servedByCore("copied-file", undefined, { byName: true })
-    .as("preparePdfPreview"),
-  "file:register-preview-path": request<[filePath: string], string | null>().as("registerPreviewPath"),
-  "file:docx-to-html": request<[filePath: string, access?: FileAccess], { html: string } | null>()
-    .servedByCore("session", undefined, { byName: true })
-    .as("docxToHtml"),
-  "file:office-to-html": request<
-    [filePath: string, access?: FileAccess],
-    { resolvedPath: string; kind: "spreadsheet" | "presentation"; html: string; text: string } | null
-  >()
-    .servedByCore("session", undefined, { byName: true })
-    .as("officeToHtml"),
 };

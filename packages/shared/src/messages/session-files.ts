@@ -20,15 +20,6 @@ export const sessionFileMessages = {
   "agent:list-directory": request<[dirPath: string, access?: FileAccess], DirectoryEntry[]>()
     .servedByCore("session")
     .as("listDirectory"),
-  "agent:delete-file": request<[filePath: string], void>().servedByCore("session").as("deleteFile"),
-  "agent:move-to-trash": request<[filePath: string], void>().servedByCore("session").as("moveToTrash"),
-  "agent:open-file": request<[filePath: string], void>().as("openFile"),
-  "agent:show-in-folder": request<[filePath: string], void>().as("showInFolder"),
-  "agent:rename-file": request<[filePath: string, newName: string], void>().servedByCore("session").as("renameFile"),
-  "agent:move-file": request<[filePath: string, targetDir: string], void>().servedByCore("session").as("moveFile"),
-  "agent:list-attached-directory": request<[dirPath: string, access?: FileAccess], DirectoryEntry[]>()
-    .servedByCore("session")
-    .as("listAttachedDirectory"),
   "agent:show-attached-in-folder": request<[filePath: string, access?: FileAccess], void>()
     .servedByCore("files-here", undefined, { byName: true })
     .as("showAttachedInFolder"),
@@ -47,9 +38,6 @@ export const sessionFileMessages = {
   "agent:check-paths-type": request<[paths: string[]], { directories: string[]; files: string[] }>()
     .servedByCore("session")
     .as("checkPathsType"),
-  "agent:read-attached-file": request<[filePath: string, sessionId?: string, workspaceSlug?: string], string>()
-    .servedByCore("session")
-    .as("readAttachedFile"),
   "agent:search-workspace-files": request<
     [rootPath: string, query: string, limit: number | null, additionalPaths?: string[], sessionPaths?: string[]],
     WorkspaceFileSearchResult

@@ -3,15 +3,12 @@ import type {
   GlobalSkillDeleteBlockers,
   GlobalSkillRecord,
   MasterSkillSnapshot,
-  MasterSkillSummary,
   OtherWorkspaceSkills,
   SkillCard,
   SkillCardPatch,
   SkillCardTarget,
-  SkillConflict,
   WorkspaceSkill,
   WorkspaceSkillCopyResult,
-  WorkspaceSkillOverrides,
 } from "./types/skill";
 import type { TextFileContent, TextFileTree } from "./types/text-file";
 import type { DroppedFile } from "./types/workspace";
@@ -30,15 +27,6 @@ export const skillMessages = {
   "global-skill:write-card": request<[skillId: string, patch: SkillCardPatch], SkillCard>()
     .servedByCore("resource", "globalSkill.writeCard")
     .as("globalSkill.writeCard"),
-  "global-skill:read-workspace-copy": request<[workspaceSlug: string, workspaceSkillId: string], string>()
-    .servedByCore("resource", "globalSkill.readWorkspaceCopy")
-    .as("globalSkill.readWorkspaceCopy"),
-  "global-skill:save-workspace-copy": request<
-    [workspaceSlug: string, workspaceSkillId: string, content: string],
-    void
-  >()
-    .servedByCore("resource", "globalSkill.saveWorkspaceCopy")
-    .as("globalSkill.saveWorkspaceCopy"),
   "global-skill:save": request<
     [skillId: string, content: string, workspaceSlug: string, scope?: string],
     GlobalSkillRecord | WorkspaceSkillCopyResult
@@ -72,47 +60,14 @@ export const skillMessages = {
   "global-skill:set-enabled": request<[workspaceSlug: string, skillId: string, enabled: boolean], void>()
     .servedByCore("resource", "globalSkill.setEnabled")
     .as("globalSkill.setEnabled"),
-  "global-skill:restore": request<[workspaceSlug: string, skillId: string], void>()
-    .servedByCore("resource", "globalSkill.restore")
-    .as("globalSkill.restore"),
-  "global-skill:get-overrides": request<[workspaceSlug: string], WorkspaceSkillOverrides>()
-    .servedByCore("resource", "globalSkill.getOverrides")
-    .as("globalSkill.getOverrides"),
 
-  "skill-master:list": request<[], MasterSkillSummary[]>()
-    .servedByCore("resource", "listMasterSkills", { needs: "resources.operations.v1" })
-    .as("skillMaster.list"),
-  "skill-master:read": request<[slug: string], string>()
-    .servedByCore("resource", "readMasterSkillContent", { needs: "resources.operations.v1" })
-    .as("skillMaster.read"),
-  "skill-master:save": request<[slug: string, content: string, note?: string], never>()
-    .servedByCore("resource", "saveMasterSkill", { needs: "resources.operations.v1" })
-    .as("skillMaster.save"),
-  "skill-master:rename-meta": request<[slug: string, patches: unknown], never>()
-    .servedByCore("resource", "renameMasterSkillMeta", { needs: "resources.operations.v1" })
-    .as("skillMaster.renameMeta"),
   "skill-master:list-history": request<[slug: string], MasterSkillSnapshot[]>()
     .servedByCore("resource", "listMasterSkillHistory", { needs: "resources.operations.v1" })
     .as("skillMaster.listHistory"),
-  "skill-master:rollback": request<[slug: string, snapshotId: string, note?: string], never>()
-    .servedByCore("resource", "rollbackMasterSkill", { needs: "resources.operations.v1" })
-    .as("skillMaster.rollback"),
-  "skill-master:sync-to-workspaces": request<
-    [slug: string, targetWorkspaceSlugs?: string[], options?: unknown],
-    never
-  >()
-    .servedByCore("resource", "syncMasterSkillToWorkspaces", { needs: "resources.operations.v1" })
-    .as("skillMaster.syncToWorkspaces"),
-  "skill-master:detect-conflict": request<[workspaceSlug: string, skillSlug: string], SkillConflict>()
-    .servedByCore("resource", "detectSkillConflict", { needs: "resources.operations.v1" })
-    .as("skillMaster.detectConflict"),
 
   "agent:get-skills": request<[workspaceSlug: string], WorkspaceSkill[]>()
     .servedByCore("resource", "getAllWorkspaceSkills")
     .as("getWorkspaceSkills"),
-  "agent:get-skills-dir": request<[workspaceSlug: string], string>()
-    .servedByCore("resource", "getWorkspaceSkillsDir")
-    .as("getWorkspaceSkillsDir"),
   "agent:create-skill": request<
     [workspaceSlug: string, skillSlug: string, name: string, description: string, content: string],
     void
@@ -145,9 +100,6 @@ export const skillMessages = {
   "agent:get-other-workspace-skills": request<[currentSlug: string], OtherWorkspaceSkills[]>()
     .servedByCore("resource", "getOtherWorkspaceSkills")
     .as("getOtherWorkspaceSkills"),
-  "agent:get-default-skill-slugs": request<[], string[]>()
-    .servedByCore("resource", "getDefaultSkillSlugs")
-    .as("getDefaultSkillSlugs"),
   "agent:import-skill-from-workspace": request<
     [targetSlug: string, sourceSlug: string, skillSlug: string],
     WorkspaceSkill

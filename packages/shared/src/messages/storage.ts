@@ -2,7 +2,6 @@ import { push, request } from "./row";
 import type { SDKMessage } from "./types/agent-message";
 import type {
   BackupExportOptions,
-  BackupExportPreview,
   BackupExportResult,
   BackupImportOptions,
   BackupImportPreview,
@@ -37,9 +36,6 @@ export const storageMessages = {
     .servedByCore("maintenance")
     .as("resolveSessionMessageBlobs"),
 
-  "migration:getExportPreview": request<[workspaceId?: string], BackupExportPreview>()
-    .servedByCore("maintenance")
-    .as("migrationGetExportPreview"),
   "migration:getShareExportPreview": request<[], ShareExportPreview>()
     .servedByCore("maintenance")
     .as("migrationGetShareExportPreview"),

@@ -1,12 +1,10 @@
 import { push, request } from "./row";
-import type { ChangelogEntry, PublishedRelease, ReleaseListOptions, UpdateStatus } from "./types/update";
+import type { ChangelogEntry, PublishedRelease, UpdateStatus } from "./types/update";
 
 /** New versions of the application and what is in them. */
 export const updateMessages = {
   "changelog:get": request<[], ChangelogEntry[]>().as("updater.getChangelog"),
 
-  "github-release:get-latest": request<[], PublishedRelease | null>().as("getLatestRelease"),
-  "github-release:list": request<[options?: ReleaseListOptions], PublishedRelease[]>().as("listReleases"),
   "github-release:get-by-tag": request<[tag: string], PublishedRelease | null>().as("getReleaseByTag"),
 
   "updater:check": request<[], void>().as("updater.checkForUpdates"),

@@ -14,13 +14,7 @@ import type {
 
 /** The application's own windows: their controls, the sessions they show, and what menus and tray ask of them. */
 export const windowMessages = {
-  "window:minimize": request<[], void>().as("windowMinimize"),
-  "window:maximize": request<[], void>().as("windowMaximize"),
   "window:close": request<[], void>().as("windowClose"),
-  "window:is-maximized": request<[], boolean>().as("windowIsMaximized"),
-  "window:is-full-screen": request<[], boolean>().as("windowIsFullScreen"),
-  "window:full-screen-changed": push<[isFullScreen: boolean]>().as("onWindowFullScreenChanged"),
-  "window:maximize-changed": push<[isMaximized: boolean]>().as("onWindowMaximizeChanged"),
 
   "window:get-bootstrap": request<[], WindowBootstrap>().as("getWindowBootstrap"),
   "window:report-phase": request<[phase: string], void>().as("reportWindowPhase"),
@@ -48,5 +42,4 @@ export const windowMessages = {
 
   "tray:open-agent-session": push<[session: { sessionId: string; title: string }]>().as("onTrayOpenAgentSession"),
   "tray:create-session": push<[session: { mode: "chat" | "agent" }]>().as("onTrayCreateSession"),
-  "menu:close-tab": push().as("onMenuCloseTab"),
 };

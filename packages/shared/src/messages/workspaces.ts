@@ -98,10 +98,4 @@ export const workspaceMessages = {
   "agent:get-worktree-repos": request<[workspaceSlug: string], WorktreeRepo[]>()
     .servedByCore("domain", "getWorktreeRepos")
     .as("getWorktreeRepos"),
-  "agent:add-worktree-repo": request<[workspaceSlug: string, repo: WorktreeRepo], WorktreeRepo[]>()
-    .servedByCore("domain", "addWorktreeRepo")
-    .as("addWorktreeRepo"),
-  "agent:remove-worktree-repo": request<[workspaceSlug: string, repoPath: string], WorktreeRepo[]>()
-    .servedByCore("domain", "removeWorktreeRepo")
-    .as("removeWorktreeRepo"),
 };

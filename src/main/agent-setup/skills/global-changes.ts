@@ -24,7 +24,7 @@ import {
   type GlobalSkillOverride,
   type StoredGlobalSkill,
 } from "@riziro/shared/skills";
-import type { SkillStore, WorkspaceSkillFolder } from "./store";
+import type { SkillStore } from "./store";
 import { replacedBy } from "./switching";
 import { letTextSpeak, writeSkillText } from "./texts";
 
@@ -228,13 +228,6 @@ export function createGlobalChanges(store: SkillStore) {
     });
   }
 
-  function findWorkspaceSkillCopy(workspaceSlug: string, workspaceSkillId: string): WorkspaceSkillFolder {
-    assertSafePathSegment(workspaceSkillId, "workspaceSkillId");
-    const copy = store.foldersOf(workspaceSlug).find(({ mark }) => mark.workspaceSkillId === workspaceSkillId);
-    if (!copy) throw new Error(`工作区 Skill 副本不存在: ${workspaceSkillId}`);
-    return copy;
-  }
-
   return {
     create,
     saveGlobal,
@@ -243,7 +236,6 @@ export function createGlobalChanges(store: SkillStore) {
     copyToWorkspace: (skillId: string, workspaceSlug: string) => copyToWorkspace(skillId, workspaceSlug),
     deleteBlockersOf,
     remove,
-    findWorkspaceSkillCopy,
   };
 }
 

@@ -7,7 +7,6 @@ import { importSkillFolder } from "./folder-import";
 import type { SkillLists } from "./lists";
 import type { SkillStore } from "./store";
 import { setGlobalEnabled, toggleSkill } from "./switching";
-import { reviseSkillText } from "./texts";
 import { createWorkspaceChanges } from "./workspace-changes";
 
 export interface SkillParts {
@@ -19,18 +18,13 @@ export interface SkillParts {
 
 export function registerSkillHandlers(messages: PageMessages, parts: SkillParts): void {
   const { store, lists, reminders, ensureReady } = parts;
-  const { globals, workspaces, change } = store;
+  const { globals, change } = store;
   const own = createWorkspaceChanges(store, lists);
   const shared = createGlobalChanges(store);
 
   messages.handle("agent:get-skills", async (_, slug) => {
     await ensureReady();
     return lists.listWorkspaceSkills(slug);
-  });
-  messages.handle("agent:get-skills-dir", (_, slug) => store.placesOf(slug).active);
-  messages.handle("agent:get-default-skill-slugs", async () => {
-    await ensureReady();
-    return globals.list().flatMap(({ type, slug }) => (type === "builtin-meta" ? slug : []));
   });
   messages.handle("agent:toggle-skill", (_, ...choice) => change(() => toggleSkill(store, choice)));
   messages.handle("agent:create-skill", (_, workspaceSlug, skillSlug, name, description, content) =>
@@ -64,7 +58,6 @@ export function registerSkillHandlers(messages: PageMessages, parts: SkillParts)
   messages.handle("global-skill:set-enabled", (_, workspaceSlug, skillId, enabled) =>
     change(() => setGlobalEnabled(store, workspaceSlug, skillId, enabled === true)),
   );
-  messages.handle("global-skill:get-overrides", (_, slug) => workspaces.readWorkspaceSkillOverrides(slug));
 
   messages.handle("global-skill:create-user", (_, slug, name, description, content, importMarkdown) =>
     change(() => shared.create({ slug, name, description, content, isImported: importMarkdown === true })),
@@ -78,14 +71,4 @@ export function registerSkillHandlers(messages: PageMessages, parts: SkillParts)
   messages.handle("global-skill:copy-to-workspace", (_, ...names) => change(() => shared.copyToWorkspace(...names)));
   messages.handle("global-skill:get-delete-blockers", (_, skillId) => shared.deleteBlockersOf(skillId));
   messages.handle("global-skill:delete-user", (_, ...request) => change(() => shared.remove(...request)));
-  messages.handle("global-skill:restore", (_, ...names) => change(() => setGlobalEnabled(store, ...names, true)));
-  messages.handle("global-skill:read-workspace-copy", (_, ...names) =>
-    readSkillText(shared.findWorkspaceSkillCopy(...names).path),
-  );
-  messages.handle("global-skill:save-workspace-copy", (_, workspaceSlug, workspaceSkillId, content) =>
-    change(() => {
-      const copy = shared.findWorkspaceSkillCopy(workspaceSlug, workspaceSkillId);
-      return store.approvals.whileEditing(workspaceSlug, copy, () => reviseSkillText(copy.path, content));
-    }),
-  );
 }

@@ -36,29 +36,10 @@ export function registerBotHandlers<Place extends PlatformBot>(
     return saved;
   }
 
-  /** The first bot, as the settings knew it when there was only one. */
-  function first() {
-    const { enabled = false, account = "", defaultWorkspaceId } = store.list()[0] ?? {};
-    return { enabled, [fields.account]: account, defaultWorkspaceId };
-  }
-  messages.handle(`${platform}:get-config`, first);
-  messages.handle(`${platform}:get-decrypted-secret`, () => Boolean(store.list()[0]?.secret));
-  messages.handle(`${platform}:save-config`, (_, input) => {
-    const { id, name = fields.nameOfFirst } = store.list()[0] ?? {};
-    save({ ...(isRecord(input) && input), ...(id && { id }), name });
-    return first();
-  });
-
   messages.handle(`${platform}:get-multi-config`, () => ({ bots: store.list().map(forPage) }));
   messages.handle(`${platform}:save-bot-config`, (_, input) => forPage(save(input)));
   messages.handle(`${platform}:remove-bot`, (_, id) => bots.remove(id));
-  messages.handle(`${platform}:get-bot-decrypted-secret`, (_, id) => store.known(id).secret !== "");
   messages.handle(`${platform}:test-connection`, (_, id, secret) => bots.test(String(id ?? ""), String(secret ?? "")));
-  messages.handle(`${platform}:start-bot`, (_, id) => bots.start(id));
-  messages.handle(`${platform}:stop-bot`, (_, id) => bots.stop(id));
-  messages.handle(`${platform}:start-bridge`, () => bots.startAll());
-  messages.handle(`${platform}:stop-bridge`, () => bots.stopAll());
-  messages.handle(`${platform}:get-status`, () => bots.firstStatus());
   messages.handle(`${platform}:get-multi-status`, () => bots.statuses());
   messages.handle(`${platform}:list-bindings`, () => bots.listBindings());
   messages.handle(`${platform}:update-binding`, (_, change) => bots.updateBinding(change));

@@ -109,7 +109,6 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
         .map((one) => one.joinTurn(turn))
         .find((hooks) => hooks !== undefined)) satisfies TurnCompanion["join"],
     bindingsOf,
-    stop: (id: string) => running.get(id)?.stop(),
     startAll: () => startEach(complete()),
     stopAll: () => running.forEach((one) => one.stop()),
     close: () => running.forEach((one) => one.close()),

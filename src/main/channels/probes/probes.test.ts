@@ -175,7 +175,6 @@ test("a saved channel is tested with its key, which goes to its address only and
     }
   }
   await desktop.page.call("channel:list");
-  expect(await desktop.page.call("channel:decrypt-key", id)).toBe(true);
   expect(elsewhere.requests).toHaveLength(1);
   const said = desktop.everythingSaid();
   expect(said).toContain("我的渠道");

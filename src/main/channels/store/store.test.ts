@@ -58,7 +58,6 @@ test("channels are created, changed and deleted, and every window hears of it", 
   expect(onDisk().channels[0]!.apiKey).toBe(stored);
   expect(await list()).toEqual([changed]);
   expect((await update(created.id, { apiKey: null })).hasApiKey).toBe(false);
-  expect(await desktop.page.call("channel:decrypt-key", created.id)).toBe(false);
 
   await desktop.page.call("channel:delete", created.id);
   expect(await list()).toEqual([]);

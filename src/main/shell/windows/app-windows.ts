@@ -88,7 +88,12 @@ export function createAppWindows({ isQuitting, onPrimaryChanged }: AppWindowsPor
       window.on("closed", () => forget(record));
       window.on("loaded", () => (record.hasLoaded = true));
       window.on("title-changed", notifyChanged);
-      tellStateChanges(window, notifyChanged);
+      let { isMinimized } = window.state;
+      window.on("changed", (state) => {
+        if (state.isMinimized === isMinimized) return;
+        ({ isMinimized } = state);
+        notifyChanged();
+      });
       if (isPrimary) onPrimaryChanged(window);
       notifyChanged();
       return record;
@@ -120,18 +125,6 @@ export function createAppWindows({ isQuitting, onPrimaryChanged }: AppWindowsPor
     notifyChanged,
     onChanged: (listener) => void listeners.push(listener),
   };
-}
-
-/** The page hears when its window is maximised or in full screen; all windows hear when one is minimised. */
-function tellStateChanges(window: DesktopWindow, notifyMinimized: () => void): void {
-  let last = window.state;
-  window.on("changed", (state) => {
-    const before = last;
-    last = state;
-    if (state.isMaximized !== before.isMaximized) window.send("window:maximize-changed", state.isMaximized);
-    if (state.isFullScreen !== before.isFullScreen) window.send("window:full-screen-changed", state.isFullScreen);
-    if (state.isMinimized !== before.isMinimized) notifyMinimized();
-  });
 }
 
 /** Who takes over from a closing primary window: best a window on screen whose page is complete. */

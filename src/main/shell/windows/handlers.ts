@@ -23,14 +23,7 @@ export function registerWindowHandlers(ports: WindowHandlerPorts): void {
   const { desktop, appWindows, sessionWindows, replies, locateSession, sessionMover } = ports;
   const { messages } = desktop;
 
-  messages.handle("window:minimize", ({ window }) => window.minimize());
-  messages.handle("window:maximize", ({ window }) => {
-    if (process.platform === "darwin") return window.setFullScreen(!window.state.isFullScreen);
-    return window.state.isMaximized ? window.restore() : window.maximize();
-  });
   messages.handle("window:close", ({ window }) => window.close());
-  messages.handle("window:is-maximized", ({ window }) => window.state.isMaximized);
-  messages.handle("window:is-full-screen", ({ window }) => window.state.isFullScreen);
 
   messages.handle("window:get-bootstrap", ({ window }) => {
     const record = appWindows.recordOf(window);

@@ -1,11 +1,10 @@
 import type { AgentWorkspace, WorkspaceSkill } from "@riziro/shared/messages";
-import { useAtomValue, useSetAtom } from "jotai";
+import { useSetAtom } from "jotai";
 import { Boxes, FileDown, FolderInput, Import, Plus } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
-import { isOnRemoteCoreAtom } from "../../state";
 import { reviewedProjectIdAtom } from "../../state/agents";
 import { Button } from "../../ui/button";
 import { Confirmation } from "../../ui/confirmation";
@@ -34,7 +33,6 @@ interface WorkspaceSkillsProps {
 /** The Skills that the agents of one workspace have, and those they could have. */
 export function WorkspaceSkills({ workspace, skills: data, search }: WorkspaceSkillsProps) {
   const skills = data.value ?? [];
-  const isOnCore = useAtomValue(isOnRemoteCoreAtom);
   const changes = useSkillChanges(workspace.slug, skills);
   const [dialog, setDialog] = useState<"create" | "import" | null>(null);
   /** The first of these that is there: a copy takes over from its original once it is listed. */
@@ -66,12 +64,9 @@ export function WorkspaceSkills({ workspace, skills: data, search }: WorkspaceSk
             </Button>
           }
         >
-          {/* It would lie with this desktop's own Skills. */}
-          {!isOnCore && (
-            <MenuItem icon={<FolderInput />} onSelect={() => importing.run(importFolder)}>
-              从文件夹导入…
-            </MenuItem>
-          )}
+          <MenuItem icon={<FolderInput />} onSelect={() => importing.run(importFolder)}>
+            从文件夹导入…
+          </MenuItem>
           <MenuItem icon={<Boxes />} onSelect={() => setDialog("import")}>
             从其他工作区导入…
           </MenuItem>

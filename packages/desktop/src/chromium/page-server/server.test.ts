@@ -130,30 +130,30 @@ describe("the line", () => {
   test("calls, notices and pushes cross whole and in order; failures say why", async () => {
     const minimized = vi.fn();
     const releases = [
-      server.messages.handle("window:is-maximized", () => {
-        line.send("window:maximize-changed", [true]);
+      server.messages.handle("settings:get-system-theme", () => {
+        line.send("settings:system-theme-changed", [true]);
         return [undefined, new Uint8Array([1, 2])] as never;
       }),
-      server.messages.handle("window:minimize", async ({ window: sender }) => minimized(sender)),
-      server.messages.handle("window:maximize", () => {
+      server.messages.handle("window:close", async ({ window: sender }) => minimized(sender)),
+      server.messages.handle("updater:acknowledge", () => {
         throw Object.assign(new Error(" "), { code: "E_NO" });
       }),
     ];
-    line.send("window:maximize-changed", [false]);
+    line.send("settings:system-theme-changed", [false]);
     const page = await open();
-    page.send(["call", 1, "window:is-maximized", []]);
+    page.send(["call", 1, "settings:get-system-theme", []]);
     await vi.waitFor(() => expect(page.frames).toHaveLength(4));
     expect(page.frames).toEqual([
       ["connected", true],
-      ["push", "window:maximize-changed", [false]],
-      ["push", "window:maximize-changed", [true]],
+      ["push", "settings:system-theme-changed", [false]],
+      ["push", "settings:system-theme-changed", [true]],
       ["answer", 1, [undefined, new Uint8Array([1, 2])]],
     ]);
 
-    page.send(["call", 2, "window:maximize", []]);
+    page.send(["call", 2, "updater:acknowledge", []]);
     page.send(["call", 3, "settings:get", []]);
     page.send(["call", 4, "agent-preview:capture", ["id"]]);
-    page.send(["call", 5, "window:minimize", []]);
+    page.send(["call", 5, "window:close", []]);
     page.send(["file-path", 6, "riziroFile1"]);
     page.send(["file-path", 7, "document.cookie"]);
     page.send(["navigation-refused", "https://example.com/"]);
@@ -190,7 +190,7 @@ describe("the line", () => {
     const send = (headers: Record<string, string>, name = "scratch-pad:save-sync") =>
       ask(server, `POST http://app.localhost${synchronousPath}`, headers, toText([name, ["x".repeat(3_000_000)], 0]));
     expect((await send(speaking)).body).toBe('["answer",true]');
-    expect((await send(speaking, "window:minimize")).body).toContain("此功能尚未提供");
+    expect((await send(speaking, "window:close")).body).toContain("此功能尚未提供");
     expect((await send(ours)).status).toBe(403);
     expect((await send({ ...speaking, origin: "null" })).status).toBe(403);
     release();

@@ -3,12 +3,6 @@ import type { AgentSessionRecord } from "../../sessions";
 export type { PermissionMode } from "../../permissions";
 export type { AgentSessionRecord };
 
-/** How much the archives hold. */
-export interface ArchivedCounts {
-  conversations: number;
-  agentSessions: number;
-}
-
 /** A prompt or the answer to it, for the overview of a session of which a page holds only a part. */
 export interface AgentNavigationEntry {
   /** The uuid of the prompt, or of the answer's first message. */

@@ -47,15 +47,6 @@ export interface BackupProgress {
   totalBytes: number;
 }
 
-export interface BackupExportPreview {
-  workspace: AgentWorkspace | null;
-  agentSessionCount: number;
-  chatConversationCount: number;
-  skillCount: number;
-  hasMcp: boolean;
-  estimatedComponents: BackupComponent[];
-}
-
 export interface ShareExportPreview {
   workspaces: {
     workspace: AgentWorkspace;

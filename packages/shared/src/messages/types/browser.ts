@@ -120,15 +120,6 @@ export interface BrowserPanelResult {
   error?: string;
 }
 
-export interface BrowserTabList {
-  sessionId: string;
-  /** The session has used its browser. */
-  exists: boolean;
-  activeTabId: string | null;
-  agentTabId: string | null;
-  tabs: Omit<BrowserTabState, "find" | "dialog">[];
-}
-
 export interface BrowserFileRequest {
   sessionId: string;
   filePath: string;

@@ -1,10 +1,3 @@
-export interface GitRepoStatus {
-  isRepo: boolean;
-  branch: string | null;
-  hasChanges: boolean;
-  remoteUrl: string | null;
-}
-
 export interface GitFileRequest {
   dirPath: string;
   filePath: string;

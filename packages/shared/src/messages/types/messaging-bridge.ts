@@ -92,19 +92,6 @@ export interface BotSwitch {
   enabled: boolean;
 }
 
-export interface FeishuConfigInput {
-  enabled: boolean;
-  appId: string;
-  appSecret: string;
-  defaultWorkspaceId?: string;
-}
-export interface DingTalkConfigInput {
-  enabled: boolean;
-  clientId: string;
-  clientSecret: string;
-  defaultWorkspaceId?: string;
-}
-
 export interface FeishuAppRegistration {
   appId: string;
   tenantBrand: string;

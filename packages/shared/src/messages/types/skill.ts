@@ -73,28 +73,10 @@ export interface GlobalSkillDeleteBlockers {
   }[];
 }
 
-export interface MasterSkillSummary {
-  slug: string;
-  name: string;
-  description?: string;
-  group?: string;
-  icon?: string;
-  version?: string;
-  userModified: boolean;
-  syncedWorkspaceCount: number;
-  versionCount: number;
-}
-
 export interface MasterSkillSnapshot {
   snapshotId: string;
   version: string;
   createdAt: string;
-}
-
-/** How a workspace's copy of a default Skill differs from it. */
-export interface SkillConflict {
-  hasConflict: boolean;
-  changedFiles: string[];
 }
 
 export interface OtherWorkspaceSkills {

@@ -21,12 +21,6 @@ export interface ChangelogEntry {
   notes: string;
 }
 
-export interface ReleaseListOptions {
-  perPage?: number;
-  page?: number;
-  includePrerelease?: boolean;
-}
-
 /** A published release, with the field names of the release list. */
 export interface PublishedRelease {
   tag_name: string;

@@ -75,17 +75,6 @@ export interface ProjectStatus {
   claims: ProjectClaimState[];
 }
 
-export interface OrphanReportEntry {
-  sessionId: string;
-  title: string;
-  hasRiziroJsonl: boolean;
-  hasPiHarnessJsonl: boolean;
-  hasSdkJsonl: boolean;
-  hasWorkspaceDir: boolean;
-  isOrphan: boolean;
-  orphanReason?: string;
-}
-
 export interface WorktreeRepo {
   name: string;
   repoPath: string;

@@ -16,8 +16,6 @@ import {
 } from "@riziro/shared/titles";
 
 export interface ConversationTitles {
-  /** Null whenever there is none; the log says why. */
-  generate(request: GenerateTitleRequest): Promise<string | null>;
   /** After each reply. Null when the title stays. */
   followConversation(request: AutoTitleRequest): Promise<ConversationMeta | null>;
   /** The user wants another one, which stays. */
@@ -42,6 +40,7 @@ export function createConversationTitles({ conversations, channels, http }: Titl
     }
   }
 
+  /** Null whenever there is none; the log says why. */
   async function generate(request: GenerateTitleRequest): Promise<string | null> {
     const { userMessage, channelId, modelId, contextMessages = [] } = request;
     try {
@@ -92,7 +91,6 @@ export function createConversationTitles({ conversations, channels, http }: Titl
   }
 
   return {
-    generate,
     async followConversation(request) {
       try {
         return await follow(request);
