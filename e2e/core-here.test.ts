@@ -1,7 +1,9 @@
-import { readFileSync } from "node:fs";
+import { mkdtempSync, readFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import path from "node:path";
 import { expect } from "vitest";
 import { writeArtifacts } from "../tools/core/start";
+import { provideKeychain } from "../tools/testing/keychain";
 import { askAgent, reply, turnHasEnded } from "./frame/agent";
 import { composerOf, messagesOf } from "./frame/chat";
 import { openSettings } from "./frame/settings-dialog";
@@ -15,7 +17,9 @@ test("a Core on this computer goes on with the same sessions, also after it was 
 }) => {
   const program = path.join(import.meta.dirname, "../dist/core/program");
   await writeArtifacts(program);
-  const environment = { RIZIRO_CORE_PROGRAM: program };
+  // What it guards, both can read.
+  const keychain = mkdtempSync(path.join(tmpdir(), "riziro-keychain-"));
+  const environment = { RIZIRO_CORE_PROGRAM: program, PATH: provideKeychain(keychain) };
   const { riziro, provider, ...first } = await startAgent({ onCore: false, environment });
   let { page } = first;
   const said = (text: string) => messagesOf(page, "assistant").filter({ hasText: text });
@@ -64,6 +68,7 @@ test("a Core on this computer goes on with the same sessions, also after it was 
   await said("又回来了。").waitFor();
   await change("停止", "内核已停止");
   expect(pidOfCore()).toBeUndefined();
+  expect(readFileSync(path.join(riziro.root, "channels.json"), "utf8")).toContain("riziross1:");
   provider.play(reply({ say: "桌面接着回答。" }));
   await askAgent(page, "最后一句");
   await said("桌面接着回答。").waitFor();

@@ -1,7 +1,10 @@
 /** The host at a glance: its areas, the features that join them, and what happens in which order at start and at quit. */
 import type { DesktopRuntime } from "@riziro/desktop";
 import type { StartMessage } from "@riziro/desktop/instance";
+import type { Account } from "./account";
+import { shareWork } from "./core/shared-work";
 import { GIVE_DATA_ARGUMENT, QUIT_ARGUMENT, type Ground } from "./ground";
+import type { PersonActions } from "./runs";
 import { QUIT_FLUSH_BUDGET_MS, type QuitTable } from "./shell/quit/quit-passes";
 import { enterDegradedStart } from "./shell/startup/degraded-start";
 import { runStartupSteps, type StartupStep } from "./shell/startup/steps";
@@ -36,6 +39,9 @@ export interface Host {
   /** The rows may be changed until `start` is called. */
   readonly startup: StartupStep[];
   readonly quit: QuitTable;
+  /** For whoever has agents work here without a window. */
+  readonly person: PersonActions;
+  readonly account: Pick<Account, "session">;
   start(): Promise<void>;
 }
 
@@ -70,9 +76,10 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const rewind = wireRewind(areas, { captures, retrospective });
   const diagnosis = wireDiagnosis(areas, { captures, rewind });
   const servers = wireMcpServers(areas);
-  wireBridges(areas, { ...servers, automations });
+  const shared = shareWork({ sessions, chat, ...agents, goals }, base.core.here, base.core.ownsBusinessData);
+  wireBridges(areas, { ...servers, automations, shared });
   wirePlugins(areas, servers);
-  wirePhone(areas, { goals });
+  wirePhone(areas, { shared });
   for (const wire of Object.values(features)) wire(areas);
   wirePresence(areas, { dictation: wireDictation(areas) });
 
@@ -168,5 +175,5 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     }
   }
 
-  return { startup, quit, start };
+  return { startup, quit, person: agents.runs.person, account: services.account, start };
 }

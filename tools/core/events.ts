@@ -47,6 +47,7 @@ export function createEvents({ page, desktop, coreId }: { page: MemoryPage; desk
   }
 
   page.on("agent:stream:event", ({ sessionId, payload }) => {
+    if (payload.kind === "catalog_invalidation" && payload.catalog === "account") tell({ kind: "account_event" });
     if (payload.kind === "riziro_event") {
       const { event } = payload;
       // It comes again as what a page is told of the end.

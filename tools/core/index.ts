@@ -6,6 +6,7 @@ import type { IncomingMessage } from "node:http";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { json } from "node:stream/consumers";
+import type { SecureStorage } from "@riziro/desktop";
 import { createMemoryDesktop, type MemoryPage } from "@riziro/desktop/memory";
 import { createRootOwnership } from "@riziro/session-store/root";
 import { isRecord } from "@riziro/shared";
@@ -17,13 +18,14 @@ import {
   type CoreOperation,
   type CoreRefusal,
 } from "@riziro/shared/core";
-import type { RequestName, SDKMessagePage } from "@riziro/shared/messages";
+import type { AgentSendRequest, RequestName, SDKMessagePage } from "@riziro/shared/messages";
 import { WebSocketServer } from "ws";
 import { createHost } from "../../src/main/app";
 import { sendJson, startLoopbackServer } from "../testing/loopback-server";
 import { createChatRemains } from "./chat-remains";
 import { trialGround } from "../testing/trial-ground";
 import { createAutomationCare } from "./automation-care";
+import { createAccountOperations } from "./account";
 import { createChatRequests } from "./chat-requests";
 import { createEvents } from "./events";
 import { folderOperations } from "./folders";
@@ -48,6 +50,8 @@ export interface CoreOptions {
   /** What people call it. */
   name?: string;
   shadowThreadProgram?: string;
+  /** Without one, a key that lies beside its data guards its secrets. */
+  secureStorage?: SecureStorage;
   /** Its owner wants it to end. */
   onEnd?: () => void;
 }
@@ -64,7 +68,8 @@ export async function startCore(options: CoreOptions) {
   const { root, token, coreId, port, identity, sharedIdentity = identity, without = [] } = options;
   const { version = "1.0.0", name = coreId, shadowThreadProgram, onEnd } = options;
   // Keys that it stores must still be readable after a restart.
-  const desktop = createMemoryDesktop({ missing: [["secure-storage", "这台机器没有钥匙串"]] });
+  const memory = createMemoryDesktop({ missing: [["secure-storage", "这台机器没有钥匙串"]] });
+  const desktop = { ...memory, ...(options.secureStorage && { secureStorage: options.secureStorage }) };
   desktop.system.moveToTrash = (file) => rm(file, { recursive: true });
   const ownership = createRootOwnership(root);
   ownership.take();
@@ -83,6 +88,10 @@ export async function startCore(options: CoreOptions) {
     ...createChatRemains(page, ground.layout.attachmentsDir, chatRequests),
     ...createAutomationCare(page),
   };
+  const accountOperations: Record<string, (...args: never[]) => unknown> = createAccountOperations(
+    page,
+    host.account.session,
+  );
   const profileGuard = createProfileGuard();
   const capabilities = capabilitiesOf(desktop.messages.handledNames()).filter((each) => !without.includes(each));
   const who: CoreIdentity = {
@@ -122,12 +131,26 @@ export async function startCore(options: CoreOptions) {
     if (found.route === "identity") return [200, who];
     const { operation, args: given = [] } = body as Partial<CoreOperation>;
     const isOwner = request.headers.authorization === `Bearer ${token}`;
+    if (found.id === "account" && operation && isOwner) {
+      const work = accountOperations[operation];
+      if (!work) throw new Error(`unsupported operation: ${operation}`);
+      return [200, { result: (await work(...(given.map((each) => each ?? undefined) as never[]))) ?? null }];
+    }
     if (found.id === "lifecycle" && operation === "end" && isOwner) {
       setImmediate(() => onEnd?.());
       return [200, { result: null }];
     }
     const ownOperation = operation && (ownOperations[operation] ?? profileGuard.operations(isOwner)[operation]);
     if (ownOperation) return [200, { result: (await ownOperation(...(given as never[]))) ?? null }];
+    if (found.route === "sendMessage" && isOfNobodyHere(body)) {
+      const { prompt: userMessage, context, ...request } = body as unknown as ExternalTurn;
+      const { id: triggerId, actor } = context.trigger;
+      await host.person.send(
+        { ...request, sessionId: found.id, userMessage, ...{ triggerId } },
+        { source: actor.id ?? "external" },
+      );
+      return [200, null];
+    }
     if (found.id === "profile") profileGuard.assertOpen(isOwner, body);
     const [name, args] = requestFor(found, body, url.searchParams);
     const { operationId } = (found.id === "automation" && isRecord(given[0]) ? given[0] : {}) as {
@@ -173,6 +196,13 @@ export async function startCore(options: CoreOptions) {
     },
   };
 }
+
+/** A messenger's chat has asked, or another program. */
+interface ExternalTurn extends Omit<AgentSendRequest, "userMessage" | "sessionId"> {
+  prompt: string;
+  context: { trigger: { id: string; actor: { type: string; id?: string } } };
+}
+const isOfNobodyHere = ({ context }: Partial<ExternalTurn>) => context?.trigger.actor.type === "external";
 
 const ask = (page: MemoryPage, name: RequestName, args: readonly unknown[]) =>
   (page.call as (name: RequestName, ...args: readonly unknown[]) => Promise<unknown>)(name, ...args);

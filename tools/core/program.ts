@@ -8,6 +8,7 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { createCertificate, createKey } from "@riziro/desktop/certificates";
 import { claimInstance } from "@riziro/desktop/instance";
+import { createSystemServices } from "@riziro/desktop/system";
 import { createRootOwnership, layoutOf } from "@riziro/session-store/root";
 import { GIVE_DATA_ARGUMENT } from "../../src/main/ground";
 import { startCore, type CoreOptions } from ".";
@@ -16,12 +17,16 @@ const isIndependent = process.env.RIZIRO_CORE_PROFILE === "independent";
 const options = isIndependent ? ownOptions(process.env.RIZIRO_CONFIG_DIR!) : readOptions();
 const descriptorPath = layoutOf(options.root).localCorePath;
 await askForData(options.root);
+const { secureStorage } = createSystemServices({ startCommand: [] });
+// What the desktop has stored is guarded by the same keychain.
+if (isIndependent) await secureStorage.open();
 const key = createKey();
 const cert = createCertificate({ commonName: "Riziro Core", days: 365, key, addresses: ["127.0.0.1"] });
 const core = await startCore({
   sharedIdentity: { key, cert },
   ...options,
   shadowThreadProgram: join(import.meta.dirname, "../shadow-thread.js"),
+  ...(isIndependent && { secureStorage }),
   onEnd: end,
 });
 const port = Number(new URL(core.url).port);

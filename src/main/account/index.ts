@@ -22,6 +22,8 @@ import { createAccountService } from "./service";
 import { createSession } from "./session";
 import { createSignIn } from "./sign-in";
 
+export type { AccountKeeper, AccountSession, Member } from "./keeper";
+
 export interface AccountPorts {
   /** Of the service; blank when there is none. */
   address: string;
@@ -62,6 +64,8 @@ export interface Account {
   registerHandlers(messages: PageMessages, edition: "oss" | "commercial"): void;
   /** At start, and when the machine has slept. */
   restore(): Promise<void>;
+  /** Somebody else has kept the sign-in meanwhile, and its tokens are others now. */
+  readAgain(): void;
   close(): Promise<void>;
 }
 
@@ -161,6 +165,7 @@ export function createAccount(ports: AccountPorts): Account {
       if (hadEnded) ports.restored(session.member()?.teamEmail ?? "");
       managed.syncSoon();
     },
+    readAgain: keeping.readAgain,
     async close() {
       clearTimeout(keychainTimer);
       await ownSession.close();

@@ -34,6 +34,8 @@ export interface SessionKeeping {
   takeAll(): { baseUrl: string; accessToken: string }[];
   /** Whether it is known yet if somebody is signed in: the keychain may be locked. */
   isReadable(): boolean;
+  /** Somebody else may have written the files. */
+  readAgain(): void;
   /** What the disk has refused is tried again. */
   save(): void;
 }
@@ -116,6 +118,10 @@ export function keepSessions({ baseUrl, paths, secrets }: Ports): SessionKeeping
       });
     },
     isReadable: () => load() !== undefined,
+    readAgain() {
+      held = undefined;
+      isSaved = true;
+    },
     save() {
       if (!isSaved) write(held!);
     },

@@ -10,7 +10,7 @@ import type { PageMessages } from "@riziro/desktop";
 import { rootPlaces } from "@riziro/session-store/root";
 import type { BotStatus, MessagingPlatform } from "@riziro/shared/messages";
 import type { CarriedDocument } from "../backup";
-import type { TurnCompanion } from "../runs";
+import type { TurnListener } from "../runs";
 import { createBots, type Bots } from "./bots";
 import { createBotStore, formOfApps, type AppFields, type BotFileForm } from "./bots/bot-store";
 import { registerBotHandlers } from "./bots/handlers";
@@ -93,7 +93,7 @@ export function createBridges(ports: BridgesPorts) {
       ),
     companions: [
       mirrors.companion,
-      ...all.map(({ source, joinTurn: join }): TurnCompanion => ({ name: `${source} 聊天`, join })),
+      ...all.map(({ source, joinTurn: join }): TurnListener => ({ name: `${source} 聊天`, join })),
     ],
     /** An agent that works for a group can read what was said there before. */
     toolsFor({ sessionId }: { sessionId: string }): AgentTool[] {

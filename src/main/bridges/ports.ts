@@ -11,8 +11,7 @@ import type {
 } from "@riziro/shared/messages";
 import type { AppSettings } from "@riziro/shared/settings";
 import type { Approvals } from "../approvals";
-import type { PersonActions, Runs } from "../runs";
-import type { Sessions } from "../sessions";
+import type { SharedPerson, SharedRuns, SharedSessions } from "../core";
 
 export interface BridgesPorts {
   layout: Pick<ConfigLayout, "configDir" | "dingTalkConfigPath" | "feishuConfigPath" | "weChatConfigPath">;
@@ -27,7 +26,7 @@ export interface BridgesPorts {
   onSettingsChanged(listener: () => void): () => void;
   listChannels(): readonly BotChannel[];
   sessions: Pick<
-    Sessions,
+    SharedSessions,
     | "readMessages"
     | "getSession"
     | "listSessions"
@@ -37,11 +36,11 @@ export interface BridgesPorts {
     | "foldersOf"
     | "isOwnState"
   >;
-  runs: Pick<Runs, "ownerOf" | "follow" | "findRunByTrigger">;
+  runs: Pick<SharedRuns, "ownerOf" | "follow" | "findRunByTrigger">;
   /** The person has one of the windows before them. */
   isLookedAt(): boolean;
   tellPerson(notice: { title: string; body: string; platform: MessagingPlatform }): void;
-  person: Pick<PersonActions, "send" | "stop">;
+  person: Pick<SharedPerson, "send" | "stop">;
   approvals: Pick<Approvals, "follow">;
   capabilitiesOf(workspaceSlug: string): Promise<WorkspaceCapabilities>;
   /** Under names that are free in the session's folder. */

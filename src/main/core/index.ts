@@ -21,6 +21,8 @@ import {
   type UploadedFolder,
 } from "@riziro/shared/messages";
 import type { RunStream } from "../runs";
+import type { AccountKeeper } from "../account";
+import { createCoreAccount } from "./account";
 import { answeredByOwner, type Heard } from "./answered-by-owner";
 import { askingFor, type AskForWindow } from "./ask-core";
 import { exportMarkdownOf, type SaveMarkdown } from "./export-markdown";
@@ -28,6 +30,7 @@ import { createAutomationMaintenance } from "./automation-maintenance";
 import { borrowAttachment } from "./files/borrowed-file";
 import { createChosenFiles, type FolderContent } from "./files/chosen-files";
 import { createStagedFiles, stagedFilesDir } from "./files/staged-files";
+import { createCoreHere, type CoreHere } from "./here";
 import { createHostRequests } from "./host-requests";
 import { sessionNameFor, withPageNames, type NamedCore } from "./names";
 import { keepNewsApart } from "./news";
@@ -40,6 +43,7 @@ import { createCoreRuns, type CoreRuns } from "./runs";
 import { createCoreTargets, type CoreTargetManager } from "./targets";
 
 export type { CoreClient, CoreSelection, CoreTargets } from "./selection";
+export type { SharedGoals, SharedPerson, SharedRuns, SharedSessions } from "./shared-work";
 
 /** What is there only when the features are joined. */
 export interface CoreSurroundings extends Pick<LocalCorePorts, "findProgram" | "listWork" | "flush"> {
@@ -47,6 +51,7 @@ export interface CoreSurroundings extends Pick<LocalCorePorts, "findProgram" | "
   /** Where a Core says that it can be reached in the local network. */
   discover(core: { coreId: string; pin: string }): Promise<readonly string[]>;
   otherWindows(): readonly DesktopWindow[];
+  accountChanged(): void;
   saveMarkdown: SaveMarkdown;
   readFolder(path: string): Promise<FolderContent>;
   /** For the turns of one target's sessions. */
@@ -68,6 +73,10 @@ export interface Core {
    * Core has data of its own: what this desktop has begun goes on beside it.
    */
   ownsBusinessData(): boolean;
+  /** The one on this machine. */
+  here: CoreHere;
+  /** Of the team account, while a Core on this machine has the data. */
+  accountKeeper(): AccountKeeper | undefined;
   /** The stores are this desktop's again, and hold what that Core has written meanwhile. */
   onDataReturned(listener: () => void): void;
   /** A Core has started on this machine and asks for the data. */
@@ -92,9 +101,14 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
   const lentTools: LentTools[] = [];
   const runs = new Map<string, CoreRuns>();
   function runsOf(targetId: string): CoreRuns {
-    const known = runs.get(targetId) ?? createCoreRuns((isActive) => surroundings!.openStream(targetId, isActive));
+    const known = runs.get(targetId) ?? createCoreRuns((isActive) => openStream(targetId, isActive));
     runs.set(targetId, known);
     return known;
+  }
+  function openStream(targetId: string, isActive: (sessionId: string) => boolean): RunStream {
+    const stream = surroundings!.openStream(targetId, isActive);
+    if (targetId === "local") stream.follow(hearHere);
+    return stream;
   }
   const listeners: CoreEventListener[] = [];
   const replies = new Map<string, CoreReplies>();
@@ -111,6 +125,8 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     listWork: () => surroundings!.listWork(),
     flush: () => surroundings!.flush(),
     changed() {
+      // Nobody else tells how its runs have ended.
+      if (ownership.isOurs) runsOf("local").restore({ cursor: "", runs: [], pending: [] });
       if (ownership.isOurs) returned.forEach((hear) => hear());
       targets.localOwnerChanged();
     },
@@ -126,6 +142,8 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
         const windows = targets.windowsOf(targetId);
         relayEvent(event, core, { windows, runs: runsOf(targetId), replies: repliesOf(targetId) });
       });
+      if (targetId === "local") hearOther(event);
+      if (targetId === "local" && /^(account|workspace)_event$/.test(event.kind)) account.hearOfChange();
       for (const listener of listeners) listener(targetId, event);
     },
     restore(targetId, core, snapshot) {
@@ -153,6 +171,15 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     const targetId = coreId ? targets.snapshot().targets.find((each) => each.coreId === coreId)?.id : "local";
     if (targetId) tellOfCore(() => runsOf(targetId).tell(sessionId, event));
   }
+  const {
+    here,
+    hear: hearHere,
+    hearOther,
+  } = createCoreHere({
+    targets: targets.here,
+    isRunning: (sessionId) => runsOf("local").isRunning(sessionId),
+  });
+  const account = createCoreAccount({ client: targets.localClient, changed: () => surroundings?.accountChanged() });
   const tellOfCore = keepNewsApart(desktop.messages, targets);
   const heard: Heard = {
     ...createProfileAccess(targets),
@@ -175,6 +202,8 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
   };
   return {
     targets,
+    here,
+    accountKeeper: () => (ownership.isOurs ? undefined : account.keeper),
     emitEvent,
     answerHere: (answers) => void Object.assign(heard, answers),
     askFor: (window) => askingFor(targets, window.id),

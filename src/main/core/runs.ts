@@ -13,7 +13,7 @@ export interface CoreRuns {
   hear(sessionId: string, payload: AgentStreamPayload): void;
   /** In this desktop's own name. */
   tell(sessionId: string, event: RiziroEvent): void;
-  isRunning(sessionId: string, runId: string): boolean;
+  isRunning(sessionId: string, runId?: string): boolean;
   /** Too much was missed: this is how everything stands now. */
   restore(snapshot: CoreSnapshot): void;
   replay(window: DesktopWindow, sessionIds?: readonly string[]): RestoredStream[];
@@ -64,7 +64,7 @@ export function createCoreRuns(openStream: (isActive: (sessionId: string) => boo
     askedBy: (window, sessionId) => void askers.set(sessionId, window),
     hear,
     tell: stream.emitEvent,
-    isRunning: (sessionId, runId) => running.get(sessionId) === runId,
+    isRunning: (sessionId, runId = running.get(sessionId)) => runId !== undefined && running.get(sessionId) === runId,
     restore({ runs, pending }) {
       const last = new Map(runs.toSorted((a, b) => a.createdAt - b.createdAt).map((run) => [run.sessionRef, run]));
       for (const sessionId of [...running.keys()]) {

@@ -4,9 +4,7 @@ import type { Channel } from "@riziro/shared/messages";
 import type { AppSettings, AppSettingsUpdate } from "@riziro/shared/settings";
 import type { Chat } from "../chat";
 import type { Files } from "../files";
-import type { Goals } from "../goals";
-import type { PersonActions, Runs } from "../runs";
-import type { Sessions } from "../sessions";
+import type { SharedGoals, SharedPerson, SharedRuns, SharedSessions } from "../core";
 import type { RelayPorts } from "./relay/connection";
 import type { TunnelPorts } from "./tunnel";
 
@@ -21,7 +19,7 @@ export interface PhonePorts {
     update(changes: Pick<AppSettingsUpdate, "kelvoModeEnabled" | "kelvoModePort">): unknown;
   };
   sessions: Pick<
-    Sessions,
+    SharedSessions,
     | "getSession"
     | "listSessions"
     | "createSession"
@@ -35,9 +33,9 @@ export interface PhonePorts {
     | "readPage"
     | "withWholeTexts"
   >;
-  runs: Pick<Runs, "deliver" | "follow" | "isRunning">;
-  person: PersonActions;
-  goals: Pick<Goals, "proposals" | "answerProposal">;
+  runs: Pick<SharedRuns, "deliver" | "follow" | "isRunning">;
+  person: SharedPerson;
+  goals: SharedGoals;
   files: Pick<Files, "locate">;
   chat: Pick<Chat, "followReplies">;
   listChannels(): readonly PhoneChannel[];

@@ -26,6 +26,13 @@ export interface TurnCompanion {
   callOff?(sessionId: string): boolean;
 }
 
+/** One that only listens: it can go along with a turn on a Core too. */
+export interface TurnListener extends Pick<TurnCompanion, "name"> {
+  join(
+    turn: Pick<AccompaniedTurn, "session"> & { request: Pick<AccompaniedTurn["request"], "initiator"> },
+  ): Pick<TurnHooks, "asksInReply" | "hear" | "answered" | "end"> | undefined;
+}
+
 export interface AccompaniedTurn extends RunContext {
   runId: string;
   stop: AbortSignal;

@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import type { AgentSendRequest } from "@riziro/shared/messages";
 import type { RunsPorts } from "./ports";
 import { applyHeadlessRequestProvenance, requestOfPerson, type RunRequest } from "./request/run-request";
+import { buildTaskContext } from "./request/task-context";
 import type { Asker, Turns } from "./turn";
 import { TurnRefusal } from "./turn/admission";
 
@@ -33,11 +34,13 @@ const THROWN_REFUSALS = ["AGENT_SESSION_BUSY", "AGENT_SESSION_RUNTIME_MISMATCH"]
 
 export function createRunEntries(
   turns: Turns,
-  ports: Pick<RunsPorts, "executionPlaceOf"> & { closeInterruptedRuns(): void },
+  ports: Pick<RunsPorts, "executionPlaceOf" | "runOnCore"> & { closeInterruptedRuns(): void },
 ): RunEntries {
   /** A caller without a window hears of every other failure through its callbacks. */
   async function enter(request: RunRequest, asker: Asker): Promise<void> {
-    if (ports.executionPlaceOf(request.sessionId) !== "local") throw new Error("本地Core未连接");
+    if (ports.executionPlaceOf(request.sessionId) === "core") {
+      return ports.runOnCore(request, buildTaskContext(request), asker);
+    }
     ports.closeInterruptedRuns();
     try {
       await turns.run(request, asker);

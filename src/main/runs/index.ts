@@ -30,10 +30,12 @@ import { createTurns, type Turns } from "./turn";
 import { createUnattendedRuns, outcomeOf, type RunUnattended } from "./unattended-run";
 import { createUnattendedWork } from "./turn/unattended-work";
 
-export type { AccompaniedTurn, TurnHooks, TurnCompanion } from "./companions";
+export type { AccompaniedTurn, TurnHooks, TurnCompanion, TurnListener } from "./companions";
 export type { PersonActions } from "./person";
 export type { RunChannel, RunsPorts } from "./ports";
 export type { RunRequest } from "./request/run-request";
+export type { TaskContext } from "./request/task-context";
+export type { Asker, SessionOwner } from "./turn";
 export type { LockTexts, WithSessionLock } from "./session-locks";
 export type { RunStream } from "./stream";
 
@@ -74,7 +76,7 @@ export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers" |
   const toolServers: ToolServer[] = [];
   let route: RouteModel = (_, chosen) => chosen;
   const ports: RunsPorts = { ...given, companions, toolServers, routeModel: (...asked) => route(...asked) };
-  const { layout, sessions, approvals, windows, executionPlaceOf } = ports;
+  const { layout, sessions, approvals, windows, executionPlaceOf, runOnCore } = ports;
   const isRunning = (sessionId: string): boolean => turns.ownerOf(sessionId) !== undefined;
   const bindingLogPath = join(layout.diagnosticsDir, "stream-binding.log");
   const stream = createRunStream({ windows, bindingLogPath, isActive: isRunning, contextUsage: ports.contextUsage });
@@ -89,7 +91,11 @@ export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers" |
     if (!isLedgerInitialized) closeInterruptedRuns(ledger, sessions);
     isLedgerInitialized = true;
   }
-  const entries = createRunEntries(turns, { executionPlaceOf, closeInterruptedRuns: initializeAgentRunLedger });
+  const entries = createRunEntries(turns, {
+    executionPlaceOf,
+    runOnCore,
+    closeInterruptedRuns: initializeAgentRunLedger,
+  });
   const person = createPersonActions({ ...ports, entries, turns });
 
   return {

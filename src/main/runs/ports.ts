@@ -14,6 +14,9 @@ import type { Files } from "../files";
 import type { SessionProcesses } from "../processes";
 import type { Sessions } from "../sessions";
 import type { TurnCompanion } from "./companions";
+import type { RunRequest } from "./request/run-request";
+import type { TaskContext } from "./request/task-context";
+import type { Asker } from "./turn";
 
 export type RunChannel = Omit<ModelChannel, "models"> &
   Pick<Channel, "agentBaseUrl" | "agentRuntimes"> & { models: readonly Omit<ChannelModel, "name">[] };
@@ -74,4 +77,6 @@ export interface RunsPorts {
   limits(): RunLimits;
 
   executionPlaceOf(sessionId: string): "local" | "core";
+  /** Has the Core do it that executes the session's turns. Resolves when the turn has ended. */
+  runOnCore(request: RunRequest, context: TaskContext, asker: Asker): Promise<void>;
 }

@@ -5,8 +5,10 @@ import { createMemoryDesktop } from "@riziro/desktop/memory";
 import { createRootOwnership, layoutOf } from "@riziro/session-store/root";
 import { readInvitation } from "@riziro/shared/core";
 import { coreScopeKey } from "@riziro/shared/core-target";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { startAccountService } from "../../../tools/account-service";
 import { startCore } from "../../../tools/core";
+import { startModelProvider } from "../../../tools/model-provider";
 import { trialGround } from "../../../tools/testing/trial-ground";
 import { createHost } from "../app";
 import { until } from "./test-agent-host";
@@ -14,7 +16,7 @@ import { provideHome } from "./test-home";
 
 const home = provideHome();
 
-test("a Core that works with this desktop's data has it until it ends, and others can be invited to it", async () => {
+async function startHere() {
   const root = mkdtempSync(join(home, "shared-"));
   const key = createKey();
   const cert = createCertificate({ commonName: "Core", days: 1, key, addresses: ["127.0.0.1"] });
@@ -23,9 +25,7 @@ test("a Core that works with this desktop's data has it until it ends, and other
   const descriptor = { version: 1, pid: process.pid, port, token: core.token, coreId: core.coreId };
   const { localCorePath } = layoutOf(root);
   writeFileSync(localCorePath, JSON.stringify(descriptor));
-  const conversation = await core.page.call("chat:create-conversation", "从前的对话");
-
-  const desktop = createMemoryDesktop();
+  const desktop = createMemoryDesktop({ missing: [["secure-storage", "没有钥匙串"]] });
   const ownership = createRootOwnership(root);
   await createHost({ ground: trialGround(root, ownership), desktop }).start();
   onTestFinished(async () => {
@@ -39,7 +39,20 @@ test("a Core that works with this desktop's data has it until it ends, and other
     return { ...targets[0]!, scope: { [coreScopeKey]: { targetId: currentId, generation } } };
   };
   await until(async () => (await here()).status === "connected");
+  return {
+    ...{ core, page, here },
+    async endCore() {
+      rmSync(localCorePath);
+      await core.close();
+      await until(() => ownership.isOurs);
+    },
+  };
+}
+
+test("a Core that works with this desktop's data has it until it ends, and others can be invited to it", async () => {
+  const { core, page, here, endCore } = await startHere();
   expect(await here()).toMatchObject({ id: "local", executionOwner: "core", coreId: "here" });
+  const conversation = await core.page.call("chat:create-conversation", "从前的对话");
   const list = async () => page.call("chat:list-conversations", ...([(await here()).scope] as unknown as []));
   expect(await list()).toMatchObject([{ title: conversation.title }]);
 
@@ -48,10 +61,36 @@ test("a Core that works with this desktop's data has it until it ends, and other
   expect(await page.call("core-connection:set-sharing", false)).toMatchObject({ isEnabled: false });
 
   const later = await core.page.call("chat:create-conversation", "内核写的");
-  rmSync(localCorePath);
-  await core.close();
-  await until(async () => ownership.isOurs);
+  await endCore();
   expect(await here()).toMatchObject({ executionOwner: "legacy", status: "connected" });
   expect(await page.call("chat:list-conversations")).toMatchObject([{ id: later.id }, { id: conversation.id }]);
   await page.call("chat:create-conversation", "桌面又能写了");
+});
+
+test("the sign-in at the team account is the Core's while it has the data, and stays when it ends", async () => {
+  const models = await startModelProvider({ key: "sk-team" });
+  const service = await startAccountService({ models: { url: models.url, key: "sk-team" } });
+  onTestFinished(() => Promise.all([service.close(), models.close()]).then(() => {}));
+  service.addMember("li@team.test", "secret-1");
+  const addresses = join(home, "addresses.json");
+  writeFileSync(addresses, JSON.stringify({ service: service.url }));
+  vi.stubEnv("RIZIRO_ADDRESSES", addresses);
+
+  const { core, page, endCore } = await startHere();
+  const credentials = { email: "li@team.test", password: "secret-1" };
+  expect(await page.call("auth:login", { ...credentials, password: "wrong" })).toMatchObject({ success: false });
+  expect(await page.call("auth:login", credentials)).toMatchObject({ success: true });
+  const signedIn = { isLoggedIn: true, teamEmail: credentials.email };
+  expect(await core.page.call("auth:get-auth-status")).toMatchObject(signedIn);
+  expect(await page.call("auth:get-auth-status")).toMatchObject(signedIn);
+  expect(await page.call("auth:list-devices")).toMatchObject({ ok: true, devices: [{}] });
+  expect(await page.call("auth:request", { method: "GET", path: "/v1/account/credits" })).toMatchObject({ ok: true });
+  // A refresh token serves once.
+  await page.call("channel:get-account-capabilities", true);
+
+  await endCore();
+  await page.call("channel:get-account-capabilities", true);
+  expect(await page.call("auth:get-auth-status")).toMatchObject(signedIn);
+  await page.call("auth:logout");
+  expect(await page.call("auth:get-auth-status")).toMatchObject({ isLoggedIn: false });
 });

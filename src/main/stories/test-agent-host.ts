@@ -1,13 +1,16 @@
 /** The whole host on a desktop in memory, with a scripted provider and one agent session, driven as a page drives it. */
 import { randomUUID } from "node:crypto";
-import { cpSync, mkdtempSync, renameSync, rmSync } from "node:fs";
+import { cpSync, mkdtempSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { createMemoryDesktop } from "@riziro/desktop/memory";
-import { layoutOf } from "@riziro/session-store/root";
-import type { AgentStreamPayload, RiziroEvent, RunCompletion } from "@riziro/shared/messages";
+import { createMemoryDesktop, type MemoryPage } from "@riziro/desktop/memory";
+import { createRootOwnership, layoutOf } from "@riziro/session-store/root";
+import { coreScopeKey } from "@riziro/shared/core-target";
+import { messageCatalog, type AgentStreamPayload, type RequestName } from "@riziro/shared/messages";
+import type { RiziroEvent, RunCompletion } from "@riziro/shared/messages";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { vi } from "vitest";
+import { startCore } from "../../../tools/core";
 import { removeFolder } from "../../../tools/testing/remove-folder";
 import { trialGround } from "../../../tools/testing/trial-ground";
 import { startModelProvider, type ModelProviderOptions } from "../../../tools/model-provider";
@@ -19,17 +22,44 @@ export const MODEL = "riziro-small";
 
 export type AgentHost = Awaited<ReturnType<typeof startAgentHost>>;
 
+/** With `ON_CORE` a Core on this machine has the data, and the host works with it. */
+async function startCoreHere(root: string, shadowThreadProgram: string) {
+  const core = await startCore({ root, token: "t0ken", coreId: "here", shadowThreadProgram });
+  const { localCorePath } = layoutOf(root);
+  const port = Number(new URL(core.url).port);
+  writeFileSync(localCorePath, JSON.stringify({ version: 1, pid: process.pid, port, token: "t0ken", coreId: "here" }));
+  return { ownership: createRootOwnership(root), close: core.close };
+}
+
+/** Says with each request for whom it is meant, as the bridge of a real page does. */
+function withScope(page: MemoryPage): MemoryPage {
+  const call = page.call as (name: RequestName, ...args: unknown[]) => Promise<unknown>;
+  return {
+    ...page,
+    async call(name: RequestName, ...args: unknown[]) {
+      const { core } = messageCatalog[name];
+      if (!core || core.scopeAt !== undefined) return call(name, ...args);
+      const { currentId: targetId, generation } = await page.call("core-target:list");
+      return call(name, ...args, { [coreScopeKey]: { targetId, generation } });
+    },
+  } as MemoryPage;
+}
+
 async function startHost(root: string) {
   const desktop = createMemoryDesktop({ missing: [["secure-storage", "没有钥匙串"]] });
   const shadowThreadProgram = await buildShadowThread(join(root, ".."));
-  await createHost({ ground: trialGround(root), desktop, shadowThreadProgram }).start();
+  const core = process.env.ON_CORE ? await startCoreHere(root, shadowThreadProgram) : undefined;
+  await createHost({ ground: trialGround(root, core?.ownership), desktop, shadowThreadProgram }).start();
   const ended = new Promise<void>((resolve) => desktop.application.onEnded(resolve));
+  const { page } = desktop.windows.all()[0]!;
+  await until(async () => (await page.call("core-target:list")).targets[0]!.status === "connected");
   return {
     desktop,
-    page: desktop.windows.all()[0]!.page,
-    quit(): Promise<void> {
+    page: core ? withScope(page) : page,
+    async quit(): Promise<void> {
       desktop.application.quit();
-      return ended;
+      await ended;
+      await core?.close();
     },
   };
 }
@@ -123,6 +153,8 @@ export async function startAgentHost(runtime: AgentRuntime, options: AgentHostOp
       if (isKilled) {
         rmSync(root, { recursive: true });
         renameSync(frozen, root);
+        // That of this very process.
+        rmSync(layoutOf(root).executionLockDir, { recursive: true, force: true });
       }
       host = await startHost(root);
     },

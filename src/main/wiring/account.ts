@@ -1,8 +1,9 @@
 import type { Areas } from "./areas";
 
-export function wireAccount({ desktop, services, startup, quit }: Areas): void {
+export function wireAccount({ core, desktop, services, startup, quit }: Areas): void {
   const { account } = services;
-  startup.push({ label: "restoreAccountSession", kind: "after-start", run: account.restore });
+  core.onDataReturned(account.readAgain);
+  startup.push({ label: "restoreAccountSession", kind: "with-data", run: account.restore });
   desktop.presence.onPower((event) => {
     if (event === "resumed") void account.restore();
   });

@@ -70,6 +70,7 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
     },
     windows: windowsOfTarget("local", areas),
     executionPlaceOf: () => (core.ownsBusinessData() ? "core" : "local"),
+    runOnCore: core.here.runTurn,
   });
   runs.addCompanion(offeredSkills.companion);
   runs.addCompanion(contextUsage.companion);

@@ -1,18 +1,21 @@
 import type { WorkspaceCapabilities } from "@riziro/shared/messages";
 import type { Automations } from "../automations";
 import { createBridges, DINGTALK_ADDRESS, FEISHU_ADDRESS, WECHAT_ADDRESS } from "../bridges";
+import type { SharedWork } from "../core/shared-work";
 import type { Areas } from "./areas";
 
 interface BridgesNeeds {
   capabilitiesOf(workspaceSlug: string): Promise<WorkspaceCapabilities>;
   automations: Pick<Automations, "connectMessenger">;
+  shared: SharedWork;
 }
 
 /** Chats of messaging platforms, in which people speak with their agents. */
-export function wireBridges(areas: Areas, { capabilitiesOf, automations }: BridgesNeeds): void {
-  const { layout, secrets, carried, desktop, settings, startup, quit, services, sessions, runs, approvals } = areas;
+export function wireBridges(areas: Areas, { capabilitiesOf, automations, shared }: BridgesNeeds): void {
+  const { layout, secrets, carried, desktop, settings, startup, quit, services, sessions, runs } = areas;
   const bridges = createBridges({
-    ...{ layout, secrets, sessions, runs, approvals, capabilitiesOf },
+    ...{ layout, secrets, capabilitiesOf },
+    ...shared,
     http: services.channels.http,
     windows: desktop.messages,
     presence: desktop.presence,
@@ -25,7 +28,6 @@ export function wireBridges(areas: Areas, { capabilitiesOf, automations }: Bridg
         ...notice,
         open: (window) => window.send("settings:show-connection", platform),
       }),
-    person: runs.person,
     saveSessionFiles: sessions.saveSessionFiles,
     addresses: {
       dingtalk: process.env.RIZIRO_DINGTALK_ADDRESS || DINGTALK_ADDRESS,
@@ -35,7 +37,7 @@ export function wireBridges(areas: Areas, { capabilitiesOf, automations }: Bridg
   });
   areas.standby.push(bridges.listening);
   bridges.registerHandlers(desktop.messages);
-  for (const companion of bridges.companions) runs.addCompanion(companion);
+  bridges.companions.forEach(shared.accompany);
   runs.addTools({ name: "feishu_chat", toolsFor: bridges.toolsFor });
   automations.connectMessenger({ report: bridges.reportAutomation, listChats: bridges.listChats });
   carried.documents.push(...bridges.carried);

@@ -43,6 +43,7 @@ export function wireCore(areas: Areas): void {
   core.join({
     findProgram: () => findArtifacts(programFolders),
     listWork: areas.listWorkOnData,
+    accountChanged: () => ["account", "channels"].forEach(areas.catalogChanged),
     flush: async () => void (await Promise.all(quit.flush.map(({ run }) => run()))),
     http(identityPin) {
       if (!identityPin) return services.channels.http;

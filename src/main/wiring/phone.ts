@@ -1,14 +1,13 @@
-import type { Goals } from "../goals";
+import type { SharedWork } from "../core/shared-work";
 import { createPhone } from "../phone";
 import type { Areas } from "./areas";
 
 /** The person's phone, which does what their windows do. */
-export function wirePhone(areas: Areas, { goals }: { goals: Goals }): void {
-  const { addresses, layout, secrets, settings, desktop, shell, startup, quit } = areas;
-  const { services, sessions, files, chat, runs } = areas;
+export function wirePhone(areas: Areas, { shared }: { shared: SharedWork }): void {
+  const { addresses, layout, secrets, settings, desktop, shell, startup, quit, services, files } = areas;
   const phone = createPhone({
-    ...{ layout, secrets, settings, sessions, runs, files, chat, goals },
-    person: runs.person,
+    ...{ layout, secrets, settings, files },
+    ...shared,
     packageAddress: addresses.phonePackage,
     listChannels: services.channels.store.list,
     tellPerson: (title, body) =>

@@ -37,6 +37,7 @@ export function wireServices(base: Base) {
     layout,
     secrets,
     deviceIdentity: channels.deviceIdentity,
+    keptElsewhere: base.core.accountKeeper,
     productVersion: version,
     channels: channels.store,
     changed: () => catalogChanged("account"),

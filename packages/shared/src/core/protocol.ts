@@ -95,6 +95,8 @@ export type CoreEvent =
   | { kind: "chat_event"; conversationId: string; channel: string; payload: unknown }
   /** With `files`, only what lies in the workspaces has changed. */
   | { kind: "workspace_event"; files?: true }
+  /** Who is signed in at the team account may have changed. */
+  | { kind: "account_event" }
   | { kind: "automation_event"; payload?: { desktopTerminal?: AutomationEnd } }
   | { kind: "planning_event"; payload: CorePlanningEvent };
 

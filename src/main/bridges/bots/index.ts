@@ -3,7 +3,7 @@ import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { messageOf } from "@riziro/shared";
 import type { BotStatus, ConnectionTestResult, ImBindingUpdate, ImChatBinding } from "@riziro/shared/messages";
-import type { TurnCompanion } from "../../runs";
+import type { TurnListener } from "../../runs";
 import type { Platform, PlatformBot } from "../platform";
 import type { BridgesPorts } from "../ports";
 import { PlatformRefusal } from "../speaking";
@@ -107,7 +107,7 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
     joinTurn: ((turn) =>
       [...running.values()]
         .map((one) => one.joinTurn(turn))
-        .find((hooks) => hooks !== undefined)) satisfies TurnCompanion["join"],
+        .find((hooks) => hooks !== undefined)) satisfies TurnListener["join"],
     bindingsOf,
     startAll: () => startEach(complete()),
     stopAll: () => running.forEach((one) => one.stop()),

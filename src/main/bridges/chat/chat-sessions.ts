@@ -1,7 +1,9 @@
 /** The session behind a chat: found, or made for it. */
+import { createSingleFlight } from "@riziro/session-store/work";
 import { messageOf } from "@riziro/shared";
 import type { ImChatBinding } from "@riziro/shared/messages";
 import { agentRuntimeLabel, normalizeAgentRuntime, type AgentRuntime } from "@riziro/shared/sessions";
+import { mayCommand } from "../bots/access";
 import type { Bindings } from "../bots/bindings";
 import type { Bot } from "../bots/bot-store";
 import type { HeardMessage, Platform } from "../platform";
@@ -49,7 +51,7 @@ export function createChatSessions(parts: ChatSessionsParts) {
     return binding;
   }
 
-  function create(asking: Asking, title: string | undefined) {
+  async function create(asking: Asking, title: string | undefined) {
     const wanted = preferredChannel();
     if (!wanted) throw new ChatRefusal(NO_CHANNEL);
     const agentRuntime = runtimeNow();
@@ -60,15 +62,18 @@ export function createChatSessions(parts: ChatSessionsParts) {
     }
     const place = { channelId: choice.channel.id, modelId: models.modelOn(choice, preferredModel()), agentRuntime };
     const workspaceId = chosenFor(asking.chatId) ?? defaultWorkspaceId();
-    const session = createIn({ ...place, title, workspaceId: workspaceId || undefined });
-    const binding = bind(asking, { sessionId: session.id, workspaceId, ...place });
+    const session = await createIn({ ...place, title, workspaceId: workspaceId || undefined });
+    // Who was taken off the list meanwhile does not own the chat.
+    const before = bindings.get(asking.chatId);
+    const senderId = mayCommand(bot(), before ? [before] : [], asking.senderId) ? asking.senderId : "";
+    const binding = bind({ ...asking, senderId }, { sessionId: session.id, workspaceId, ...place });
     log(`为 ${asking.chatId.slice(0, 8)}... 创建会话: ${session.id.slice(0, 8)}`);
     return { binding, session, fellBack: choice.fellBack };
   }
 
-  function createIn(input: Parameters<typeof sessions.createSession>[0]) {
+  async function createIn(input: Parameters<typeof sessions.createSession>[0]) {
     try {
-      return sessions.createSession(input);
+      return await sessions.createSession(input);
     } catch (error) {
       const detail = messageOf(error);
       log(`创建会话失败: ${detail}`);
@@ -84,7 +89,11 @@ export function createChatSessions(parts: ChatSessionsParts) {
     return binding && (binding.coreId || sessions.getSession(binding.sessionId)) ? binding : undefined;
   }
 
-  const ensure = (asking: Asking) => bindingOf(asking.chatId) ?? create(asking, parts.usualTitle()).binding;
+  /** Messages that come together are for one session. */
+  const creating = createSingleFlight<ImChatBinding>();
+  const ensure = async (asking: Asking): Promise<ImChatBinding> =>
+    bindingOf(asking.chatId) ??
+    creating.run(asking.chatId, async () => (await create(asking, parts.usualTitle())).binding);
 
   return {
     preferredChannel,
@@ -95,7 +104,7 @@ export function createChatSessions(parts: ChatSessionsParts) {
     create,
     ensure,
     /** The chat may have gone on to another session since. */
-    ensureAsThen(asking: Asking, then: ImChatBinding | undefined): ImChatBinding {
+    async ensureAsThen(asking: Asking, then: ImChatBinding | undefined): Promise<ImChatBinding> {
       const hasGoneOn = then && bindingOf(asking.chatId)?.sessionId !== then.sessionId;
       return hasGoneOn && sessions.getSession(then.sessionId) ? then : ensure(asking);
     },

@@ -3,7 +3,7 @@
  * a kill too, is not done twice.
  */
 import type { ImChatBinding, RunCompletion } from "@riziro/shared/messages";
-import type { RunRequest, TurnCompanion } from "../../runs";
+import type { RunRequest, TurnListener } from "../../runs";
 import type { HeardMessage, Platform, PlatformBot, TurnReply } from "../platform";
 import type { BridgesPorts } from "../ports";
 import { ChatRefusal, NO_CHANNEL } from "./chat-refusal";
@@ -136,7 +136,7 @@ export function createChatTurns({ ports, platform, place, chatSessions, models, 
     /** The run that it has begun, in this life of the host or an earlier one. */
     runOf: (message: Pick<HeardMessage, "id">) => runs.findRunByTrigger(triggerOf(message)),
     /** `then` is how the chat was bound when the message came. */
-    bindingFor(message: HeardMessage, then: ImChatBinding | undefined): ImChatBinding {
+    async bindingFor(message: HeardMessage, then: ImChatBinding | undefined): Promise<ImChatBinding> {
       if (!settings().agentChannelId) throw new ChatRefusal(NO_CHANNEL);
       return chatSessions.ensureAsThen(message, then);
     },
@@ -214,7 +214,7 @@ export function createChatTurns({ ports, platform, place, chatSessions, models, 
           void reply.end(completion);
         },
       };
-    }) satisfies TurnCompanion["join"],
+    }) satisfies TurnListener["join"],
 
     stop(sessionId: string): void {
       turns.get(sessionId)?.reply.stopped();

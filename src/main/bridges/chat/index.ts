@@ -112,7 +112,7 @@ export function createChats(parts: ChatsParts) {
       if (others) await others;
       ensureWanted();
       // A command that follows at once is for what comes after it.
-      const binding = text || isPatient ? turns.bindingFor(together, then) : undefined;
+      const binding = text || isPatient ? await turns.bindingFor(together, then) : undefined;
       const received = (await Promise.all(messages.map(files.receive))).flat();
       ensureWanted();
       if (!binding) return keepFiles(chatId, ids, received);

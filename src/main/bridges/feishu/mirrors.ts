@@ -5,7 +5,7 @@
 import type { AgentStreamPayload } from "@riziro/shared/messages";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import { textIn } from "../read-record";
-import type { TurnCompanion } from "../../runs";
+import type { TurnListener } from "../../runs";
 import type { StoredAgentSession } from "../../sessions";
 import type { Bots } from "../bots";
 import { replyOnceOpen } from "../chat/reply-once-open";
@@ -146,7 +146,7 @@ export function createSessionMirrors(parts: MirrorParts) {
   });
 
   /** The turn never waits for Feishu. What it tells until its card is there, the card tells then. */
-  const companion: TurnCompanion = {
+  const companion: TurnListener = {
     name: "飞书会话镜像",
     join({ session, request }) {
       // What was said in a chat is answered there, and so is what child sessions bring back.

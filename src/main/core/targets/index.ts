@@ -160,14 +160,15 @@ export function createCoreTargets(ports: TargetPorts) {
       const list = { currentId, generation, targets: [desktop, ...cores], revision };
       return choice === main && startup ? { ...list, startup } : list;
     },
-    selection(windowId): CoreSelection {
-      const choice = choiceOf(windowId);
-      if (choice.targetId === "local" && ownsData()) return { ...choice, owner: "desktop" };
-      const connection = links.get(choice.targetId)?.connection;
-      const client = connection?.isOpen ? connection : undefined;
-      return { ...choice, ...ownerOf(choice.targetId), client } as CoreSelection;
-    },
+    selection: (windowId) => selectionOf(choiceOf(windowId)),
   };
+
+  function selectionOf(choice: Choice): CoreSelection {
+    if (choice.targetId === "local" && ownsData()) return { ...choice, owner: "desktop" };
+    const connection = links.get(choice.targetId)?.connection;
+    const client = connection?.isOpen ? connection : undefined;
+    return { ...choice, ...ownerOf(choice.targetId), client } as CoreSelection;
+  }
 
   function tellWindows(): void {
     revision += 1;
@@ -267,6 +268,8 @@ export function createCoreTargets(ports: TargetPorts) {
       tellWindows();
       if (!ownsData()) void followLocal();
     },
+    /** As a window has it that works with this computer's own data. */
+    here: { ...targets, selection: () => selectionOf({ targetId: "local", generation: 0 }) } satisfies CoreTargets,
     canStartLocal: localCore.canStart,
     startLocal: localCore.start,
     async endLocal(): Promise<void> {

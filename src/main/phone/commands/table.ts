@@ -43,7 +43,7 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
   const once = createOnce();
   const messages = createMessages(ports, once);
   /** The same answer again is no second one: the phone has not heard that the first was taken. */
-  const answerOnce = <Answer>(answer: Answer, give: (answer: Answer) => void) =>
+  const answerOnce = <Answer>(answer: Answer, give: (answer: Answer) => unknown) =>
     once(`answer ${JSON.stringify(answer)}`, () => give(answer));
   const item = (sessionId: string) => ({ session: sessionItem(known(sessionId), runs.isRunning(sessionId)) });
   function known(sessionId: string) {
@@ -100,16 +100,16 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
     /** All that agents wait for, with all that can be said to it. */
     list_requests: command({
       fields: z.object({ sessionId: optional(id) }),
-      run({ sessionId }) {
+      async run({ sessionId }) {
         const isMeant = (request: { sessionId: string }) => !sessionId || request.sessionId === sessionId;
-        const { permissions, askUsers, exitPlans } = person.pendingRequests();
+        const { permissions, askUsers, exitPlans } = await person.pendingRequests();
         return {
           permissions: permissions
             .filter(isMeant)
             .map((request) => ({ ...request, choices: permissionChoices(request) })),
           questions: askUsers.filter(isMeant),
           plans: exitPlans.filter(isMeant).map((request) => ({ ...request, choices: PLAN_CHOICES })),
-          goals: goals.proposals().filter(isMeant),
+          goals: (await goals.proposals()).filter(isMeant),
         };
       },
     }),
@@ -126,16 +126,16 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
         ...modelFields,
       }),
       run: async ({ creationId = randomUUID(), title, workspaceId, presetId, ...wanted }) => {
-        const createdId = await once(`create ${creationId}`, () => {
+        const createdId = await once(`create ${creationId}`, async () => {
           const { agentChannelId, agentModelId } = settings.get();
           const channels = listChannels().filter(({ enabled }) => enabled);
           const usual = { channelId: agentChannelId, modelId: agentModelId };
           const { channelId, modelId } = chooseModel(channels.map(channelItem), wanted, usual);
-          const created = sessions.createSession({
+          const created = await sessions.createSession({
             ...{ workspaceId, presetId },
             ...{ channelId: channelId ?? undefined, modelId: modelId ?? undefined },
           });
-          if (title?.trim()) sessions.renameSession(created.id, title);
+          if (title?.trim()) await sessions.renameSession(created.id, title);
           return created.id;
         });
         return item(createdId);
@@ -190,8 +190,8 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
     answer_goal: command({
       fields: z.object({ proposalId: id, accepted: z.boolean() }),
       run: (answer) =>
-        answerOnce(answer, ({ proposalId, accepted }) => {
-          if (!goals.answerProposal(proposalId, accepted)) throw new Error("这条建议已经处理过了");
+        answerOnce(answer, async ({ proposalId, accepted }) => {
+          if (!(await goals.answerProposal(proposalId, accepted))) throw new Error("这条建议已经处理过了");
         }),
     }),
   };
@@ -207,21 +207,21 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
         archived: optional(z.boolean()),
         completedButUnconfirmed: optional(z.literal(false)),
       }),
-      run({ sessionId, title, archived, completedButUnconfirmed, channelId, modelId, ...patch }) {
-        if (title !== undefined) sessions.renameSession(sessionId, title);
+      async run({ sessionId, title, archived, completedButUnconfirmed, channelId, modelId, ...patch }) {
+        if (title !== undefined) await sessions.renameSession(sessionId, title);
         const choice =
           channelId || modelId
             ? chooseModel(listChannels().map(channelItem), { channelId, modelId }, known(sessionId))
             : {};
         const changes = Object.entries({ ...patch, ...choice }).filter(([, value]) => value !== undefined);
         if (changes.length > 0) {
-          sessions.updateSession(sessionId, Object.fromEntries(changes), { touchUpdatedAt: false });
+          await sessions.updateSession(sessionId, Object.fromEntries(changes), { touchUpdatedAt: false });
         }
         // Reading a result leaves an archived session where it is, and what is pinned is not archived.
         if (completedButUnconfirmed === false) {
-          sessions.updateSession(sessionId, { completedButUnconfirmed }, { inPassing: true });
+          await sessions.updateSession(sessionId, { completedButUnconfirmed }, { inPassing: true });
         }
-        if (archived !== undefined) sessions.archiveSession(sessionId, archived);
+        if (archived !== undefined) await sessions.archiveSession(sessionId, archived);
         return item(sessionId);
       },
     }),
@@ -229,16 +229,16 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
       changesSession: true,
       reinsIn: true,
       fields: z.object({ ...inSession, mode: z.enum(["auto", "bypassPermissions", "plan"]) }),
-      run({ sessionId, mode }) {
-        person.setPermissionMode(sessionId, mode);
+      async run({ sessionId, mode }) {
+        await person.setPermissionMode(sessionId, mode);
         return item(sessionId);
       },
     }),
     set_effort: command({
       changesSession: true,
       fields: z.object({ ...inSession, level: z.string().nullish() }),
-      run({ sessionId, level }) {
-        person.setEffort(sessionId, level);
+      async run({ sessionId, level }) {
+        await person.setEffort(sessionId, level);
         return item(sessionId);
       },
     }),

@@ -155,7 +155,8 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
     for (const message of messagesOfRequest(request, context)) transcript.add(message);
     order.onAccepted();
     const source = order.source ?? "bridge";
-    stream.emitEvent(sessionId, { type: "external_run_started", source, startedAt, runId, ...heading });
+    const triggerId = context.trigger.id;
+    stream.emitEvent(sessionId, { type: "external_run_started", source, startedAt, runId, triggerId, ...heading });
   }
 
   const stopped = new Promise<void>((resolve) => stopper.signal.addEventListener("abort", () => resolve()));

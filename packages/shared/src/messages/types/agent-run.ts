@@ -91,7 +91,14 @@ export type PreviewEvent =
 /** What the run's own course brings. */
 export type RunEvent =
   /** The model is about to be asked. `source` is "goal", a headless caller's name, or "bridge" for a window's turn. */
-  | ({ type: "external_run_started"; source: string; runId: string; startedAt: number } & RunHeading)
+  | ({
+      type: "external_run_started";
+      source: string;
+      runId: string;
+      startedAt: number;
+      /** What it was asked with. */
+      triggerId?: string;
+    } & RunHeading)
   | ({ type: "retry" } & RetryStatus)
   | { type: "title_updated"; title: string }
   | { type: "context_window"; contextWindow: number }

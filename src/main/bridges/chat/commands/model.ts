@@ -3,7 +3,7 @@ import type { Command } from ".";
 
 const NO_SESSION = "请先发送一条消息创建会话，或在 Riziro 设置中选择 Agent 渠道。";
 
-export const chooseModel: Command = ({ bindings, chatSessions, models }, asking, words) => {
+export const chooseModel: Command = async ({ bindings, chatSessions, models }, asking, words) => {
   const binding = chatSessions.bindingOf(asking.chatId);
   const runtime = chatSessions.runtimeOf(binding);
   const runtimeLabel = agentRuntimeLabel(runtime);
@@ -33,6 +33,6 @@ export const chooseModel: Command = ({ bindings, chatSessions, models }, asking,
   const model = offered[Number(modelNumber) - 1];
   if (!model) return `未找到模型 "${modelNumber}"。使用 /model ${channelNumber} 查看该渠道的模型。`;
   if (!binding && !chatSessions.preferredChannel()) return NO_SESSION;
-  bindings.put({ ...chatSessions.ensure(asking), channelId: channel.id, modelId: model.id });
+  bindings.put({ ...(await chatSessions.ensure(asking)), channelId: channel.id, modelId: model.id });
   return { kind: "model-switched", channelName: channel.name, modelName: model.name };
 };

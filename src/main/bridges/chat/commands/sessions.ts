@@ -30,9 +30,9 @@ export const recentSessionsOf = (parts: CommandParts, workspaceId: string): List
 export const workspacesByUse = ({ ports }: CommandParts) =>
   ports.sessions.listWorkspaces().toSorted((one, other) => other.updatedAt - one.updatedAt);
 
-export const beginSession: Command = ({ chatSessions, namesSessions }, asking, title) => {
+export const beginSession: Command = async ({ chatSessions, namesSessions }, asking, title) => {
   // Without a name it is called after what it turns out to be about.
-  const { session, fellBack } = chatSessions.create(asking, title || (namesSessions ? "新会话" : undefined));
+  const { session, fellBack } = await chatSessions.create(asking, title || (namesSessions ? "新会话" : undefined));
   const text = `✅ 已创建 Agent 会话: ${session.title} (${prefixOf(session.id)})`;
   return withFallback(text, fellBack, session.agentRuntime);
 };

@@ -1,0 +1,97 @@
+/**
+ * What this desktop asks of the Core that has its data when no window asks: for chats of messengers, for phones, and for
+ * other programs. It is the Core on this machine, whatever the windows work with.
+ */
+import type { CoreEvent } from "@riziro/shared/core";
+import { messageCatalog, type AgentStreamPayload, type AnswerOf, type ArgumentsOf } from "@riziro/shared/messages";
+import type { PushName, RequestName } from "@riziro/shared/messages";
+import type { Chat } from "../chat";
+import type { Asker, RunRequest, TaskContext } from "../runs";
+import { askCore } from "./ask-core";
+import type { CoreCall } from "./requests";
+import type { CoreTargets } from "./selection";
+
+type ReplyFollower = Parameters<Chat["followReplies"]>[0];
+type RunListener = (sessionId: string, payload: AgentStreamPayload) => void;
+
+export interface CoreHere {
+  /** As a page would ask it. */
+  ask<Name extends RequestName>(name: Name, ...args: ArgumentsOf<Name>): Promise<AnswerOf<Name>>;
+  /** Hears all that its runs tell. */
+  follow(listener: RunListener): () => void;
+  /** Hears of the replies that it writes in chats. */
+  followReplies(listener: ReplyFollower): () => void;
+  isRunning(sessionId: string): boolean;
+  /** Resolves when the turn has ended, or goes on only in the background. */
+  runTurn(request: RunRequest, context: TaskContext, asker: Asker): Promise<void>;
+}
+
+interface HerePorts {
+  /** In which the Core on this machine is selected. */
+  targets: CoreTargets;
+  isRunning(sessionId: string): boolean;
+}
+
+export function createCoreHere({ targets, isRunning }: HerePorts) {
+  const listeners = new Set<RunListener>();
+  const readers = new Set<ReplyFollower>();
+  const joining =
+    <Listener>(all: Set<Listener>) =>
+    (listener: Listener) => {
+      all.add(listener);
+      return () => void all.delete(listener);
+    };
+  const follow = joining(listeners);
+  const hear: RunListener = (sessionId, payload) => listeners.forEach((listener) => listener(sessionId, payload));
+
+  async function send(call: CoreCall): Promise<unknown> {
+    const { client } = targets.selection();
+    if (!client) throw new Error("这台电脑上的内核没有连接，请稍后再试");
+    return client.ask(call);
+  }
+
+  const here: CoreHere = {
+    follow,
+    followReplies: joining(readers),
+    isRunning,
+    ask: (name, ...args) =>
+      askCore(targets, { name, service: messageCatalog[name].core!, args }) as Promise<AnswerOf<typeof name>>,
+
+    async runTurn(request, context, { onAccepted, onComplete }) {
+      const { sessionId: id, userMessage, internalPrompt, rawUserMessage = userMessage, ...rest } = request;
+      const ended = Promise.withResolvers<void>();
+      let runId: string | undefined;
+      const release = follow((sessionId, payload) => {
+        if (sessionId !== id) return;
+        const event = payload.kind === "riziro_event" ? payload.event : undefined;
+        if (event?.type === "external_run_started" && event.triggerId === context.trigger.id) runId ??= event.runId;
+        if (payload.kind !== "run_complete" || !runId || payload.completion.runId !== runId) return;
+        onComplete?.(payload.completion);
+        ended.resolve();
+        // Its work in the background ends with another word.
+        if (!payload.completion.backgroundTasksPending) release();
+      });
+      try {
+        const body = { ...rest, prompt: internalPrompt ?? userMessage, rawUserMessage, context };
+        await send({ route: "sendMessage", id, body });
+      } catch (error) {
+        release();
+        throw error;
+      }
+      onAccepted?.();
+      await ended.promise;
+    },
+  };
+  return {
+    here,
+    hear,
+    /** What is no run's word. */
+    hearOther(event: CoreEvent): void {
+      if (event.kind === "chat_event") {
+        readers.forEach((reader) => reader(event.conversationId, event.channel as PushName, event.payload));
+      } else if (event.kind === "agent_event" && event.payload.kind.startsWith("session_")) {
+        hear(event.sessionId, event.payload as AgentStreamPayload);
+      }
+    },
+  };
+}

@@ -1,0 +1,184 @@
+/**
+ * What phones and the chats of messengers do with this desktop's sessions. While a Core on this machine has them it is asked
+ * as a page would ask it; what is only read lies on the same disk.
+ */
+import { setTimeout as wait } from "node:timers/promises";
+import type { ApprovalEvent, GoalProposal, RiziroEvent } from "@riziro/shared/messages";
+import type { Approvals } from "../approvals";
+import type { Chat } from "../chat";
+import type { PersonActions, Runs, SessionOwner, TurnListener } from "../runs";
+import type { NewSession, SessionPatch, Sessions } from "../sessions";
+import type { CoreHere } from "./here";
+
+/** The same, for who can wait for the answer. */
+export type Patient<Part> = {
+  [Name in keyof Part]: Part[Name] extends (...args: infer Args) => infer Answer
+    ? (...args: Args) => Answer | Promise<Awaited<Answer>>
+    : Part[Name];
+};
+
+type Changes = "createSession" | "updateSession" | "renameSession" | "archiveSession" | "deleteSession";
+type Answers = "pendingRequests" | "answerPermission" | "answerQuestions" | "answerPlan";
+export type SharedSessions = Omit<Sessions, Changes> & Patient<Pick<Sessions, Changes>>;
+export type SharedPerson = Pick<PersonActions, "send" | "stop"> &
+  Patient<Pick<PersonActions, Answers | "setPermissionMode" | "setEffort">>;
+export interface SharedRuns extends Pick<Runs, "deliver" | "follow" | "isRunning" | "findRunByTrigger"> {
+  ownerOf(sessionId: string): Pick<SessionOwner, "isWaiting" | "isStopping" | "released"> | undefined;
+}
+export type SharedWork = ReturnType<typeof shareWork>;
+
+export interface SharedGoals {
+  proposals(): readonly GoalProposal[] | Promise<readonly GoalProposal[]>;
+  answerProposal(id: string, isAccepted: boolean): boolean | Promise<boolean>;
+}
+
+interface Own {
+  sessions: Sessions;
+  runs: Runs;
+  approvals: Pick<Approvals, "follow">;
+  chat: Pick<Chat, "followReplies">;
+  goals: SharedGoals;
+}
+
+export function shareWork({ sessions, runs, approvals, chat, goals }: Own, here: CoreHere, isOfCore: () => boolean) {
+  const { person } = runs;
+  const either =
+    <Args extends unknown[], Mine, Theirs>(mine: (...args: Args) => Mine, theirs: (...args: Args) => Theirs) =>
+    (...args: Args): Mine | Theirs =>
+      isOfCore() ? theirs(...args) : mine(...args);
+  const known = (id: string) => sessions.getSession(id)!;
+  const changed = async (id: string, change: Promise<unknown> | false | undefined) => {
+    await change;
+    return known(id);
+  };
+
+  const sharedSessions: SharedSessions = {
+    ...sessions,
+    createSession: either(
+      sessions.createSession,
+      async ({ title, channelId, workspaceId, modelId, presetId }: NewSession = {}) =>
+        known((await here.ask("agent:create-session", title, channelId, workspaceId, modelId, presetId)).id),
+    ),
+    renameSession: either(sessions.renameSession, (id: string, title: unknown) =>
+      changed(id, here.ask("agent:update-title", id, String(title))),
+    ),
+    archiveSession: either(sessions.archiveSession, (id: string, isArchived: boolean) =>
+      changed(id, isArchived !== Boolean(known(id).archived) && here.ask("agent:toggle-archive", id)),
+    ),
+    deleteSession: either(sessions.deleteSession, (id: string) => here.ask("agent:delete-session", id)),
+    updateSession: either(sessions.updateSession, async (id: string, patch: SessionPatch) => {
+      const { pinned, channelId, modelId, completedButUnconfirmed } = patch;
+      if (pinned !== undefined && pinned !== Boolean(known(id).pinned)) await here.ask("agent:toggle-pin", id);
+      if (channelId && modelId) await here.ask("agent:update-session-model", id, channelId, modelId);
+      if (completedButUnconfirmed === false) await here.ask("agent:confirm-working-done", id);
+      return known(id);
+    }),
+  };
+
+  const sharedRuns: SharedRuns = {
+    findRunByTrigger: runs.findRunByTrigger,
+    isRunning: either(runs.isRunning, here.isRunning),
+    follow(listener) {
+      const releases = [runs.follow(listener), here.follow(listener)];
+      return () => releases.forEach((release) => release());
+    },
+    ownerOf: either(runs.ownerOf, (id: string) => {
+      const owner = {
+        ...{ isWaiting: false, isStopping: false },
+        get released() {
+          return untilIdle(here, id);
+        },
+      };
+      return here.isRunning(id) ? owner : undefined;
+    }),
+    async deliver(request, options = {}) {
+      const { uuid = crypto.randomUUID(), sessionId } = request;
+      if (!isOfCore() || !here.isRunning(sessionId)) return runs.deliver(request, options);
+      const { userMessage, channelId, modelId } = request;
+      const message = { sessionId, userMessage, ...(channelId && { channelId }), ...(modelId && { modelId }) };
+      await here.ask("agent:queue-message", { ...message, uuid, interrupt: options.interrupt === true });
+    },
+  };
+
+  const sharedPerson: SharedPerson = {
+    send: person.send,
+    stop: either(person.stop, async (id: string, runId?: string) => {
+      const idle = here.isRunning(id) ? untilIdle(here, id) : undefined;
+      const outcome = await here.ask("agent:stop", id, runId);
+      // It has ended there, and is about to say so.
+      await Promise.race([idle, wait(2000, undefined, { ref: false })]);
+      return outcome === "stopped" ? "stopped" : "already_finished";
+    }),
+    pendingRequests: either(person.pendingRequests, () => here.ask("agent:get-pending-requests")),
+    answerPermission: either(person.answerPermission, (answer) => here.ask("agent:permission:respond", answer)),
+    answerQuestions: either(person.answerQuestions, (answer) => here.ask("agent:ask-user:respond", answer)),
+    answerPlan: either(person.answerPlan, (answer) => here.ask("agent:exit-plan-mode:respond", answer)),
+    setPermissionMode: either(person.setPermissionMode, (id, mode) =>
+      here.ask("agent:update-session-permission-mode", id, mode),
+    ),
+    setEffort: either(person.setEffort, (id, level) => here.ask("agent:update-session-agent-effort", id, level)),
+  };
+
+  function accompany(listener: TurnListener): void {
+    runs.addCompanion(listener);
+    const joined = new Map<string, ReturnType<TurnListener["join"]>>();
+    here.follow((id, payload) => {
+      const hooks = joined.get(id);
+      if (payload.kind === "sdk_message") hooks?.hear?.(payload.message);
+      else if (payload.kind === "run_complete") {
+        const isOver = !payload.completion.backgroundTasksPending;
+        if (isOver) joined.delete(id);
+        hooks?.[isOver ? "end" : "answered"]?.(payload.completion);
+      } else if (payload.kind === "riziro_event" && payload.event.type === "external_run_started") {
+        const { initiator } = payload.event;
+        const session = sessions.getSession(id);
+        if (session) joined.set(id, listener.join({ session, request: { ...(initiator && { initiator }) } }));
+      }
+    });
+  }
+
+  return {
+    accompany,
+    sessions: sharedSessions,
+    runs: sharedRuns,
+    person: sharedPerson,
+    approvals: {
+      follow(listener) {
+        const releases = [
+          approvals.follow(listener),
+          here.follow((id, payload) => {
+            const event = payload.kind === "riziro_event" ? payload.event : undefined;
+            if (event && isOfApprovals(event)) listener(id, event);
+          }),
+        ];
+        return () => releases.forEach((release) => release());
+      },
+    } satisfies Pick<Approvals, "follow">,
+    chat: {
+      followReplies(listener) {
+        const releases = [chat.followReplies(listener), here.followReplies(listener)];
+        return () => releases.forEach((release) => release());
+      },
+    } satisfies Pick<Chat, "followReplies">,
+    goals: {
+      proposals: either(goals.proposals, () => here.ask("agent:goal-proposals")),
+      answerProposal: either(goals.answerProposal, async (id: string, isAccepted: boolean) => {
+        if (!(await here.ask("agent:goal-proposals")).some((proposal) => proposal.id === id)) return false;
+        await here.ask("agent:goal-proposal-respond", id, isAccepted);
+        return true;
+      }),
+    } satisfies SharedGoals,
+  };
+}
+
+const isOfApprovals = (event: RiziroEvent): event is ApprovalEvent =>
+  /^(permission|ask_user|exit_plan_mode)_(request|resolved)$/.test(event.type);
+
+const untilIdle = (here: CoreHere, id: string) =>
+  new Promise<void>((resolve) => {
+    const release = here.follow((sessionId, payload) => {
+      if (sessionId !== id || payload.kind !== "riziro_event" || payload.event.type !== "run_idle") return;
+      release();
+      resolve();
+    });
+  });
