@@ -14,6 +14,13 @@ export default typescript.config(
     rules: {
       "riziro/import-direction": "error",
       eqeqeq: ["error", "always", { null: "ignore" }],
+      "no-restricted-syntax": [
+        "error",
+        {
+          selector: "ImportDeclaration[source.value='zod'] > ImportSpecifier",
+          message: 'Only `import * as z from "zod"` keeps what nobody uses out of the bundles.',
+        },
+      ],
       "@typescript-eslint/no-unused-vars": [
         "error",
         { argsIgnorePattern: "^_", varsIgnorePattern: "^_", caughtErrors: "none" },

@@ -21,7 +21,11 @@ export const hostBundle = ({ entry = "src/main/index.ts", outputFile = "dist/mai
     ...["undici", "socks", "dbus-native", "yaml", "@vscode/ripgrep"],
     ...["@anthropic-ai/*", "@earendil-works/*", "@modelcontextprotocol/*"],
   ],
+  // An `import` reads every export, and one of these loads the whole client of Node.js.
+  alias: { "node:http": inProject("tools/build/node-http.cjs") },
   loader: { ".md": "text", ".html": "text" },
+  // A start reads all of it.
+  minifyWhitespace: true,
   sourcemap: true,
   sourcesContent: false,
   legalComments: "none",

@@ -3,7 +3,8 @@ import { createHash } from "node:crypto";
 import { chmodSync, copyFileSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { linkOrCopy, linkTree, openInstallation, STARTER_NAME } from "@riziro/session-store/installation";
-import { DATA_FORMAT, type Release, type ReleasePart } from "@riziro/shared/releases";
+import type { Release, ReleasePart } from "@riziro/shared/release-feed";
+import { DATA_FORMAT } from "@riziro/shared/releases";
 import { projectFolder } from "../setup/project.mjs";
 import { collectLibraries } from "./collect-libraries";
 

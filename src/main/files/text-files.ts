@@ -3,7 +3,7 @@ import { constants } from "node:fs";
 import { access as checkAccess, readFile, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
-import { decodeText, encodeLike } from "@riziro/core/text-encoding";
+import { decodeText, loadEncoder } from "@riziro/core/text-encoding";
 import { assertUnchanged, atomicWriteFile, fileStamp } from "@riziro/session-store/files";
 import type { PathFinder } from "./path-finder";
 import type { Reach } from "./reach";
@@ -67,6 +67,7 @@ export function registerTextFiles(messages: PageMessages, parts: TextFileParts):
     if (!real || (await reach.isKeptByProgram(real))) return false;
     const found = await stat(real).catch(() => undefined);
     if (found && !found.isFile()) return false;
+    const encodeLike = await loadEncoder();
     const before = found ? await readFile(real) : new Uint8Array();
     const decoded = decodeText(before);
     if (!decoded?.isWhole) throw new Error("这个文件里有不属于任何文字的内容，保存会损坏它");

@@ -1,6 +1,6 @@
 import type { PageMessages } from "@riziro/desktop";
 import { normalizeAgentSessionRecord as forPage } from "@riziro/shared/sessions";
-import { z } from "zod";
+import * as z from "zod";
 import type { StoredAgentSession } from "../sessions";
 import type { createForking } from "./fork";
 import type { createHandoff } from "./handoff";

@@ -1,5 +1,5 @@
 import type { StorageCleanupOptions } from "@riziro/shared/messages";
-import { z } from "zod";
+import * as z from "zod";
 
 const cleanupOptions = z.object({
   categories: z.array(z.string()).max(100),

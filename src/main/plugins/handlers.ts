@@ -4,7 +4,7 @@ import { extname } from "node:path";
 import type { DesktopRuntime, DesktopWindow } from "@riziro/desktop";
 import type { PluginListEntry, PluginOperationResult, PluginViewInstance } from "@riziro/shared/messages";
 import { isPlacementDeclared, type PluginPageContribution, type PluginPagePlacement } from "@riziro/shared/plugins";
-import { z } from "zod";
+import * as z from "zod";
 import type { Credentials } from "./credentials";
 import type { Grants } from "./grants";
 import { askPerson, type PersonPorts } from "./grants/ask-person";

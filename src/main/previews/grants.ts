@@ -5,9 +5,9 @@
 import { constants } from "node:fs";
 import { open, stat, type FileHandle } from "node:fs/promises";
 import { extname, join, relative, sep } from "node:path";
+import { contentTypeOf } from "@riziro/core/content-type";
 import type { PageSchemes, SchemeRequest, SchemeResponse } from "@riziro/desktop";
 import { fileStamp, isWithin, realPathOf } from "@riziro/session-store/files";
-import { contentType } from "mime-types";
 import { messageOf } from "@riziro/shared";
 import { byteRange } from "./byte-range";
 import { typeOfText } from "./text-type";
@@ -149,7 +149,7 @@ export function createFileGrants({ schemes, safetyCheck, readAsPage, library, as
         if (part === "unsatisfiable") return { status: 416, headers: { "content-range": `bytes */${size}` } };
         const { start, end } = part ?? { start: 0, end: size - 1 };
         // A viewer knows that it is text, whatever its name means elsewhere.
-        const type = contentType(query.has("text") ? "txt" : extname(target)) || "application/octet-stream";
+        const type = await contentTypeOf(query.has("text") ? "txt" : extname(target));
         const typeWithEncoding = await typeOfText(type, file, size);
         isGiven = method === "GET" && size > 0;
         return {

@@ -3,7 +3,6 @@ import { readFile, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
 import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
-import { lookup } from "mime-types";
 import type { PreviewsPorts } from ".";
 import type { FileGrants } from "./grants";
 
@@ -36,6 +35,7 @@ export function registerPreviewHandlers(messages: PageMessages, { files }: Previ
     const resolvedPath = await files.locate(path, access);
     const found = resolvedPath && (await stat(resolvedPath).catch(() => undefined));
     if (!found || !found.isFile() || found.size > Math.min(wanted, MAX_ATTACHMENT_SIZE)) return null;
+    const { lookup } = await import("mime-types");
     const type = lookup(resolvedPath) || "application/octet-stream";
     const bytes = await readFile(resolvedPath).catch(() => undefined);
     return bytes ? { resolvedPath, dataUrl: `data:${type};base64,${bytes.toString("base64")}` } : null;

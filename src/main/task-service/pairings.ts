@@ -4,7 +4,7 @@ import { hashOfSecret } from "@riziro/desktop/network";
 import { createJsonDocument } from "@riziro/session-store/files";
 import type { TaskClient } from "@riziro/shared/messages";
 import { toSlugKey } from "@riziro/shared/paths";
-import { z } from "zod";
+import * as z from "zod";
 import { CLIENT_CAPABILITIES, type Caller } from "./protocol/capabilities";
 
 const storedSchema = z.array(

@@ -2,7 +2,7 @@
 import { createPublicKey, verify } from "node:crypto";
 import { followRedirects, type HttpClient } from "@riziro/desktop/network";
 import { parseJson } from "@riziro/shared";
-import { feedFileFor, feedSchema, offeredReleaseSchema, type OfferedRelease } from "@riziro/shared/releases";
+import { feedFileFor, feedSchema, offeredReleaseSchema, type OfferedRelease } from "@riziro/shared/release-feed";
 import { leadsSafelyFrom, type UpdateSource } from "./sources";
 
 const MOST_BYTES = 1024 * 1024;

@@ -5,7 +5,8 @@ import { join } from "node:path";
 import { runProcess } from "@riziro/desktop/processes";
 import { filesAt, renamePatiently } from "@riziro/session-store/files";
 import { linkTree, type Installation } from "@riziro/session-store/installation";
-import { compareVersions, releaseSchema, type OfferedRelease, type Release } from "@riziro/shared/releases";
+import { releaseSchema, type OfferedRelease, type Release } from "@riziro/shared/release-feed";
+import { compareVersions } from "@riziro/shared/releases";
 
 /** What the system needs beside us. */
 const SPARE_BYTES = 64 * 1024 * 1024;

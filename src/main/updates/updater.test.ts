@@ -14,7 +14,7 @@ import { dirname, join } from "node:path";
 import { createHttpClient } from "@riziro/desktop/network";
 import { openInstallation } from "@riziro/session-store/installation";
 import type { UpdateStatus } from "@riziro/shared/messages";
-import { feedFileFor, type Release, type ReleasePart } from "@riziro/shared/releases";
+import { feedFileFor, type Release, type ReleasePart } from "@riziro/shared/release-feed";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { publicKeyOf, writeFeed } from "../../../tools/release/feed";
 import { startUpdateServer } from "../../../tools/release/serve";

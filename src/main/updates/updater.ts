@@ -9,14 +9,8 @@ import type { HttpClient } from "@riziro/desktop/network";
 import { diskReason } from "@riziro/session-store/files";
 import type { Installation } from "@riziro/session-store/installation";
 import type { UpdateStatus } from "@riziro/shared/messages";
-import {
-  compareVersions,
-  DATA_FORMAT,
-  isForEverybody,
-  isInternal,
-  isPrerelease,
-  type OfferedRelease,
-} from "@riziro/shared/releases";
+import type { OfferedRelease } from "@riziro/shared/release-feed";
+import { compareVersions, DATA_FORMAT, isForEverybody, isInternal, isPrerelease } from "@riziro/shared/releases";
 import { DeadlineError, withDeadline } from "./deadline";
 import { fetchedBytes, fetchPackage } from "./fetch-package";
 import { fetchOffer } from "./offer";

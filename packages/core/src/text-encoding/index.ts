@@ -1,5 +1,4 @@
 import { encodingOfText } from "../documents/plain-text";
-import iconv from "iconv-lite";
 
 /** What cannot be told from its bytes, and would be damaged when it is written back. */
 const UNKNOWN = "\ufffd";
@@ -19,9 +18,17 @@ export function decodeText(bytes: Uint8Array): DecodedText | undefined {
   return { text, isWhole: !text.includes(UNKNOWN) };
 }
 
-/** The text in the encoding that the file has had, so that the programs that know it still do. */
-export function encodeLike(before: Uint8Array, text: string): Uint8Array {
-  const encoding = encodingOfText(before) ?? "utf-8";
-  const hasMark = new TextDecoder(encoding, { ignoreBOM: true }).decode(before.subarray(0, 4)).startsWith(MARK);
-  return iconv.encode(text, encoding, { addBOM: hasMark });
+export type EncodeLike = (before: Uint8Array, text: string) => Uint8Array;
+
+/**
+ * Gives a text the encoding that its file has had, so that the programs that know it still do. The tables for that load
+ * when something is written.
+ */
+export async function loadEncoder(): Promise<EncodeLike> {
+  const { default: iconv } = await import("iconv-lite");
+  return (before, text) => {
+    const encoding = encodingOfText(before) ?? "utf-8";
+    const hasMark = new TextDecoder(encoding, { ignoreBOM: true }).decode(before.subarray(0, 4)).startsWith(MARK);
+    return iconv.encode(text, encoding, { addBOM: hasMark });
+  };
 }

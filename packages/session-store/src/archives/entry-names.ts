@@ -1,6 +1,5 @@
 /** Names inside an archive become paths on any system, whoever has written it. */
 import { posix, win32 } from "node:path";
-import iconv from "iconv-lite";
 
 const NAME_IS_UTF8 = 2048;
 // eslint-disable-next-line no-control-regex -- no system's file names have them
@@ -60,6 +59,6 @@ export function decodeEntryName(raw: Buffer, flags: number): string {
   try {
     return new TextDecoder("utf-8", { fatal: true }).decode(raw);
   } catch {
-    return iconv.decode(raw, "gbk");
+    return new TextDecoder("gbk").decode(raw);
   }
 }

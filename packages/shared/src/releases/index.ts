@@ -1,14 +1,5 @@
-/** New versions: their numbers, what a release says of itself, and how an update server offers it. */
+/** New versions: their numbers, and the form of their data. */
 export { compareVersions, isForEverybody, isInternal, isPrerelease, newerFirst } from "./versions";
-export {
-  feedFileFor,
-  feedSchema,
-  offeredReleaseSchema,
-  releaseSchema,
-  type OfferedRelease,
-  type Release,
-  type ReleasePart,
-} from "./release";
 
 /**
  * The form of what lies in a person's data folder. It rises when the version before could not read it any more. Such a

@@ -3,7 +3,7 @@ import { stat } from "node:fs/promises";
 import { basename } from "node:path";
 import type { DesktopRuntime, DesktopWindow } from "@riziro/desktop";
 import { messageOf } from "@riziro/shared";
-import { z } from "zod";
+import * as z from "zod";
 import type { OperationFamily } from "./operation";
 import type { Person } from "./person";
 import { failedBecause } from "./plugin-host-error";

@@ -1,7 +1,7 @@
 /** The conversation for which the person has opened the page: its latest messages, as text. */
 import type { DesktopWindow } from "@riziro/desktop";
 import type { PluginPageReference, PluginTaskContext } from "@riziro/shared/plugins";
-import { z } from "zod";
+import * as z from "zod";
 import type { OperationFamily } from "./operation";
 
 type Message = PluginTaskContext["messages"][number];

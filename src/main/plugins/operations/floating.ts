@@ -1,7 +1,7 @@
 /** What a page can do with its own small window. It can move it, but not make it larger. */
 import { isRecord } from "@riziro/shared";
 import { isPlacementDeclared, type InputOf, type PluginPageContribution, type ResultOf } from "@riziro/shared/plugins";
-import { z } from "zod";
+import * as z from "zod";
 import type { FloatingPages } from "../pages/floating";
 import type { Operation, OperationTable } from "./operation";
 import { PluginHostError } from "./plugin-host-error";

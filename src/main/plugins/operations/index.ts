@@ -4,7 +4,7 @@
  */
 import { createHash } from "node:crypto";
 import { PLUGIN_PROTOCOL, type PluginHostRequest, type PluginHostResponse } from "@riziro/shared/plugins";
-import { z } from "zod";
+import * as z from "zod";
 import type { Grants } from "../grants";
 import type { PluginPageView } from "../pages/views";
 import { LONGEST_MS, readEnvelope } from "./envelope";

@@ -1,5 +1,5 @@
 /** What several operations take. A refusal in our own words is the author's to read as it stands. */
-import { z } from "zod";
+import * as z from "zod";
 import { isRequestId } from "./envelope";
 
 export const requestId = z.string().refine(isRequestId);

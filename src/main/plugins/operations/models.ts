@@ -2,7 +2,7 @@
 import type { Channel } from "@riziro/shared/messages";
 import { channelServesChat } from "@riziro/shared/providers";
 import type { PluginModel } from "@riziro/shared/plugins";
-import { z } from "zod";
+import * as z from "zod";
 import { id, requestId } from "./inputs";
 import type { OperationFamily } from "./operation";
 import { failedBecause } from "./plugin-host-error";

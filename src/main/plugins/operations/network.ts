@@ -1,7 +1,7 @@
 /** Requests of plugins to the sites that the person has allowed them. */
 import { HttpFailure, readWhole, type HttpClient } from "@riziro/desktop/network";
 import type { NetworkFetchRequest, PluginResponseHeader } from "@riziro/shared/plugins";
-import { z } from "zod";
+import * as z from "zod";
 import type { Credentials } from "../credentials";
 import { isContributionId } from "../packages";
 import { requestId } from "./inputs";

@@ -1,6 +1,6 @@
 /** One thing that a page can ask for. Each family of them is a function that makes a part of the table. */
 import type { InputOf, PluginOperationName, PluginPermission, ResultOf } from "@riziro/shared/plugins";
-import type { z } from "zod";
+import type * as z from "zod";
 import type { PermittedPlugin } from "../grants";
 import type { PluginPageView } from "../pages/views";
 

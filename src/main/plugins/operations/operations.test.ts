@@ -1,7 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { PLUGIN_PROTOCOL } from "@riziro/shared/plugins";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { z } from "zod";
+import * as z from "zod";
 import { createDispatcher, createRequestLimiter, PluginHostError, rightsRevoked, type OperationTable } from ".";
 import { createOperationTable } from "./table";
 import type { PluginPageView } from "../pages/views";

@@ -1,4 +1,4 @@
-import { z } from "zod";
+import * as z from "zod";
 import type { Routing } from "../routing";
 import { rulesSchema } from "../routing/rules";
 import type { OperationFamily } from "./operation";

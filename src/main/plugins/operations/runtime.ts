@@ -1,7 +1,7 @@
 /** Which presets, Skills, tools and services the agents of a workspace have, and what one of them is to use next. */
 import { isPresetToolName } from "@riziro/shared/presets";
 import type { RuntimeCapabilityReference, RuntimeCapabilityRequest } from "@riziro/shared/plugins";
-import { z } from "zod";
+import * as z from "zod";
 import { change, id, references, runtime } from "./inputs";
 import type { OperationCall, OperationFamily } from "./operation";
 import type { Person } from "./person";

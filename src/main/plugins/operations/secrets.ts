@@ -1,6 +1,6 @@
 /** Which keys of model providers are set. No operation gives one away. */
 import type { PluginSecretMetadata } from "@riziro/shared/plugins";
-import { z } from "zod";
+import * as z from "zod";
 import type { Grant } from "../grants";
 import { change, id } from "./inputs";
 import type { OperationFamily } from "./operation";

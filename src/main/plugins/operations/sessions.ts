@@ -5,7 +5,7 @@ import { messageOf } from "@riziro/shared";
 import type { AgentPreset } from "@riziro/shared/messages";
 import type { PluginPreset, PluginSessionSummary } from "@riziro/shared/plugins";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
-import { z } from "zod";
+import * as z from "zod";
 import type { Sessions } from "../../sessions";
 import { change, id, runtime } from "./inputs";
 import type { OperationCall, OperationFamily } from "./operation";

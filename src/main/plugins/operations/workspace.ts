@@ -2,7 +2,7 @@
 import { createHash } from "node:crypto";
 import { closeSync, constants, fstatSync, lstatSync, openSync, readdirSync, readSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { decodeText, encodeLike } from "@riziro/core/text-encoding";
+import { decodeText, loadEncoder, type EncodeLike } from "@riziro/core/text-encoding";
 import {
   atomicWriteFileSync,
   createFlushedFile,
@@ -13,7 +13,7 @@ import {
 } from "@riziro/session-store/files";
 import { messageOf } from "@riziro/shared";
 import type { PluginWorkspaceFile } from "@riziro/shared/plugins";
-import { z } from "zod";
+import * as z from "zod";
 import type { Grant } from "../grants";
 import { normalizeScopePrefix } from "../packages";
 import { change, id, writeMode } from "./inputs";
@@ -126,11 +126,12 @@ export function workspaceOperations(ports: WorkspacePorts): OperationFamily<Name
           deed: `${mode === "create" ? "新建" : "修改"}文件：${place}`,
           always: "新建和修改你授权给它的文件",
         });
+        const encodeLike = await loadEncoder();
         call.signal.throwIfAborted();
         return change((real) => {
           ensureFolder(dirname(real));
           if (mode === "create") createFlushedFile(real, content, 0o644);
-          else replace(real, content);
+          else replace(real, content, encodeLike);
           return { path: place, revision: revisionOf(real) };
         });
       },
@@ -203,7 +204,7 @@ function readPart(real: string, maxBytes: number) {
 }
 
 /** In the encoding that the file has, so that other programs still know it. */
-function replace(real: string, content: string): void {
+function replace(real: string, content: string, encodeLike: EncodeLike): void {
   const file = openPlain(real);
   try {
     const { size, mode } = fstatSync(file);

@@ -1,7 +1,7 @@
 /** What the browser gets of a plugin: the files of its package, and in each page the script that makes `riziro`. */
 import { randomBytes } from "node:crypto";
+import { contentTypeOf } from "@riziro/core/content-type";
 import type { SchemeRequest, SchemeResponse } from "@riziro/desktop";
-import { contentType } from "mime-types";
 import { isPluginId, readPackageFile, type PluginLibrary } from "../packages";
 
 export interface ServedFilesPorts {
@@ -47,7 +47,7 @@ export function createServedFiles({ library, bridge, isDark, appOrigin }: Served
     const bytes = plugin?.enabled ? await readPackageFile(plugin.package, path) : undefined;
     if (!bytes) return { status: 404, body: "Not Found" };
     const nonce = randomBytes(16).toString("hex");
-    const type = contentType(path.split("/").at(-1)!) || "application/octet-stream";
+    const type = await contentTypeOf(path.split("/").at(-1)!);
     const headers = {
       "content-type": type,
       "content-security-policy": policyOf(nonce, appOrigin),

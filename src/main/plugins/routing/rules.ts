@@ -1,5 +1,5 @@
 import type { ModelRoutingRule } from "@riziro/shared/plugins";
-import { z } from "zod";
+import * as z from "zod";
 import { isContributionId } from "../packages";
 
 const time = z.string().regex(/^([01]\d|2[0-3]):[0-5]\d$/);

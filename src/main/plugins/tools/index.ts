@@ -5,7 +5,7 @@ import { abridged, thatFit } from "@riziro/agent-core/foreign-tools";
 import { messageOf } from "@riziro/shared";
 import type { PluginToolContribution, PluginToolParameter } from "@riziro/shared/plugins";
 import { isMcpServerAllowed, type AgentPresetPolicy } from "@riziro/shared/presets";
-import { z } from "zod";
+import * as z from "zod";
 import type { Grants } from "../grants";
 import type { Plugin, PluginLibrary } from "../packages";
 import type { ToolCalls } from "./calls";

@@ -3,7 +3,7 @@
  * field that is added to the record later does not arrive by accident, be it a path, a right or text for a prompt.
  */
 import { stricterPermissionMode, type PermissionMode } from "@riziro/shared/permissions";
-import { z } from "zod";
+import * as z from "zod";
 import type { StoredAgentSession } from "../interface";
 import type { SessionsPorts } from "../ports";
 import { timeOf, type HeldSession } from "./held-sessions";

@@ -5,7 +5,7 @@ import type { TurnAttribution } from "@riziro/session-store/shadow-git";
 import { isRecord } from "@riziro/shared";
 import type { RewindRequest } from "@riziro/shared/messages";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
-import { z } from "zod";
+import * as z from "zod";
 import type { Captures } from "../../captures";
 import type { Rewind } from "../../rewind";
 import type { Runs } from "../../runs";

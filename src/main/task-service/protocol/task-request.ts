@@ -1,6 +1,6 @@
 /** What a task asks for, and what must hold before anybody takes it. All of it comes from another program. */
 import { isSafePathSegment } from "@riziro/shared/paths";
-import { z } from "zod";
+import * as z from "zod";
 import { ProtocolError } from "./protocol-error";
 
 const PROTOCOL_VERSIONS = ["1.0"];

@@ -4,7 +4,7 @@ import { join, parse } from "node:path";
 import { errorCode } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
 import { toSlugKey } from "@riziro/shared/paths";
-import { z } from "zod";
+import * as z from "zod";
 import { ProtocolError } from "../protocol/protocol-error";
 import { isTaskId } from "../protocol/task-request";
 import { isTaskStatus, type Task, type TaskArtifact, type TaskResult } from "../protocol/task";

@@ -1,4 +1,4 @@
-import type { IncomingMessage, ServerResponse } from "node:http";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { Duplex } from "node:stream";
 import { text } from "node:stream/consumers";
@@ -16,9 +16,6 @@ import type { PageServer, PageServerPorts } from "./contract";
 import { refuse, respond, type SchemeServer } from "./scheme-response";
 import { createViewTickets } from "./view-tickets";
 import { createWindowLine, toHostMessages, type WindowLine } from "./window-line";
-
-// An `import` reads every export, and so would load the whole client of Node.js before the browser can be started.
-const { createServer } = process.getBuiltinModule("node:http");
 
 const largestMessage = 1024 ** 3;
 

@@ -1,5 +1,5 @@
 import type { PluginManifest, PluginPageContribution, PluginPermission } from "@riziro/shared/plugins";
-import { z } from "zod";
+import * as z from "zod";
 import { isContributionId } from "./ids";
 
 const MOST_PARAMETERS = 30;

@@ -1,4 +1,4 @@
-import { z } from "zod";
+import * as z from "zod";
 
 /**
  * What a release says of itself: the signed text of the update feed, and a file in each installed version. A newer program

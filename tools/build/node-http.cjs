@@ -1,0 +1,2 @@
+/* global module, process */
+module.exports = process.getBuiltinModule("node:http");
