@@ -78,6 +78,7 @@ console.log(`演示数据保存在 ${home}，删除这个文件夹就能从头�
 const addresses = path.join(home, "addresses.json");
 writeFileSync(addresses, JSON.stringify({ service: account.url }));
 console.log("团队账号可以在“设置 → 账号”里试用：邮箱 demo@riziro.test，密码 demo。");
+console.log("也可以注册一个：邮箱验证码 246810，在“立即订阅”里兑换 WELCOME。");
 console.log("想看 Agent 工作：点窗口左上角的 Agent，发送“演示”“后台”“规划”“购物”或“图表”。");
 
 const { RIZIRO_CONFIG_DIR: _, ...environment } = removeNpmFrom({ ...process.env, HOME: home, USERPROFILE: home });

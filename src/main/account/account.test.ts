@@ -132,6 +132,7 @@ test("a machine that is signed out from afar keeps none of the team's models and
     [],
     false,
   ]);
+  expect(await page.call("auth:get-auth-status")).toMatchObject({ isLoggedIn: false, wasRefused: true });
 });
 
 test("the next member does not pay for a turn of the one before", async () => {

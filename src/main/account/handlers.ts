@@ -12,10 +12,12 @@ interface HandlerPorts {
   askForPage: ReturnType<typeof createPageRequests>;
   device(): Promise<DeviceFields>;
   edition: "oss" | "commercial";
+  /** Whether the service has ended the last sign-in, and not the person. */
+  wasRefused(): boolean;
 }
 
 export function registerAccountHandlers(messages: PageMessages, ports: HandlerPorts): void {
-  const { service, keeper, managed, askForPage, device, edition } = ports;
+  const { service, keeper, managed, askForPage, device, edition, wasRefused } = ports;
   const identity = async () => {
     const member = keeper().session.member();
     const { deviceId, deviceName } = await device();
@@ -26,7 +28,8 @@ export function registerAccountHandlers(messages: PageMessages, ports: HandlerPo
     const { session } = keeper();
     const status = { isAvailable: service.baseUrl !== "", isLoggedIn: session.snapshot() !== undefined };
     const member = session.member();
-    return member ? { ...status, teamAccountId: member.teamAccountId, teamEmail: member.teamEmail } : status;
+    if (!member) return { ...status, ...(wasRefused() && { wasRefused: true }) };
+    return { ...status, teamAccountId: member.teamAccountId, teamEmail: member.teamEmail };
   });
   messages.handle("auth:get-team-auth", async () => {
     const signedIn = await keeper()

@@ -92,6 +92,7 @@ export function createAccount(ports: AccountPorts): Account {
   const askForPage = createPageRequests({ ask, session, ordersPath: layout.accountOrdersPath });
 
   const listeners = new Set<() => void>();
+  let wasRefused = false;
   const keeping = keepSessions({ baseUrl: service.baseUrl, paths: layout, secrets });
   const ownSession = createSession({
     service,
@@ -104,14 +105,20 @@ export function createAccount(ports: AccountPorts): Account {
       // Its models are there as long as somebody is signed in.
       channelsChanged();
     },
-    // Nobody may use them any more, and they come with keys.
-    refused: managed.prune,
+    refused() {
+      wasRefused = true;
+      // Nobody may use them any more, and they come with keys.
+      managed.prune();
+    },
   });
   const here: AccountKeeper = {
     session: ownSession,
     ...createSignIn({
       ...{ service, session: ownSession, device },
-      begun: managed.syncSoon,
+      begun() {
+        wasRefused = false;
+        managed.syncSoon();
+      },
       restoreChannels: managed.restore,
       pruneChannels: managed.prune,
     }),
@@ -151,7 +158,10 @@ export function createAccount(ports: AccountPorts): Account {
       return () => void listeners.delete(listener);
     },
     registerHandlers: (messages, edition) =>
-      registerAccountHandlers(messages, { service, keeper, managed, askForPage, device, edition }),
+      registerAccountHandlers(messages, {
+        ...{ service, keeper, managed, askForPage, device, edition },
+        wasRefused: () => wasRefused,
+      }),
 
     async restore() {
       if (!service.baseUrl || !isKeptHere()) return;

@@ -1,3 +1,4 @@
+import type { AccountStatus } from "@riziro/shared/messages";
 import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { useState } from "react";
 import { toast } from "sonner";
@@ -22,15 +23,20 @@ export function AccountTab() {
   );
 }
 
+function describe({ isLoggedIn, teamEmail, wasRefused }: AccountStatus): string {
+  if (isLoggedIn) return "已登录到团队账号";
+  if (teamEmail) return "暂时无法连接团队服务器，恢复连接后会自动登录";
+  if (wasRefused) return "上次的登录已失效，可能是在另一台设备上被登出了。请重新登录";
+  return "用团队的邮箱登录，或用邀请码注册";
+}
+
 function TeamAccount() {
   const store = useStore();
   const [account, setAccount] = useAtom(accountAtom);
   const [isSigningIn, setIsSigningIn] = useState(false);
   /** One of them at a time. */
   const [busy, setBusy] = useState<"refresh" | "sign-out" | null>(null);
-  const { isLoggedIn, teamEmail } = account;
-  /** The sign-in comes back by itself once the service can be reached. */
-  const isWaiting = !isLoggedIn && teamEmail !== undefined;
+  const { teamEmail } = account;
 
   async function refresh(): Promise<void> {
     setBusy("refresh");
@@ -63,17 +69,8 @@ function TeamAccount() {
 
   return (
     <SettingGroup title="团队账号" description="登录一次，就能使用团队提供的模型、额度和设备。你自己的渠道不受影响。">
-      <SettingRow
-        label={teamEmail ?? "未登录"}
-        description={
-          isWaiting
-            ? "暂时无法连接团队服务器，恢复连接后会自动登录"
-            : isLoggedIn
-              ? "已登录到团队账号"
-              : "用团队的邮箱登录，或用邀请码注册"
-        }
-      >
-        {isLoggedIn || isWaiting ? (
+      <SettingRow label={teamEmail ?? "未登录"} description={describe(account)}>
+        {teamEmail ? (
           <>
             <Button disabled={busy === "sign-out"} isBusy={busy === "refresh"} onClick={() => void refresh()}>
               刷新登录状态

@@ -35,7 +35,11 @@ export function SettingsDialog() {
   useEffect(() => revealSetting(content.current, query), [active.value, query]);
 
   const close = () => leave(() => setIsOpen(false));
-  const choose = (tab: SettingsTabId) => tab !== active.value && leave(() => setWanted(tab));
+  function choose(tab: SettingsTabId): void {
+    if (tab !== active.value) leave(() => setWanted(tab));
+    // It stood in for another one, which may come back.
+    else setWanted(tab);
+  }
 
   return (
     <Dialog

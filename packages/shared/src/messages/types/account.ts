@@ -71,6 +71,8 @@ export interface AccountStatus {
   /** There is a service to sign in to. */
   isAvailable: boolean;
   isLoggedIn: boolean;
+  /** The service has ended the sign-in: from another machine, for example. */
+  wasRefused?: boolean;
   /** Also known while a session's time is up, and the service that could renew it does not answer. */
   teamAccountId?: string;
   teamEmail?: string;
