@@ -164,7 +164,10 @@ export function registerPluginHandlers(ports: PluginHandlersPorts): void {
     changed();
   });
   messages.handle("plugin:routing-get", (_, key) => routing.followedBy(key));
-  messages.handle("plugin:routing-set", (_, key, id) => routing.follow(key, id));
+  messages.handle("plugin:routing-set", (_, key, id) => {
+    assert(areTexts(key) && (id === null || areTexts(id)), "路由参数非法");
+    return routing.follow(key, id);
+  });
 
   messages.handle("plugin:activate", async (_, id, pageId, reference, placement = "tab") => {
     assert(areTexts(id, pageId), "插件页面标识非法");

@@ -228,6 +228,8 @@ function filesIn(
   depth: number,
   isOpen: (real: string) => boolean,
 ): PluginWorkspaceFile[] {
+  const place = lstatSync(folder, { throwIfNoEntry: false });
+  if (!place?.isDirectory()) throw failedBecause(place ? "不是文件夹" : "文件夹不存在");
   const found: PluginWorkspaceFile[] = [];
   const waiting = [{ folder, path: from ?? "", depth }];
   for (let next = waiting.shift(); next && found.length < MOST_FILES; next = waiting.shift()) {

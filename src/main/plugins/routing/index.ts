@@ -29,7 +29,9 @@ export interface ModelChoice {
 }
 
 const PERMISSION = "modelRouting.rules.write";
-const KEY = /^(chat|agent):.{1,200}$/;
+function assertKey(key: unknown): void {
+  if (typeof key !== "string" || !/^(chat|agent):.{1,200}$/.test(key)) throw new Error("任务标识非法");
+}
 
 const offersRules = ({ contributes }: PluginManifest) => (contributes.modelRoutingPolicies ?? []).length > 0;
 
@@ -83,16 +85,19 @@ export function createRouting({ path, library, grants, channels, messages }: Rou
       }
     },
 
-    followedBy: (key: string): PluginRouting => file.sessionOf(key) ?? { pluginId: null },
+    followedBy(key: string): PluginRouting {
+      assertKey(key);
+      return file.sessionOf(key) ?? { pluginId: null };
+    },
 
     /** Null lets the conversation follow nobody. */
-    async follow(key: unknown, pluginId: unknown): Promise<void> {
-      if (typeof key !== "string" || !KEY.test(key)) throw new Error("任务标识非法");
+    async follow(key: string, pluginId: string | null): Promise<void> {
+      assertKey(key);
       if (pluginId !== null) {
-        const { plugin } = await grants.permit(String(pluginId), PERMISSION);
+        const { plugin } = await grants.permit(pluginId, PERMISSION);
         if (!offersRules(plugin.manifest)) throw new Error("插件不提供路由");
       }
-      set(key, { pluginId: pluginId as string | null });
+      set(key, { pluginId });
     },
     /** A conversation is gone. */
     forgetConversation: (key: string): void => file.setSession(key),

@@ -44,11 +44,11 @@ const BY_HAND = "by-hand";
 
 /** The plugin that the conversation follows, beside the model that the person has chosen. */
 export function FollowedPlugin({ plugin }: { plugin: PluginListEntry }) {
-  const { name } = plugin.manifest;
-  return mayRoute(plugin) ? (
-    <span className="one-line shrink-0 trimmed text-primary">· {name}</span>
-  ) : (
-    <span className="one-line shrink-0 trimmed text-warning">· {name}不可用</span>
+  const canRoute = mayRoute(plugin);
+  return (
+    <span className={`one-line min-w-0 shrink-[4] trimmed ${canRoute ? "text-primary" : "text-warning"}`}>
+      · {canRoute ? plugin.manifest.name : "插件不可用"}
+    </span>
   );
 }
 
