@@ -35,8 +35,8 @@ export function registerPreviewHandlers(messages: PageMessages, { files }: Previ
     const resolvedPath = await files.locate(path, access);
     const found = resolvedPath && (await stat(resolvedPath).catch(() => undefined));
     if (!found || !found.isFile() || found.size > Math.min(wanted, MAX_ATTACHMENT_SIZE)) return null;
-    const { lookup } = await import("mime-types");
-    const type = lookup(resolvedPath) || "application/octet-stream";
+    const { default: types } = await import("mime-types");
+    const type = types.lookup(resolvedPath) || "application/octet-stream";
     const bytes = await readFile(resolvedPath).catch(() => undefined);
     return bytes ? { resolvedPath, dataUrl: `data:${type};base64,${bytes.toString("base64")}` } : null;
   });
