@@ -64,7 +64,8 @@ export async function startAgent(options: AgentOptions = {}, start = startRiziro
     ".riziro/settings.json": JSON.stringify(settings),
     ...options.homeFiles,
   };
-  const core = (options.onCore ?? process.env.ON_CORE) ? await startCoreOfTest(files) : undefined;
+  const core =
+    (options.onCore ?? process.env.ON_CORE) ? await startCoreOfTest(files, options.environment?.PATH) : undefined;
   const riziro = await start({ environment: { ...options.environment, ...core?.environment }, files });
   const page = await riziro.mainWindow();
   if (core) await core.addTo(page);

@@ -24,7 +24,8 @@ export interface CoreOfTest {
   end(): Promise<void>;
 }
 
-export async function startCoreOfTest(files: Readonly<Record<string, string>>): Promise<CoreOfTest> {
+/** `programs` is the PATH that Riziro gets without it. */
+export async function startCoreOfTest(files: Readonly<Record<string, string>>, programs?: string): Promise<CoreOfTest> {
   const home = mkdtempSync(path.join(tmpdir(), "riziro-core-"));
   const options = { token: CHAT_KEY, coreId: "studio" };
   let core: CoreProcess = await startCoreProcess(home, options, files);
@@ -32,7 +33,7 @@ export async function startCoreOfTest(files: Readonly<Record<string, string>>): 
   return {
     home,
     root: path.join(home, ".riziro"),
-    environment: { PATH: provideKeychain(path.join(home, "keychain")) },
+    environment: { PATH: provideKeychain(path.join(home, "keychain"), programs) },
     async addTo(page) {
       await page.evaluate(
         async (input) => {

@@ -79,6 +79,8 @@ export function capabilitiesOf(handled: readonly string[]): string[] {
     "chat.requests.v1",
     "chat.stop.run.v1",
     "chat.tools.v1",
+    "chat.tools.configure.v1",
+    "chat.tools.credentials.v1",
     "planning",
     "resources.manage",
     "resources.operations.v1",

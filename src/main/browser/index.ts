@@ -8,7 +8,6 @@ import { readFile } from "node:fs/promises";
 import type { DesktopRuntime, PageMessages, SchemeRoute } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
 import type { SettingsStore } from "@riziro/session-store/settings";
-import { isCoreSessionId } from "@riziro/shared/core-target";
 import type { ToolNotice } from "../approvals";
 import type { Sessions } from "../sessions";
 import { createDownloads } from "./downloads";
@@ -32,6 +31,7 @@ export interface BrowserPorts
       | "windowsWith"
       | "primaryWindow"
       | "mayClaim"
+      | "isServedTo"
     > {
   paths: { startPage: string; certificates: string; pageVisitor: string };
   desktop: Pick<DesktopRuntime, "webPages" | "dialogs" | "clipboard" | "system">;
@@ -76,7 +76,8 @@ export function createBrowser(ports: BrowserPorts): Browser {
   /** The sessions of a workspace share their logins, as tabs of one browser do. */
   const profileOf = (sessionId: string): string => {
     const { workspaceId } = sessions.getSession(sessionId) ?? {};
-    return workspaceId ? `workspace-${workspaceId}` : `session-${sessionId}`;
+    // Those of a Core have names that no folder can have.
+    return workspaceId ? `workspace-${workspaceId}` : `session-${sessionId.replace(/[^\w-]/g, "_")}`;
   };
   const downloads = createDownloads({
     ...ports,
@@ -91,7 +92,6 @@ export function createBrowser(ports: BrowserPorts): Browser {
     clipboard: desktop.clipboard,
     homeUrl: () => (settings.get().browserRiskAcknowledged ? homeUrl() : ""),
     profileOf,
-    isServedHere: (sessionId) => !isCoreSessionId(sessionId),
     openPage: async (profile) => desktop.webPages.open({ profile, ...(await network.proxy()) }),
     downloads,
     checkAddress: network.checkPageAddress,

@@ -1,7 +1,9 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { rootPlaces } from "@riziro/session-store/root";
+import { parseCoreSessionId } from "@riziro/shared/core-target";
 import { createBrowser } from "../browser";
+import { stagedFilesDir } from "../core/files/staged-files";
 import { openOrReveal } from "../files/opening";
 import { isOwnPort } from "../own-ports";
 import type { Areas } from "./areas";
@@ -31,6 +33,12 @@ export function wireBrowser(areas: Areas): void {
     isAppWindow: (window) => appWindows.recordOf(window) !== undefined,
     windowsWith: (sessionId) => appWindows.showing({ type: "agent", sessionId }).map(({ window }) => window),
     primaryWindow: () => appWindows.primary()?.window,
+    isServedTo(window, sessionId) {
+      const selection = areas.core.targets.selection(window.id);
+      const coreId = parseCoreSessionId(sessionId)?.coreId;
+      return selection.owner === "remote-core" ? coreId === selection.coreId : coreId === undefined;
+    },
+    copiesOfCores: stagedFilesDir(),
     mayClaim: (window, sessionId) => appWindows.recordOf(window)?.initialTab?.sessionId === sessionId,
   });
   browser.registerHandlers(desktop.messages);

@@ -11,7 +11,7 @@ const [main, other, popup] = ["main", "other", "popup"].map((id) => ({ id, isClo
 function setUp(shown: Record<string, DesktopWindow[]>) {
   return createOwners({
     isAppWindow: (window) => window !== popup,
-    isServedHere: (sessionId) => !sessionId.startsWith("core:"),
+    isServedTo: (_, sessionId) => !sessionId.startsWith("core:"),
     windowsWith: (sessionId) => shown[sessionId] ?? [],
     primaryWindow: () => undefined,
     mayClaim: (window, sessionId) => window === other && sessionId === "opened-with",

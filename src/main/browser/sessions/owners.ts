@@ -3,8 +3,8 @@ import type { DesktopWindow } from "@riziro/desktop";
 
 export interface OwnersPorts {
   isAppWindow(window: DesktopWindow): boolean;
-  /** Served by this desktop, and not by another Core. */
-  isServedHere(sessionId: string): boolean;
+  /** The window works with whom the session belongs to: this desktop, or a Core. */
+  isServedTo(window: DesktopWindow, sessionId: string): boolean;
   /** The windows in which the session has its tab. */
   windowsWith(sessionId: string): readonly DesktopWindow[];
   /** Hears of what nobody else would see. */
@@ -38,7 +38,7 @@ export function createOwners(ports: OwnersPorts) {
     /** Refuses a window that has nothing to do with the session. */
     claim(window: DesktopWindow, sessionId: string): void {
       assertAppWindow(window);
-      if (!ports.isServedHere(sessionId)) throw new Error("浏览器会话不属于当前 Core。");
+      if (!ports.isServedTo(window, sessionId)) throw new Error("浏览器会话不属于当前 Core。");
       const showing = ports.windowsWith(sessionId);
       if (showing.length > 0 && !showing.includes(window)) throw new Error("浏览器会话属于其他窗口。");
       if (showing.length === 0 && ownerOf(sessionId) !== window && !ports.mayClaim(window, sessionId)) {

@@ -4,7 +4,7 @@ import { atomicWriteFile } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
 import { isCoreSessionId } from "@riziro/shared/core-target";
 import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
-import type { FileAccess } from "@riziro/shared/messages";
+import type { FileAccess, RequestName } from "@riziro/shared/messages";
 import { askingFor, type PageAsking } from "../ask-core";
 import { withOwnNames, type NamedCore } from "../names";
 import type { CoreTargets } from "../selection";
@@ -18,6 +18,11 @@ export interface BorrowedFile {
 }
 
 const MOST_NEIGHBOURS = 100;
+const SHOWING_PAGES: readonly RequestName[] = [
+  "file:resolve-html-preview-path",
+  "agent:open-file-in-browser",
+  "shell:system-open-file",
+];
 
 export async function borrowFile(
   targets: CoreTargets,
@@ -33,12 +38,15 @@ export async function borrowFile(
     return answer && { path: answer.resolvedPath, content: bytesOf(answer.dataUrl) };
   };
 
-  const file = await read(isRecord(first) ? first.filePath : first);
+  const asked = isRecord(first) ? first.filePath : first;
+  // Its name tells which application opens it.
+  const isNameEnough = name === "shell:get-default-app-for-file";
+  const file = isNameEnough ? { path: String(asked), content: Buffer.from("\n") } : await read(asked);
   if (!file) throw new Error("这个文件在 Core 上读不到，或超过 100MB");
   const filename = (file.path.includes("\\") ? win32 : posix).basename(file.path);
   const sessionId = typeof access.sessionId === "string" ? access.sessionId : "";
   const copy = await staged.stage(core.coreId, sessionId, isFileName(filename) ? filename : "文件", file.content);
-  if (name === "file:resolve-html-preview-path") {
+  if (SHOWING_PAGES.includes(name) && /\.x?html?$/i.test(filename)) {
     await bringNeighbours(copy.filePath, file.content.toString("utf8"), async (path) => {
       const neighbour = await read(`${file.path.slice(0, -filename.length)}${path}`).catch(() => null);
       return neighbour?.content;

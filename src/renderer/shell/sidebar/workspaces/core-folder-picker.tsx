@@ -198,8 +198,7 @@ function NewFolder({ path, onCreated }: { path: string; onCreated(path: string):
 
 function Place({ icon, label, onClick }: { icon: React.ReactNode; label: string; onClick(): void }) {
   return (
-    <Button size="small" onClick={onClick}>
-      {icon}
+    <Button size="small" icon={icon} onClick={onClick}>
       {label}
     </Button>
   );
