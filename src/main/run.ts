@@ -1,5 +1,4 @@
 import { version } from "../../package.json";
-import { enableCompileCache } from "node:module";
 import { join } from "node:path";
 import { findBrowser, showFailedStart, startChromiumDesktop } from "@riziro/desktop/chromium";
 import { diskReason } from "@riziro/session-store/files";
@@ -16,8 +15,6 @@ import { tellTerminal } from "./shell/log/log-file";
  */
 export async function run(adjust: (host: Host) => void = () => {}): Promise<void> {
   prepareProcess();
-  // Beside the program, so that a new build begins without the old one's. Where nobody may write there, it does without.
-  enableCompileCache(join(import.meta.dirname, "compiled"));
   let ground: Ground | undefined;
   try {
     ground = await takeGround(process.env);

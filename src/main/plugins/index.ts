@@ -14,14 +14,7 @@ import { createCredentials } from "./credentials";
 import { createGrants } from "./grants";
 import type { PersonPorts } from "./grants/ask-person";
 import { registerPluginHandlers } from "./handlers";
-import {
-  createDispatcher,
-  createOperationTable,
-  createRequestLimiter,
-  PluginHostError,
-  rightsRevoked,
-  type HostPorts,
-} from "./operations";
+import { createDispatcher, createRequestLimiter, PluginHostError, rightsRevoked, type HostPorts } from "./operations";
 import { createPluginChanges, createPluginLibrary, createPluginRegistry } from "./packages";
 import { createFloatingPages } from "./pages/floating";
 import { createPageRequests, type PageRequestTable } from "./pages/requests";
@@ -108,12 +101,18 @@ export function createPlugins({ desktop, paths, applicationVersion, isDark, host
   const credentials = createCredentials({ ...ports, ...desktop, path: paths.pluginCredentialsPath });
   const { channels } = host;
   const routing = createRouting({ path: paths.pluginRoutingPath, library, grants, channels, messages });
-  const table = createOperationTable({ ...host, ...routing, ...ports, dialogs, credentials, floating });
+  async function openDispatcher() {
+    const { createOperationTable } = await import("./operations/table");
+    const table = createOperationTable({ ...host, ...routing, ...ports, dialogs, credentials, floating });
+    return createDispatcher({ grants, limiter, table });
+  }
+  /** All that pages can ask for loads with the first request. */
+  let dispatcher: ReturnType<typeof openDispatcher> | undefined;
   const requests = createPageRequests({ library, storage, isDark });
   const unseenPages = createUnseenPages({ ...desktop, views });
   const calls = createToolCalls({ library, grants, limiter, unseenPages });
   Object.assign(requests.table, calls.requests, {
-    "plugin-host:call": createDispatcher({ grants, limiter, table }),
+    "plugin-host:call": async (...request) => (await (dispatcher ??= openDispatcher()))(...request),
   } satisfies PageRequestTable);
 
   let bridge: Promise<string> | undefined;

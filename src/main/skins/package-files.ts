@@ -2,7 +2,6 @@
 import { lstat, readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { isLeftByDesktop } from "@riziro/session-store/files";
-import { Unzip, UnzipInflate, UnzipPassThrough } from "fflate";
 import { messageOf } from "@riziro/shared";
 
 /** Files by their path in the package, with "/" between names. */
@@ -52,7 +51,7 @@ export async function readPackageZip(path: string): Promise<PackageFiles> {
   const file = await lstat(path).catch(() => undefined);
   if (!file?.isFile()) throw new SkinRefusal("无法读取 ZIP 文件");
   if (file.size > LIMITS.zip) throw new SkinRefusal("ZIP 文件超过 20 MB 限制");
-  const unpacked = unpack(await readFile(path));
+  const unpacked = await unpack(await readFile(path));
 
   const root = rootAmong(new Set([...unpacked.keys()].map((name) => name.split("/")[0]!)));
   if (!root) return unpacked;
@@ -60,7 +59,8 @@ export async function readPackageZip(path: string): Promise<PackageFiles> {
 }
 
 /** What an archive says of its sizes may be a lie, so the bytes are counted as they come out. */
-function unpack(archive: Uint8Array): PackageFiles {
+async function unpack(archive: Uint8Array): Promise<PackageFiles> {
+  const { Unzip, UnzipInflate, UnzipPassThrough } = await import("fflate");
   if (holdsOtherThanFiles(archive)) throw new SkinRefusal("皮肤包不允许包含符号链接");
   const files = new Map<string, Uint8Array>();
   let bytes = 0;

@@ -8,7 +8,6 @@ import { createRequire, isBuiltin } from "node:module";
 import path from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { fileURLToPath, pathToFileURL } from "node:url";
-import { resolve as resolveFrom } from "import-meta-resolve";
 
 const SLICE_MS = 4;
 /**
@@ -23,11 +22,15 @@ const require = createRequire(import.meta.url);
 /** The order in which modules were met; Infinity once they are loaded. */
 const met = new Map<string, number>();
 let queue = Promise.resolve();
+let resolveFrom: typeof import("import-meta-resolve").resolve;
 
 /** Never rejects: whatever goes wrong here, the real import either manages without it or tells of it. */
 export function preload(specifier: string): Promise<void> {
   return (queue = queue
-    .then(() => walk(fileURLToPath(import.meta.resolve(specifier))))
+    .then(async () => {
+      ({ resolve: resolveFrom } = await import("import-meta-resolve"));
+      await walk(fileURLToPath(import.meta.resolve(specifier)));
+    })
     .catch((error: unknown) => console.warn(`[Agent Runtime] 分片加载 ${specifier} 失败，改为整体加载:`, error)));
 }
 

@@ -58,11 +58,12 @@ export async function startBrowser(
   systemTone?: Promise<Tone>,
   meanwhile?: () => void,
 ): Promise<Browser> {
+  const findingEnvironment = browserEnvironment();
   if (!(await freeProfile(settings.profileDirectory))) {
     throw new Error(`浏览器配置目录正在被另一个程序使用：${settings.profileDirectory}`);
   }
   const [environment] = await Promise.all([
-    browserEnvironment(),
+    findingEnvironment,
     preparePreferences(
       settings.profileDirectory,
       firstFrame ? merge(rightsOf(appOrigin), firstFrame.preferences) : noRights,

@@ -8,7 +8,7 @@ import { dirname, join } from "node:path";
 import { Transform } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { crc32 } from "node:zlib";
-import { openPromise, type Entry, type ZipFile } from "yauzl";
+import type { Entry, ZipFile } from "yauzl";
 import { isDiskFull } from "../files";
 import { ArchiveRefusal, checkEntryName, decodeEntryName } from "./entry-names";
 
@@ -86,6 +86,7 @@ const reasonOf = (error: unknown): string =>
   reasons.find(([words]) => words.test((error as Error).message))?.[1] ?? "目录区损坏";
 
 async function openArchive(path: string): Promise<ZipFile> {
+  const { openPromise } = await import("yauzl");
   try {
     return await openPromise(path, { lazyEntries: true, autoClose: false, decodeStrings: false });
   } catch (cause) {

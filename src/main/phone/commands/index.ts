@@ -2,7 +2,6 @@
 import { asText, isRecord, messageOf } from "@riziro/shared";
 import { cutLongText } from "../events/event-frame";
 import type { PhonePorts } from "../ports";
-import { createCommandTable } from "./table";
 
 export interface CommandContext {
   /** The last session that the phone has named. */
@@ -27,7 +26,9 @@ function refusalOf(error: unknown): CommandResult {
 }
 
 export function createCommands(ports: PhonePorts) {
-  const table = createCommandTable(ports);
+  /** All that a phone can do loads with the first command. */
+  let loading: ReturnType<typeof loadTable> | undefined;
+  const loadTable = async () => (await import("./table")).createCommandTable(ports);
 
   function conflictOf({ expectedRevision, sessionId }: Record<string, unknown>): CommandResult | undefined {
     if (expectedRevision === undefined) return undefined;
@@ -47,6 +48,7 @@ export function createCommands(ports: PhonePorts) {
     if (!isRecord(sent)) return write(refusal("无效的 JSON"));
     const type = asText(sent.type);
     if (typeof sent.sessionId === "string" && sent.sessionId) context.activeSessionId = sent.sessionId;
+    const table = await (loading ??= loadTable());
     const row = Object.hasOwn(table, type) ? table[type]! : undefined;
     if (!row) return write(refusal("这台电脑不认识该命令，请更新 Riziro"));
 

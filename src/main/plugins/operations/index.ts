@@ -16,7 +16,7 @@ import { failedBecause, failureOf, PluginHostError } from "./plugin-host-error";
 export { createRequestLimiter, type RequestLimiter } from "./limiter";
 export type { OperationTable } from "./operation";
 export { findUsableModel, type PluginChannel } from "./models";
-export { createOperationTable, type HostPorts } from "./table";
+export type { HostPorts } from "./table";
 export { failedBecause, PluginHostError, rightsRevoked } from "./plugin-host-error";
 
 interface DispatcherPorts {

@@ -1,0 +1,28 @@
+import { build, type Metafile } from "esbuild";
+import { expect, test } from "vitest";
+import { hostBundle } from "../../tools/build/bundles.mjs";
+
+/** The libraries of all that is read as soon as `entry` is loaded. What is imported with `import()` comes later. */
+function librariesOf({ outputs }: Metafile, entry: string): string[] {
+  const files = Object.keys(outputs).filter((file) => outputs[file]!.entryPoint === entry);
+  for (const file of files) {
+    for (const { path, kind } of outputs[file]!.imports) {
+      if (kind === "import-statement" && path in outputs && !files.includes(path)) files.push(path);
+    }
+  }
+  const sources = files.flatMap((file) => Object.keys(outputs[file]!.inputs));
+  const names = sources.map((source) => /^node_modules\/((?:@[^/]+\/)?[^/]+)/.exec(source)?.[1]);
+  return [...new Set(names)].filter((name) => name !== undefined).sort();
+}
+
+test("every start waits for these libraries alone; a new one is imported when it is first needed", async () => {
+  const { outfile: _, ...options } = hostBundle();
+  const { metafile } = await build({ ...options, outdir: "dist/main", splitting: true, write: false, metafile: true });
+
+  const beforeTheBrowser = librariesOf(metafile, "src/main/run.ts");
+  expect(beforeTheBrowser).toEqual(["ws"]);
+  const withTheFeatures = librariesOf(metafile, "src/main/app.ts");
+  expect(withTheFeatures.filter((name) => !beforeTheBrowser.includes(name))).toEqual([
+    ...["@csstools/css-parser-algorithms", "@csstools/css-tokenizer", "diff", "luxon", "node-diff3", "zod"],
+  ]);
+});
