@@ -65,12 +65,14 @@ export function wirePlugins(areas: Areas, needs: PluginsNeeds): void {
 /** What plugins may reach through the host, by the ports of `plugins/operations`. */
 type Some<Names extends keyof HostPorts> = Pick<HostPorts, Names>;
 
-function models({ services, shell }: Areas): Some<"channels" | "generate" | "providerSecrets" | "showWhereToEnter"> {
+function models({ services, shell }: Areas): Some<"channels" | "openModel" | "providerSecrets" | "showWhereToEnter"> {
   const { channels, models } = services;
   return {
     channels: channels.store.list,
-    generate: ({ channelId, modelId }, question) =>
-      generateText(channels.http, openModel(models, channelId, modelId), question),
+    openModel(...chosen) {
+      const model = openModel(models, ...chosen);
+      return (question) => generateText(channels.http, model, question);
+    },
     providerSecrets() {
       const isSet = new Map<string, boolean>();
       for (const { provider, apiKey } of channels.store.list()) {

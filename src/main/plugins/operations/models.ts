@@ -1,4 +1,5 @@
 /** The person's models. A plugin never sees the key of a channel. */
+import { messageOf } from "@riziro/shared";
 import type { Channel } from "@riziro/shared/messages";
 import { channelServesChat } from "@riziro/shared/providers";
 import type { PluginModel } from "@riziro/shared/plugins";
@@ -14,10 +15,16 @@ export type PluginChannel = Pick<
 
 export interface ModelPorts {
   channels(): readonly PluginChannel[];
-  generate(
-    model: { channelId: string; modelId: string },
-    question: { prompt: string; system?: string | undefined; maxTokens: number; mostText: number; signal: AbortSignal },
-  ): Promise<string>;
+  /** The way to ask a model. Throws a sentence when there is none. */
+  openModel(channelId: string, modelId: string): (question: Question) => Promise<string>;
+}
+
+interface Question {
+  prompt: string;
+  system?: string | undefined;
+  maxTokens: number;
+  mostText: number;
+  signal: AbortSignal;
 }
 
 const MOST_TEXT = 1_000_000;
@@ -31,8 +38,16 @@ export function findUsableModel(channels: readonly PluginChannel[], channelId: s
 
 export function modelOperations({
   channels,
-  generate,
+  openModel,
 }: ModelPorts): OperationFamily<"models.list" | "models.generate"> {
+  function opened(channelId: string, modelId: string) {
+    try {
+      return openModel(channelId, modelId);
+    } catch (error) {
+      throw failedBecause(messageOf(error));
+    }
+  }
+
   return {
     "models.list": {
       permission: "models.read",
@@ -54,9 +69,9 @@ export function modelOperations({
         const channel = findUsableModel(channels(), channelId, modelId);
         if (!channel) throw failedBecause("所选模型已不可用");
         if (!channelServesChat(channel)) throw failedBecause("此渠道仅支持 Agent；插件生成请选择 Chat 模型");
+        const ask = opened(channelId, modelId);
         try {
-          const question = { prompt, system, maxTokens, mostText: MOST_TEXT, signal };
-          return { text: await generate({ channelId, modelId }, question), channelId, modelId };
+          return { text: await ask({ prompt, system, maxTokens, mostText: MOST_TEXT, signal }), channelId, modelId };
         } catch (error) {
           console.warn(`[插件] 模型调用失败: ${channelId}/${modelId}`, error);
           throw failedBecause(signal.aborted ? "模型调用已取消或超时" : "模型调用失败，请检查模型可用性和额度");

@@ -72,16 +72,13 @@ function Frame({ view, title, onEnded, onStopped }: FrameProps) {
   const ended = useEffectEvent(onEnded);
   const stopped = useEffectEvent(onStopped);
   useEffect(() => {
-    const element = frame.current!;
-    const crashed = () => stopped("这个插件页面意外退出了");
-    element.addEventListener("crash", crashed);
-    const ends = [
-      // Before it has loaded: its first script asks already.
-      serveFrame(element, view, () => stopped("这个插件页面不停地发送消息，已被停止")),
-      desktopAPI.onPluginViewEnded((id) => id === view.id && ended()),
-      () => element.removeEventListener("crash", crashed),
-    ];
-    return () => ends.forEach((end) => end());
+    // Before it has loaded: its first script asks already.
+    const endService = serveFrame(frame.current!, view, (reason) => stopped(reason));
+    const release = desktopAPI.onPluginViewEnded((id) => id === view.id && ended());
+    return () => {
+      endService();
+      release();
+    };
   }, [view]);
   return (
     <iframe

@@ -5,16 +5,23 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { hearFrame } from "../../lib/hear-frame";
 
+/** After its file has loaded. Each begins with a script of ours, which speaks at once. */
+const mostSilenceMs = 2000;
 /** As JSON. To read it takes the host's time, which everybody shares. */
 const mostPerSecond = 8_000_000;
 
 /**
  * Stands between a plugin's page and the host: the frame can only speak to this window, and the window says whose it is.
- * Returns the end of it.
+ * Returns the end of it. `stopped` hears why the page cannot go on.
  */
-export function serveFrame(frame: HTMLIFrameElement, { id, address }: PluginView, flooded: () => void): () => void {
+export function serveFrame(
+  frame: HTMLIFrameElement,
+  { id, address }: PluginView,
+  stopped: (reason: string) => void,
+): () => void {
   const { origin } = new URL(address);
   const tell = (news: FrameNews) => frame.contentWindow?.postMessage(news, origin);
+  let hasSpoken = false;
   let second = 0;
   let said = 0;
 
@@ -28,6 +35,7 @@ export function serveFrame(frame: HTMLIFrameElement, { id, address }: PluginView
 
   async function hear(question: unknown): Promise<void> {
     if (!isQuestion(question)) return;
+    hasSpoken = true;
     const { ask: answer, name, args } = question;
     const isAfterClick = navigator.userActivation.isActive && document.activeElement === frame;
     try {
@@ -37,8 +45,22 @@ export function serveFrame(frame: HTMLIFrameElement, { id, address }: PluginView
       tell({ answer, failure: failureText(error) });
     }
   }
+  const over = new AbortController();
+  const { signal } = over;
+  const crashed = () => stopped("这个插件页面意外退出了");
+  const loaded = () => {
+    const missing = () => !hasSpoken && !signal.aborted && stopped("这个插件页面没能载入");
+    setTimeout(missing, mostSilenceMs);
+  };
+  frame.addEventListener("crash", crashed, { signal });
+  frame.addEventListener("load", loaded, { signal, once: true });
   const ends = [
-    hearFrame({ frame: () => frame.contentWindow, hear: (data) => void hear(data), flooded }),
+    () => over.abort(),
+    hearFrame({
+      frame: () => frame.contentWindow,
+      hear: (data) => void hear(data),
+      flooded: () => stopped("这个插件页面不停地发送消息，已被停止"),
+    }),
     desktopAPI.onPluginPagePush((viewId, name, payload) => {
       if (viewId === id) tell({ push: name as PluginPagePushName, payload });
     }),
