@@ -32,8 +32,15 @@ test("a sentence written into the quick task from anywhere becomes a session, an
     })
     .toContain(" ");
   await field.fill("你好，快速任务");
+  await field.evaluate((element) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File(["鸡蛋"], "清单.txt", { type: "text/plain" }));
+    element.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  });
+  await popup.getByRole("button", { name: "移除 清单.txt" }).waitFor();
   await field.press("Enter");
   await messagesOf(page, "user").getByText("你好，快速任务").waitFor();
+  await messagesOf(page, "user").getByText("清单.txt").waitFor();
   await messagesOf(page, "assistant").first().waitFor();
 
   const title = await page.getByRole("tab", { selected: true }).innerText();
