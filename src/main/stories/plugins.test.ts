@@ -94,6 +94,9 @@ test("a plugin chooses who answers a conversation, as long as it may and the per
   await host.turn("准备工具，写一份说明");
   expect(JSON.parse(host.asked().at(-1)!)).toMatchObject({ model: "riziro-large" });
   expect((await host.record()).modelId).toBe("riziro-small");
+  const { messages } = await page.call("agent:get-sdk-messages", sessionId, { tail: 1 });
+  const fork = await page.call("agent:fork-session", { sessionId, upToMessageUuid: messages[0]!.uuid! });
+  expect(await page.call("plugin:routing-get", `agent:${fork.id}`)).toEqual({ pluginId: ID });
 
   await host.restart();
   await host.page.call("plugin:revoke", ID);
