@@ -81,7 +81,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   wirePlugins(areas, servers);
   wirePhone(areas, { shared });
   for (const wire of Object.values(features)) wire(areas);
-  wirePresence(areas, { dictation: wireDictation(areas) });
+  wirePresence(areas, { dictation: wireDictation(areas), shared });
 
   const { startup, quit, quitPasses } = base;
   startup.unshift(

@@ -29,11 +29,11 @@ export function wireAutomations(areas: Areas) {
     contextUsageOf: contextUsage.shareOf,
     async reportRun({ name }, { status, sessionId }) {
       // Otherwise a page tells of it.
-      if (shell.appWindows.all().length > 0) return;
+      if (shell.hasOwnPage()) return;
       await shell.tellPerson({
         title: status === "success" ? "自动化任务已完成" : "自动化任务未成功完成",
         body: name,
-        open: (window) => sessionId && window.send("tray:open-agent-session", { sessionId, title: name }),
+        open: (window) => sessionId && void shell.openSession(window, { sessionId, title: name }),
       });
     },
     tellPerson: ({ id }, title, body) =>

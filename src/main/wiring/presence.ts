@@ -6,14 +6,15 @@ import { maintainLauncher } from "../shell/presence/launcher";
 import { createQuickTask } from "../shell/presence/quick-task";
 import { askToQuit } from "../shell/windows/ask-to-stop";
 import { buildTrayMenu, groupTraySessions, type TrayActions } from "../shell/presence/tray-menu";
+import type { SharedWork } from "../core/shared-work";
 import type { Dictation } from "../dictation";
 import type { Areas } from "./areas";
 
 const TRAY_DELAY_MS = 500;
 
 /** How Riziro is there while people work in other programs: launcher, tray, keys and the quick task. */
-export function wirePresence(areas: Areas, { dictation }: { dictation: Dictation }): void {
-  const { desktop, settings, isPackaged, startup, quit, shell, sessions, runs, approvals } = areas;
+export function wirePresence(areas: Areas, { dictation, shared }: { dictation: Dictation; shared: SharedWork }): void {
+  const { desktop, settings, isPackaged, startup, quit, shell, sessions, runs } = areas;
   const { presence, application, messages } = desktop;
 
   const { showMainWindow } = shell;
@@ -32,7 +33,7 @@ export function wirePresence(areas: Areas, { dictation }: { dictation: Dictation
   const actions: TrayActions = {
     showMainWindow: tellMainWindow(() => {}),
     openAgentSession: (sessionId, title) =>
-      tellMainWindow((window) => window.send("tray:open-agent-session", { sessionId, title }))(),
+      tellMainWindow((window) => inBackground(shell.openSession(window, { sessionId, title })))(),
     createChatSession: tellMainWindow((window) => window.send("tray:create-session", { mode: "chat" })),
     createAgentSession: tellMainWindow((window) => window.send("tray:create-session", { mode: "agent" })),
     quit: () => inBackground(quitAfterAsking()),
@@ -80,11 +81,11 @@ export function wirePresence(areas: Areas, { dictation }: { dictation: Dictation
     }
   });
 
-  approvals.follow((sessionId, event) => {
+  shared.approvals.follow((sessionId, event) => {
     // Otherwise a page tells of it.
-    if (!("request" in event) || shell.appWindows.all().length > 0) return;
+    if (!("request" in event) || shell.hasOwnPage()) return;
     const title = sessions.getSession(sessionId)?.title ?? "";
-    const open = (window: DesktopWindow) => window.send("tray:open-agent-session", { sessionId, title });
+    const open = (window: DesktopWindow) => inBackground(shell.openSession(window, { sessionId, title }));
     void shell.tellPerson({ ...noticeOfRequest(event.request, title || undefined), open });
   });
   /** Whoever archives a session does not stop it. */

@@ -75,9 +75,19 @@ export function wireShell(base: Base) {
   const focusedWindow = () => windows.appWindows.all().find(({ window }) => window.isFocused)?.window;
   const isLookedAt = () => focusedWindow() !== undefined;
 
+  /** Leads to one of this desktop's sessions. A window that works with a Core comes back for it. */
+  async function openSession(window: DesktopWindow, session: { sessionId: string; title: string }): Promise<void> {
+    if (core.targets.selection(window.id).targetId !== "local") await core.targets.select("local", window);
+    window.send("tray:open-agent-session", session);
+  }
+
   return {
     ...windows,
     showMainWindow,
+    openSession,
+    /** Whether a page can tell of what happens on this desktop: others work with a Core. */
+    hasOwnPage: () =>
+      windows.appWindows.all().some(({ window }) => core.targets.selection(window.id).targetId === "local"),
     /** For a window that is none of the application's own, as it is for those. */
     openLinksOf: (window: DesktopWindow) => openLinksInSystem(window, desktop),
     isLookedAt,
