@@ -132,6 +132,7 @@ export function createEvents({ page, desktop, coreId }: { page: MemoryPage; desk
   }
 
   return {
+    askDesktop: tools.ask,
     serve(socket: WebSocket): void {
       const answer = (frame: FrameFromCore) => send(socket, frame);
       socket.on("close", () => {

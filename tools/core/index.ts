@@ -185,6 +185,8 @@ export async function startCore(options: CoreOptions) {
     sharing,
     /** As somebody who works at the Core itself. */
     page,
+    /** What one of its runs needs of the desktop that has written to the session last. */
+    askDesktop: events.askDesktop,
     /** Every line breaks without a word. */
     breakLines: () => lines.clients.forEach((socket) => socket.terminate()),
     async close(): Promise<void> {

@@ -156,7 +156,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
         ...{ coreId: core.coreId, stagedFiles, pageNameOf },
         isBoundRun: (sessionId, runId) => runsOf(targetId).isRunning(pageNameOf(sessionId), runId),
         toolsFor: (place) => lentTools.flatMap((toolsFor) => toolsFor({ ...place, initiator: "user" })),
-        show: (request) => tellOfCore(() => runsOf(targetId).tell(request.sessionId, request)),
+        show: (request) => emitEvent(request.sessionId, request),
       });
     },
   });
@@ -169,7 +169,9 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     const coreId = parseCoreSessionId(sessionId)?.coreId;
     // Those of the Core on this machine have plain names.
     const targetId = coreId ? targets.snapshot().targets.find((each) => each.coreId === coreId)?.id : "local";
-    if (targetId) tellOfCore(() => runsOf(targetId).tell(sessionId, event));
+    if (!targetId) return;
+    const told = event.type === "preview_requested" ? { ...event, isCopy: true as const } : event;
+    tellOfCore(() => runsOf(targetId).tell(sessionId, told));
   }
   const {
     here,

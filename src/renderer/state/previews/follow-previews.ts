@@ -2,18 +2,26 @@ import type { AgentStreamEnvelope, PreviewRequest } from "@riziro/shared/message
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import type { Store } from "../core-target/core-target-atoms";
+import { closeTabsOf } from "../sessions/close-tabs-of";
+import { tabsAtom } from "../tabs/tab-atoms";
+import type { TabRecord } from "../tabs/tab-record";
 import { frontSessionIdAtom } from "../tabs/work-surfaces";
 import { openFilePreview } from "./open-file-preview";
+import { filePreviewStatesAtom } from "./preview-state";
 import { capturePptxPreviewPages } from "./shown-decks";
 
 /** Shows the person what an agent wants to show, and lets the agent look at it. */
 export function followPreviews(store: Store): () => void {
-  function open({ requestId, sessionId, revision, filePath, basePaths, readOnly }: PreviewRequest): void {
-    const state = { filePath, basePaths, readOnly, previewRequestId: requestId, previewRevision: revision };
+  function open(request: PreviewRequest): void {
+    const { requestId, sessionId, revision, filePath, basePaths, readOnly, isCopy } = request;
+    const file = { filePath, basePaths, readOnly, ...(isCopy && { isCopy }) };
+    const state = { ...file, previewRequestId: requestId, previewRevision: revision };
     // Whoever works elsewhere goes on there, and finds the deck in its tab.
     const isInFront = store.get(frontSessionIdAtom) === sessionId;
     try {
-      if (openFilePreview(store, sessionId, state, { isInFront })) return;
+      const tabId = openFilePreview(store, sessionId, state, { isInFront });
+      if (tabId && isCopy) closeTabsOf(store, olderCopies(store, tabId));
+      if (tabId) return;
       throw new Error("独立窗口暂不支持文件预览，请在主窗口打开");
     } catch (error) {
       const receipt = { requestId, sessionId, filePath, revision, error: failureText(error) };
@@ -32,6 +40,16 @@ export function followPreviews(store: Store): () => void {
     });
     tell(result.then(desktopAPI.reportAgentFilePreviewInspection));
   });
+}
+
+/** The tabs with earlier versions of the file that `tabId` shows. */
+function olderCopies(store: Store, tabId: string): string[] {
+  const tabs = store.get(tabsAtom);
+  const states = store.get(filePreviewStatesAtom);
+  const shown = tabs.find(({ id }) => id === tabId);
+  const isOlder = ({ id, sessionId, title }: TabRecord) =>
+    id !== tabId && sessionId === shown?.sessionId && title === shown.title && states.get(id)?.isCopy === true;
+  return tabs.filter(isOlder).map(({ id }) => id);
 }
 
 function tell(receipt: Promise<unknown>): void {

@@ -19,6 +19,8 @@ export interface FilePreviewState {
   /** Set when an agent opened the file and waits until the viewer shows this very revision ("sha256:…"). */
   readonly previewRequestId?: string;
   readonly previewRevision?: string;
+  /** Of a file on a Core, as an agent has shown it. */
+  readonly isCopy?: true;
 }
 
 /** By the id of the preview's tab. */

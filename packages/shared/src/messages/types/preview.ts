@@ -43,6 +43,8 @@ export interface PreviewRequest {
   /** The folders that the agent works in, the working folder first. */
   basePaths: string[];
   readOnly: boolean;
+  /** Of a file on a Core: a later version of it comes as another copy, in this one's place. */
+  isCopy?: true;
 }
 
 /** An agent wants to see slides as the person sees them, out of the same viewer. */

@@ -1,0 +1,88 @@
+import { createHash } from "node:crypto";
+import { mkdtempSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { createCertificate, createKey } from "@riziro/desktop/certificates";
+import type { HostRequest } from "@riziro/shared/core";
+import { writeInvitationLink, type CoreInvitation } from "@riziro/shared/core";
+import { expect } from "vitest";
+import { startCore } from "../tools/core";
+import { pdfWith } from "../tools/sample-files/pdf";
+import { pngOf } from "../tools/sample-files/png";
+import { provideKeychain } from "../tools/testing/keychain";
+import { removeFolder } from "../tools/testing/remove-folder";
+import { reply } from "./frame/agent";
+import { CHAT_KEY, composerOf, messagesOf, send } from "./frame/chat";
+import { test } from "./frame/test";
+
+test("agents of a Core to which somebody was invited show, see and browse on the guest's desktop", async ({
+  startAgent,
+  onTestFinished,
+}) => {
+  const folder = mkdtempSync(path.join(tmpdir(), "riziro-core-"));
+  const key = createKey();
+  const cert = createCertificate({ commonName: "Core", days: 1, key, addresses: ["127.0.0.1"] });
+  const core = await startCore({
+    ...{ root: path.join(folder, ".riziro"), token: "t0ken", coreId: "studio", name: "工作室" },
+    sharedIdentity: { key, cert },
+  });
+  onTestFinished(async () => {
+    await core.close();
+    await removeFolder(folder);
+  });
+  const { page, provider } = await startAgent({
+    onCore: false,
+    settings: { browserRiskAcknowledged: true },
+    environment: { PATH: provideKeychain(path.join(folder, "keychain")) },
+  });
+  await core.page.call("channel:create", {
+    ...{ name: "那边", provider: "anthropic-compatible", baseUrl: provider.url, apiKey: CHAT_KEY, enabled: true },
+    models: [{ id: "riziro-small", name: "riziro-small", enabled: true }],
+  });
+  const link = writeInvitationLink(core.sharing.run("createInvitation", [600]) as CoreInvitation);
+  await page.evaluate((invitation) => window.desktopAPI.pairAndSelectCoreInvitation(invitation), link);
+  await page.getByRole("button", { name: "当前内核：工作室" }).waitFor();
+  await page.getByRole("button", { name: "Agent", exact: true }).click();
+  await composerOf(page).waitFor();
+  provider.play(reply({ say: "在做了。" }, { waitMs: 300_000 }));
+  await send(page, "做点东西");
+  await messagesOf(page, "assistant").filter({ hasText: "在做了。" }).waitFor();
+  const [session] = await core.page.call("agent:list-sessions");
+
+  const ask = (operation: HostRequest["operation"], payload: object) =>
+    core.askDesktop(session!.id, operation, payload);
+  const contentOf = (name: string, given: string | Buffer) => {
+    const bytes = Buffer.from(given);
+    const sha256 = createHash("sha256").update(bytes).digest("hex");
+    return { content: { name, base64: bytes.toString("base64"), byteLength: bytes.length, sha256 } };
+  };
+  const preview = page.getByRole("tabpanel").last();
+
+  await ask("preview.open", contentOf("说明.md", "# 第一版"));
+  await page.getByText("第一版").first().waitFor();
+  await ask("preview.open", contentOf("说明.md", "# 第二版"));
+  await page.getByText("第二版").first().waitFor();
+  expect(await page.getByRole("tab", { name: "说明.md" }).count()).toBe(1);
+  await ask("preview.open", contentOf("红.png", pngOf([255, 0, 0])));
+  await preview.getByRole("img", { name: "红.png" }).first().waitFor();
+  await ask("preview.open", contentOf("报告.pdf", pdfWith("季度报告")));
+  await page.getByRole("tab", { name: "报告.pdf" }).waitFor();
+
+  const html = '<!doctype html><title>蓝</title><body style="background:#00f"><h1>蓝色的页面</h1>';
+  const seen = JSON.stringify(
+    await ask("preview.inspect", { ...contentOf("页.html", html), options: { mode: "both" } }),
+  );
+  expect(seen).toContain("蓝色的页面");
+  expect(seen).toContain('"type":"image"');
+  expect(JSON.stringify(await ask("preview.inspect", contentOf("报告.pdf", pdfWith("季度报告"))))).toContain(
+    "季度报告",
+  );
+
+  await ask("clipboard.write", { text: "抄下来" });
+  await ask("browser.preview", contentOf("页.html", html));
+  const read = await ask("browser.invoke", { tool: "BrowserExtract", input: { mode: "text", selector: "h1" } });
+  expect(JSON.stringify(read)).toContain("蓝色的页面");
+  const shown = await page.evaluate((id) => window.desktopAPI.getAgentBrowserState(id), `core:studio:${session!.id}`);
+  expect(JSON.stringify(shown)).toContain("预览本地文件 页.html");
+  await expect(ask("browser.invoke", { tool: "Bash", input: { command: "id" } })).rejects.toThrow("浏览器工具名无效");
+});
