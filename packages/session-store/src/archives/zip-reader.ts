@@ -86,9 +86,9 @@ const reasonOf = (error: unknown): string =>
   reasons.find(([words]) => words.test((error as Error).message))?.[1] ?? "目录区损坏";
 
 async function openArchive(path: string): Promise<ZipFile> {
-  const { openPromise } = await import("yauzl");
+  const { default: yauzl } = await import("yauzl");
   try {
-    return await openPromise(path, { lazyEntries: true, autoClose: false, decodeStrings: false });
+    return await yauzl.openPromise(path, { lazyEntries: true, autoClose: false, decodeStrings: false });
   } catch (cause) {
     if (cause instanceof Error && "syscall" in cause) throw cause;
     throw invalid(reasonOf(cause), cause);
