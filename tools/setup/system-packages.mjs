@@ -51,12 +51,18 @@ const windowManager = {
   advice: withoutWindows("openbox"),
 };
 
-/** What Riziro shows for a terminal is tried in one. */
-const commandLineClient = {
-  isMissing: () => isLinux && !succeeds("sh", "-c", "command -v curl"),
-  packageNames: ["curl"],
-  advice: "没有找到 curl：界面上给其他程序的示例命令无法测试。",
-};
+/** Other programs that a person uses beside Riziro, and by which tests see what it did. */
+const otherPrograms = Object.entries({
+  curl: { packageName: "curl", use: "界面上给其他程序的示例命令" },
+  ps: { packageName: "procps", use: "进程的结束" },
+  unzip: { packageName: "unzip", use: "其他程序能否打开备份" },
+  "xdg-mime": { packageName: "xdg-utils", use: "双击打开文件" },
+  gio: { packageName: "libglib2.0-bin", use: "双击打开文件" },
+}).map(([program, { packageName, use }]) => ({
+  isMissing: () => isLinux && !succeeds("sh", "-c", `command -v ${program}`),
+  packageNames: [packageName],
+  advice: `没有找到 ${program}：${use}无法测试。`,
+}));
 
 function step(packages) {
   const missing = () => packages.filter(({ isMissing }) => isMissing());
@@ -89,5 +95,5 @@ export const systemPackagesForTests = step([
   emojiFont,
   virtualScreen,
   windowManager,
-  commandLineClient,
+  ...otherPrograms,
 ]);

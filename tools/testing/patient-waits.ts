@@ -1,6 +1,8 @@
 /** A busy machine is ten times slower. A wait ends when its condition holds, so patience costs only a test that fails. */
 import { vi } from "vitest";
 
-const { waitFor } = vi;
-vi.waitFor = (condition, options) =>
-  waitFor(condition, typeof options === "number" ? options : { timeout: 30_000, interval: 20, ...options });
+const { waitFor, waitUntil } = vi;
+const patiently = (options?: number | object) =>
+  typeof options === "number" ? options : { timeout: 30_000, interval: 20, ...options };
+vi.waitFor = (condition, options) => waitFor(condition, patiently(options));
+vi.waitUntil = (condition, options) => waitUntil(condition, patiently(options));

@@ -10,7 +10,7 @@ import { findProgram } from "@riziro/desktop/processes";
 import { createGit } from "@riziro/session-store/git";
 import { layoutOf } from "@riziro/session-store/root";
 import type { AgentWorkspace, RunCompletion } from "@riziro/shared/messages";
-import { afterAll, expect, onTestFinished, test } from "vitest";
+import { afterAll, expect, onTestFinished, test, vi } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
 import type { AccompaniedTurn, TurnHooks } from "../runs";
 import type { SessionFolders } from "../sessions";
@@ -27,10 +27,21 @@ const text = (...changed: number[]) =>
 /** Its imports last for as long as `hold` is on, as those of a large project would. */
 function slowGit() {
   const path = join(parent, `slow-git-${randomUUID()}`);
+  const git = findProgram("git")!;
   const slowness = 'while [ -e "$0.hold" ]; do sleep 0.05; done';
-  const script = `#!/bin/sh\ncase "$*" in *fast-import*) ${slowness};; esac\nexec '${findProgram("git")!}' "$@"\n`;
+  const notes = `'${git}' "$@" | tee -a "$0.saved"; exit`;
+  const script = `#!/bin/sh\ncase "$*" in *fast-import*) ${slowness};; *hash-object*) ${notes};; esac\nexec '${git}' "$@"\n`;
   writeFileSync(path, script, { mode: 0o755 });
-  return { path, hold: () => writeFileSync(`${path}.hold`, ""), letGo: () => rmSync(`${path}.hold`) };
+  return {
+    path,
+    hold: () => writeFileSync(`${path}.hold`, ""),
+    letGo: () => rmSync(`${path}.hold`),
+    /** Resolves when what this file holds now is safe. */
+    async hasSaved(file: string) {
+      const id = execSync(`'${git}' hash-object '${file}'`, { encoding: "utf8" });
+      await vi.waitUntil(() => existsSync(`${path}.saved`) && readFileSync(`${path}.saved`, "utf8").includes(id));
+    },
+  };
 }
 
 function setUp(files: Record<string, string>, gitPath = findProgram("git")) {
@@ -363,7 +374,7 @@ test("what a call names is safe before it runs, however long the first capture t
     await agent.write("letter", "newer");
     await agent.write("made", "made");
     const command = agent.run("rm -r docs; sh -c 'echo new > film3' film3");
-    await setTimeout(1500);
+    await git.hasSaved(join(bench.project, "film3"));
     agent.overtake();
     await command;
     git.letGo();

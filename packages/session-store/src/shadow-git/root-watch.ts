@@ -220,7 +220,10 @@ export function readContent(path: string, found: Stats, limits: ShadowWalkLimits
     const readAt = Date.now();
     const stats = fstatSync(file);
     const skipped = skipReasonOf(stats, limits);
-    return skipped ? { stats, skipped } : { stats, readAt, bytes: readFileSync(file) };
+    if (skipped) return { stats, skipped };
+    const bytes = readFileSync(file);
+    // Written anew while it was read: what we have is neither the old content nor the new.
+    return bytes.length < stats.size ? { stats, skipped: "unreadable: EAGAIN" } : { stats, readAt, bytes };
   } catch (error) {
     return isAbsence(error) ? undefined : { stats: found, skipped: `unreadable: ${errorCode(error)}` };
   } finally {

@@ -94,12 +94,21 @@ export function createDownloads({ dialogs, homeDir, http, checkLink, ...ports }:
     const stop = new AbortController();
     running.set(id, stop);
     let toldAt = -Infinity;
+    let next: NodeJS.Timeout | undefined;
     const goesOn: Progress = (received = 0, total = 0) => {
-      if (!running.has(id) || performance.now() - toldAt < PROGRESS_MS) return;
-      toldAt = performance.now();
-      tab.tell({ id, status: "started", received, total });
+      if (!running.has(id)) return;
+      clearTimeout(next);
+      const tell = () => {
+        toldAt = performance.now();
+        tab.tell({ id, status: "started", received, total });
+      };
+      const wait = toldAt + PROGRESS_MS - performance.now();
+      if (wait <= 0) return tell();
+      // Also where nothing more comes for long, the last word is the true one.
+      next = setTimeout(tell, wait);
     };
     const outcome = path ? await transfer(path, goesOn, stop.signal) : cancelled;
+    clearTimeout(next);
     running.delete(id);
     if (outcome.path) savedPaths.set(id, outcome.path);
     tab.tell({ id, ...outcome });
