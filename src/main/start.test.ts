@@ -15,14 +15,23 @@ function librariesOf({ outputs }: Metafile, entry: string): string[] {
   return [...new Set(names)].filter((name) => name !== undefined).sort();
 }
 
-test("every start waits for these libraries alone; a new one is imported when it is first needed", async () => {
-  const { outfile: _, ...options } = hostBundle();
-  const { metafile } = await build({ ...options, outdir: "dist/main", splitting: true, write: false, metafile: true });
+const { outfile: _, ...options } = hostBundle();
+const built = build({ ...options, outdir: "dist/main", splitting: true, write: false, metafile: true });
 
+test("every start waits for these libraries alone; a new one is imported when it is first needed", async () => {
+  const { metafile } = await built;
   const beforeTheBrowser = librariesOf(metafile, "src/main/run.ts");
   expect(beforeTheBrowser).toEqual(["ws"]);
   const withTheFeatures = librariesOf(metafile, "src/main/app.ts");
   expect(withTheFeatures.filter((name) => !beforeTheBrowser.includes(name))).toEqual([
     ...["@csstools/css-parser-algorithms", "@csstools/css-tokenizer", "diff", "luxon", "node-diff3", "zod"],
   ]);
+});
+
+test("a library in the older module form is taken by its default export: bundled, it has no other", async () => {
+  const { metafile, outputFiles } = await built;
+  const hasOthers = (file: string) => metafile.outputs[`dist/main/${file}`]!.exports.some((name) => name !== "default");
+  const taken = outputFiles.flatMap(({ text }) => [...text.matchAll(/\{([^{}]*)\}=await import\("\.\/([^"]+)"\)/g)]);
+  expect(taken.length).toBeGreaterThan(0);
+  expect(taken.filter(([, names, file]) => !hasOthers(file!) && !names!.startsWith("default:"))).toEqual([]);
 });
