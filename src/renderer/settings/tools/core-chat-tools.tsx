@@ -40,7 +40,8 @@ export function CoreChatTools() {
   const isServed = capabilities.includes("chat.tools.v1");
 
   return (
-    <SettingGroup title="Chat 工具" description={`定义、配置和执行均由 ${name} 持有。`}>
+    <SettingGroup>
+      <p className="p-4 text-control text-muted-foreground">定义、配置和执行均由 {name} 持有。</p>
       {!isServed && <p className="p-4 text-control">当前 Core 版本不支持 Chat 工具管理。</p>}
       {isServed && failure && (
         <p role="alert" className="p-4 text-control text-danger">
@@ -145,7 +146,11 @@ function SearchKey({ isStored, mayWrite }: { isStored: boolean; mayWrite: boolea
       <p className="text-caption text-muted-foreground">
         凭据只保存在当前 Core 的配置目录，桌面不回显明文；写入时设置文件权限为 0600。
       </p>
-      <div role="status">{result && <TestResult {...result} />}</div>
+      {result && (
+        <div role="status">
+          <TestResult {...result} />
+        </div>
+      )}
     </div>
   );
 }

@@ -40,7 +40,7 @@ function DiskUse({ isOnCore }: { isOnCore: boolean }) {
       title="磁盘与清理"
       description={
         isOnCore
-          ? "当前 Core 在它的机器上用了多少空间。要清理这台电脑，请先切换回本机。"
+          ? "当前 Core 所在机器上的用量。要清理这台电脑，请先切换回本机。"
           : "Riziro 在这台电脑上用了多少空间，其中哪些已经用不着。"
       }
       actions={
