@@ -1,8 +1,12 @@
 /** What it costs that the work lies with a Core. It runs on this machine: the network between them is not measured. */
+import { randomUUID } from "node:crypto";
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import type { Page } from "playwright-core";
 import { askAgent, startAgent, turnHasEnded, type Agent } from "../e2e/frame/agent";
 import { ask, composerOf, replyHasEnded } from "../e2e/frame/chat";
-import { storedSessionFiles } from "../e2e/frame/stored-sessions";
+import type { CoreOfTest } from "../e2e/frame/core";
 import type { Script } from "../tools/model-provider";
 import type { Measurement } from "./measurement";
 import { timeUntilShown } from "./shown-text";
@@ -41,7 +45,7 @@ export const firstWordFromCore = Object.entries(modes).map(([mode, { begin, warm
       await composerOf(agent.page).waitFor();
       await warmUp(agent.page, "你好");
     };
-    await withCore({}, (there) =>
+    await withCore((there) =>
       startAgent().then((started) =>
         workWith(started, async (here) => {
           await prepare(there);
@@ -61,16 +65,24 @@ export const coreChosen: Measurement = {
   title: `换到有 ${sessionCount} 个会话的 Core，到侧边栏显示它们`,
   bare: "只向它要这些会话",
   aim: { atMostMs: 500 },
-  run: () => {
-    const stored = Array.from({ length: sessionCount }, (_, index) => ({ title: `第 ${index} 个会话`, messages: [] }));
-    return withCore({ homeFiles: storedSessionFiles(stored) }, async ({ page }) => {
+  run: () =>
+    withCore(async ({ page, core }) => {
+      await fill(core!);
       const times = { ours: [] as number[], bare: [] as number[] };
-      await page.getByRole("button", { name: /^当前内核/ }).click();
+      const switcher = page.getByRole("button", { name: /^当前内核/ });
       const strip = page.getByRole("group", { name: "切换 Core" });
+      const isWith = (name: string) => page.getByRole("button", { name: `当前内核：${name}` }).waitFor();
+      await page.locator('[data-row-id^="core:"]').first().waitFor();
       for (let run = 0; run < runs; run++) {
+        await switcher.click();
         await strip.getByRole("button", { name: "Desktop" }).click();
-        await page.waitForFunction(() => !document.querySelector('[data-row-id^="core:"]'));
-        await page.waitForTimeout(500);
+        await isWith("Desktop");
+        // A window that has been there before remembers the list.
+        await page.reload();
+        await isWith("Desktop");
+        await composerOf(page).waitFor();
+        await switcher.click();
+        await strip.waitFor();
         const shown = page.evaluate(async () => {
           const { timeStamp } = await new Promise<Event>((resolve) =>
             addEventListener("pointerdown", resolve, { capture: true, once: true }),
@@ -80,7 +92,8 @@ export const coreChosen: Measurement = {
         });
         await strip.getByRole("button", { name: "工作室" }).click();
         times.ours.push(await shown);
-        await page.getByRole("button", { name: "当前内核：工作室" }).waitFor();
+        await isWith("工作室");
+        await page.keyboard.press("Escape");
         times.bare.push(
           await page.evaluate(async () => {
             const startedAt = performance.now();
@@ -90,15 +103,24 @@ export const coreChosen: Measurement = {
         );
       }
       return times;
-    });
-  },
+    }),
 };
 
-async function withCore<Result>(
-  options: Parameters<typeof startAgent>[0],
-  work: (agent: Agent) => Promise<Result>,
-): Promise<Result> {
-  const agent = await startAgent({ ...options, onCore: true });
+/** Gives it as many sessions as somebody has after years. */
+async function fill(core: CoreOfTest): Promise<void> {
+  await core.kill();
+  const file = path.join(core.root, "agent-sessions.json");
+  const stored = JSON.parse(readFileSync(file, "utf8")) as { sessions: AgentSessionRecord[] };
+  const [first] = stored.sessions;
+  for (let number = stored.sessions.length; number < sessionCount; number++) {
+    stored.sessions.push({ ...first!, id: randomUUID(), title: `第 ${number} 个会话`, draft: false });
+  }
+  writeFileSync(file, JSON.stringify(stored));
+  await core.startAgain();
+}
+
+async function withCore<Result>(work: (agent: Agent) => Promise<Result>): Promise<Result> {
+  const agent = await startAgent({ onCore: true });
   try {
     return await workWith(agent, work);
   } finally {

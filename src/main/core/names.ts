@@ -70,18 +70,21 @@ export function withPageNames(value: unknown, core: NamedCore, answers?: NamedRe
     if (Array.isArray(value)) return value.map((each) => rename(each, kind, isContent));
     if (!isPlain(value)) return value;
     const isAttachment = typeof value.mediaType === "string";
-    const renamed = Object.entries(value).map(([key, each]): [string, unknown] => {
-      if (key === "localPath" && isAttachment && typeof each === "string") return [key, forFile(each)];
+    const named = kind ?? (value.type === "automation" && "automation");
+    function valueOf(key: string, each: unknown): unknown {
+      if (key === "localPath" && isAttachment && typeof each === "string") return forFile(each);
       if (!isContent) {
-        const named = kind ?? (value.type === "automation" && "automation");
-        if (key === "id" && named) return [key, named === "conversation" ? forConversation(each) : forSession(each)];
-        if (SESSION_KEYS.has(key)) return [key, forSession(each)];
-        if (key === "conversationId") return [key, forConversation(each)];
+        if (key === "id" && named) return named === "conversation" ? forConversation(each) : forSession(each);
+        if (SESSION_KEYS.has(key)) return forSession(each);
+        if (key === "conversationId") return forConversation(each);
       }
-      const isInside = !NOTED_KEYS.has(key) && (isContent || CONTENT_KEYS.has(key));
-      return [key, rename(each, RECORD_KEYS[key], isInside)];
-    });
-    return Object.fromEntries(renamed);
+      if (typeof each !== "string" && typeof each !== "object") return each;
+      return rename(each, RECORD_KEYS[key], !NOTED_KEYS.has(key) && (isContent || CONTENT_KEYS.has(key)));
+    }
+    // A list holds thousands of records: no arrays are made of their fields.
+    const renamed: Record<string, unknown> = {};
+    for (const key of Object.keys(value)) renamed[key] = valueOf(key, value[key]);
+    return renamed;
   }
   return rename(value, answers, false);
 }

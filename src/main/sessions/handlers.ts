@@ -4,7 +4,7 @@ import type { PageMessages } from "@riziro/desktop";
 import type { MessageStore } from "@riziro/session-store/sessions";
 import { checkedTitle } from "@riziro/shared/conversations";
 import type { DroppedFile, SavedFile } from "@riziro/shared/messages";
-import { normalizeAgentSessionRecord as forPage } from "@riziro/shared/sessions";
+import { normalizeAgentSessionRecord as forPage, type AgentSessionRecord } from "@riziro/shared/sessions";
 import { agentMessagesOf } from "./chat-migration";
 import type { Deletion } from "./deletion";
 import { saveFiles } from "./file-drop";
@@ -31,13 +31,20 @@ interface HandlerParts {
   isAtHand(id: string): boolean;
 }
 
+/** Some lists hold thousands, and half of what stands in a record says that the session does not have it. */
+function withoutAbsent(session: AgentSessionRecord): AgentSessionRecord {
+  const present: Record<string, unknown> = {};
+  for (const [key, value] of Object.entries(session)) if (value !== null) present[key] = value;
+  return present as unknown as AgentSessionRecord;
+}
+
 export function registerSessionHandlers(messages: PageMessages, ports: SessionsPorts, parts: HandlerParts): void {
   const { workspaces, records, store, folders, deletion, moves, log, saveSessionFiles, isAtHand } = parts;
   const { known, update } = records;
 
   messages.handle("agent:list-sessions", (_, includeArchived) => {
     try {
-      return records.list(includeArchived === true).map(forPage);
+      return records.list(includeArchived === true).map((session) => withoutAbsent(forPage(session)));
     } catch (error) {
       ports.listUnreadable();
       throw error;

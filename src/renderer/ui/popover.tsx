@@ -17,6 +17,8 @@ interface PopoverProps {
   isList?: boolean;
   /** It continues a row of tools: it is as wide as they are, and a click that opens it leaves the focus alone. */
   isToolRow?: boolean;
+  /** Only the person closes it: what they do in it moves the focus elsewhere. */
+  staysOpen?: boolean;
   /** It has gone. Who answers true has put the focus somewhere, and the button does not get it back. */
   takesFocus?(): boolean;
   children: ReactNode;
@@ -44,6 +46,7 @@ export function Popover(props: PopoverProps) {
             props.isToolRow && !document.querySelector(":focus-visible") && event.preventDefault()
           }
           onCloseAutoFocus={(event) => takesFocus?.() && event.preventDefault()}
+          onFocusOutside={(event) => props.staysOpen && event.preventDefault()}
           onEscapeKeyDown={leaveEscapeToText}
           className={`${floatingSurface} ${room} origin-(--radix-popover-content-transform-origin)`}
         >

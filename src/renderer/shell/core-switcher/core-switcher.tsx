@@ -44,6 +44,7 @@ export function CoreSwitcher() {
       label="切换内核"
       side="right"
       align="end"
+      staysOpen
       isOpen={isOpen}
       onOpenChange={setIsOpen}
       trigger={

@@ -1,4 +1,4 @@
-import type { AgentStreamPayload } from "@riziro/shared/messages";
+import type { AgentStreamPayload, AgentWorkspace } from "@riziro/shared/messages";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { atom } from "jotai";
 import { toast } from "sonner";
@@ -24,6 +24,8 @@ export function followAgentLists(store: Store): () => void {
   let served = store.get(coreTargetStateAtom);
   let endReading = readLists(store);
   showLastKnown(store);
+  /** What each owner had when the window went to another one: it shows at once when the window comes back. */
+  const left = new Map<string, { sessions: readonly AgentSessionRecord[]; workspaces: readonly AgentWorkspace[] }>();
 
   function followCore(): void {
     const next = store.get(coreTargetStateAtom);
@@ -31,10 +33,13 @@ export function followAgentLists(store: Store): () => void {
     endReading?.();
     // What a Core had stays on the screen until it is back.
     if (coreKey(served) !== coreKey(next)) {
+      const lists = { sessions: store.get(agentSessionsAtom), workspaces: store.get(agentWorkspacesAtom) };
+      if (store.get(agentListStatusAtom) === "ready") left.set(coreKey(served), lists);
       store.set(agentListStatusAtom, "loading");
-      store.set(agentSessionsAtom, []);
-      store.set(agentWorkspacesAtom, []);
-      showLastKnown(store);
+      const known = left.get(coreKey(next));
+      store.set(agentSessionsAtom, known?.sessions ?? []);
+      store.set(agentWorkspacesAtom, known?.workspaces ?? []);
+      if (!known) showLastKnown(store);
     }
     served = next;
     endReading = readLists(store);
