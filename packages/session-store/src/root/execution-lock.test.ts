@@ -54,6 +54,14 @@ test("one owner at a time; giving back works once and only for the owner", () =>
   expect(readFileSync(owner, "utf8")).toBe("1");
 });
 
+test.runIf(process.platform === "linux")("a clock that was set forward takes the lock from nobody", () => {
+  const release = acquireCoreExecutionLock(root);
+  utimesSync(owner, beforeBoot, beforeBoot);
+  expect(() => acquireCoreExecutionLock(root)).toThrow("同一配置根已有 Core 执行进程");
+  release();
+  expect(readdirSync(root)).toEqual([]);
+});
+
 test.each<[name: string, files: () => Record<string, string>, time?: Date]>([
   ["a dead process", () => ({ owner: deadPid() })],
   [

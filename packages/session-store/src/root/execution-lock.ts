@@ -3,7 +3,20 @@
  * `owner` that holds the number of its process. What a dead process left behind is taken over.
  */
 import { randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, readFileSync, realpathSync, rmdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  closeSync,
+  existsSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  realpathSync,
+  rmdirSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { ensureFolder, errorCode, renamePatiently } from "../files";
 import { pauseSync } from "../files/pause";
@@ -26,7 +39,7 @@ export function acquireCoreExecutionLock(root: string): () => void {
       continue;
     }
     const owner = readHolder(lock, "owner");
-    if (owner && !isAbandoned(owner)) throw new Error("同一配置根已有 Core 执行进程");
+    if (owner && (!isAbandoned(owner) || holdsOpen(owner, lock))) throw new Error("同一配置根已有 Core 执行进程");
     if (owner) removeAbandonedLock(lock);
     else if (existsSync(lock)) {
       throw new Error("Core 存储锁正在初始化或损坏，请确认没有 Core 进程后清理 .core-execution-lock");
@@ -60,9 +73,11 @@ function claim(lock: string): boolean {
 
 function releaseOnce(lock: string): () => void {
   let isReleased = false;
+  const held = process.platform === "linux" ? openSync(join(lock, "owner"), "r") : undefined;
   return () => {
     if (isReleased) return;
     isReleased = true;
+    if (held !== undefined) closeSync(held);
     if (readFileSync(join(lock, "owner"), "utf8") === String(process.pid)) removeWhole(lock);
   };
 }
@@ -135,6 +150,27 @@ function isAbandoned({ pid, writtenAt }: Holder): boolean {
   if (pid === undefined) return !isRecent(writtenAt);
   if (pid === process.pid) return writtenAt < ownStartTime();
   return !isProcessAlive(pid) || (startTimeOf(pid) ?? 0) > writtenAt + CLOCK_SLACK_MS;
+}
+
+/**
+ * Times say nothing about a living process when the clock was set meanwhile, as it is soon after a start or when a virtual
+ * machine wakes up. So where others can see it, the owner keeps its file open.
+ */
+function holdsOpen({ pid }: Holder, lock: string): boolean {
+  const files = `/proc/${pid}/fd`;
+  try {
+    return readdirSync(files).some((name) => linkTarget(join(files, name)) === join(lock, "owner"));
+  } catch {
+    return false; // gone, somebody else's, or another system
+  }
+}
+
+function linkTarget(path: string): string | undefined {
+  try {
+    return readlinkSync(path);
+  } catch {
+    return undefined; // closed meanwhile
+  }
 }
 
 function isLeftWithoutOwner(lock: string): boolean {
