@@ -21,7 +21,8 @@ export function wireCore(areas: Areas): void {
   const programFolders = [
     ...(process.env.RIZIRO_CORE_PROGRAM ? [process.env.RIZIRO_CORE_PROGRAM] : []),
     join(builtDirectory, "bin"),
-    ...["apps/core/dist", "../core/dist"].map((folder) => resolve(folder)),
+    // A release can be started anywhere, also in a folder that somebody else has filled.
+    ...(areas.isPackaged ? [] : ["apps/core/dist", "../core/dist"].map((folder) => resolve(folder))),
   ];
   /** By the key that the other side must show. */
   const pinned = new Map<string, HttpClient>();
