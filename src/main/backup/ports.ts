@@ -17,7 +17,10 @@ export interface BackupPorts {
   dialogs: Pick<DesktopRuntime["dialogs"], "openFiles" | "saveFile">;
   openFolder(path: string): Promise<void>;
   homeDir: string;
-  sessions: Pick<Sessions, "listWorkspaces" | "getWorkspace" | "listSessions" | "foldersOf" | "isOwnState"> & {
+  sessions: Pick<
+    Sessions,
+    "listWorkspaces" | "getWorkspace" | "listSessions" | "getSession" | "foldersOf" | "isOwnState"
+  > & {
     ensureDefaultWorkspace(): AgentWorkspace;
     createWorkspace(name: string, former?: Pick<AgentWorkspace, "id" | "slug">): Promise<AgentWorkspace>;
     /** For a folder that came along, and has its place already. */

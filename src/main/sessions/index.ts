@@ -181,7 +181,10 @@ export function createSessions(ports: SessionsPorts) {
       const [graph, harness] = logFiles.companionsOf(records.known(id));
       return { graph: graph!, harness: harness! };
     },
-    isOwnState: (id, name) => Boolean(folders.workspaceOf(records.known(id)).rootPath) && isStateName(id, name),
+    isOwnState(id, name) {
+      const session = records.get(id);
+      return session !== undefined && Boolean(folders.workspaceOf(session).rootPath) && isStateName(id, name);
+    },
     addSessionData: sessionData.add,
     appendMessages: log.append,
     enqueueMessages: log.enqueue,

@@ -296,6 +296,22 @@ test("an import that is cut off goes on at the next start", { timeout: 240_000 }
   expect(names.filter((name) => name === "客户 A")).toHaveLength(1);
 });
 
+test("a conversation that is deleted during a backup is missing there, and nothing else", async () => {
+  const host = await start();
+  await host.turn("会被删掉");
+  const other = await host.page.call("agent:create-session", "留下的", host.channelId);
+  host.page.on("migration:progress", ({ phase }) => {
+    if (phase === "packing") void host.page.call("agent:delete-session", host.sessionId).catch(() => {});
+  });
+  const { path, result } = await exported(host, "mine.riziro-backup");
+  expect(result).toMatchObject({ success: true });
+  const next = await start();
+  await imported(next, path);
+  const ids = (await next.page.call("agent:list-sessions")).map(({ id }) => id);
+  expect(ids).toContain(other.id);
+  expect(ids).not.toContain(host.sessionId);
+});
+
 test("one workspace alone joins the one that is chosen for it", { timeout: 240_000 }, async () => {
   const old = await start();
   await old.turn("记住：蓝鲸");

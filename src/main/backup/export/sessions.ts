@@ -85,30 +85,32 @@ export function createSessionPacker(ports: BackupPorts, { mode, workspaces, sess
       if (secretFiles.size > 0)
         file.warn(`会话文件夹里可能含有密钥的文件没有放进分享包: ${[...secretFiles].join("、")}`);
       const packed: StoredAgentSession[] = [];
+      const workDirs: Record<string, string> = {};
       for (const session of agentSessions) {
+        const [folders] = safely(({ id }: StoredAgentSession) => [sessions.foldersOf(id)])(session);
         const log = safely(sessions.packedDataOf)(session).find(
           ({ name }) => name === `sessions/agent/${session.id}.jsonl`,
         );
-        if (!log || !file.holds(log.name)) {
-          file.warn(`会话「${session.title}」没有备份：它的项目文件夹不在，或记录无法读取`);
+        if (!folders || !log || !file.holds(log.name)) {
+          const wasDeleted = !sessions.getSession(session.id);
+          if (!wasDeleted) file.warn(`会话「${session.title}」没有备份：它的项目文件夹不在，或记录无法读取`);
           continue;
         }
         // Nothing was sent there yet.
         if (!existsSync(log.path)) await file.addBytes("", log.name);
         packed.push(session);
+        workDirs[session.id] = folders.cwd;
         // It holds all that the model was told, also of the person. Elsewhere another one is told the history.
         if (mode === "share") continue;
         const runtime = normalizeAgentRuntime(session.agentRuntime);
         const { sdkSessionId } = session;
-        const transcript =
-          isSafePathSegment(sdkSessionId) && (await ports.transcripts.find(session, sessions.foldersOf(session.id)));
+        const transcript = isSafePathSegment(sdkSessionId) && (await ports.transcripts.find(session, folders));
         if (!transcript) continue;
         const path = `runtime/${runtime}/${sdkSessionId}.jsonl`;
         await file.add([{ path: transcript, name: path, holdsLogs: true }]);
         const artifact = { sessionId: sdkSessionId!, riziroSessionId: session.id, path, workspaceId: homeOf(session) };
         if (file.holds(path)) artifacts.push({ ...artifact, runtime });
       }
-      const workDirs = Object.fromEntries(packed.map(({ id }) => [id, sessions.foldersOf(id).cwd]));
       const records = packed.map((session) => ({ ...session, workspaceId: homeOf(session), storageLayout: "managed" }));
       await file.addJson({ version: 1, sessions: records }, "sessions/agent-sessions-index.json");
       await file.addJson(workDirs, "sessions/work-folders.json");
