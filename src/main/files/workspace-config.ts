@@ -2,6 +2,7 @@
 import { readFileSync, realpathSync, statSync } from "node:fs";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
 import { atomicWriteFileSync, errorCode, isWithin, resolveInside, wasRemoved } from "@riziro/session-store/files";
+import { assertWorkspaceThere } from "@riziro/session-store/workspaces";
 import { isRecord } from "@riziro/shared";
 import type { AgentWorkspace, WorktreeRepo } from "@riziro/shared/messages";
 import type { FilesPorts, OutsidePath } from "./ports";
@@ -100,6 +101,7 @@ export function createWorkspaceConfigs({ storageOf, approvals, sessions }: Files
 
   /** Members that others have put there stay. */
   function write(workspace: AgentWorkspace, lists: Partial<WorkspaceConfig>): void {
+    assertWorkspaceThere(storageOf(workspace));
     const stored = readStored(workspace);
     for (const [name, list] of Object.entries(lists)) stored[name] = list.length > 0 ? list : undefined;
     atomicWriteFileSync(pathOf(workspace), `${JSON.stringify(stored, null, 2)}\n`, 0o644);

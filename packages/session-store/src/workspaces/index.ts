@@ -1,5 +1,6 @@
 export { isProjectThere } from "./project-there";
 export {
+  assertWorkspaceThere,
   createWorkspaceFolders,
   WorkspaceRootMissingError,
   type WorkspaceFolders,

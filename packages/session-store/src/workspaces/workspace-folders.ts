@@ -37,6 +37,11 @@ export class WorkspaceRootMissingError extends Error {
   }
 }
 
+/** Before anything is written: a folder that we made in the project's place would be taken for the project. */
+export function assertWorkspaceThere({ mode, rootPath }: Pick<WorkspaceStorage, "mode" | "rootPath">): void {
+  if (mode === "project" && !isProjectThere(rootPath)) throw new WorkspaceRootMissingError(rootPath);
+}
+
 export function createWorkspaceFolders(options: {
   agentWorkspacesDir: string;
   findWorkspace(slug: string): WorkspaceRecord | undefined;
@@ -61,7 +66,7 @@ export function createWorkspaceFolders(options: {
       const folder = join(storage.configDir, "sessions", name);
       if (storage.mode === "managed") return ensureSessionFolder(folder);
 
-      if (!isProjectThere(storage.rootPath)) throw new WorkspaceRootMissingError(storage.rootPath);
+      assertWorkspaceThere(storage);
       assertProjectSessionPathInside(storage.rootPath, folder);
       try {
         return ensureSessionFolder(folder);

@@ -7,7 +7,7 @@ import { mkdir } from "node:fs/promises";
 import { isDeepStrictEqual } from "node:util";
 import type { AgentTool } from "@riziro/agent-core/contract";
 import type { PageMessages } from "@riziro/desktop";
-import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
+import { assertWorkspaceThere, type WorkspaceStorage } from "@riziro/session-store/workspaces";
 import { createMemoryArchiveSearcher, type MemoryArchiveSearcher, type MemoryFolders } from "./archive/searcher";
 import { findBacklinks, resolveWikilink } from "./archive/wiki-links";
 import { createGlobalMemory } from "./global";
@@ -56,6 +56,7 @@ export function createMemory({ globalMemoryDirectory, storageOf }: MemoryPorts) 
     indexOfGlobalMemory: global.indexText,
     globalTools: (): AgentTool[] => createGlobalMemoryTools(global),
     async workspaceTools(workspaceSlug: string): Promise<AgentTool[]> {
+      assertWorkspaceThere(storageOf(workspaceSlug));
       // Agents are told to write there, and no tool of theirs makes folders on the way.
       await mkdir(foldersOf(workspaceSlug)["auto-memory"], { recursive: true, mode: 0o700 }).catch(() => {});
       const search = (query: string, topK?: number) => searchWorkspace(workspaceSlug, query, topK);

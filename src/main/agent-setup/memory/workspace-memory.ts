@@ -4,7 +4,7 @@ import { stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
 import { assertUnchanged, resolveWithoutLinks } from "@riziro/session-store/files";
-import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
+import { assertWorkspaceThere, type WorkspaceStorage } from "@riziro/session-store/workspaces";
 import type { TextFileContent, TextFileTree } from "@riziro/shared/messages";
 import type { MemoryFolders } from "./archive/searcher";
 import { memoryPlacesOf } from "./places";
@@ -58,6 +58,7 @@ export function registerWorkspaceMemoryHandlers(
   messages.handle("agent:read-workspace-profile", (_, slug) => readWorkspaceProfile(storageOf(slug)));
   messages.handle("agent:write-workspace-profile", async (_, slug, content, basedOn) => {
     const storage = storageOf(slug);
+    assertWorkspaceThere(storage);
     if (basedOn !== undefined) assertUnchanged((await readWorkspaceProfile(storage)).content, basedOn);
     const path = placeIn(storage, "workspaceProfile");
     await writeTextFile(path, content);
@@ -88,6 +89,7 @@ export function registerWorkspaceMemoryHandlers(
       return file ?? emptyText(INDEX);
     });
     messages.handle(`agent:write-workspace-${kind}-file`, async (_, ...[slug, given, content, basedOn]) => {
+      assertWorkspaceThere(storageOf(slug));
       const { path, relativePath } = resolveMemoryFilePath(folderOf(slug), given);
       if (basedOn !== undefined) assertUnchanged((await readTextFile(path, relativePath))?.content, basedOn);
       await writeTextFile(path, content);

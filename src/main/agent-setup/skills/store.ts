@@ -16,7 +16,7 @@ import {
   type WorkspaceSkillPlaces,
 } from "@riziro/session-store/skills";
 import { createKeyedQueue } from "@riziro/session-store/work";
-import { isProjectThere, WorkspaceRootMissingError, type WorkspaceStorage } from "@riziro/session-store/workspaces";
+import { assertWorkspaceThere, type WorkspaceStorage } from "@riziro/session-store/workspaces";
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import { assertSafePathSegment, toSlugKey } from "@riziro/shared/paths";
 import type { GlobalSkillOverride, WorkspaceSkillCopy } from "@riziro/shared/skills";
@@ -61,11 +61,11 @@ export function createSkillStore(ports: SkillsPorts) {
 
   /** A project, and an agent at work in any workspace, may have put links there. */
   function placesOf(slug: string): WorkspaceSkillPlaces & { runtimeFolder: string } {
-    const { mode, rootPath, configDir, runtimeDir } = sessions.storageOf(workspaceOf(slug));
-    const isThere = mode === "project" ? isProjectThere(rootPath) : existsSync(rootPath);
-    if (!isThere && mode === "project") throw new WorkspaceRootMissingError(rootPath);
+    const storage = sessions.storageOf(workspaceOf(slug));
+    assertWorkspaceThere(storage);
+    const { rootPath, configDir, runtimeDir } = storage;
     const at = (name: string) =>
-      isThere ? resolveWithoutLinks(rootPath, join(configDir, name)) : join(configDir, name);
+      existsSync(rootPath) ? resolveWithoutLinks(rootPath, join(configDir, name)) : join(configDir, name);
     return {
       active: at("skills"),
       inactive: at("skills-inactive"),

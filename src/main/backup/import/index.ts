@@ -18,7 +18,7 @@ import { attachedPathsIn, pathMapper } from "./attached-paths";
 import { restoreDrafts } from "./drafts";
 import { removeImport, unfinishedImports, type ImportJournal } from "./journal";
 import { mergeFiles, type MergeOptions } from "./merge-files";
-import { planWorkspaces, renamedIds, renamedSlugs, type PlannedWorkspace } from "./plan";
+import { isWorkspaceThere, planWorkspaces, renamedIds, renamedSlugs, type PlannedWorkspace } from "./plan";
 import { restoreConversations, restoreSessions, restoreTexts } from "./sessions";
 import { readJson } from "./read-json";
 
@@ -177,6 +177,10 @@ async function restore(
 
   async function restoreWorkspace(planned: PlannedWorkspace): Promise<void> {
     const { target, prefix, sourceSlug, hasProjectFiles, isAway } = planned;
+    if (!isWorkspaceThere(target)) {
+      warn(`项目「${target.name}」的文件夹不在原处，它的内容没有导入。找回文件夹后再导入一次，会补齐。`);
+      return;
+    }
     const unpacked = join(folder, prefix);
     // In a project that has just come nothing is anybody's but the package's.
     const options = hasProjectFiles ? { overwrites: true, keep: async () => {}, warn } : { overwrites, keep, warn };

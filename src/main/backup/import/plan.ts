@@ -4,6 +4,7 @@ import { existsSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { putInPlace } from "@riziro/session-store/files";
+import { isProjectThere } from "@riziro/session-store/workspaces";
 import type { AgentWorkspace, BackupImportOptions, BackupManifest } from "@riziro/shared/messages";
 import { isRecord } from "@riziro/shared";
 import { PROJECT_FILES } from "../package-names";
@@ -22,6 +23,9 @@ export interface PlannedWorkspace {
   /** A project that begins as an empty folder: the person brings its files in another way, and then shows us where. */
   isAway: boolean;
 }
+
+export const isWorkspaceThere = ({ rootPath }: AgentWorkspace): boolean =>
+  rootPath === undefined || isProjectThere(rootPath);
 
 interface Wish {
   sourceId: string;

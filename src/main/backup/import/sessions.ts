@@ -12,7 +12,7 @@ import type { SessionFolders, StoredAgentSession } from "../../sessions";
 import type { BackupPorts } from "../ports";
 import { attachedPathsIn } from "./attached-paths";
 import { mergeFiles, type MergeOptions } from "./merge-files";
-import { recordsIn, type PlannedWorkspace } from "./plan";
+import { isWorkspaceThere, recordsIn, type PlannedWorkspace } from "./plan";
 import { readJson } from "./read-json";
 
 interface Restoring {
@@ -30,8 +30,7 @@ export async function restoreSessions(
   const records = recordsIn(await readJson(join(folder, "sessions/agent-sessions-index.json")), "sessions");
   const byId = new Map(records.map((record) => [record["id"], record]));
   const formerFolders = await readJson(join(folder, "sessions/work-folders.json"));
-  const targetOf = (workspaceId: unknown) =>
-    (plan.find(({ sourceId }) => sourceId === workspaceId) ?? plan[0]!).target.id;
+  const targetOf = (workspaceId: unknown) => (plan.find(({ sourceId }) => sourceId === workspaceId) ?? plan[0]!).target;
 
   async function place(session: StoredAgentSession, folders: SessionFolders, isKnown: boolean) {
     merge.assertGoingOn();
@@ -67,13 +66,14 @@ export async function restoreSessions(
   for (const record of records) {
     const { id, workspaceId } = record;
     const log = join(folder, "sessions/agent", `${String(id)}.jsonl`);
-    if (!isSafePathSegment(id) || !existsSync(log)) continue;
+    const workspace = targetOf(workspaceId);
+    if (!isSafePathSegment(id) || !existsSync(log) || !isWorkspaceThere(workspace)) continue;
     const attachedDirectories = await attached(record, "attachedDirectories");
     const attachedFiles = await attached(record, "attachedFiles");
     foreign.push({
       record,
       hasMessages: statSync(log).size > 0,
-      workspaceId: targetOf(workspaceId),
+      workspaceId: workspace.id,
       attachedDirectories,
       attachedFiles,
     });

@@ -8,7 +8,7 @@ import {
   resolveWithoutLinks,
   type JsonDocument,
 } from "@riziro/session-store/files";
-import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
+import { assertWorkspaceThere, type WorkspaceStorage } from "@riziro/session-store/workspaces";
 import { isRecord } from "@riziro/shared";
 import type { McpServerEntry, McpServerTestResult, ShownMcpConfig } from "@riziro/shared/messages";
 import { assertServerEntry } from "./entry-rules";
@@ -97,6 +97,7 @@ export function createWorkspaceConfigs(storageOf: (slug: string) => WorkspaceSto
 
     /** Without `seen`, `config` is all that there shall be. */
     save(slug: string, config: ShownMcpConfig, seen?: ShownMcpConfig): void {
+      assertWorkspaceThere(storageOf(slug));
       const current = open(slug).effective;
       const known = shown(read(slug)).servers;
       const next = applyServerChanges(current, seen?.servers ?? known, config.servers);
