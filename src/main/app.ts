@@ -166,7 +166,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
       tellStart({ args: process.argv.slice(2), cwd: process.cwd() });
       const isLeftOut = ({ kind }: StartupStep) =>
         quitPasses.hasBegun || (kind === "with-data" && core.ownsBusinessData());
-      await runStartupSteps(startup, isLeftOut);
+      await runStartupSteps(startup, isLeftOut, shell.firstPage);
     } catch (error) {
       // A window that was closed while it opened is no fault.
       if (quitPasses.hasBegun) return;

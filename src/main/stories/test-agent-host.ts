@@ -52,6 +52,7 @@ async function startHost(root: string) {
   await createHost({ ground: trialGround(root, core?.ownership), desktop, shadowThreadProgram }).start();
   const ended = new Promise<void>((resolve) => desktop.application.onEnded(resolve));
   const { page } = desktop.windows.all()[0]!;
+  page.notify("settings:renderer-ready");
   await until(async () => (await page.call("core-target:list")).targets[0]!.status === "connected");
   return {
     desktop,

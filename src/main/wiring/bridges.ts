@@ -41,6 +41,6 @@ export function wireBridges(areas: Areas, { capabilitiesOf, automations, shared 
   runs.addTools({ name: "feishu_chat", toolsFor: bridges.toolsFor });
   automations.connectMessenger({ report: bridges.reportAutomation, listChats: bridges.listChats });
   carried.documents.push(...bridges.carried);
-  startup.push({ label: "startAllBridges", kind: "after-start", run: bridges.start });
+  startup.push({ label: "startAllBridges", kind: "after-start", afterMs: 0, run: bridges.start });
   quit.remoteCleanup.push({ label: "bridges", run: bridges.stop });
 }

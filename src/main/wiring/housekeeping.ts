@@ -25,7 +25,7 @@ export function wireHousekeeping(areas: Areas): void {
     isDownloadingInstaller: environment.installers.isDownloading,
   });
   housekeeping.registerHandlers(desktop.messages);
-  startup.push({ label: "startHousekeeping", kind: "after-start", run: housekeeping.start });
+  startup.push({ label: "startHousekeeping", kind: "after-start", afterMs: 0, run: housekeeping.start });
   // Deletions and moves that were cut off come first, and whoever has just started has better things to wait for.
   startup.push({ label: "cleanStorage", kind: "after-start", afterMs: 10_000, run: housekeeping.cleanAtStart });
   quit.services.push({ label: "housekeeping", run: housekeeping.stop });

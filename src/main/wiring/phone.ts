@@ -30,6 +30,6 @@ export function wirePhone(areas: Areas, { shared }: { shared: SharedWork }): voi
   });
   areas.standby.push(() => (phone.isServing() ? ["手机的连接"] : []));
   phone.registerHandlers(desktop.messages);
-  startup.push({ label: "startRemoteService", kind: "after-start", run: phone.start });
+  startup.push({ label: "startRemoteService", kind: "after-start", afterMs: 0, run: phone.start });
   quit.remoteCleanup.push({ label: "phone", run: phone.stop });
 }

@@ -14,6 +14,6 @@ export function wireTaskService(areas: Areas): void {
     findChannel: (id) => services.channels.store.find(id),
   });
   taskService.registerHandlers(desktop.messages);
-  startup.push({ label: "startDozerOdedidService", kind: "after-start", run: taskService.start });
+  startup.push({ label: "startDozerOdedidService", kind: "after-start", afterMs: 0, run: taskService.start });
   quit.remoteCleanup.push({ label: "taskService", run: taskService.stop });
 }

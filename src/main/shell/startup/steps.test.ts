@@ -35,6 +35,16 @@ test("nothing waits for a background step that hangs", async () => {
   await runStartupSteps([{ label: "hangs", kind: "background", run: () => new Promise(() => {}) }]);
 });
 
+test("what nobody waits for leaves the machine to the first page", async () => {
+  const { promise: firstPage, resolve: pageReady } = Promise.withResolvers<void>();
+  const run = vi.fn();
+  await runStartupSteps([{ label: "idle", kind: "after-start", afterMs: 0, run }], undefined, firstPage);
+  await new Promise((resolve) => setTimeout(resolve, 10));
+  expect(run).not.toHaveBeenCalled();
+  pageReady();
+  await vi.waitFor(() => expect(run).toHaveBeenCalledOnce());
+});
+
 test("what comes due while the program quits is left out", async () => {
   const late = vi.fn();
   await runStartupSteps([{ label: "late", kind: "after-start", run: late }], () => true);

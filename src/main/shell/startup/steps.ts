@@ -2,6 +2,8 @@
  * Start-up is a table of named steps, run in order. What needs its place in the order stands in `app.ts`; other
  * features add their rows in their wiring.
  */
+import { setTimeout as pause } from "node:timers/promises";
+
 export interface StartupStep {
   label: string;
   run(): unknown;
@@ -13,15 +15,21 @@ export interface StartupStep {
    * "with-data": the same, but while a Core on this machine has the data it waits until that has given it back.
    */
   kind: "essential" | "awaited" | "background" | "after-start" | "with-data";
-  /** How long such a later step leaves the machine to what the person is waiting for. */
+  /** For such a later step that nobody waits for: how long after the first page can be used. */
   afterMs?: number;
 }
+
+/** A page that never shows itself holds up nothing else. */
+const PAGE_LIMIT_MS = 10_000;
 
 /** What comes due later asks whether it `isLeftOut`: after a quit it would open again what that has closed. */
 export async function runStartupSteps(
   steps: readonly StartupStep[],
   isLeftOut: (step: StartupStep) => boolean = () => false,
+  firstPage: Promise<void> = Promise.resolve(),
 ): Promise<void> {
+  const runLater = (step: StartupStep) =>
+    setTimeout(() => isLeftOut(step) || void runLogged(step), step.afterMs ?? 0).unref();
   for (const step of steps) {
     switch (step.kind) {
       case "essential":
@@ -35,7 +43,8 @@ export async function runStartupSteps(
         break;
       case "after-start":
       case "with-data":
-        setTimeout(() => isLeftOut(step) || void runLogged(step), step.afterMs ?? 0).unref();
+        if (step.afterMs === undefined) runLater(step);
+        else void Promise.race([firstPage, pause(PAGE_LIMIT_MS, undefined, { ref: false })]).then(() => runLater(step));
         break;
     }
   }
