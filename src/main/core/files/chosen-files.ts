@@ -69,7 +69,13 @@ export function createChosenFiles({ targets, dialogs, readFolder }: ChosenFilesP
     "agent:import-skill-folder": ({ window }, workspaceSlug) =>
       askWith(
         window,
-        () => chooseFolder(window, "选择 Skill 文件夹"),
+        async () => {
+          const folder = await chooseFolder(window, "选择 Skill 文件夹");
+          // A Skill works with all of its files or not at all. Keys are none of them.
+          const missing = folder?.leftOut.find(({ reason }) => reason !== "generated" && reason !== "secret");
+          if (missing) throw new Error(`「${missing.relativePath}」太大或无法读取，Skill 没有导入`);
+          return folder;
+        },
         (ask, { files }) => ask("agent:import-skill-folder", workspaceSlug, files),
       ),
     "agent:import-presets": ({ window }, workspaceSlug) =>
