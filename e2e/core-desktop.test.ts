@@ -11,9 +11,12 @@ import { pdfWith } from "../tools/sample-files/pdf";
 import { pngOf } from "../tools/sample-files/png";
 import { provideKeychain } from "../tools/testing/keychain";
 import { removeFolder } from "../tools/testing/remove-folder";
-import { reply } from "./frame/agent";
+import { startNoticeService } from "../tools/testing/notice-service";
+import { bannerOf, bash, reply } from "./frame/agent";
 import { CHAT_KEY, composerOf, messagesOf, send } from "./frame/chat";
+import { startCoreOfTest } from "./frame/core";
 import { test } from "./frame/test";
+import { until } from "./frame/until";
 
 test("agents of a Core to which somebody was invited show, see and browse on the guest's desktop", async ({
   startAgent,
@@ -85,4 +88,25 @@ test("agents of a Core to which somebody was invited show, see and browse on the
   const shown = await page.evaluate((id) => window.desktopAPI.getAgentBrowserState(id), `core:studio:${session!.id}`);
   expect(JSON.stringify(shown)).toContain("预览本地文件 页.html");
   await expect(ask("browser.invoke", { tool: "Bash", input: { command: "id" } })).rejects.toThrow("浏览器工具名无效");
+});
+
+test("who works with a Core hears of an agent at home that waits for them, and a click leads there", async ({
+  startAgent,
+  onTestFinished,
+}) => {
+  const notices = await startNoticeService();
+  const core = await startCoreOfTest({});
+  onTestFinished(() => Promise.all([notices.close(), core.end()]).then(() => {}));
+  const { page, provider } = await startAgent({
+    ...{ onCore: false, permissionMode: "auto" },
+    environment: { ...notices.environment, ...core.environment },
+  });
+  provider.play(reply({ say: "先想想。" }, { waitMs: 4000 }, bash("touch a")), reply({ say: "建好了。" }));
+  await send(page, "建一个文件");
+  await messagesOf(page, "assistant").filter({ hasText: "先想想。" }).waitFor();
+  await core.select(page);
+  const notice = await until("it is told", () => notices.shown.find(({ body }) => body.includes("请求使用 Bash")));
+  notice.click();
+  await bannerOf(page).getByRole("button", { name: "允许", exact: true }).click();
+  await messagesOf(page, "assistant").filter({ hasText: "建好了。" }).waitFor();
 });

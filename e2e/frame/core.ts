@@ -16,6 +16,8 @@ export interface CoreOfTest {
   readonly environment: Record<string, string>;
   /** The window works with it from now on. */
   addTo(page: Page): Promise<void>;
+  /** The same for a window that shows an agent. */
+  select(page: Page): Promise<void>;
   kill(): Promise<void>;
   freeze(): void;
   goOn(): void;
@@ -30,19 +32,23 @@ export async function startCoreOfTest(files: Readonly<Record<string, string>>, p
   const options = { token: CHAT_KEY, coreId: "studio" };
   let core: CoreProcess = await startCoreProcess(home, options, files);
   const port = Number(new URL(core.url).port);
+  async function select(page: Page): Promise<void> {
+    await page.evaluate(
+      async (input) => {
+        const { id } = await window.desktopAPI.addCoreTarget(input);
+        await window.desktopAPI.selectCoreTarget(id);
+      },
+      { name: "工作室", baseUrl: core.url, token: CHAT_KEY },
+    );
+    await page.getByRole("button", { name: "当前内核：工作室" }).waitFor();
+  }
   return {
     home,
     root: path.join(home, ".riziro"),
     environment: { PATH: provideKeychain(path.join(home, "keychain"), programs) },
+    select,
     async addTo(page) {
-      await page.evaluate(
-        async (input) => {
-          const { id } = await window.desktopAPI.addCoreTarget(input);
-          await window.desktopAPI.selectCoreTarget(id);
-        },
-        { name: "工作室", baseUrl: core.url, token: CHAT_KEY },
-      );
-      await page.getByRole("button", { name: "当前内核：工作室" }).waitFor();
+      await select(page);
       // Its lists have been read.
       await page.getByText("还没有对话").waitFor();
     },

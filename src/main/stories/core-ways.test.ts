@@ -8,7 +8,7 @@ import { afterAll, expect, test } from "vitest";
 import { startCore, type Core, type CoreOptions } from "../../../tools/core";
 import { trialGround } from "../../../tools/testing/trial-ground";
 import { createHost } from "../app";
-import { until } from "./test-agent-host";
+import { startAgentHost, until } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
 const home = provideHome();
@@ -81,4 +81,26 @@ test("an invitation leads to a Core, which is found again at the next start and 
   const refused = await currentOf(second);
   expect(refused).toMatchObject({ lastError: "Core 设备授权已被拒绝，请重新配对" });
   expect(refused.reconnecting).toBeUndefined();
+});
+
+test("who works with a Core hears that an agent of this desktop waits for them, and a click leads back to it", async () => {
+  const host = await startAgentHost("pi", { parent: home });
+  const far = await startCore({ root: mkdtempSync(join(home, "far-")), token: "t0ken", coreId: "far" });
+  ends.push(far.close, host.end);
+  const { desktop, page, sessionId } = host;
+  desktop.missing.delete("secure-storage");
+  const target = await page.call("core-target:add", { name: "工作室", baseUrl: `${far.url}/`, token: "t0ken" });
+  await page.call("agent:update-session-permission-mode", sessionId, "auto");
+  host.provider.play(
+    { steps: [{ waitMs: 1500 }, { call: "Bash", with: { command: "touch a" } }] },
+    { steps: ["silence"] },
+  );
+  await host.send("建一个文件");
+  await page.call("core-target:select", target.id);
+
+  const [notice] = await until(() => desktop.notices.shown.length > 0 && desktop.notices.shown);
+  expect(notice!.body).toContain("请求使用 Bash");
+  notice!.end("clicked");
+  await until(() => page.received("tray:open-agent-session").length > 0);
+  expect(await page.call("core-target:list")).toMatchObject({ currentId: "local" });
 });
