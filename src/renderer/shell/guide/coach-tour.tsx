@@ -3,7 +3,7 @@ import { CircleCheck } from "lucide-react";
 import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
 import { coachTourOpenAtom } from "../../state/guide/guide";
 import { GlobalShortcutSwitch } from "../../settings/shortcuts/global-shortcut-switch";
-import { shortcutOf } from "../../state/keys";
+import { focusHome, shortcutOf } from "../../state/keys";
 import { updateAppSettingsAtom } from "../../state/settings/app-settings";
 import { Button } from "../../ui/button";
 import { KeyHint } from "../../ui/key-hint";
@@ -26,7 +26,12 @@ export function CoachTour() {
     return () => lease?.release();
   }, [isOpen, setIsOpen]);
 
-  return isOpen && isOwner && <Tour onEnd={() => setIsOpen(false)} />;
+  function end() {
+    setIsOpen(false);
+    // It ends with "write down the first thing": the next key belongs to the message.
+    requestAnimationFrame(focusHome);
+  }
+  return isOpen && isOwner && <Tour onEnd={end} />;
 }
 
 function Tour({ onEnd }: { onEnd(): void }) {
@@ -146,7 +151,8 @@ function TourStage({ target, placement = "auto", label, onKeyDown, children }: T
     return () => window.removeEventListener("resize", follow);
   }, [target, placement]);
 
-  useEffect(() => {
+  // Ends before the next step's button takes the focus.
+  useLayoutEffect(() => {
     // The settings from which it was asked for give the focus back when they have faded.
     const keepFocus = ({ target }: FocusEvent) => {
       if (!card.current!.contains(target as Node))
