@@ -33,18 +33,34 @@ interface DialogFrameProps {
   role?: "dialog" | "alertdialog";
   hasDescription: boolean;
   testId?: string | undefined;
+  /** What somebody has written in it is lost when it closes. */
+  isForm?: boolean;
   onOpenAutoFocus?(event: Event): void;
   onClosed?(): void;
   children: ReactNode;
 }
 
+/** A dialog under this one has taken back the focus that `autoFocus` gave. */
+function focusFirstField(event: Event): void {
+  const field = (event.target as HTMLElement).querySelector<HTMLInputElement>("[data-first-focus]");
+  if (!field) return;
+  event.preventDefault();
+  field.select();
+  field.focus();
+}
+
 /** What all dialogs have in common: they lie over the dimmed page and keep the focus until they are left. */
 export function DialogFrame({ isOpen, onClose, size, hasDescription, children, ...props }: DialogFrameProps) {
   const opener = useRef<HTMLElement>(null);
+  const hasWriting = useRef(false);
   return (
     <Radix.Root open={isOpen} onOpenChange={(open) => !open && onClose()}>
       <Radix.Portal>
-        <Radix.Overlay className="fixed inset-0 z-50 bg-scrim data-[state=closed]:animate-leave data-[state=open]:animate-appear" />
+        <Radix.Overlay
+          className="fixed inset-0 z-50 bg-scrim data-[state=closed]:animate-leave data-[state=open]:animate-appear"
+          // A press beside a dialog that stays leaves the focus in it.
+          onMouseDown={(event) => event.preventDefault()}
+        />
         <Radix.Content
           role={props.role ?? "dialog"}
           {...(!hasDescription && { "aria-describedby": undefined })}
@@ -54,7 +70,9 @@ export function DialogFrame({ isOpen, onClose, size, hasDescription, children, .
           data-testid={props.testId}
           onOpenAutoFocus={(event) => {
             opener.current = document.activeElement as HTMLElement | null;
+            hasWriting.current = false;
             props.onOpenAutoFocus?.(event);
+            if (!event.defaultPrevented) focusFirstField(event);
           }}
           onCloseAutoFocus={() => {
             opener.current?.focus();
@@ -63,8 +81,11 @@ export function DialogFrame({ isOpen, onClose, size, hasDescription, children, .
           onEscapeKeyDown={leaveEscapeToText}
           onInteractOutside={(event) => {
             // Notices lie over the dialog and are mostly about it.
-            if (event.target instanceof Element && event.target.closest("[data-sonner-toast]")) event.preventDefault();
+            const isNotice = event.target instanceof Element && event.target.closest("[data-sonner-toast]");
+            // A click that misses it takes no text away.
+            if (isNotice || (props.isForm && hasWriting.current)) event.preventDefault();
           }}
+          onInput={() => (hasWriting.current = true)}
           className={look({ size })}
           style={{ width: props.width }}
         >

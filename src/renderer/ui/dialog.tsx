@@ -35,6 +35,7 @@ export function Dialog({ title, description, size = "medium", isBare, ...props }
       onOpenAutoFocus={onOpenAutoFocus}
       size={size}
       testId={testId}
+      isForm={props.onSubmit !== undefined}
       hasDescription={Boolean(description)}
     >
       {isBare ? (

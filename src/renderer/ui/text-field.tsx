@@ -44,6 +44,7 @@ export function TextField({
             spellCheck={false}
             {...input}
             {...marks}
+            data-first-focus={input.autoFocus || undefined}
             onChange={(event) => onChange(event.target.value)}
             className="h-full min-w-0 flex-1 bg-transparent outline-none placeholder:text-muted-foreground"
           />

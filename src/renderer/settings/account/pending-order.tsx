@@ -28,7 +28,7 @@ export function OpenOrders({ payment }: { payment: Payment }) {
 
 /** With the code to scan. */
 function PendingOrderCard({ payment }: { payment: Payment }) {
-  const { pending, busy, check } = payment;
+  const { pending, busy, check, leave } = payment;
   if (!pending) return null;
   return (
     <section
@@ -41,9 +41,14 @@ function PendingOrderCard({ payment }: { payment: Payment }) {
         <p className="text-caption text-muted-foreground">
           {pending.isFollowed ? "支付后会自动确认" : "支付后请点击下面的按钮查询"}。订单号：{pending.orderId}
         </p>
-        <Button isBusy={busy === "check"} disabled={busy === "order"} onClick={() => void check()}>
-          我已支付，立即查询
-        </Button>
+        <div className="flex flex-wrap gap-2">
+          <Button isBusy={busy === "check"} disabled={busy === "order"} onClick={() => void check()}>
+            我已支付，立即查询
+          </Button>
+          <Button kind="quiet" disabled={busy !== null} onClick={leave}>
+            先不支付
+          </Button>
+        </div>
       </div>
     </section>
   );

@@ -40,6 +40,7 @@ const PAUSE_MS = 5_000;
 export function usePayment() {
   const store = useStore();
   const isHere = useRef(false);
+  const putAway = useRef(new Set<string>());
   const [pending, setPending] = useState<PendingOrder | null>(null);
   const [earlier, setEarlier] = useState<EarlierOrder | null>(null);
   const [busy, setBusy] = useState<"order" | "check" | null>(null);
@@ -60,6 +61,7 @@ export function usePayment() {
       if (status === "paid" || hasEnded(status)) {
         // Somebody may have asked by hand, and heard it already.
         setPending((shown) => (shown?.orderId === order.orderId ? null : shown));
+        if (hasEnded(status) && putAway.current.has(order.orderId)) return;
         if (status === "paid") await refreshAccountRights(store);
         if (status === "paid")
           toast.success(`${order.label} ${order.kind === "credits/recharge" ? "已到账" : "已开通"}`, {
@@ -69,6 +71,7 @@ export function usePayment() {
         return;
       }
     }
+    if (putAway.current.has(order.orderId)) return;
     setPending((shown) => (shown?.orderId === order.orderId ? { ...shown, isFollowed: false } : shown));
     toast.info("仍在等待支付结果，可稍后刷新额度查看");
   }
@@ -119,6 +122,13 @@ export function usePayment() {
     orderAnother({ kind, label, details }: EarlierOrder): void {
       setEarlier(null);
       void order(kind, label, details, true);
+    },
+
+    /** The person wants something else. When they pay it after all, they still hear of it. */
+    leave(): void {
+      if (!pending) return;
+      putAway.current.add(pending.orderId);
+      setPending(null);
     },
 
     /** The person has paid, and does not want to wait for the next question. */

@@ -13,7 +13,8 @@ import { SettingGroup } from "../../ui/setting-group";
 import { SkeletonRows } from "../../ui/skeleton";
 import { StatusNotice } from "../../ui/status-notice";
 import { useLeaveGuard } from "../dialog/leave-guard";
-import { newChannelWantedAtom } from "../../state/settings/settings-dialog";
+import { accountAtom } from "../../state/account/account";
+import { newChannelWantedAtom, openSettingsAtom } from "../../state/settings/settings-dialog";
 import { channelHomeAtom, channelHomesAtom } from "./channel-home";
 import { NewChannelView } from "./editor/new-channel-view";
 import { SavedChannelView } from "./editor/saved-channel-view";
@@ -117,14 +118,17 @@ interface ProviderStepProps {
 }
 
 function ProviderStep({ isWanted, hasList, onChoose, onBack }: ProviderStepProps) {
+  const { isAvailable, isLoggedIn } = useAtomValue(accountAtom);
+  const openSettings = useSetAtom(openSettingsAtom);
   return (
     <div className="flex flex-col gap-4">
       <header className="flex items-center gap-2">
         {hasList && <IconButton label="返回渠道列表" icon={<ArrowLeft />} onClick={onBack} />}
-        <div>
+        <div className="min-w-0 flex-1">
           <h3 className="text-body font-semibold">添加渠道</h3>
           <p className="text-control text-muted-foreground">选择模型供应商，填入 API Key 就可以开始使用。</p>
         </div>
+        {isAvailable && !isLoggedIn && <Button onClick={() => openSettings("account")}>登录团队账号</Button>}
       </header>
       <ProviderChooser isWanted={isWanted} onChoose={onChoose} />
     </div>
@@ -140,6 +144,7 @@ interface ChannelListProps {
 
 function ChannelList({ channels, cameFrom, onAdd, onEdit }: ChannelListProps) {
   const own = channels.filter(({ serverManaged }) => !serverManaged);
+  const official = channels.filter(({ serverManaged }) => serverManaged);
   return (
     <div className="flex flex-col gap-3">
       <header className="flex items-center gap-3">
@@ -148,9 +153,9 @@ function ChannelList({ channels, cameFrom, onAdd, onEdit }: ChannelListProps) {
           添加渠道
         </Button>
       </header>
-      <OfficialChannels channels={channels.filter(({ serverManaged }) => serverManaged)} />
+      <OfficialChannels channels={official} />
       {own.length > 0 && (
-        <SettingGroup>
+        <SettingGroup {...(official.length > 0 && { title: "自己添加的" })}>
           {own.map((channel) => (
             <ChannelRow
               key={channel.id}

@@ -5,6 +5,7 @@ import { useAction } from "../../lib/use-action";
 import { FormDialog } from "../../ui/form-dialog";
 import { TextArea } from "../../ui/text-area";
 import { TextField } from "../../ui/text-field";
+import { slugFromTitle } from "./imported-markdown";
 
 interface CreateSkillDialogProps {
   isOpen: boolean;
@@ -30,28 +31,36 @@ const texts = {
     failure: "创建全局 Skill 失败",
   },
 };
-const emptySkill = { name: "", slug: "", description: "", content: "" };
+interface NewSkill {
+  name: string;
+  /** Undefined until somebody writes one: then it follows the name. */
+  slug?: string;
+  description: string;
+  content: string;
+}
+const emptySkill: NewSkill = { name: "", description: "", content: "" };
 
 export function CreateSkillDialog({ isOpen, onClose, workspaceSlug, onCreated }: CreateSkillDialogProps) {
   const text = workspaceSlug === null ? texts.global : texts.workspace;
   const [skill, setSkill] = useState(emptySkill);
-  const set = (field: keyof typeof skill) => (value: string) => setSkill({ ...skill, [field]: value });
+  const name = skill.name.trim();
+  const slug = skill.slug ?? (name && slugFromTitle(name, "skill"));
+  const set = (field: keyof NewSkill) => (value: string) => setSkill({ ...skill, [field]: value });
 
   const create = useAction(text.failure, async () => {
-    const { name } = skill;
     // No agent gets a Skill that says nothing of itself, or nothing at all.
     const description = skill.description.trim() || name;
     const content = skill.content.trim() ? skill.content : `# ${name}\n`;
-    const slug = skill.slug.trim();
-    if (workspaceSlug === null) await desktopAPI.globalSkill.createUser(slug, name, description, content);
-    else await desktopAPI.createWorkspaceSkill(workspaceSlug, slug, name, description, content);
+    const folder = slug.trim();
+    if (workspaceSlug === null) await desktopAPI.globalSkill.createUser(folder, name, description, content);
+    else await desktopAPI.createWorkspaceSkill(workspaceSlug, folder, name, description, content);
     toast.success(`${text.created}${name}`);
-    onCreated(slug);
+    onCreated(folder);
     onClose();
   });
 
   function submit(): void {
-    if (!skill.name.trim() || !skill.slug.trim()) toast.error("请填写 Skill 名称和 slug");
+    if (!name || !slug.trim()) toast.error("请填写 Skill 名称和 slug");
     else create.run();
   }
   return (
@@ -72,7 +81,7 @@ export function CreateSkillDialog({ isOpen, onClose, workspaceSlug, onCreated }:
             label="文件夹名（slug）*"
             placeholder="如：code-review"
             description="用小写字母、数字和连字符。"
-            value={skill.slug}
+            value={slug}
             onChange={set("slug")}
           />
         </div>

@@ -15,13 +15,17 @@ export function readImportedMarkdown(filename: string, text: string): ImportedMa
   return { slug, name: name || (hasLostLetters(title) ? title : slug), description, text };
 }
 
-/** Letters that cannot stand in a slug leave a mark of their own, or two Chinese names would have the same one. */
 export function slugOf(filename: string): string {
-  const title = filename.replace(/\.md$/i, "").trim().toLowerCase();
-  if (!title) return `imported-${Date.now()}`;
-  const readable = title.replace(/[^a-z0-9_-]+/g, "-");
+  const title = filename.replace(/\.md$/i, "").trim();
+  return title ? slugFromTitle(title, "imported") : `imported-${Date.now()}`;
+}
+
+/** Letters that cannot stand in a slug leave a mark of their own, or two Chinese names would have the same one. */
+export function slugFromTitle(title: string, wordForLost: string): string {
+  const lowerCase = title.toLowerCase();
+  const readable = lowerCase.replace(/[^a-z0-9_-]+/g, "-");
   if (!hasLostLetters(title)) return readable;
-  return [readable.replace(/^-+|-+$/g, "") || "imported", markOf(title)].join("-");
+  return [readable.replace(/^-+|-+$/g, "") || wordForLost, markOf(lowerCase)].join("-");
 }
 
 const hasLostLetters = (title: string) => /[^\p{ASCII}]/u.test(title);

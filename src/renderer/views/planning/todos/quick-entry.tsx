@@ -1,7 +1,6 @@
 import type { PlanningTodo } from "@riziro/shared/messages";
-import { useAtomValue, useSetAtom } from "jotai";
+import { atom, useAtom, useAtomValue, useSetAtom } from "jotai";
 import { Plus } from "lucide-react";
-import { useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
 import { todoGroupsAtom, todosAtom } from "../../../state/planning/planning-lists";
@@ -19,16 +18,27 @@ interface QuickEntryProps {
   onCreated(todo: PlanningTodo): void;
 }
 
+interface Draft {
+  title: string;
+  priority: PlanningTodo["priority"];
+  /** Undefined until somebody has chosen. */
+  groupId?: string;
+  date?: { dueAt: number | undefined };
+}
+
+const emptyDraft: Draft = { title: "", priority: "medium" };
+/** What somebody has begun stays while they look something up in the calendar. */
+const draftAtom = atom(emptyDraft);
+
 /** A line for the next todo; what else there is to say of it can wait. */
 export function QuickEntry({ today, usual, onCreated }: QuickEntryProps) {
   const groups = useAtomValue(todoGroupsAtom);
   const setTodos = useSetAtom(todosAtom);
-  const [title, setTitle] = useState("");
-  const [priority, setPriority] = useState<PlanningTodo["priority"]>("medium");
-  const [chosenGroup, setGroup] = useState<string>();
-  const [chosenDate, setDate] = useState<{ dueAt: number | undefined }>();
-  const groupId = chosenGroup ?? usual.groupId ?? NO_GROUP;
-  const { dueAt } = chosenDate ?? usual;
+  const [draft, setDraft] = useAtom(draftAtom);
+  const change = (part: Partial<Draft>) => setDraft((before) => ({ ...before, ...part }));
+  const { title, priority } = draft;
+  const groupId = draft.groupId ?? usual.groupId ?? NO_GROUP;
+  const { dueAt } = draft.date ?? usual;
 
   const create = useAction("创建 Todo 失败", async () => {
     const todo = await desktopAPI.createTodo({
@@ -38,10 +48,7 @@ export function QuickEntry({ today, usual, onCreated }: QuickEntryProps) {
       ...(dueAt !== undefined && { dueAt }),
     });
     setTodos((all) => [todo, ...all.filter(({ id }) => id !== todo.id)]);
-    setTitle("");
-    setPriority("medium");
-    setGroup(undefined);
-    setDate(undefined);
+    setDraft(emptyDraft);
     onCreated(todo);
   });
 
@@ -60,21 +67,26 @@ export function QuickEntry({ today, usual, onCreated }: QuickEntryProps) {
           maxLength={500}
           data-planning-primary-action="todos"
           value={title}
-          onChange={setTitle}
+          onChange={(next) => change({ title: next })}
         />
       </div>
-      <PlanDatePicker today={today} value={dueAt} onChange={(next) => setDate({ dueAt: next })} />
+      <PlanDatePicker today={today} value={dueAt} onChange={(next) => change({ date: { dueAt: next } })} />
       <div className="w-28">
         <Select<PlanningTodo["priority"]>
           aria-label="优先级"
           options={priorityOptions}
           value={priority}
-          onChange={setPriority}
+          onChange={(next) => change({ priority: next })}
         />
       </div>
       {groups.length > 0 && (
         <div className="w-32">
-          <Select aria-label="分组" options={groupOptions(groups)} value={groupId} onChange={setGroup} />
+          <Select
+            aria-label="分组"
+            options={groupOptions(groups)}
+            value={groupId}
+            onChange={(next) => change({ groupId: next })}
+          />
         </div>
       )}
       <Button type="submit" kind="primary" icon={<Plus />} isBusy={create.isBusy} disabled={!title.trim()}>
