@@ -44,7 +44,7 @@ interface Waiting {
 
 const LONGEST_COMMAND_MS = 30_000;
 /** A machine that sleeps, and a network that was left, say nothing. Somebody sits before the window. */
-const BEAT_MS = 4000;
+const BEAT_MS = 6000;
 
 export function createCoreLine(ports: CoreLinePorts): CoreLine {
   const flow = createEventFlow(ports.hear);

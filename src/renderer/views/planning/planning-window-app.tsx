@@ -4,7 +4,7 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { agentSessionsAtom, agentWorkspacesAtom } from "../../state/agents";
 import { followAutomations } from "../../state/automations/automations";
 import { ChannelCatalog } from "../../state/channels/channel-catalog";
-import { followCoreTarget, ownerAtom, type Store } from "../../state/core-target/core-target-atoms";
+import { connectionAtom, followCoreTarget, ownerAtom, type Store } from "../../state/core-target/core-target-atoms";
 import { followGoals } from "../../state/goals/goals";
 import { followPlanning } from "../../state/planning/planning-lists";
 import { PlanningView, windowSectionAtom } from "./planning-view";
@@ -14,18 +14,14 @@ export function PlanningWindowApp() {
   const store = useStore();
   const [section, setSection] = useAtom(windowSectionAtom);
   const owner = useAtomValue(ownerAtom);
+  const connection = useAtomValue(connectionAtom);
   useEffect(() => {
     document.title = "Riziro · 规划中心";
     window.dispatchEvent(new Event("riziro:page-ready"));
-    const ends = [
-      followCoreTarget(store),
-      followPlanning(store),
-      followAutomations(store),
-      followGoals(store),
-      followWorkspaces(store),
-    ];
+    const ends = [followCoreTarget(store), followPlanning(store), followAutomations(store), followGoals(store)];
     return () => ends.forEach((end) => end());
   }, [store]);
+  useEffect(() => (connection === null ? undefined : followWorkspaces(store)), [store, connection]);
   return (
     <>
       <ChannelCatalog />
