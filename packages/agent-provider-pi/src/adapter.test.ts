@@ -1,5 +1,14 @@
 import { randomUUID } from "node:crypto";
-import { appendFileSync, existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import path from "node:path";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { describe, expect, it, vi } from "vitest";
@@ -307,6 +316,21 @@ describe("the session's file", () => {
     damage(bench.resume!.piSessionFile!);
     await expect(bench.turn("二")).rejects.toMatchObject({ code: "session_not_found" });
     expect(bench.provider.requests).toHaveLength(1);
+  });
+
+  it("still knows what could not be stored while its project was away", async () => {
+    const bench = await openBench();
+    const stateDirectories = { runtime: `${bench.cwd}-runtime`, piSession: path.join(bench.cwd, ".riziro/pi") };
+    mkdirSync(stateDirectories.piSession, { recursive: true });
+    await bench.turn("问一", { stateDirectories });
+    bench.provider.play(call("bash", { command: `echo 找到$((40 + 2)); mv '${bench.cwd}' '${bench.cwd}-away'` }));
+    await expect(bench.turn("问二", { stateDirectories })).rejects.toThrow("项目文件夹已被移走或删除");
+    renameSync(`${bench.cwd}-away`, bench.cwd);
+    await bench.turn("问三", { stateDirectories });
+    for (const words of ["问一", "问二", "找到42", "问三"]) {
+      expect(bench.lastBody()).toContain(words);
+      expect(readFileSync(bench.resume!.piSessionFile!, "utf8")).toContain(words);
+    }
   });
 
   it("goes on after a torn last line, and is found by its id", async () => {

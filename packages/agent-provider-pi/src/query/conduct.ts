@@ -83,10 +83,13 @@ export async function conductQuery(request: AgentQueryRequest, ports: QueryPorts
       const prompt = request.focusBlock ? `${request.focusBlock}\n\n${request.prompt}` : request.prompt;
       outcome = await loop.run(session, prompt, taskPrompt);
     }
-    if (failure) throw failure.error;
-    // Stored before told.
-    transcript.flush();
-    transcript.keepAtHand();
+    try {
+      if (failure) throw failure.error;
+      // Stored before told.
+      transcript.flush();
+    } finally {
+      transcript.keepAtHand();
+    }
     if (loop.isStopped()) return;
     const result = toResultMessage(events.replies, model.entry);
     if (outcome !== "ended") return emit(asFailure(result, CONTINUATION_LIMIT, "compaction_continuation_limit"));

@@ -16,7 +16,10 @@ export interface Transcript {
   versions: FileVersions;
   /** Appends the entries that the file does not have yet. */
   flush(): void;
-  /** After the last flush of a query: the next one need not read the file again, if that stays as it is. */
+  /**
+   * After a query: the next one need not read the file again, if that stays as it is. What could not be stored is then
+   * still known, and stored with the next entries.
+   */
   keepAtHand(): void;
 }
 
@@ -24,7 +27,11 @@ type Resume = NonNullable<AgentQueryRequest["resume"]>;
 
 type Wanted = Pick<AgentQueryRequest, "cwd" | "resume" | "stateDirectories">;
 
-type AtHand = Pick<Transcript, "manager" | "versions">;
+interface AtHand extends Pick<Transcript, "manager" | "versions"> {
+  /** So many entries are in the file. */
+  written: number;
+  stamp: string | undefined;
+}
 
 export interface Transcripts {
   /** A new one, or the one to resume. When that is gone or damaged, the error has the code "session_not_found". */
@@ -36,11 +43,13 @@ const MOST_AT_HAND = 8;
 
 export function createTranscripts(): Transcripts {
   /** By file, the oldest first. One that is in use is not among them. */
-  const atHand = new Map<string, AtHand & { stamp: string | undefined }>();
+  const atHand = new Map<string, AtHand>();
 
-  function follow(manager: SessionManager, file: string, versions: FileVersions = createFileVersions()): Transcript {
+  function follow(manager: SessionManager, file: string, held?: AtHand): Transcript {
+    const { versions = createFileVersions() } = held ?? {};
     const log = createLineLog(file);
-    let written = manager.getEntryCount();
+    let written = held?.written ?? manager.getEntryCount();
+    let stamp = fileStamp(file);
     releaseCompactedResults(manager);
     return {
       manager,
@@ -59,11 +68,13 @@ export function createTranscripts(): Transcripts {
           throw new Error(`会话记录无法写入：${diskReason(cause)}`, { cause });
         }
         written += added.length;
+        stamp = fileStamp(file);
         if (added.some(({ type }) => type === "compaction")) releaseCompactedResults(manager);
       },
       keepAtHand() {
         if (!hasConversation(manager.getEntries())) return;
-        atHand.set(file, { manager, versions, stamp: fileStamp(file) });
+        // A project that is away has the file with it.
+        atHand.set(file, { manager, versions, written, stamp: fileStamp(file) ?? stamp });
         if (atHand.size > MOST_AT_HAND) atHand.delete(atHand.keys().next().value!);
       },
     };
@@ -89,7 +100,7 @@ export function createTranscripts(): Transcripts {
         const file = await findSessionFile(folder, resume);
         const { runtimeSessionId } = resume;
         const held = takeFromHand(file, cwd, runtimeSessionId);
-        return follow(held?.manager ?? (await read(pi, file, cwd, runtimeSessionId)), file, held?.versions);
+        return follow(held?.manager ?? (await read(pi, file, cwd, runtimeSessionId)), file, held);
       } catch (cause) {
         // Whatever is wrong with it, the run can tell the model the history; a new start would forget it in silence.
         const message = `读取 Pi session 失败: ${(cause as Error).message}`;
