@@ -5,7 +5,7 @@ import { expect } from "vitest";
 import { writeArtifacts } from "../tools/core/start";
 import { provideKeychain } from "../tools/testing/keychain";
 import { askAgent, reply, turnHasEnded } from "./frame/agent";
-import { composerOf, messagesOf } from "./frame/chat";
+import { composerOf, messagesOf, send } from "./frame/chat";
 import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
 import { until } from "./frame/until";
@@ -66,12 +66,23 @@ test("a Core on this computer goes on with the same sessions, also after it was 
   const next = await startRiziro({ home: riziro.home, environment });
   page = await next.mainWindow();
   await said("又回来了。").waitFor();
+  provider.play(reply({ say: "写到一半。" }, { waitMs: 120_000 }));
+  await send(page, "写长一点");
+  await said("写到一半。").waitFor();
   await change("停止", "内核已停止");
+  await turnHasEnded(page);
+  await said("写到一半。").waitFor();
   expect(pidOfCore()).toBeUndefined();
   expect(readFileSync(path.join(riziro.root, "channels.json"), "utf8")).toContain("riziross1:");
   provider.play(reply({ say: "桌面接着回答。" }));
   await askAgent(page, "最后一句");
   await said("桌面接着回答。").waitFor();
   const questions = await messagesOf(page, "user").allInnerTexts();
-  expect(questions.map((text) => text.split("\n")[0])).toEqual(["第一句", "第二句", "还没有发送的话", "最后一句"]);
+  expect(questions.map((text) => text.split("\n")[0])).toEqual([
+    "第一句",
+    "第二句",
+    "还没有发送的话",
+    "写长一点",
+    "最后一句",
+  ]);
 });
