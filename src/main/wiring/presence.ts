@@ -97,7 +97,7 @@ export function wirePresence(areas: Areas, { dictation, shared }: { dictation: D
     () => agentsAtWork().map((title) => `「${title}」`),
     () => titlesOf((id) => !runs.isRunning(id) && runs.keepsProcesses(id)).map((title) => `「${title}」的后台任务`),
   );
-  runs.addCompanion({
+  shared.accompany({
     name: "托盘",
     join() {
       renewTraySoon();
@@ -111,7 +111,7 @@ export function wirePresence(areas: Areas, { dictation, shared }: { dictation: D
         title: "Riziro",
         menu: () =>
           buildTrayMenu(
-            groupTraySessions(sessions.listSessions(true), sessions.listWorkspaces(), runs.isRunning),
+            groupTraySessions(sessions.listSessions(true), sessions.listWorkspaces(), shared.runs.isRunning),
             actions,
           ),
         onActivate: actions.showMainWindow,
