@@ -2,6 +2,7 @@
  * What people have changed in previewed files and not saved. It lies in the browser's database, so it outlasts tab,
  * window and program, and is there when the file is opened again.
  */
+import { parseCoreSessionId } from "@riziro/shared/core-target";
 import { createStore, del, entries, get, set } from "idb-keyval";
 import { toast } from "sonner";
 import { nameOf } from "../../lib/paths";
@@ -17,55 +18,78 @@ export interface TextDraft {
 /** A long text is not written with every letter. */
 const GATHERING_MS = 300;
 
+/** A file as the host finds it: which machine it lies on is said by the session for which it is asked. */
+export interface DraftedFile {
+  readonly filePath: string;
+  readonly sessionId?: string | undefined;
+}
+
 const database = createStore("preview-drafts", "drafts");
 const drafts = new Map<string, TextDraft>();
 const waiting = new Map<string, number>();
-const write = (path: string) => {
-  clearTimeout(waiting.get(path));
-  waiting.delete(path);
-  const draft = drafts.get(path);
-  (draft ? set(path, draft, database) : del(path, database)).catch((error: unknown) => {
+
+/** The same path on another machine is another file. */
+function keyOf({ filePath, sessionId = "" }: DraftedFile): string {
+  const core = parseCoreSessionId(sessionId);
+  return core ? `core:${encodeURIComponent(core.coreId)}:${filePath}` : filePath;
+}
+
+function write(key: string): void {
+  clearTimeout(waiting.get(key));
+  waiting.delete(key);
+  const draft = drafts.get(key);
+  (draft ? set(key, draft, database) : del(key, database)).catch((error: unknown) => {
     console.error("[文件预览] 保存草稿失败:", error);
     toast.error("未保存的修改没能留底，退出后会丢失", { id: "preview-drafts" });
   });
-};
+}
 window.addEventListener("riziro:closing", () => {
-  for (const path of waiting.keys()) write(path);
+  for (const key of waiting.keys()) write(key);
 });
 
-export const draftOf = (path: string): TextDraft | undefined => drafts.get(path);
+export const draftOf = (file: DraftedFile): TextDraft | undefined => drafts.get(keyOf(file));
 
 /** Of an earlier window or start. */
-export async function findDraft(path: string): Promise<TextDraft | undefined> {
-  const stored = await get<TextDraft>(path, database);
-  if (stored && !drafts.has(path) && !waiting.has(path)) drafts.set(path, stored);
-  return drafts.get(path);
+export async function findDraft(file: DraftedFile): Promise<TextDraft | undefined> {
+  const key = keyOf(file);
+  const stored = await get<TextDraft>(key, database);
+  if (stored && !drafts.has(key) && !waiting.has(key)) drafts.set(key, stored);
+  return drafts.get(key);
 }
 
-export function keepDraft(path: string, draft: TextDraft | undefined): void {
-  if (draft) drafts.set(path, draft);
-  else drafts.delete(path);
-  clearTimeout(waiting.get(path));
+export const keepDraft = (file: DraftedFile, draft: TextDraft | undefined): void => keep(keyOf(file), draft);
+
+function keep(key: string, draft: TextDraft | undefined): void {
+  if (draft) drafts.set(key, draft);
+  else drafts.delete(key);
+  clearTimeout(waiting.get(key));
   waiting.set(
-    path,
-    window.setTimeout(() => write(path), GATHERING_MS),
+    key,
+    window.setTimeout(() => write(key), GATHERING_MS),
   );
 }
 
 /** For files whose previews have been closed: nothing is lost, and nothing is in the file either. */
-export function tellOfDrafts(paths: readonly string[]): void {
-  const told = paths.filter((path) => drafts.has(path));
+export const tellOfDrafts = (files: readonly DraftedFile[]): void => tellOf(files.map(keyOf));
+
+function tellOf(keys: readonly string[]): void {
+  const told = keys.filter((key) => drafts.has(key));
   if (told.length === 0) return;
   toast.info(`“${told.map(nameOf).join("”、“")}”的修改还没保存`, {
     description: "已经留着，再打开这个文件就能接着改。",
   });
-  for (const path of told) keepDraft(path, { ...drafts.get(path)!, isTold: true });
+  for (const key of told) keep(key, { ...drafts.get(key)!, isTold: true });
 }
 
-/** Previews do not come back with a new start, so nothing else would remind of them. */
-export async function tellOfEarlierDrafts(): Promise<void> {
+/** Previews do not come back with a new start, so nothing else would remind of them. `owner` is who serves the window. */
+export async function tellOfEarlierDrafts(owner: string): Promise<void> {
   const stored = await entries<string, TextDraft>(database);
-  const untold = stored.filter(([path, draft]) => !draft.isTold && !drafts.has(path));
-  for (const [path, draft] of untold) drafts.set(path, draft);
-  tellOfDrafts(untold.map(([path]) => path));
+  const untold = stored.filter(([key, draft]) => !draft.isTold && !drafts.has(key) && ownerOf(key) === owner);
+  for (const [key, draft] of untold) drafts.set(key, draft);
+  tellOf(untold.map(([key]) => key));
+}
+
+function ownerOf(key: string): string {
+  const core = parseCoreSessionId(key);
+  return core ? `core:${core.coreId}` : "local";
 }

@@ -33,7 +33,7 @@ export function closeTabsOf(store: Store, tabIds: readonly string[], { isHandedO
   store.set(splitGroupsAtom, (groups) => withoutLostTabs(groups, next.tabs));
   const closed = new Set(next.closedTabs.map(({ id }) => id));
   store.set(filePreviewStatesAtom, (states) => new Map([...states].filter(([tabId]) => !closed.has(tabId))));
-  tellOfDrafts(next.closedTabs.flatMap(({ filePath }) => filePath ?? []));
+  tellOfDrafts(next.closedTabs.flatMap(({ filePath, sessionId }) => (filePath ? [{ filePath, sessionId }] : [])));
   for (const { type, sessionId } of next.closedTabs) if (type === "agent") readInPassing(store, sessionId);
   if (next.activeTabId === activeTabId) return;
   // Whoever closes one of two tabs side by side goes on with the other.

@@ -93,7 +93,7 @@ export function restoreSessions(store: Store): () => void {
     const releases = [saveTabs(store, core, settings.coreTabStates), keepOpenWork(store, core)];
     endSaving = () => releases.forEach((release) => release());
     if (bootstrap.isPrimary && !reloaded) {
-      tellOfEarlierDrafts().catch((error: unknown) => console.error("[文件预览] 读取草稿失败:", error));
+      tellOfEarlierDrafts(core).catch((error: unknown) => console.error("[文件预览] 读取草稿失败:", error));
     }
   }
 
