@@ -21,6 +21,21 @@ export interface TextFolder {
 export type TextFileEntry = TextFileFolder | TextFileLeaf;
 export type EntryType = TextFileEntry["type"];
 
+/** As the file is now, and nothing when somebody has deleted it. That it could not be read does not say so. */
+export async function readUnlessGone(folder: TextFolder, path: string): Promise<TextFileContent | undefined> {
+  try {
+    return await folder.read(path);
+  } catch (error) {
+    if (holds(await folder.list(), path)) throw error;
+    return undefined;
+  }
+}
+
+const holds = (entries: TextFileTree, path: string): boolean =>
+  entries.some(
+    (entry) => entry.relativePath === path || (entry.type === "directory" && holds(entry.children ?? [], path)),
+  );
+
 export const parentOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf("/")));
 export const pathIn = (folder: string, name: string) => (folder ? `${folder}/${name}` : name);
 export const isAtOrBelow = (path: string, folder: string) => path === folder || path.startsWith(`${folder}/`);

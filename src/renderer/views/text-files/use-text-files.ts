@@ -1,4 +1,4 @@
-import { useSetAtom } from "jotai";
+import { useSetAtom, useStore } from "jotai";
 import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import { aloud } from "../../lib/aloud";
@@ -6,8 +6,9 @@ import { failureText } from "../../lib/failure-text";
 import { withLineEndsOf } from "../../lib/line-ends";
 import { useAction } from "../../lib/use-action";
 import { useHostData } from "../../lib/use-host-data";
-import { leaveEditsAtom } from "../../state";
-import { isAtOrBelow, parentOf, pathIn, type EntryType, type TextFileEntry, type TextFolder } from "./text-folder";
+import { leaveEditsAtom, markCore } from "../../state";
+import { isAtOrBelow, parentOf, pathIn, readUnlessGone } from "./text-folder";
+import type { EntryType, TextFileEntry, TextFolder } from "./text-folder";
 
 export interface OpenTextFile {
   path: string;
@@ -33,6 +34,7 @@ export function useTextFiles(folder: TextFolder, openAtFirst?: string) {
   const [file, setFile] = useState<OpenTextFile | null>(null);
   const [isInConflict, setIsInConflict] = useState(false);
   const newestRead = useRef(0);
+  const store = useStore();
   const leave = useSetAtom(leaveEditsAtom);
   const isDirty = file !== null && file.text !== file.stored;
 
@@ -85,7 +87,10 @@ export function useTextFiles(folder: TextFolder, openAtFirst?: string) {
   /** An agent may have written the file since it was opened. Nobody's text is overwritten without a question. */
   async function save(): Promise<boolean> {
     if (!file || !isDirty) return true;
-    const found = await folder.read(file.path).catch(() => undefined);
+    const isSameCore = markCore(store);
+    const found = await readUnlessGone(folder, file.path);
+    // Another machine may have a file of this name too.
+    if (!isSameCore()) throw new Error("Core 已切换，修改没有保存");
     if (found && ![file.stored, file.text].some((known) => isSameText(known, found.content))) {
       setIsInConflict(true);
       return false;

@@ -1,5 +1,5 @@
 import type { TextFile } from "@riziro/shared/messages";
-import { useEffect, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { withLineEndsOf } from "../../../lib/line-ends";
 import { useAction } from "../../../lib/use-action";
@@ -15,21 +15,23 @@ export function useEditedText(
   saved: (text: string) => void,
   isWritable = true,
 ) {
-  const [kept, setDraft] = useState(draftOf(filePath));
+  const { sessionId } = access;
+  const file = useMemo(() => ({ filePath, sessionId }), [filePath, sessionId]);
+  const [kept, setDraft] = useState(draftOf(file));
   // Where nothing can be saved, the file is shown as it is.
   const draft = isWritable ? kept : undefined;
   const [isInConflict, setIsInConflict] = useState(false);
   useEffect(() => {
     let isCurrent = true;
-    findDraft(filePath).then(
+    findDraft(file).then(
       (found) => isCurrent && found && setDraft(found),
       (error: unknown) => console.error("[文件预览] 读取草稿失败:", error),
     );
     return () => void (isCurrent = false);
-  }, [filePath]);
+  }, [file]);
 
   function keep(next: TextDraft | undefined): void {
-    keepDraft(filePath, next);
+    keepDraft(file, next);
     setDraft(next);
   }
   async function write(basedOn?: string): Promise<void> {
@@ -38,7 +40,7 @@ export function useEditedText(
     saved(text);
     setIsInConflict(false);
     // Whoever went on writing meanwhile has changed the text that is saved now.
-    const newest = draftOf(filePath);
+    const newest = draftOf(file);
     keep(newest && newest.text !== text ? { basedOn: text, text: newest.text } : undefined);
   }
   const saving = useAction("保存失败", async () => {
@@ -60,7 +62,7 @@ export function useEditedText(
     isInConflict,
     isSaving: saving.isBusy || overwriting.isBusy,
     edit(text: string): void {
-      const basedOn = draftOf(filePath)?.basedOn ?? content;
+      const basedOn = draftOf(file)?.basedOn ?? content;
       const next = withLineEndsOf(basedOn, text);
       keep(next === basedOn ? undefined : { basedOn, text: next });
     },
