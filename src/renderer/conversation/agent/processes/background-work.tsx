@@ -1,8 +1,10 @@
 import type { SessionProcess } from "@riziro/shared/messages";
-import { useAtom } from "jotai";
+import { useAtom, useAtomValue, useStore } from "jotai";
 import { useEffect, useState } from "react";
+import { aloud } from "../../../lib/aloud";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { followHost } from "../../../lib/follow-host";
+import { isOnRemoteCoreAtom, openSessionBrowserTab } from "../../../state";
 import { shownTaskOutputAtom } from "../../../state/agents";
 import { BackgroundTaskBar, ServiceRail } from "./process-strips";
 import { StopConfirmation } from "./stop-confirmation";
@@ -13,7 +15,12 @@ export function BackgroundWork({ sessionId }: { sessionId: string }) {
   const processes = useSessionProcesses(sessionId);
   const [shown, setShown] = useAtom(shownTaskOutputAtom);
   const [stopping, setStopping] = useState<SessionProcess>();
+  const store = useStore();
+  const isFarAway = useAtomValue(isOnRemoteCoreAtom);
+  const openPort = (port: number) =>
+    void aloud("没能打开浏览器", openSessionBrowserTab(store, sessionId, { url: `http://localhost:${port}/` }));
   const actions = {
+    onOpenPort: isFarAway ? undefined : openPort,
     onStop: setStopping,
     onOutput: ({ task }: SessionProcess) => setShown(task ? { sessionId, taskId: task.id, title: task.intent } : null),
   };

@@ -9,6 +9,8 @@ import { chip, chipBody, figure, Strip } from "./strip";
 interface ProcessActions {
   onOutput(process: SessionProcess): void;
   onStop(process: SessionProcess): void;
+  /** Absent when the service runs on another computer. */
+  onOpenPort?: ((port: number) => void) | undefined;
 }
 type StripProps = ProcessActions & { processes: SessionProcess[] };
 type ChipProps = ProcessActions & { process: SessionProcess };
@@ -63,16 +65,28 @@ function BackgroundTaskChip({ process, ...actions }: ChipProps) {
   );
 }
 
-function ServiceChip({ process, ...actions }: ChipProps) {
+function ServiceChip({ process, onOpenPort, ...actions }: ChipProps) {
   const { pid, command, ports } = process;
   return (
     <li className={chip}>
       <span title={command} className="flex min-w-0 items-center gap-1.5 px-2">
         <span className="m-0.75 size-2 shrink-0 rounded-full bg-success" />
         <ProcessName process={process} />
-        {ports.slice(0, MOST_SHOWN_PORTS).map((port) => (
-          <Badge key={port}>端口 {port}</Badge>
-        ))}
+        {ports.slice(0, MOST_SHOWN_PORTS).map((port) =>
+          onOpenPort ? (
+            <button
+              key={port}
+              type="button"
+              title={`在内置浏览器中打开 localhost:${port}`}
+              onClick={() => onOpenPort(port)}
+              className="shrink-0 rounded-sm hover:underline"
+            >
+              <Badge tone="primary">端口 {port}</Badge>
+            </button>
+          ) : (
+            <Badge key={port}>端口 {port}</Badge>
+          ),
+        )}
         <span className={`${figure} max-sm:hidden`}>PID {pid}</span>
       </span>
       <ChipButtons process={process} {...actions} />
