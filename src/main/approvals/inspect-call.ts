@@ -7,6 +7,7 @@ import {
   isDangerousCommand,
   isReadOnlyPowerShellCommand,
   readCommandLine,
+  readWatchedCommand,
   rememberableCommand,
   runtimeToolEffect,
   tokenizeShellWords,
@@ -25,7 +26,7 @@ import {
 } from "./protected-paths";
 import { hasQuietNpmSettings } from "./npm-settings";
 import { matchesOf } from "./real-path";
-import type { CallFacts } from "./verdict";
+import type { CallFacts, Grant } from "./verdict";
 
 export interface CallPlace {
   cwd: string;
@@ -167,14 +168,31 @@ function withoutSkillScript(words: readonly string[]): readonly string[] {
 }
 
 async function inspectCommand(command: string, place: CallPlace, paths: ProtectedPaths): Promise<CallFacts> {
-  const { cwd } = place;
   const steps = readCommandLine(command);
-  const reading = steps && (await inspectSteps(steps, place, paths));
-  if (reading) {
-    const showsSecret = steps.some((step) => step.showsEnvironment) && (await place.environmentHoldsSecret());
-    return showsSecret && reading.effect === "reads" ? { effect: "reads", concern: "secret" } : reading;
-  }
+  const reading = steps && (await inspectReading(steps, place, paths));
+  if (reading) return reading;
 
+  const concern = await concernOfCommand(command, place.cwd, paths);
+  if (concern || steps) return { effect: "acts", concern };
+  const remembered = rememberableCommand(command);
+  const grant = remembered ? { toolName: "Bash", command: remembered } : await grantOfWatched(command, place, paths);
+  return { effect: "acts", ...(grant && { grant }) };
+}
+
+/** Agents look at the end of what a program says, and go to its folder first. It is the same program. */
+async function grantOfWatched(line: string, place: CallPlace, paths: ProtectedPaths): Promise<Grant | undefined> {
+  const watched = readWatchedCommand(line);
+  const command = watched && rememberableCommand(watched.command);
+  if (!command) return undefined;
+  const reading = await inspectReading(watched.steps, place, paths);
+  if (reading?.effect !== "reads" || reading.concern) return undefined;
+  const cwd = await realPathOf(place.cwd);
+  const folder = await realPathOf(paths.placesOf(watched.folder ?? ".", cwd)[0] ?? cwd);
+  if (await concernOfCommand(watched.command, folder, paths)) return undefined;
+  return { toolName: "Bash", command, ...(folder !== cwd && { folder }) };
+}
+
+async function concernOfCommand(command: string, cwd: string, paths: ProtectedPaths): Promise<CallFacts["concern"]> {
   // What the program does with a word is not known, so any of them may be a folder that it goes through. A line that
   // is not understood is asked about anyway: a guess at its words only serves the warning.
   const words = tokenizeShellWords(command.trim());
@@ -185,9 +203,16 @@ async function inspectCommand(command: string, place: CallPlace, paths: Protecte
     isPattern: !!words && /[*?[]/.test(path),
     reach: words ? "tree" : "file",
   }));
-  const concern = dangerOf(command) ?? (await concernOfChange(uses, cwd, paths));
-  const remembered = concern || steps ? undefined : rememberableCommand(command);
-  return { effect: "acts", concern, ...(remembered && { grant: { toolName: "Bash", command: remembered } }) };
+  return dangerOf(command) ?? (await concernOfChange(uses, cwd, paths));
+}
+
+async function inspectReading(steps: readonly ReadingStep[], place: CallPlace, paths: ProtectedPaths) {
+  const reading = await inspectSteps(steps, place, paths);
+  const showsSecret =
+    reading?.effect === "reads" &&
+    steps.some((step) => step.showsEnvironment) &&
+    (await place.environmentHoldsSecret());
+  return showsSecret ? { ...reading, concern: "secret" as const } : reading;
 }
 
 /** Undefined when what lies on the disk makes more of the line than reading. */

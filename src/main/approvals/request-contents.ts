@@ -44,8 +44,8 @@ const warnings: Record<NonNullable<CallFacts["concern"]>, string> = {
   repository: "这个仓库的 Git 配置会启动其他程序或连接别的服务器，或无法确认不会。",
 };
 
-function scopeOf({ command, file }: Grant, action: string): string {
-  if (command) return `单独的 ${command} 命令`;
+function scopeOf({ command, folder, file }: Grant, action: string): string {
+  if (command) return `${folder ? `在 ${basename(folder)} 里运行的` : "单独的"} ${command} 命令`;
   return file ? `${action}（只限 ${basename(file)}）` : action;
 }
 

@@ -7,6 +7,8 @@ export interface Grant {
   toolName: string;
   /** Of the shell one program, with its subcommand. */
   command?: string;
+  /** Where that program runs, when the line has gone there first. */
+  folder?: string;
   /** Of the tools that write, this file alone when programs run or obey it. */
   file?: string;
   /** How a person's own server has described the tool. It can make another one of it at any time. */

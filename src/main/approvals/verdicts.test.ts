@@ -279,6 +279,36 @@ test("always allow holds for the session, and only for what is of the same kind 
   expect(await outcomeOf("cp a b")).toBe("ask");
 });
 
+test("always allow holds for a program however the agent looks at what it says, and only where it ran", async () => {
+  const { run, approvals } = await startWithTraps();
+  for (const command of ["npm test 2>&1 | tail -30", "cd src && make all 2>&1"]) {
+    const { ids } = await run("auto").call("Bash", { command });
+    approvals.answerPermission({ ...ids, behavior: "allow", alwaysAllow: true });
+  }
+  const expected = {
+    allow: ["npm test", "npm test -- 'a b' 2>/dev/null | grep -c ok; git status", "cd src && make"],
+    ask: [
+      "make",
+      "cd src && npm test",
+      "(cd src) && make",
+      "cd src; make",
+      "npm test && make",
+      "npm test | sh",
+      "npm test > a",
+      "npm test --script-shell=./x | tail",
+      "npm test | cat ~/.ssh/id_rsa",
+      "npm test && rm x",
+      "cat a | npm test",
+      "npm test < a",
+    ],
+  };
+  for (const [outcome, commands] of Object.entries(expected)) {
+    for (const command of commands) {
+      expect.soft((await run("auto").call("Bash", { command })).outcome, command).toBe(outcome);
+    }
+  }
+});
+
 test("a file that becomes a link while its request waits is asked about again", async () => {
   const { run, approvals, events, cwd, homeDir } = startTestApprovals();
   const { ids } = await run("auto").call(...callOf("cp src/a.ts notes"));

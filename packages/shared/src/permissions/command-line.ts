@@ -36,6 +36,43 @@ export function readCommandLine(line: string): ReadingStep[] | undefined {
   return looped.length > 0 ? [...steps, { paths: looped, patterns: [] }] : steps;
 }
 
+export interface WatchedCommand {
+  /** Written so that a shell makes the same words of it. */
+  command: string;
+  /** Where the line goes before that. */
+  folder?: string;
+  steps: ReadingStep[];
+}
+
+/** The one command that does more than look, in a line that otherwise only looks: `cd web && npm test 2>&1 | tail`. */
+export function readWatchedCommand(line: string): WatchedCommand | undefined {
+  const script = readShellScript(line);
+  if (!script || script.loopPatterns.length > 0) return undefined;
+  const steps: ReadingStep[] = [];
+  const others: SimpleCommand[] = [];
+  for (const pipeline of script.pipelines) {
+    for (const [index, command] of pipeline.entries()) {
+      const step = readStep(command, pipeline.slice(0, index));
+      if (step) steps.push(step);
+      // What it is handed could be a program.
+      else if (index > 0 || command.inputs.length > 0) return undefined;
+      else others.push(command);
+    }
+  }
+  const [other, another] = others;
+  if (!other || another || other.words.some(({ isUnknown, isPattern }) => isUnknown || isPattern)) return undefined;
+  const command = textsOf(other.words).map(quoted).join(" ");
+  const folders = steps.flatMap(({ enters }) => enters ?? []);
+  if (folders.length === 0) return { command, steps };
+  // Anywhere else it may be skipped, or hold for a part of the line only; and quotes make another folder of "~".
+  return folders.length === 1 && /^\s*cd\s+[^\s'"\\]+\s+&&/.test(line)
+    ? { command, folder: folders[0]!, steps }
+    : undefined;
+}
+
+const quoted = (word: string) =>
+  /^[\w@%+=:,./~-]+$/.test(word) ? word : `'${word.replaceAll("'", String.raw`'\''`)}'`;
+
 function readStep({ words, inputs }: SimpleCommand, earlier: readonly SimpleCommand[]): ReadingStep | undefined {
   // Shells open connections for some names below /dev.
   if (inputs.some(({ text, isUnknown }) => isUnknown || /^\/dev\/(?!null$)/.test(text))) return undefined;

@@ -1,5 +1,5 @@
 export { DANGEROUS_COMMANDS, isDangerousCommand } from "./command-danger";
-export { readCommandLine, type ReadingStep } from "./command-line";
+export { readCommandLine, readWatchedCommand, type ReadingStep } from "./command-line";
 export { isReadOnlyGitCommand } from "./git-command";
 export * from "./permission-mode";
 export { WITHOUT_SERVER_KEYS } from "./passed-over";
