@@ -16,6 +16,7 @@ interface SecretInputProps {
   onBlur?(): void;
   onKeyDown?(event: KeyboardEvent): void;
   placeholder?: string;
+  autoFocus?: boolean;
   required?: boolean;
   disabled?: boolean;
   readOnly?: boolean;

@@ -95,6 +95,9 @@ export async function exportPackage(ports: BackupPorts, run: ExportRun): Promise
       if (Object.values(options.drafts).some((texts) => Object.keys(texts).length > 0)) file.sections.add(DRAFTS_LABEL);
     }
     if (isPersonal) for (const label of leftOut(ports)) file.warn(`「${label}」没有放进备份`);
+    if (!isPersonal && file.entryCount() === 0) {
+      throw new Error(`没有可以分享的内容${excluded.length > 0 ? "：项目里的内容要用“自选”选中" : ""}`);
+    }
 
     progress.setPhase("finalizing");
     const manifest: BackupManifest = {

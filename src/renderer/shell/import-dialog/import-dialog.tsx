@@ -89,6 +89,7 @@ export function MigrationImportDialog() {
       {lockedPath ? (
         <SecretInput
           label="备份口令"
+          autoFocus
           description="这个备份已加密，请输入导出时设置的口令。"
           value={wizard.passphrase}
           error={wizard.passphraseError ?? undefined}

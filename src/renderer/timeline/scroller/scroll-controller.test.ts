@@ -26,3 +26,18 @@ test("following outlasts a row that goes just before the reply comes, and ends w
   controller.scrolled();
   expect(controller.following).toBe(false);
 });
+
+test("nobody is led back to the end of a conversation that is seen whole", () => {
+  vi.stubGlobal("requestAnimationFrame", () => 1).stubGlobal("cancelAnimationFrame", () => {});
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const viewport = { scrollTop: 0, scrollHeight: 500, clientHeight: 500 };
+  const controller = createScrollController({
+    viewport: viewport as HTMLElement,
+    prefersReducedMotion: () => false,
+    endsWithNewest: () => true,
+    changed() {},
+  });
+  controller.resized(false);
+  controller.navigate(120);
+  expect(controller.following).toBe(true);
+});

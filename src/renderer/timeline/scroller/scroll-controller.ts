@@ -138,6 +138,8 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
     pause,
     navigate(top, smooth = true) {
       stop();
+      // Where everything is seen, there is no way to go, and none back.
+      if (drawnEnd <= 0 && endTop() <= 0 && ports.endsWithNewest()) return setFollowing(true);
       setFollowing(false);
       held = null;
       if (smooth && !ports.prefersReducedMotion()) {

@@ -60,7 +60,7 @@ export function ExportProgress() {
         </Button>
       </div>
       {warnings.length > 0 && (
-        <details className="text-caption text-muted-foreground">
+        <details open={warnings.length <= 3} className="text-caption text-muted-foreground">
           <summary className="cursor-default">有 {warnings.length} 点需要留意</summary>
           <ul className="mt-1 flex max-h-48 list-disc flex-col gap-1 overflow-y-auto pl-5 select-text">
             {warnings.map((warning) => (

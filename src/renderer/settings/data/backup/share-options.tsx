@@ -77,7 +77,7 @@ export function ShareOptions({ choice, onChange, fault, disabled }: ShareOptions
           />
         ))}
       </div>
-      <SettingRow label="工作区" description="项目工作区的内容随项目文件夹保存，默认不放进分享包">
+      <SettingRow label="工作区" description="“全部”不含项目：它们的内容随项目文件夹保存，要分享时用“自选”选中">
         <SegmentedChoice
           aria-label="工作区范围"
           options={[

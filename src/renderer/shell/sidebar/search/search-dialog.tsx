@@ -11,6 +11,7 @@ import { StatusNotice } from "../../../ui/status-notice";
 import { useSessionPreview } from "../../preview/session-preview";
 import { conversationsAtom, useOpenSession } from "../../../state";
 import { agentDefaultsAtom, agentSessionsAtom } from "../../../state/agents";
+import { focusHome } from "../../../state/keys";
 import { sessionKinds } from "../../session-kinds";
 import { WorkspaceName } from "../../workspace-name";
 import { searchOpenAtom } from "../sidebar-atoms";
@@ -22,9 +23,24 @@ const TYPING_PAUSE_MS = 180;
 
 export function SearchDialog() {
   const [isOpen, setIsOpen] = useAtom(searchOpenAtom);
+  const hasFound = useRef(false);
+  function goOn() {
+    hasFound.current = true;
+    setIsOpen(false);
+  }
   return (
-    <Dialog isOpen={isOpen} onClose={() => setIsOpen(false)} title="搜索对话" isBare>
-      <Search onDone={() => setIsOpen(false)} />
+    <Dialog
+      isOpen={isOpen}
+      onClose={() => setIsOpen(false)}
+      // Whoever has found something goes on there, and not with another search.
+      onClosed={() => {
+        if (hasFound.current) focusHome();
+        hasFound.current = false;
+      }}
+      title="搜索对话"
+      isBare
+    >
+      <Search onDone={goOn} />
     </Dialog>
   );
 }
