@@ -160,6 +160,8 @@ export function createLocalCore(ports: LocalCorePorts) {
     /** A Core has started and wants to work with the data. Who is in the middle of something keeps it. */
     async giveData(): Promise<void> {
       if (!ownership.isOurs) return;
+      // First: what keeps its data goes on, and is not brought to rest for nothing.
+      await assertFree();
       await ports.flush();
       await assertFree();
       makeRoom();

@@ -262,6 +262,7 @@ export function createSessions(ports: SessionsPorts) {
     /** What the last run has left undone, and what has happened in the projects since. */
     async resumeWork(): Promise<void> {
       queue.readAgain();
+      projects.approvals.readAgain();
       const unfinished = await moves.finishInterrupted();
       if (unfinished.length > 0) ports.tellUnfinished(`${unfinished.join("\n")}\n对话记录完好，下次启动时会再试。`);
       await deletion.work();

@@ -69,6 +69,8 @@ export function createProjectApprovals(path: string, changed: () => void) {
   return {
     face,
     claimsOf,
+    /** Somebody else has written the file meanwhile. */
+    readAgain: () => void (loaded = undefined),
     /** Only what the project names now can be allowed: a page cannot lay in a stock for later. */
     async decide(workspace: AgentWorkspace, claim: ProjectClaim, approved: boolean): Promise<void> {
       const named = (await claimsOf(workspace)).find(
