@@ -4,7 +4,7 @@
  */
 import type { CoreEvent } from "@riziro/shared/core";
 import { messageCatalog, type AgentStreamPayload, type AnswerOf, type ArgumentsOf } from "@riziro/shared/messages";
-import type { PushName, RequestName } from "@riziro/shared/messages";
+import type { PushName, RequestName, RunCompletion } from "@riziro/shared/messages";
 import type { Chat } from "../chat";
 import type { Asker, RunRequest, TaskContext } from "../runs";
 import { askCore } from "./ask-core";
@@ -32,9 +32,15 @@ interface HerePorts {
   isRunning(sessionId: string): boolean;
 }
 
+/** Whoever waits for a turn hears of its end by then, though the Core may still work on it. */
+const LONGEST_TURN_MS = 3_600_000;
+const NO_END = "未收到 Core 终态，不能确认 IM 消息结果";
+
 export function createCoreHere({ targets, isRunning }: HerePorts) {
   const listeners = new Set<RunListener>();
   const readers = new Set<ReplyFollower>();
+  /** Turns that the Core has not begun yet, as far as this desktop knows. */
+  const unknown = new Set<() => void>();
   const joining =
     <Listener>(all: Set<Listener>) =>
     (listener: Listener) => {
@@ -61,20 +67,38 @@ export function createCoreHere({ targets, isRunning }: HerePorts) {
       const { sessionId: id, userMessage, internalPrompt, rawUserMessage = userMessage, ...rest } = request;
       const ended = Promise.withResolvers<void>();
       let runId: string | undefined;
+      function stopWaiting(): void {
+        clearTimeout(deadline);
+        unknown.delete(giveUp);
+      }
+      function end(completion: RunCompletion): void {
+        stopWaiting();
+        onComplete?.(completion);
+        ended.resolve();
+        // Its work in the background ends with another word.
+        if (!completion.backgroundTasksPending) release();
+      }
+      const giveUp = () =>
+        end({
+          ...{ sessionId: id, messages: [], stoppedByUser: false },
+          ...{ outcomeStatus: "failed", resultErrors: [NO_END] },
+        });
+      const deadline = setTimeout(giveUp, LONGEST_TURN_MS).unref();
+      unknown.add(giveUp);
       const release = follow((sessionId, payload) => {
         if (sessionId !== id) return;
         const event = payload.kind === "riziro_event" ? payload.event : undefined;
-        if (event?.type === "external_run_started" && event.triggerId === context.trigger.id) runId ??= event.runId;
-        if (payload.kind !== "run_complete" || !runId || payload.completion.runId !== runId) return;
-        onComplete?.(payload.completion);
-        ended.resolve();
-        // Its work in the background ends with another word.
-        if (!payload.completion.backgroundTasksPending) release();
+        if (event?.type === "external_run_started" && event.triggerId === context.trigger.id) {
+          runId ??= event.runId;
+          unknown.delete(giveUp);
+        }
+        if (payload.kind === "run_complete" && runId && payload.completion.runId === runId) end(payload.completion);
       });
       try {
         const body = { ...rest, prompt: internalPrompt ?? userMessage, rawUserMessage, context };
         await send({ route: "sendMessage", id, body });
       } catch (error) {
+        stopWaiting();
         release();
         throw error;
       }
@@ -85,6 +109,8 @@ export function createCoreHere({ targets, isRunning }: HerePorts) {
   return {
     here,
     hear,
+    /** What the Core has told meanwhile is lost, and with it which run was whose. */
+    giveUpUnknown: () => [...unknown].forEach((giveUp) => giveUp()),
     /** What is no run's word. */
     hearOther(event: CoreEvent): void {
       if (event.kind === "chat_event") {

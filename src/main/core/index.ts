@@ -125,9 +125,12 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     listWork: () => surroundings!.listWork(),
     flush: () => surroundings!.flush(),
     changed() {
-      // Nobody else tells how its runs have ended.
-      if (ownership.isOurs) runsOf("local").restore({ cursor: "", runs: [], pending: [] });
-      if (ownership.isOurs) returned.forEach((hear) => hear());
+      if (ownership.isOurs) {
+        returned.forEach((hear) => hear());
+        // Nobody else tells how its runs have ended.
+        runsOf("local").restore({ cursor: "", runs: [], pending: [] });
+        giveUpUnknown();
+      }
       targets.localOwnerChanged();
     },
   });
@@ -149,6 +152,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     restore(targetId, core, snapshot) {
       repliesOf(targetId).forget();
       tellOfCore(() => runsOf(targetId).restore(withPageNames(snapshot, core) as CoreSnapshot));
+      if (targetId === "local") giveUpUnknown();
     },
     serve(targetId, core) {
       const pageNameOf = (sessionId: string) => sessionNameFor(core, sessionId);
@@ -177,6 +181,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     here,
     hear: hearHere,
     hearOther,
+    giveUpUnknown,
   } = createCoreHere({
     targets: targets.here,
     isRunning: (sessionId) => runsOf("local").isRunning(sessionId),

@@ -3,8 +3,7 @@
  * wants it asks for it, and gives it back when it ends. One that has gone without that was killed, and is started again.
  */
 import { spawn, type ChildProcess } from "node:child_process";
-import { closeSync, mkdirSync, openSync, rmSync } from "node:fs";
-import { readFile } from "node:fs/promises";
+import { closeSync, mkdirSync, openSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { HttpClient } from "@riziro/desktop/network";
@@ -52,11 +51,17 @@ export function createLocalCore(ports: LocalCorePorts) {
   let expectedUntil = 0;
   let startedAgainAt = -SOUND_LIFE_MS;
 
-  const readDescriptor = async () => parseCoreDescriptor(await readFile(localCorePath, "utf8").catch(() => ""));
+  function readDescriptor() {
+    try {
+      return parseCoreDescriptor(readFileSync(localCorePath, "utf8"));
+    } catch {
+      return undefined;
+    }
+  }
 
   /** What it has left behind says nothing: it has to answer. */
   async function find(): Promise<LocalCore | undefined> {
-    const found = await readDescriptor();
+    const found = readDescriptor();
     if (!found) return undefined;
     const way = { http: ports.http(), baseUrl: `http://127.0.0.1:${found.port}`, token: found.token };
     try {
@@ -88,15 +93,18 @@ export function createLocalCore(ports: LocalCorePorts) {
     return program;
   }
 
-  /** True when the data is ours now: whoever had it is gone. */
-  async function takeBack(): Promise<boolean> {
+  /**
+   * True when the data is ours now: whoever had it is gone. Nothing here may wait: what the features know of the data is
+   * older than what that Core has written, until they hear of the change.
+   */
+  function takeBack(): boolean {
     if (Date.now() < expectedUntil) return false;
     try {
       ownership.take();
     } catch {
       return false;
     }
-    const wasKilled = (await readDescriptor()) !== undefined;
+    const wasKilled = readDescriptor() !== undefined;
     rmSync(localCorePath, { force: true });
     if (wasKilled && Date.now() - startedAgainAt > SOUND_LIFE_MS) {
       try {
@@ -137,7 +145,7 @@ export function createLocalCore(ports: LocalCorePorts) {
       while (!ownership.isOurs) {
         const found = await find();
         if (found) return found;
-        if (await takeBack()) return undefined;
+        if (takeBack()) return undefined;
         await wait(POLL_MS, undefined, { ref: false });
       }
       return undefined;

@@ -58,9 +58,9 @@ test("after too much was missed, runs and requests stand as the Core says", asyn
     ...["lost: run_completed", "lost: run_complete", "lost: run_idle"],
     ...["new: external_run_started", "lost: permission_resolved", "new: permission_request"],
   ]);
-  expect(window.page.received("agent:stream:complete").map(([{ outcomeStatus }]) => outcomeStatus)).toEqual([
-    "completed",
-    "failed",
+  expect(window.page.received("agent:stream:complete").map(([end]) => [end.runId, end.outcomeStatus])).toEqual([
+    ["of ended", "completed"],
+    ["of lost", "failed"],
   ]);
   expect([runs.isRunning("goes on", "of goes on"), runs.isRunning("ended", "of ended")]).toEqual([true, false]);
 });

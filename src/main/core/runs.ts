@@ -19,6 +19,9 @@ export interface CoreRuns {
   replay(window: DesktopWindow, sessionIds?: readonly string[]): RestoredStream[];
 }
 
+/** From the end of a turn until its session is free. */
+const LONGEST_LETTING_GO_MS = 10_000;
+
 /** What waits for the person, and how its end is told. */
 interface Waiting {
   sessionId: string;
@@ -47,10 +50,19 @@ export function createCoreRuns(openStream: (isActive: (sessionId: string) => boo
     if (event?.type === "run_completed") {
       stream.emit(sessionId, { kind: "run_complete", completion: { ...readEnd(event), sessionId, messages: [] } });
     }
+    if (event?.type === "run_completed" && !event.backgroundTasksPending) awaitIdle(sessionId);
     if (event?.type !== "run_idle") return;
     running.delete(sessionId);
     backlogs.get(sessionId)?.close();
     backlogs.delete(sessionId);
+  }
+  /** Not every Core says that a session is free again. */
+  function awaitIdle(sessionId: string): void {
+    const runId = running.get(sessionId);
+    if (!runId) return;
+    setTimeout(() => {
+      if (running.get(sessionId) === runId) hearEvent(sessionId, { type: "run_idle", sessionId });
+    }, LONGEST_LETTING_GO_MS).unref();
   }
   const hearEvent = (sessionId: string, event: RiziroEvent) => hear(sessionId, { kind: "riziro_event", event });
 
@@ -67,10 +79,10 @@ export function createCoreRuns(openStream: (isActive: (sessionId: string) => boo
     isRunning: (sessionId, runId = running.get(sessionId)) => runId !== undefined && running.get(sessionId) === runId,
     restore({ runs, pending }) {
       const last = new Map(runs.toSorted((a, b) => a.createdAt - b.createdAt).map((run) => [run.sessionRef, run]));
-      for (const sessionId of [...running.keys()]) {
+      for (const [sessionId, runId] of [...running]) {
         const run = last.get(sessionId);
         if (run && isActive(run)) continue;
-        hearEvent(sessionId, { type: "run_completed", sessionId, ...endOf(run) });
+        hearEvent(sessionId, { type: "run_completed", sessionId, ...endOf(run), runId });
         hearEvent(sessionId, { type: "run_idle", sessionId });
       }
       for (const [sessionId, run] of last) {
@@ -123,9 +135,9 @@ const isActive = ({ status }: CoreRun): boolean => /^(queued|running|waiting)$/.
 
 /** A Core that was restarted may know nothing of the run any more. */
 function endOf(run?: CoreRun): CompletionFields {
-  const { id: runId, status = "failed", startedAt, failureReason } = run ?? {};
+  const { status = "failed", startedAt, failureReason } = run ?? {};
   const isStopped = status === "stopped";
-  const end = { ...(runId && { runId }), ...(startedAt && { startedAt }), stoppedByUser: isStopped };
+  const end = { ...(startedAt && { startedAt }), stoppedByUser: isStopped };
   if (status === "completed") {
     return { ...end, outcomeStatus: "completed", resultSubtype: "success", endReason: "completed" };
   }

@@ -1,0 +1,48 @@
+import type { AgentStreamPayload, RunCompletion } from "@riziro/shared/messages";
+import { expect, test, vi } from "vitest";
+import type { TaskContext } from "../runs";
+import { createCoreHere } from "./here";
+import type { CoreTargets } from "./selection";
+
+const started: AgentStreamPayload = {
+  kind: "riziro_event",
+  event: {
+    ...{ type: "external_run_started", source: "bridge", sessionId: "s", startedAt: 1 },
+    ...{ runId: "r", triggerId: "asked" },
+  },
+};
+const ended = (runId: string): AgentStreamPayload => ({
+  kind: "run_complete",
+  completion: { runId, sessionId: "s", messages: [], stoppedByUser: false, outcomeStatus: "completed" },
+});
+const unheard: Partial<RunCompletion> = { outcomeStatus: "failed", resultErrors: ["未收到 Core 终态，不能确认 IM 消息结果"] };
+type Here = ReturnType<typeof createCoreHere>;
+
+test.each<[string, (here: Here) => unknown, Partial<RunCompletion>]>([
+  ["ends", ({ hear }) => [started, ended("another"), ended("r")].forEach((told) => hear("s", told)), { runId: "r" }],
+  ["was lost before it began", ({ giveUpUnknown }) => giveUpUnknown(), unheard],
+  [
+    "is never heard of again",
+    ({ hear, giveUpUnknown }) => {
+      hear("s", started);
+      // It is known by now, and its end will be told.
+      giveUpUnknown();
+      vi.advanceTimersByTime(3_600_000);
+    },
+    unheard,
+  ],
+])("who waits for a turn that %s hears of it once", async (_, happens, expected) => {
+  vi.useFakeTimers();
+  const selection = () => ({ client: { ask: async () => null } });
+  const core = createCoreHere({ targets: { selection } as unknown as CoreTargets, isRunning: () => true });
+  const heard: RunCompletion[] = [];
+  const onComplete = (completion: RunCompletion) => void heard.push(completion);
+  const context = { trigger: { id: "asked" } } as TaskContext;
+  const turn = core.here.runTurn({ sessionId: "s", userMessage: "在吗" }, context, { onComplete });
+  happens(core);
+  await turn;
+  core.giveUpUnknown();
+  vi.runAllTimers();
+  vi.useRealTimers();
+  expect(heard).toMatchObject([expected]);
+});
