@@ -15,7 +15,10 @@ const ended = (runId: string): AgentStreamPayload => ({
   kind: "run_complete",
   completion: { runId, sessionId: "s", messages: [], stoppedByUser: false, outcomeStatus: "completed" },
 });
-const unheard: Partial<RunCompletion> = { outcomeStatus: "failed", resultErrors: ["未收到 Core 终态，不能确认 IM 消息结果"] };
+const unheard: Partial<RunCompletion> = {
+  outcomeStatus: "failed",
+  resultErrors: ["未收到 Core 终态，不能确认 IM 消息结果"],
+};
 type Here = ReturnType<typeof createCoreHere>;
 
 test.each<[string, (here: Here) => unknown, Partial<RunCompletion>]>([

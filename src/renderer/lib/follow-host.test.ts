@@ -1,11 +1,12 @@
 import { expect, test, vi } from "vitest";
-import { followHost } from "./follow-host";
+import { followHost, readWhatIsMissing } from "./follow-host";
 
-function follow(load: () => Promise<string>) {
+function follow(load: () => Promise<string>, part: { isOfSession?: true } = {}) {
   const taken: string[] = [];
   const push: { now?: (value: string) => void } = {};
   const end = followHost<string>({
     name: "Test",
+    ...part,
     load,
     subscribe: (callback) => {
       push.now = callback;
@@ -45,4 +46,13 @@ test("what a broken line may have lost is loaded again, until the end", async ()
   end();
   lineIsBack(false);
   expect(load).toHaveBeenCalledTimes(3);
+});
+
+test("a new connection to a Core reads what its sessions have anew, and the rest only where it is missing", async () => {
+  const [ofSession, own] = [vi.fn(async () => "a"), vi.fn(async () => "b")];
+  const ends = [follow(ofSession, { isOfSession: true }), follow(own)];
+  await Promise.resolve();
+  readWhatIsMissing();
+  expect([ofSession.mock.calls.length, own.mock.calls.length]).toEqual([2, 1]);
+  ends.forEach(({ end }) => end());
 });

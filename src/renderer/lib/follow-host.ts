@@ -3,6 +3,8 @@ interface HostValue<Value> {
   /** Subscribes to the push that brings every new value, or only says that there is one: then `reload` gets it. */
   subscribe(take: (value: Value) => void, reload: () => void): () => void;
   take(value: Value): void;
+  /** A Core may have it: after a new connection to that, changes may have gone unheard. */
+  isOfSession?: true;
   /** Begins the line in the log when loading fails. */
   name: string;
   /** Takes the failure instead of the log, unless something newer has come. */
@@ -11,14 +13,14 @@ interface HostValue<Value> {
 
 const followers = new Set<() => void>();
 
-/** Whoever could not be asked is back: what could not be read is read now. */
+/** There is a new connection to whoever serves the window: what could not be read, or heard of, is read now. */
 export const readWhatIsMissing = (): void => followers.forEach((readIfMissing) => readIfMissing());
 
 /**
  * Loads a value from the host and follows its changes; returns the end of it. An answer that a push has overtaken is
  * older than what the page already shows, so it is dropped. What an interrupted line may have lost is loaded again.
  */
-export function followHost<Value>({ load, subscribe, take, name, failed }: HostValue<Value>): () => void {
+export function followHost<Value>({ load, subscribe, take, name, failed, isOfSession }: HostValue<Value>): () => void {
   let newest = 0;
   let isMissing = false;
 
@@ -46,7 +48,7 @@ export function followHost<Value>({ load, subscribe, take, name, failed }: HostV
   const onLine = ({ detail }: WindowEventMap["riziro:line"]) => {
     if (detail.connected && (isMissing || !detail.isComplete)) reload();
   };
-  const readIfMissing = () => void (isMissing && reload());
+  const readIfMissing = () => void ((isMissing || isOfSession) && reload());
   window.addEventListener("riziro:line", onLine);
   followers.add(readIfMissing);
   reload();

@@ -3,6 +3,7 @@ import { atom, useAtomValue, type Atom } from "jotai";
 import { desktopAPI } from "../../lib/desktop-api";
 import { followHost } from "../../lib/follow-host";
 import type { Store } from "../core-target/core-target-atoms";
+import { followOwner } from "../core-target/follow-owner";
 
 /** The goal that each session has now, by the session's id. */
 export const goalsAtom = atom<ReadonlyMap<string, AgentGoal>>(new Map());
@@ -17,23 +18,35 @@ export function goalAtomOf(sessionId: string): Atom<AgentGoal | undefined> {
 
 export const useGoal = (sessionId: string): AgentGoal | undefined => useAtomValue(goalAtomOf(sessionId));
 
-/** Keeps them as the host has them; returns the end of it. `onChange` gets what has changed, and not what was loaded first. */
+/**
+ * Keeps them as whoever pursues them has them; returns the end of it. `onChange` gets what has changed, and not what was
+ * loaded first.
+ */
 export function followGoals(store: Store, onChange?: (goal: AgentGoal, before: AgentGoal | undefined) => void) {
   let isFirst = true;
-  return followHost<AgentGoal[]>({
-    name: "Goal",
-    load: () => desktopAPI.listGoals(),
-    subscribe: (_, reload) => desktopAPI.onGoalEvent(reload),
-    take(goals) {
-      const before = store.get(goalsAtom);
-      store.set(goalsAtom, new Map(goals.map((goal) => [goal.sessionId, goal])));
-      if (!isFirst) {
-        for (const goal of goals) {
-          const known = before.get(goal.sessionId);
-          if (known?.revision !== goal.revision) onChange?.(goal, known);
-        }
+  function take(goals: readonly AgentGoal[]): void {
+    const before = store.get(goalsAtom);
+    store.set(goalsAtom, new Map(goals.map((goal) => [goal.sessionId, goal])));
+    if (!isFirst) {
+      for (const goal of goals) {
+        const known = before.get(goal.sessionId);
+        if (known?.revision !== goal.revision) onChange?.(goal, known);
       }
-      isFirst = false;
+    }
+    isFirst = false;
+  }
+  return followOwner(
+    store,
+    () =>
+      followHost<AgentGoal[]>({
+        name: "Goal",
+        load: () => desktopAPI.listGoals(),
+        subscribe: (_, reload) => desktopAPI.onGoalEvent(reload),
+        take,
+      }),
+    () => {
+      store.set(goalsAtom, new Map());
+      isFirst = true;
     },
-  });
+  );
 }

@@ -17,6 +17,7 @@ export function useVisualizations(sessionId: string): readonly VisualizationReco
     () =>
       followHost<readonly VisualizationRecord[]>({
         name: "可视化",
+        isOfSession: true,
         load: () => desktopAPI.listVisualizations(sessionId),
         subscribe: (_, reload) =>
           desktopAPI.onAgentStreamEvent(({ sessionId: id, payload }) => {

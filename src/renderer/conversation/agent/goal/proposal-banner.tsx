@@ -20,6 +20,7 @@ function useProposals(sessionId: string): GoalProposal[] {
     () =>
       followHost<GoalProposal[]>({
         name: "Goal 提议",
+        isOfSession: true,
         load: () => desktopAPI.listGoalProposals(),
         subscribe: (_, reload) =>
           desktopAPI.onAgentStreamEvent(({ sessionId: id, payload }) => {

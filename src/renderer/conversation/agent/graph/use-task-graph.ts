@@ -24,6 +24,7 @@ export function useTaskGraphSummary(sessionId: string): TaskGraphSummary | null 
     () =>
       followHost({
         name: "任务图概要",
+        isOfSession: true,
         load: () => desktopAPI.getGraphSummary(sessionId),
         subscribe: (_, reload) => onGraphChange(sessionId, reload),
         take: setSummary,
@@ -48,6 +49,7 @@ export function useTaskGraph(sessionId: string, refreshes: number) {
     () =>
       followHost<LoadedGraph>({
         name: "任务图",
+        isOfSession: true,
         load: async () => ({
           graph: await desktopAPI.getGraph(sessionId),
           harness: await desktopAPI.getPiHarnessSnapshot(sessionId).catch(() => null),

@@ -46,6 +46,7 @@ function useSessionProcesses(sessionId: string): SessionProcess[] {
     () =>
       followHost({
         name: "后台任务",
+        isOfSession: true,
         load: () => desktopAPI.listSessionProcesses({ sessionId }),
         subscribe: (_, reload) =>
           desktopAPI.onRuntimeProcessesChanged((change) => change.sessionId === sessionId && reload()),

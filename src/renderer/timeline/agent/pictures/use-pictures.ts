@@ -14,6 +14,7 @@ export function usePictures(sessionId: string): Pictures {
     () =>
       followHost<readonly ImageGenerationRecord[]>({
         name: "图片生成记录",
+        isOfSession: true,
         load: () => desktopAPI.listImageGenerations(sessionId),
         subscribe: (_, reload) =>
           desktopAPI.onAgentStreamEvent(({ sessionId: id, payload }) => {
