@@ -31,6 +31,7 @@ import type { CallFacts, Grant } from "./verdict";
 export interface CallPlace {
   cwd: string;
   planDirectory: string;
+  attachedFolders: readonly string[];
   configDir: string;
   homeDir: string;
   ownIds: readonly string[];
@@ -127,7 +128,10 @@ async function inspectWrite(
   const isPlan = reals.every((real) => isWithin(planDirectory, real) && /\.(md|markdown)$/i.test(real));
   if (isPlan && ["Write", "Edit"].includes(toolName)) return { effect: "plans", planFile: reals[0]! };
   if (concern) return { effect: "acts", concern };
-  const folders = [sessionFolder, await realPathOf(place.cwd)];
+  const [home = "", ...attached] = await Promise.all([place.homeDir, ...place.attachedFolders].map(realPathOf));
+  // In a whole home folder lies more than work.
+  const workFolders = attached.filter((folder) => !isWithin(folder, home));
+  const folders = [sessionFolder, await realPathOf(place.cwd), ...workFolders];
   const ordinary = await Promise.all(
     reals.map(async (real) =>
       (await Promise.all(folders.map((folder) => isOrdinaryFile(folder, real)))).includes(true),

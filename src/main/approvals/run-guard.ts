@@ -71,6 +71,7 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: GuardPor
     return inspectCall(call, toolOf(call), {
       cwd,
       planDirectory,
+      attachedFolders: run.attachedFolders?.() ?? [],
       configDir,
       homeDir,
       ownIds,
