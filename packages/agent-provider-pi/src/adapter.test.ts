@@ -325,6 +325,10 @@ describe("the session's file", () => {
     await bench.turn("问一", { stateDirectories });
     bench.provider.play(call("bash", { command: `echo 找到$((40 + 2)); mv '${bench.cwd}' '${bench.cwd}-away'` }));
     await expect(bench.turn("问二", { stateDirectories })).rejects.toThrow("项目文件夹已被移走或删除");
+    await expect(bench.turn("新的", { stateDirectories, resume: undefined })).rejects.toThrow(
+      "项目文件夹已被移走或删除",
+    );
+    expect(existsSync(bench.cwd)).toBe(false);
     renameSync(`${bench.cwd}-away`, bench.cwd);
     await bench.turn("问三", { stateDirectories });
     for (const words of ["问一", "问二", "找到42", "问三"]) {

@@ -57,10 +57,7 @@ export function createTranscripts(): Transcripts {
       versions,
       flush() {
         if (manager.getEntryCount() === written) return;
-        const cwd = manager.getCwd();
-        // Appending would make it anew, and the empty folder would pass for the project.
-        if (isWithin(cwd, file) && !isProjectThere(cwd))
-          throw new Error(`项目文件夹已被移走或删除，请重新定位项目: ${cwd}`);
+        assertFolderThere(manager.getCwd(), file);
         const added = manager.getEntries().slice(written);
         try {
           log.append(added.map((entry) => JSON.stringify(entry)));
@@ -93,6 +90,7 @@ export function createTranscripts(): Transcripts {
         const manager = pi.SessionManager.inMemory(cwd);
         const time = new Date().toISOString().replace(/[:.]/g, "-");
         const file = path.join(folder, `${time}_${manager.getSessionId()}.jsonl`);
+        assertFolderThere(cwd, file);
         createLineLog(file).append([JSON.stringify(manager.getHeader())]);
         return follow(manager, file);
       }
@@ -108,6 +106,12 @@ export function createTranscripts(): Transcripts {
       }
     },
   };
+}
+
+/** Appending would make a project anew that was moved away, and the empty folder would pass for it. */
+function assertFolderThere(cwd: string, file: string): void {
+  if (!isWithin(cwd, file) || isProjectThere(cwd)) return;
+  throw new Error(`项目文件夹已被移走或删除，请重新定位项目: ${cwd}`);
 }
 
 async function read(pi: PiLibrary, file: string, cwd: string, sessionId: string): Promise<SessionManager> {

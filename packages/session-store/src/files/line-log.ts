@@ -6,6 +6,7 @@ import { constants } from "node:buffer";
 import {
   appendFileSync,
   closeSync,
+  existsSync,
   fstatSync,
   openSync,
   readSync,
@@ -17,7 +18,7 @@ import { open, type FileHandle } from "node:fs/promises";
 import { dirname } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { createKeyedQueue } from "../work";
-import { atomicWriteFile, ensureFolder, flushFolder } from "./durable-write";
+import { atomicWriteBeside, atomicWriteFile, ensureFolder, flushFolder } from "./durable-write";
 import { errorCode } from "./error-code";
 import { openKeptLineIndex } from "./kept-line-index";
 import { linesIn, readLineBatches, type FileLine } from "./line-batches";
@@ -130,8 +131,10 @@ export function createLineLog(path: string, indexPath?: string): LineLog {
     const appended: string[] = [];
     appendedMeanwhile.add(appended);
     const carryOver = (temporary: string) => appendFileSync(temporary, appended.join(""));
+    // Its folder may be moved away while this waits, and must not be made anew.
+    const write = existsSync(path) ? atomicWriteBeside : atomicWriteFile;
     try {
-      await queue.run("replace", () => atomicWriteFile(path, endedLines(lines), 0o600, carryOver));
+      await queue.run("replace", () => write(path, endedLines(lines), 0o600, carryOver));
     } finally {
       appendedMeanwhile.delete(appended);
     }
