@@ -90,6 +90,7 @@ export function usePayment() {
       return void toast.success(`订单已创建，请联系管理员微信 ${adminWechat} 完成支付`);
     }
     const order = { kind, label, orderId: orderId as string, qrcode: asText(qrcode), isFollowed: true };
+    putAway.current.delete(order.orderId);
     setPending(order);
     void follow(order);
     await openPaymentPage(payUrl).catch(() => toast.info("支付页已生成，请在浏览器中完成支付"));
