@@ -25,7 +25,8 @@ const KEPT_AFTER_END_MS = 30_000;
 /** The log has the older ones, and a window that comes in reads it anyway. */
 const MOST_MESSAGES = 300;
 
-export function createBacklogs(): Backlogs {
+/** `isHeard` tells whether a window follows the session. */
+export function createBacklogs(isHeard: (sessionId: string) => boolean): Backlogs {
   const backlogs = new Map<string, Backlog>();
 
   function forget(sessionId: string): void {
@@ -41,7 +42,8 @@ export function createBacklogs(): Backlogs {
       return {
         close() {
           if (backlogs.get(sessionId) !== backlog) return;
-          backlog.expiry ??= setTimeout(forget, KEPT_AFTER_END_MS, sessionId).unref();
+          const expire = isHeard(sessionId) ? () => forget(sessionId) : () => keepEnd(backlog);
+          backlog.expiry ??= setTimeout(expire, KEPT_AFTER_END_MS).unref();
         },
       };
     },
@@ -64,6 +66,15 @@ export function createBacklogs(): Backlogs {
     },
     forget,
   };
+}
+
+/** All windows worked with another Core. When one comes back, what waits for the end of the turn waits no longer. */
+function keepEnd({ payloads }: Backlog): void {
+  for (const [subject, payload] of payloads) {
+    const isEnd =
+      payload.kind === "run_complete" || (payload.kind === "riziro_event" && payload.event.type === "run_idle");
+    if (!isEnd) payloads.delete(subject);
+  }
 }
 
 /** What an agent has asked of the page once: a page that has been reloaded must not open a preview again. */

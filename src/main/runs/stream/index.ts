@@ -28,8 +28,8 @@ export interface RunStreamPorts {
 
 export function createRunStream({ windows, bindingLogPath, isActive, contextUsage }: RunStreamPorts): RunStream {
   const bus = createEventBus();
-  const backlogs = createBacklogs();
   const bindings = createWindowBindings(windows, createStreamBindingLog(bindingLogPath));
+  const backlogs = createBacklogs((sessionId) => bindings.windowOf(sessionId) !== undefined);
   const followers = new Set<Parameters<RunStream["follow"]>[0]>();
 
   bus.use((sessionId, payload, next) => {

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { DesktopWindow } from "@riziro/desktop";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
 import type { AgentStreamPayload } from "@riziro/shared/messages";
-import { afterAll, expect, test } from "vitest";
+import { afterAll, expect, test, vi } from "vitest";
 import { removeFolder } from "../../../../tools/testing/remove-folder";
 import { createRunStream } from ".";
 import { createStreamBindingLog } from "./binding-log";
@@ -16,13 +16,13 @@ async function twoWindows() {
   const desktop = createMemoryDesktop();
   const first = await desktop.windows.open({ address: "app:///index.html" });
   const second = await desktop.windows.open({ address: "app:///index.html" });
-  const state = { showing: [first] as DesktopWindow[], isActive: true };
+  const state = { showing: [first] as DesktopWindow[], isActive: true, isAway: false };
   const stream = createRunStream({
     contextUsage: { observe() {}, windowOf: () => undefined },
     windows: {
       sendToAll: desktop.messages.sendToAll,
-      has: (window) => !window.isClosed,
-      primary: () => first,
+      has: (window) => !window.isClosed && !state.isAway,
+      primary: () => (state.isAway ? undefined : first),
       showing: () => state.showing,
     },
     bindingLogPath: join(folder, "windows", "binding.log"),
@@ -63,6 +63,27 @@ test("a turn that has ended is replayed once, and its end never closes the backl
   expect(stream.replayActiveStreams(first)).toEqual([{ sessionId: "s", active: false, hasTerminalEvent: true }]);
   expect(stream.replayActiveStreams(first)).toEqual([]);
   await expect.poll(() => first.page.received("agent:stream:complete")).toHaveLength(2);
+});
+
+test("the end of a turn waits for a window that worked with another Core meanwhile", async () => {
+  const { stream, first, state, heardBy } = await twoWindows();
+  vi.useFakeTimers();
+  const backlog = stream.open("s", first);
+  Object.assign(state, { isAway: true, showing: [] });
+  const ends: AgentStreamPayload[] = [
+    { kind: "run_complete", completion: { sessionId: "s", messages: [], stoppedByUser: false } },
+    { kind: "riziro_event", event: { type: "run_idle", sessionId: "s" } },
+  ];
+  for (const payload of [words("a", "一"), ...ends]) stream.emit("s", payload);
+  backlog.close();
+  vi.advanceTimersByTime(3_600_000);
+  vi.useRealTimers();
+
+  Object.assign(state, { isAway: false, isActive: false });
+  const before = heardBy(first).length;
+  expect(stream.replayActiveStreams(first)).toMatchObject([{ sessionId: "s", active: false }]);
+  await expect.poll(() => heardBy(first).slice(before)).toEqual(ends);
+  expect(stream.replayActiveStreams(first)).toEqual([]);
 });
 
 test("news of a session that has not run reaches every window", async () => {

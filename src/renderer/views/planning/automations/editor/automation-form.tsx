@@ -99,8 +99,11 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
         ? await desktopAPI.updateAutomation(buildAutomationUpdateInput(current, current.id))
         : await desktopAPI.createAutomation({ ...buildAutomationCreateInput(current), operationId });
       if (!stored) throw new Error("定时任务已不存在");
+      // An earlier try may have come through unheard: then that one is stored, and what was written since is a change.
+      const isEarlier = !current.id && failed !== null;
+      const known = isEarlier ? withForeignChanges(current, current, normalizeAutomationDraft(stored)) : current;
       change({ id: stored.id });
-      setBase({ draft: { ...current, id: stored.id }, updatedAt: stored.updatedAt });
+      setBase({ draft: { ...known, id: stored.id }, updatedAt: stored.updatedAt });
       setFailed(null);
       setIsFresh(true);
       return stored.id;
