@@ -6,7 +6,7 @@ import type * as z from "zod";
 import type { PlanningPorts } from ".";
 import * as inputs from "./inputs";
 
-interface HandlerParts extends Pick<PlanningPorts, "sessions" | "planningWindow" | "showMainWindow"> {
+interface HandlerParts extends Pick<PlanningPorts, "sessions" | "planningWindow" | "showWindowBeside"> {
   store: PlanningStore;
   /** A todo's agent has its session, which the asking window may not be able to show. */
   showActivation(window: DesktopWindow, activation: TodoActivation): Promise<void>;
@@ -20,7 +20,7 @@ function read<Schema extends z.ZodType>(schema: Schema, value: unknown): z.outpu
 }
 
 export function registerPlanningHandlers(messages: PageMessages, parts: HandlerParts): void {
-  const { store, changed, showActivation, sessions, planningWindow, showMainWindow } = parts;
+  const { store, changed, showActivation, sessions, planningWindow, showWindowBeside } = parts;
 
   messages.handle("planning:list-todos", (_, query) => store.listTodos(inputs.todoQuery(query)));
   messages.handle("planning:create-todo", (_, input) => {
@@ -98,10 +98,10 @@ export function registerPlanningHandlers(messages: PageMessages, parts: HandlerP
     changed("reminders", "todos", "calendar_events");
   });
 
-  messages.handle("planning:open-window", () => planningWindow.open());
-  messages.handle("planning:open-session", async (_, sessionId, title) => {
-    const main = await showMainWindow();
-    main?.send("tray:open-agent-session", { sessionId: read(inputs.recordId, sessionId), title });
+  messages.handle("planning:open-window", ({ window }) => planningWindow.open(window));
+  messages.handle("planning:open-session", async ({ window }, sessionId, title) => {
+    const beside = await showWindowBeside(window);
+    beside?.send("tray:open-agent-session", { sessionId: read(inputs.recordId, sessionId), title });
   });
   /** A todo without a project gets the one that its agent works in. */
   messages.handle("planning:start-todo-agent", async ({ window }, input) => {

@@ -16,8 +16,9 @@ export interface PlanningPorts {
   windows: Pick<DesktopRuntime["messages"], "sendToAll">;
   presence: Pick<DesktopRuntime["presence"], "onPower">;
   sessions: Pick<Sessions, "getSession" | "createSession" | "getWorkspace">;
-  planningWindow: { open(): Promise<void>; isItself(window: DesktopWindow): Promise<boolean> };
-  showMainWindow(): Promise<DesktopWindow | undefined>;
+  planningWindow: { open(source: DesktopWindow): Promise<void>; isItself(window: DesktopWindow): Promise<boolean> };
+  /** For sessions of the Core with which the planning window works. */
+  showWindowBeside(planningWindow: DesktopWindow): Promise<DesktopWindow | undefined>;
   /** While they look elsewhere. A click leads to the place. */
   tellPerson(notice: { title: string; body: string; place: PlanningPlace }): void;
 }
@@ -44,8 +45,8 @@ export function createPlanning(ports: PlanningPorts) {
 
   async function showActivation(window: DesktopWindow, activation: TodoActivation): Promise<void> {
     if (!(await ports.planningWindow.isItself(window))) return;
-    const main = await ports.showMainWindow();
-    main?.send("planning:todo-agent-session-ready", activation);
+    const beside = await ports.showWindowBeside(window);
+    beside?.send("planning:todo-agent-session-ready", activation);
   }
 
   return {

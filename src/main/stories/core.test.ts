@@ -175,6 +175,20 @@ test("two windows work with two targets side by side, also when a line breaks", 
   await until(async () => (await beside.call("core-target:list")).generation !== before.generation);
   expect(await titles(askBeside)).toContain("那边的对话");
   expect((await ask("core-target:list")).generation).toBe(generation);
+
+  // The planning window of each shows the plans that the window has from which it was opened.
+  for (const [opener, title] of [
+    [beside, "那边的事"],
+    [page(), "这里的事"],
+  ] as const) {
+    await opener.call("planning:open-window");
+    const plans = desktop.windows.all().at(-1)!;
+    await askingFrom(() => plans.page)("planning:create-todo", { title });
+    const todos = await askingFrom(() => opener)("planning:list-todos");
+    expect(todos.map((todo) => todo.title)).toEqual([title]);
+    await askingFrom(() => opener)("planning:delete-todo", todos[0]!.id);
+    await plans.userCloses();
+  }
 });
 
 test("a turn goes on while the line is broken, is told once and in order, and reaches this desktop's clipboard", async () => {

@@ -10,7 +10,7 @@ export function wirePlanning({ carried, layout, core, desktop, shell, sessions, 
     presence: desktop.presence,
     sessions,
     planningWindow: shell.planningWindow,
-    showMainWindow: shell.showMainWindow,
+    showWindowBeside: shell.showWindowBeside,
     tellPerson: ({ place, ...notice }) =>
       void shell.tellPerson({
         ...notice,

@@ -81,9 +81,25 @@ export function wireShell(base: Base) {
     window.send("tray:open-agent-session", session);
   }
 
+  /** One with the whole application that works with the same Core. Where there is none, the main one goes over to it. */
+  async function showWindowBeside(window: DesktopWindow): Promise<DesktopWindow | undefined> {
+    const { targetId } = core.targets.selection(window.id);
+    const beside = [windows.appWindows.primary(), ...windows.appWindows.all()].find(
+      (each) => each && core.targets.selection(each.window.id).targetId === targetId,
+    );
+    if (beside) {
+      await windows.appWindows.focus(beside.id);
+      return beside.window;
+    }
+    const main = await showMainWindow();
+    if (main && core.targets.selection(main.id).targetId !== targetId) await core.targets.select(targetId, main);
+    return main;
+  }
+
   return {
     ...windows,
     showMainWindow,
+    showWindowBeside,
     openSession,
     /** Whether a page can tell of what happens on this desktop: others work with a Core. */
     hasOwnPage: () =>

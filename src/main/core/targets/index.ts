@@ -186,9 +186,7 @@ export function createCoreTargets(ports: TargetPorts) {
 
     /** `window` begins with what `source` works with, and both go on for themselves. */
     share(source: DesktopWindow, window: DesktopWindow): void {
-      const choice = own.get(source.id);
-      if (!choice) return;
-      choose(window, { ...choice });
+      choose(window, { ...choiceOf(source.id) });
       tellWindows();
     },
 

@@ -81,7 +81,8 @@ export function createShellWindows(ports: ShellWindowsPorts): ShellWindows {
     pageReady,
   });
   const planningWindow = createPlanningWindow({
-    openWindow,
+    ...{ openWindow, shareCore },
+    targetOf: (window) => coreOf(window).targetId,
     savedPlace: ports.savedPlanningPlace,
     savePlace: ports.savePlanningPlace,
   });

@@ -4,7 +4,14 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { agentSessionsAtom, agentWorkspacesAtom } from "../../state/agents";
 import { followAutomations } from "../../state/automations/automations";
 import { ChannelCatalog } from "../../state/channels/channel-catalog";
-import { connectionAtom, followCoreTarget, ownerAtom, type Store } from "../../state/core-target/core-target-atoms";
+import {
+  connectionAtom,
+  coreTargetStateAtom,
+  followCoreTarget,
+  ownerAtom,
+  type Store,
+} from "../../state/core-target/core-target-atoms";
+import { currentTarget } from "../../state/core-target/core-rules";
 import { followGoals } from "../../state/goals/goals";
 import { followPlanning } from "../../state/planning/planning-lists";
 import { PlanningView, windowSectionAtom } from "./planning-view";
@@ -15,12 +22,15 @@ export function PlanningWindowApp() {
   const [section, setSection] = useAtom(windowSectionAtom);
   const owner = useAtomValue(ownerAtom);
   const connection = useAtomValue(connectionAtom);
+  const core = currentTarget(useAtomValue(coreTargetStateAtom));
   useEffect(() => {
-    document.title = "Riziro · 规划中心";
     window.dispatchEvent(new Event("riziro:page-ready"));
     const ends = [followCoreTarget(store), followPlanning(store), followAutomations(store), followGoals(store)];
     return () => ends.forEach((end) => end());
   }, [store]);
+  useEffect(() => {
+    document.title = ["Riziro · 规划中心", core?.kind === "remote" && core.name].filter(Boolean).join(" · ");
+  }, [core]);
   useEffect(() => (connection === null ? undefined : followWorkspaces(store)), [store, connection]);
   return (
     <>
