@@ -1,4 +1,4 @@
-import { coreFamilies, missingCapability, type CoreService } from "@riziro/shared/core";
+import { MAYBE_SENT, coreFamilies, missingCapability, type CoreService } from "@riziro/shared/core";
 import { messageCatalog, type AnswerOf, type ArgumentsOf, type RequestName } from "@riziro/shared/messages";
 import { assertAboutRequest, isRefusal } from "./chat-requests";
 import { CoreClientError } from "./connection";
@@ -61,8 +61,11 @@ export async function askCore(targets: CoreTargets, asking: PageAsking): Promise
       : ask(callFor(name, family, [operation, ownArgs], profilePassword));
   const answer = await answering.catch(async (error: unknown) => {
     if (refusalPrefix && isRefusal(error)) throw refusal((error as Error).message || "Chat请求未受理");
-    if (error instanceof CoreClientError || !(await hasArrived(targets, { name, args: ownArgs, windowId })))
-      throw error;
+    if (error instanceof CoreClientError) throw error;
+    const to = { targetId: selection.targetId, client };
+    const isThere = await hasArrived(targets, { name, args: ownArgs, windowId, to });
+    if (isThere === undefined) throw new Error(MAYBE_SENT, { cause: error });
+    if (!isThere) throw error;
   });
   if (!isHeardLate) {
     if (!isCurrent()) throw new Error(carried.switched);

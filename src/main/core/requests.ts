@@ -14,6 +14,8 @@ export interface CoreCall {
   id?: string;
   query?: Readonly<Record<string, unknown>>;
   body?: unknown;
+  /** For what is answered at once or not at all. */
+  timeoutMs?: number;
 }
 
 type OwnRoutes = { readonly [Name in RequestName]?: (...args: ArgumentsOf<Name>) => CoreCall };
@@ -106,6 +108,10 @@ export function operationFor(asked: string, args: readonly unknown[]): Operation
   return [operation, [{ ...payload, operationId: given || crypto.randomUUID() }]];
 }
 
+/** Who hears nothing of these asks again what became of them. */
+const promptOperations = new Set(["chat:submit-request", "chat:request-status", "chat:stop-generation"]);
+const PROMPT_MS = 20_000;
+
 export function callFor(
   name: RequestName,
   family: CoreFamilyName,
@@ -117,6 +123,7 @@ export function callFor(
   return {
     route: "operation",
     id: operationPlace(family),
+    ...(promptOperations.has(operation) && { timeoutMs: PROMPT_MS }),
     body: { operation, args, ...(profilePassword && { profilePassword }) } satisfies CoreOperation,
   };
 }

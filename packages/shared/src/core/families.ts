@@ -88,6 +88,9 @@ const session = {
   },
 } satisfies CoreFamily;
 
+/** Neither the Core's answer nor its log could be heard. */
+export const MAYBE_SENT = "不确定消息是否送达";
+
 export const UNSAFE_STOP = "当前 Core 或运行未提供安全的按轮停止能力，请更新 Core 或等待运行同步";
 
 /** By what is missing, and by the operation where two need the same. */

@@ -13,6 +13,9 @@ export const OLDEST_CORE_VERSION = "0.1.0";
 /** Every path stands under the Core's address. */
 export const coreSocket = { path: "/ws", protocol: "riziro.v1" } as const;
 
+/** The capability of a Core that may use clipboard, browser and previews also of desktops that were invited. */
+export const LENDS_DESKTOP = "desktop.host.v1";
+
 export interface CoreIdentity {
   protocolVersion: number;
   version: string;

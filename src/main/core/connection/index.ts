@@ -1,10 +1,10 @@
 /** A connection to one Core: who it is, what it can do, requests, and its events as long as somebody works with it. */
 import { messageOf } from "@riziro/shared";
-import { CORE_PROTOCOL_VERSION, OLDEST_CORE_VERSION, type CoreIdentity } from "@riziro/shared/core";
+import { CORE_PROTOCOL_VERSION, LENDS_DESKTOP, OLDEST_CORE_VERSION, type CoreIdentity } from "@riziro/shared/core";
 import type { CoreClient } from "../selection";
 import { createDesktopHost } from "./desktop-host";
 import { createCoreLine, type CoreLine, type CoreLinePorts } from "./line";
-import { createCoreRequests, type CoreRequests, type CoreWay } from "./requests";
+import { CoreClientError, createCoreRequests, type CoreRequests, type CoreWay } from "./requests";
 
 export { CoreClientError, type CoreWay } from "./requests";
 
@@ -15,10 +15,13 @@ export interface CoreConnection extends CoreClient {
   /** By this way from now on, also when it is open already. When somebody else is there, all stays as it was. */
   open(way: CoreWay): Promise<void>;
   probeLatency: CoreLine["probeLatency"];
+  /** Nobody listens any more. What was asked may still be answered, until `close`. */
+  hangUp(): void;
   close(): void;
 }
 
 const CONNECT_MS = 10_000;
+const CLOSED = "远程 Core 连接已关闭";
 
 /** Asks who is there, and refuses another one than expected. */
 export async function identifyCore(way: CoreWay, expectedCoreId?: string): Promise<CoreIdentity> {
@@ -36,23 +39,36 @@ export async function identifyCore(way: CoreWay, expectedCoreId?: string): Promi
 
 /** It opens when it is told to, and whoever is told that it was lost has it opened again. */
 export function createCoreConnection(coreId: string, ports: CoreLinePorts): CoreConnection {
-  const ended = new AbortController();
-  /** What was asked over the line that is open now, or was open last. */
+  let isOver = false;
+  /** What was asked by the way that is open now, or was open last. */
   let asked = new AbortController();
   let identity: CoreIdentity | undefined;
   let requests: CoreRequests | undefined;
-  let isOpen = false;
+  let isReady = false;
+  let lendsDesktop = false;
   const line = createCoreLine({
     ...ports,
+    async serve(request) {
+      if (lendsDesktop) return ports.serve(request);
+      const { coreId, sessionId, runId, requestId } = request;
+      return { coreId, sessionId, runId, requestId, ok: false, error: "这台桌面不向此 Core 提供工具" };
+    },
     lost() {
       // Whoever opens it hears of that as a failure.
-      if (!isOpen) return;
-      isOpen = false;
+      if (!isReady) return;
+      isReady = false;
       ports.lost();
     },
   });
 
   const host = createDesktopHost(line.command);
+  const isOpen = () => isReady && line.isOpen;
+
+  function hangUp(): void {
+    isOver = true;
+    isReady = false;
+    line.close();
+  }
 
   return {
     get identity() {
@@ -62,32 +78,37 @@ export function createCoreConnection(coreId: string, ports: CoreLinePorts): Core
       return identity?.capabilities ?? [];
     },
     get isOpen() {
-      return isOpen;
+      return isOpen();
     },
     async open(way) {
       const found = await identifyCore(way, coreId).catch((error: unknown) => {
         // Who does not answer this will not answer what was asked before, either. What became of that nobody knows.
-        if (!isOpen) asked.abort(new Error(messageOf(error), { cause: error }));
+        if (!isOpen()) asked.abort(new Error(messageOf(error), { cause: error }));
         throw error;
       });
-      ended.signal.throwIfAborted();
-      identity = found;
-      if (asked.signal.aborted) asked = new AbortController();
-      requests = createCoreRequests(way, AbortSignal.any([ended.signal, asked.signal]));
-      isOpen = false;
+      if (isOver) throw new CoreClientError(CLOSED);
       await line.open(way, CONNECT_MS);
-      await host.register();
-      isOpen = true;
+      identity = found;
+      // The way before may be dead without a word. Whoever waits there looks here what became of it.
+      asked.abort(new Error("Core 连接已更换，操作结果需重新查询"));
+      asked = new AbortController();
+      requests = createCoreRequests(way, asked.signal);
+      // Somebody else's Core is not lent this desktop unless it says that it knows how to ask.
+      lendsDesktop = !way.isPaired || found.capabilities.includes(LENDS_DESKTOP);
+      if (lendsDesktop) await host.register();
+      if (!line.isOpen) throw new CoreClientError("Core 连接已断开");
+      isReady = true;
     },
     async ask(call) {
-      if (call.route === "sendMessage" && call.id) await host.bind(call.id);
-      return requests!.ask(call);
+      if (!requests) throw new CoreClientError("Core 尚未连接");
+      if (call.route === "sendMessage" && call.id && lendsDesktop) await host.bind(call.id);
+      return requests.ask(call);
     },
     probeLatency: line.probeLatency,
+    hangUp,
     close() {
-      ended.abort(new Error("远程 Core 连接已关闭"));
-      isOpen = false;
-      line.close();
+      hangUp();
+      asked.abort(new Error(CLOSED));
     },
   };
 }

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import type { LiveSocket } from "@riziro/desktop/network";
 import {
   coreSocket,
@@ -28,7 +29,8 @@ export interface CoreLinePorts {
  * heard.
  */
 export interface CoreLine {
-  /** Resolves when what was missed has been heard. */
+  readonly isOpen: boolean;
+  /** Resolves when what was missed has been heard. The line before goes on until this one stands. */
   open(way: CoreWay, timeoutMs: number): Promise<void>;
   command(command: CoreCommand): Promise<unknown>;
   /** How long the way there and back takes, in milliseconds. */
@@ -53,12 +55,16 @@ export function createCoreLine(ports: CoreLinePorts): CoreLine {
   let socket: LiveSocket | undefined;
   /** Only the newest attempt counts. */
   let attempt = 0;
+  const serving = new Set<Promise<void>>();
 
   function take(data: string | Uint8Array): void {
     const frame = readFrame(data);
     if (!frame) return;
     if (frame.kind === "pong") return latency.answered();
-    if (frame.kind === "host_request") return void serve(frame.request);
+    if (frame.kind === "host_request") {
+      const served = serve(frame.request).finally(() => serving.delete(served));
+      return void serving.add(served);
+    }
     if (frame.kind !== "command_result") return flow.take(frame);
     const { commandId, ok, data: answer, error, code } = frame;
     const command = waiting.get(commandId);
@@ -73,6 +79,16 @@ export function createCoreLine(ports: CoreLinePorts): CoreLine {
     const asking = socket;
     const response = await ports.serve(request);
     if (asking && asking === socket) send({ type: "desktop_host_response", response });
+  }
+
+  /** A tool of this desktop that is at work is not cut off. */
+  async function finishServing(timeoutMs: number): Promise<void> {
+    const isLate = wait(timeoutMs, true, { ref: false });
+    while (serving.size > 0) {
+      if ((await Promise.race([Promise.all(serving), isLate])) === true) {
+        throw new CoreClientError("桌面工具仍在执行，已保留原线路");
+      }
+    }
   }
 
   function end(reason: string): void {
@@ -103,27 +119,36 @@ export function createCoreLine(ports: CoreLinePorts): CoreLine {
   return {
     command,
     probeLatency: latency.probe,
+    get isOpen() {
+      return socket !== undefined;
+    },
     async open({ http, baseUrl, token }, timeoutMs) {
-      close();
-      const own = attempt;
-      flow.hold();
+      const own = ++attempt;
       let isOver = false;
-      const opened = await http.openSocket({
+      let opened: LiveSocket | null = null;
+      opened = await http.openSocket({
         url: `${baseUrl.replace(/^http/i, "ws")}${coreSocket.path}`,
         protocol: coreSocket.protocol,
         headers: { authorization: `Bearer ${token}` },
         answerTimeoutMs: timeoutMs,
         beatMs: BEAT_MS,
-        hear: (data) => void (isOver || take(data)),
+        hear: (data) => void (opened && socket === opened && take(data)),
         lost() {
           isOver = true;
-          if (!socket || own !== attempt) return;
+          if (!opened || socket !== opened) return;
           end("Core连接中断，操作结果需从目标Core重新查询");
           ports.lost();
         },
       });
-      if (own !== attempt) opened.close();
-      if (isOver || own !== attempt) throw new CoreClientError("Core WebSocket 在建立连接前关闭");
+      try {
+        if (socket) await finishServing(timeoutMs);
+        if (isOver || own !== attempt) throw new CoreClientError("Core WebSocket 在建立连接前关闭");
+      } catch (error) {
+        opened.close();
+        throw error;
+      }
+      hangUp("Core 已换用其他线路");
+      flow.hold();
       socket = opened;
       try {
         const answer = (await command({ type: "resume_agent_events", cursor: flow.cursor })) as ResumeAnswer;
@@ -142,8 +167,12 @@ export function createCoreLine(ports: CoreLinePorts): CoreLine {
 
   function close(): void {
     attempt += 1;
+    hangUp("远程 Core 连接已关闭");
+  }
+
+  function hangUp(reason: string): void {
     const open = socket;
-    end("远程 Core 连接已关闭");
+    end(reason);
     open?.close();
   }
 }

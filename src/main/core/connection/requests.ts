@@ -10,6 +10,8 @@ export interface CoreWay {
   /** Without a slash at its end. */
   baseUrl: string;
   token: string;
+  /** Its owner has invited this desktop. */
+  isPaired?: boolean;
 }
 
 /** A Core has refused, in its own words, or could not be asked. */
@@ -34,7 +36,11 @@ export interface CoreRequests {
 }
 
 export function createCoreRequests({ http, baseUrl, token }: CoreWay, signal?: AbortSignal): CoreRequests {
-  async function send(route: CoreRoute, { id, query, body }: Omit<CoreCall, "route">, timeoutMs = LONGEST_ANSWER_MS) {
+  async function send(
+    route: CoreRoute,
+    { id, query, body }: Omit<CoreCall, "route" | "timeoutMs">,
+    timeoutMs = LONGEST_ANSWER_MS,
+  ) {
     const { method, path } = routeTo(route, id);
     const given = Object.entries(query ?? {}).flatMap<[string, string]>(([key, value]) =>
       value == null ? [] : [[key, String(value)]],
@@ -61,8 +67,8 @@ export function createCoreRequests({ http, baseUrl, token }: CoreWay, signal?: A
 
   return {
     identity: async (timeoutMs) => (await send("identity", {}, timeoutMs)) as CoreIdentity,
-    async ask({ route, ...call }) {
-      const value = await send(route, call);
+    async ask({ route, timeoutMs, ...call }) {
+      const value = await send(route, call, timeoutMs);
       return route === "operation" ? (value as { result?: unknown } | undefined)?.result : value;
     },
   };

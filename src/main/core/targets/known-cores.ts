@@ -57,10 +57,11 @@ export function createKnownCores({ path, secureStorage, http }: KnownCorePorts) 
     change,
     changeTarget,
 
-    wayThrough: ({ baseUrl, identityPin, encryptedToken }: StoredEndpoint): CoreWay => ({
+    wayThrough: ({ baseUrl, identityPin, encryptedToken, bindingId }: StoredEndpoint): CoreWay => ({
       http: http(identityPin),
       baseUrl,
       token: decryptCoreToken(secureStorage, encryptedToken),
+      isPaired: bindingId !== undefined,
     }),
 
     /** The target with which the next start begins. When that cannot be stored, the choice counts all the same. */

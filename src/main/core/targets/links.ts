@@ -36,6 +36,8 @@ const FIRST_RETRY_MS = 500;
 const RETRY_MS = 3000;
 const HURRIED_RETRY_MS = 1000;
 const LATENCY_MS = 15_000;
+/** A message that was just sent: whoever leaves the Core still hears whether it has come. */
+const LAST_ANSWERS_MS = 20_000;
 
 export function createLinks(ports: LinkPorts) {
   const links = new Map<string, Link & { timer?: NodeJS.Timeout }>();
@@ -129,11 +131,16 @@ export function createLinks(ports: LinkPorts) {
     for (const link of links.values()) if (link.connection.isOpen) void measure(link);
   }, LATENCY_MS).unref();
 
+  const leaving = new Set<CoreConnection>();
   function release(targetId: string): void {
     const link = links.get(targetId);
+    if (!link) return;
     links.delete(targetId);
-    clearTimeout(link?.timer);
-    link?.connection.close();
+    clearTimeout(link.timer);
+    const { connection } = link;
+    connection.hangUp();
+    leaving.add(connection);
+    setTimeout(() => leaving.delete(connection) && connection.close(), LAST_ANSWERS_MS).unref();
   }
 
   return {
@@ -146,6 +153,7 @@ export function createLinks(ports: LinkPorts) {
     close(): void {
       clearInterval(measuring);
       for (const targetId of links.keys()) release(targetId);
+      for (const connection of leaving) connection.close();
     },
   };
 }

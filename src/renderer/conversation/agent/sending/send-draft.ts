@@ -1,3 +1,4 @@
+import { MAYBE_SENT } from "@riziro/shared/core";
 import { draftOfMessage } from "@riziro/shared/quotes";
 import { toast } from "sonner";
 import { attachmentsIn, entryOf } from "../../../attachments";
@@ -34,7 +35,9 @@ export async function submitAgentMessage(store: Store, sessionId: string, messag
     return true;
   } catch (error) {
     console.error("[AgentView] 发送消息失败:", error);
-    if (!isCompaction(message)) toast.error("消息没有发出", { description: refusalText(error) });
+    const reason = refusalText(error);
+    if (reason === MAYBE_SENT) toast.error(reason, { description: "请回到该内核核对后再决定是否重发" });
+    else if (!isCompaction(message)) toast.error("消息没有发出", { description: reason });
     else toast.error("上下文压缩未启动", { description: refusalText(error, "请稍后重试，或先停止当前运行再压缩。") });
     return false;
   }

@@ -1,0 +1,112 @@
+import type { HttpAnswer, HttpClient, HttpRequest, SocketRequest } from "@riziro/desktop/network";
+import { CORE_PROTOCOL_VERSION, LENDS_DESKTOP, type FrameToCore, type HostResponse } from "@riziro/shared/core";
+import { expect, test, vi } from "vitest";
+import { createCoreConnection, type CoreWay } from "./index";
+
+/** A way to a Core that says only what the test has it say. */
+function startCore({ capabilities = [] as string[], isPaired = false } = {}) {
+  const frames: FrameToCore[] = [];
+  const asked: PromiseWithResolvers<HttpAnswer>[] = [];
+  const core = { frames, asked, breaksAt: "", line: undefined as SocketRequest | undefined };
+  const identity = { protocolVersion: CORE_PROTOCOL_VERSION, version: "1.0.0", coreId: "studio", capabilities };
+  const http = {
+    async send({ url, signal }: HttpRequest) {
+      if (url.endsWith("/identity")) return answerOf(identity);
+      const answer = Promise.withResolvers<HttpAnswer>();
+      signal?.addEventListener("abort", () => answer.reject(signal.reason));
+      asked.push(answer);
+      return answer.promise;
+    },
+    async openSocket(line: SocketRequest) {
+      core.line = line;
+      return {
+        send(text: string) {
+          const frame = JSON.parse(text) as FrameToCore;
+          frames.push(frame);
+          if (frame.type === core.breaksAt) return line.lost(true);
+          if (!("commandId" in frame)) return;
+          const result = { kind: "command_result", commandId: frame.commandId, ok: true, data: {} };
+          queueMicrotask(() => line.hear(JSON.stringify(result)));
+        },
+        close() {},
+      };
+    },
+  } as unknown as HttpClient;
+  const way: CoreWay = { http, baseUrl: "https://core", token: "t0ken", isPaired };
+  return Object.assign(core, { way });
+}
+const answerOf = (value: unknown) =>
+  ({
+    status: 200,
+    readText: async () => ({ text: JSON.stringify(value), isComplete: true }),
+  }) as Partial<HttpAnswer> as HttpAnswer;
+
+function connect() {
+  const lost = vi.fn();
+  const serve = vi.fn(async () => ({ ok: true }) as HostResponse);
+  return { lost, serve, connection: createCoreConnection("studio", { hear() {}, restore() {}, lost, serve }) };
+}
+const message = { route: "sendMessage", id: "s" } as const;
+
+test.each(["resume_agent_events", "register_desktop_host"])(
+  "a line that breaks at %s is not open",
+  async (breaksAt) => {
+    const core = startCore();
+    const { connection, lost } = connect();
+    core.breaksAt = breaksAt;
+    await expect(connection.open(core.way)).rejects.toThrow();
+    expect([connection.isOpen, lost.mock.calls.length]).toEqual([false, 0]);
+
+    core.breaksAt = "";
+    await connection.open(core.way);
+    core.line!.lost(true);
+    expect([connection.isOpen, lost.mock.calls.length]).toEqual([false, 1]);
+  },
+);
+
+test("what is on its way is answered after the person has left, and given up when another way has opened", async () => {
+  const core = startCore();
+  const { connection } = connect();
+  await connection.open(core.way);
+  const dead = connection.ask(message);
+  await vi.waitFor(() => expect(core.asked).toHaveLength(1));
+  await Promise.all([expect(dead).rejects.toThrow("需重新查询"), connection.open(core.way)]);
+
+  const [late, never] = [connection.ask(message), connection.ask(message)];
+  await vi.waitFor(() => expect(core.asked).toHaveLength(3));
+  connection.hangUp();
+  core.asked[1]!.resolve(answerOf("there"));
+  expect(await late).toBe("there");
+  connection.close();
+  await expect(never).rejects.toThrow("已关闭");
+});
+
+test.each([
+  ["its owner", {}, true],
+  ["a guest", { isPaired: true }, false],
+  ["a guest whose Core knows how to ask", { isPaired: true, capabilities: [LENDS_DESKTOP] }, true],
+])("a Core may use the desktop of %s: %o, %s", async (_, options, isLent) => {
+  const core = startCore(options);
+  const { connection, serve } = connect();
+  await connection.open(core.way);
+  expect(core.frames.some(({ type }) => type === "register_desktop_host")).toBe(isLent);
+  core.line!.hear(JSON.stringify({ kind: "host_request", request: { requestId: "r" } }));
+  await vi.waitFor(() => expect(core.frames.at(-1)).toMatchObject({ response: { ok: isLent } }));
+  expect(serve).toHaveBeenCalledTimes(isLent ? 1 : 0);
+});
+
+test("another way waits for the tool that is at work here", async () => {
+  const core = startCore();
+  const { connection, serve } = connect();
+  await connection.open(core.way);
+  const tool = Promise.withResolvers<HostResponse>();
+  serve.mockReturnValue(tool.promise);
+  core.line!.hear(JSON.stringify({ kind: "host_request", request: { requestId: "r" } }));
+  const opening = connection.open(core.way);
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  const resumed = () => core.frames.filter(({ type }) => type === "resume_agent_events").length;
+  expect([connection.isOpen, resumed()]).toEqual([true, 1]);
+  tool.resolve({ ok: true } as HostResponse);
+  await opening;
+  expect(resumed()).toBe(2);
+});
