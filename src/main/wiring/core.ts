@@ -70,6 +70,10 @@ export function wireCore(areas: Areas): void {
       return shell.appWindows.all().flatMap(({ window }) => (window === primary ? [] : [window]));
     },
   });
+  shell.appWindows.onChanged(() => {
+    const primary = shell.appWindows.primary();
+    if (primary) core.targets.becomesMain(primary.window);
+  });
   const links = createPairingLinks({
     dialogs: desktop.dialogs,
     window: () => shell.focusedWindow() ?? shell.appWindows.all()[0]?.window,
@@ -95,8 +99,7 @@ export function wireCore(areas: Areas): void {
   quit.services.push({
     label: "cores",
     async run() {
-      await environments.close();
-      core.targets.close();
+      await core.targets.close();
       await Promise.all([...pinned.values()].map((client) => client.close()));
     },
   });

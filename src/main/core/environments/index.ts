@@ -9,12 +9,13 @@ import type {
 } from "@riziro/shared/messages";
 import type { SshDeployment } from "../ssh/deploy";
 import type { CoreTargetManager } from "../targets";
+import { SSH_LABEL } from "../targets/stored-targets";
 import { createEnvironment, updateEnvironment } from "./rules";
 import { openStoredEnvironments, seedEnvironments, type StoredEnvironments } from "./stored";
 
 export interface EnvironmentPorts {
   path: string;
-  targets: Pick<CoreTargetManager, "snapshot" | "select" | "attachForwarded">;
+  targets: Pick<CoreTargetManager, "snapshot" | "select" | "attachForwarded" | "endForward" | "endUnusedForwards">;
   deploy(host: string, window: DesktopWindow): Promise<SshDeployment>;
 }
 
@@ -23,7 +24,6 @@ export type Environments = ReturnType<typeof createEnvironments>;
 export function createEnvironments({ path, targets, deploy }: EnvironmentPorts) {
   const document = openStoredEnvironments(path);
   const opening = createKeyedQueue();
-  let deployment: { environmentId: string; stop(): Promise<void> } | undefined;
 
   function read(): StoredEnvironments {
     const { value } = document.read();
@@ -44,29 +44,14 @@ export function createEnvironments({ path, targets, deploy }: EnvironmentPorts) 
     ...(currentId && { currentId }),
   });
 
-  async function keep(next?: typeof deployment): Promise<void> {
-    const before = deployment;
-    deployment = next;
-    await before?.stop();
-  }
-
   async function connect({ id, name, kind, targetId, sshHost }: ExecutionEnvironment, window: DesktopWindow) {
     if (kind !== "ssh") {
       if (!targetId) throw new Error("环境缺少关联内核");
       await targets.select(targetId, window, kind === "local");
-      await keep();
       return targetId;
     }
     if (!sshHost) throw new Error("SSH 环境缺少主机");
-    const deployed = await deploy(sshHost, window);
-    try {
-      const attached = await targets.attachForwarded({ ...deployed, name, label: `ssh:${id}` }, window);
-      await keep({ environmentId: id, stop: deployed.stop });
-      return attached;
-    } catch (error) {
-      await deployed.stop();
-      throw error;
-    }
+    return targets.attachForwarded({ ...(await deploy(sshHost, window)), name, label: labelOf(id) }, window);
   }
 
   return {
@@ -90,7 +75,7 @@ export function createEnvironments({ path, targets, deploy }: EnvironmentPorts) 
     async delete(id: string): Promise<ExecutionEnvironmentList> {
       const { currentId, ...stored } = read();
       find(stored, id);
-      if (deployment?.environmentId === id) await keep();
+      await targets.endForward(labelOf(id));
       const environments = stored.environments.filter((each) => each.id !== id);
       const next = { ...stored, environments, ...(currentId && currentId !== id && { currentId }) };
       document.write({ ...next, initialized: true });
@@ -101,16 +86,18 @@ export function createEnvironments({ path, targets, deploy }: EnvironmentPorts) 
     open: (id: string, window: DesktopWindow) =>
       opening.run("open", async () => {
         const targetId = await connect(find(read(), id), window);
+        // Another window may still work through one.
+        await targets.endUnusedForwards();
         const stored = read();
         const environment = stored.environments.find((each) => each.id === id);
         if (!environment) {
-          await keep();
+          await targets.endForward(labelOf(id));
           throw new Error("环境已被删除");
         }
         document.write({ ...stored, currentId: id });
         return { environment, targetId };
       }),
-
-    close: () => keep(),
   };
 }
+
+const labelOf = (environmentId: string) => `${SSH_LABEL}${environmentId}`;

@@ -91,7 +91,9 @@ async function readDescriptor(host: SshHost, configDir: string): Promise<CoreDes
   const { stdout } = await host.run(`cat ${quote(`${configDir}/${DESCRIPTOR}`)} 2>/dev/null`);
   const found = parseCoreDescriptor(stdout);
   if (!found) return undefined;
-  return (await host.run(`kill -0 ${found.pid} 2>/dev/null`)).exitCode === 0 ? found : undefined;
+  // After a restart of the host its number may be somebody else's.
+  const isCore = `case "$(ps -p ${found.pid} -o args= 2>/dev/null)" in ""|*${SCRIPT}*|*${PROGRAM}*) ;; *) exit 1;; esac`;
+  return (await host.run(`kill -0 ${found.pid} 2>/dev/null && ${isCore}`)).exitCode === 0 ? found : undefined;
 }
 
 async function start(

@@ -6,9 +6,9 @@ import type { CoreAddressInput, CoreEndpointInput, CoreEndpointTest } from "@riz
 import { identifyCore } from "../connection";
 import { checkedName, detailsOf, type KnownCorePorts, type KnownCores } from "./known-cores";
 import {
-  SSH_LABEL,
   decryptCoreToken,
   encryptCoreToken,
+  isForwarded,
   pinOfTarget,
   type StoredEndpoint,
   type StoredTarget,
@@ -42,13 +42,12 @@ export function createAddresses({ known, http, secureStorage }: AddressPorts) {
   const probe = (address: { baseUrl: string; token: string; identityPin?: string | undefined }, coreId?: string) =>
     identifyCore({ ...address, http: http(address.identityPin) }, coreId);
 
-  /** A port that leads elsewhere has another number each time. */
-  const isLasting = ({ label }: StoredEndpoint) => !label.startsWith(SSH_LABEL);
   const isTaken = (baseUrl: string, except?: string) =>
     known
       .list()
+      // A port that leads elsewhere has another number each time.
       .some(({ endpoints }) =>
-        endpoints.some((each) => each.baseUrl === baseUrl && each.id !== except && isLasting(each)),
+        endpoints.some((each) => each.baseUrl === baseUrl && each.id !== except && !isForwarded(each)),
       );
 
   const findEndpoint = (target: StoredTarget, id: string, refusal = "找不到指定的 Core 地址"): StoredEndpoint => {

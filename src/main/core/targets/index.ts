@@ -12,9 +12,10 @@ import type { CoreLinePorts } from "../connection/line";
 import type { createLocalCore } from "../local-core";
 import type { CoreClient, CoreSelection, CoreTargets } from "../selection";
 import { createAddresses, type NewCore, type PairedCore } from "./addresses";
-import { createKnownCores, type KnownCorePorts } from "./known-cores";
+import { GONE, createKnownCores, type KnownCorePorts } from "./known-cores";
+import { createForwards, type Forward } from "./forwards";
 import { createLinks } from "./links";
-import { SSH_LABEL, pinOfTarget, selectedEndpoint, type StoredEndpoint, type StoredTarget } from "./stored-targets";
+import { isForwarded, pinOfTarget, selectedEndpoint, type StoredEndpoint, type StoredTarget } from "./stored-targets";
 import { openFirstWay, type WayPorts } from "./ways";
 
 export type { PairedCore } from "./addresses";
@@ -43,16 +44,22 @@ const PATIENCE_MS = 8000;
 /** The same for the Core on this machine, which is there at once or not. */
 const LOCAL_PATIENCE_MS = 2000;
 
-const GONE = "它是通过 SSH 连接的，请在“设置 → 环境”里重新打开";
-/** The port that has led there ended with the program that had opened it. */
-const leadsNowhere = (target: StoredTarget) => selectedEndpoint(target).label.startsWith(SSH_LABEL);
+/** One to which a port of this machine leads. */
+export interface ForwardedCore extends Forward {
+  name: string;
+  label: string;
+  token: string;
+  coreId: string;
+}
 
 export type CoreTargetManager = ReturnType<typeof createCoreTargets>;
 
 export function createCoreTargets(ports: TargetPorts) {
   const { windows, secureStorage } = ports.desktop;
   const { localCore, ownsData } = ports;
-  const known = createKnownCores({ path: ports.path, http: ports.http, secureStorage });
+  const forwards = createForwards();
+  const known = createKnownCores({ path: ports.path, http: ports.http, secureStorage }, forwards);
+  const leadsNowhere = (target: StoredTarget) => !forwards.leads(selectedEndpoint(target));
   const addresses = createAddresses({ known, http: ports.http, secureStorage });
   let main: Choice = { targetId: "local", generation: 0 };
   /** The main window's choice is that of the last start, and has not been reached yet. */
@@ -180,6 +187,47 @@ export function createCoreTargets(ports: TargetPorts) {
     own.set(window.id, choice);
   }
 
+  function chooseForMain(choice: Choice, remember: boolean): void {
+    for (const other of ports.otherWindows()) if (!own.has(other.id)) choose(other, main);
+    main = choice;
+    startup = undefined;
+    if (remember) known.prefer(choice.targetId);
+  }
+
+  /** The window keeps what it has until the new one is connected. `remember` makes it the one of the next start. */
+  async function select(targetId: string, window?: DesktopWindow, remember = true): Promise<CoreTargetSnapshot> {
+    const isBeside = () => window !== undefined && ports.otherWindows().includes(window);
+    const chooser = isBeside() ? window!.id : "main";
+    const wish = {};
+    wishes.set(chooser, wish);
+    if (targetId !== "local") await links.connect(targetId);
+    if (wishes.get(chooser) !== wish) {
+      // Another window may be about to choose it.
+      setImmediate(links.releaseUnused);
+      throw new Error("Core 连接已被替换");
+    }
+    const choice = { targetId, generation: ++lastGeneration };
+    // It may have become the main one meanwhile.
+    if (isBeside()) choose(window!, choice);
+    else chooseForMain(choice, remember);
+    links.releaseUnused();
+    tellWindows();
+    return targets.snapshot(window?.id);
+  }
+
+  async function attach({ coreId, ...core }: ForwardedCore, window: DesktopWindow): Promise<string> {
+    let target = known.list().find((each) => each.coreId === coreId);
+    if (target) {
+      const { id, endpoints } = target;
+      const before = endpoints.find(({ label }) => label === core.label);
+      const endpoint = await addresses.save(id, { ...core, ...(before && { endpointId: before.id }) }, true);
+      known.changeTarget(id, (current) => void (current.selectedEndpointId = endpoint.id));
+      if (isUsed(id)) await changeWay(id, endpoint);
+    } else target = await addresses.add({ ...core, expectedCoreId: coreId });
+    await select(target.id, window, false);
+    return target.id;
+  }
+
   return {
     ...targets,
     windowsOf: (targetId: string) => windows.all().filter(({ id }) => choiceOf(id).targetId === targetId),
@@ -214,49 +262,28 @@ export function createCoreTargets(ports: TargetPorts) {
       }, PATIENCE_MS).unref();
     },
 
-    /** The window keeps what it has until the new one is connected. `remember` makes it the one of the next start. */
-    async select(targetId: string, window?: DesktopWindow, remember = true): Promise<CoreTargetSnapshot> {
-      const chooser = window && ports.otherWindows().includes(window) ? window : undefined;
-      const wish = {};
-      wishes.set(chooser?.id ?? "main", wish);
-      if (targetId !== "local") await links.connect(targetId);
-      if (wishes.get(chooser?.id ?? "main") !== wish) {
-        // Another window may be about to choose it.
-        setImmediate(links.releaseUnused);
-        throw new Error("Core 连接已被替换");
-      }
-      const choice = { targetId, generation: ++lastGeneration };
-      if (chooser) choose(chooser, choice);
-      else {
-        for (const other of ports.otherWindows()) if (!own.has(other.id)) choose(other, main);
-        main = choice;
-        startup = undefined;
-        if (remember) known.prefer(targetId);
-      }
+    select,
+
+    /** The main window has closed, and this one stands in its place with what it works with. */
+    becomesMain(window: DesktopWindow): void {
+      const choice = own.get(window.id);
+      if (!choice) return;
+      const { targetId } = choice;
+      chooseForMain(choice, targetId === "local" || !isForwarded(selectedEndpoint(known.find(targetId))));
+      own.delete(window.id);
       links.releaseUnused();
       tellWindows();
-      return targets.snapshot(window?.id);
     },
 
     /** A Core to which a port of this machine leads, for as long as that lasts. */
-    async attachForwarded(
-      { coreId, ...core }: { name: string; label: string; baseUrl: string; token: string; coreId: string },
-      window: DesktopWindow,
-    ): Promise<string> {
-      const same = known.list().find((each) => each.coreId === coreId);
-      if (!same) {
-        const { id } = await addresses.add({ ...core, expectedCoreId: coreId });
-        await this.select(id, window, false);
-        return id;
-      }
-      const before = same.endpoints.find(({ label }) => label === core.label);
-      const input = { ...core, ...(before && { endpointId: before.id }) };
-      const endpoint = await addresses.save(same.id, input, true);
-      known.changeTarget(same.id, (target) => void (target.selectedEndpointId = endpoint.id));
-      if (isUsed(same.id)) await changeWay(same.id, endpoint);
-      await this.select(same.id, window, false);
-      return same.id;
-    },
+    attachForwarded: (core: ForwardedCore, window: DesktopWindow): Promise<string> =>
+      forwards.replace(core.label, core, () => attach(core, window)),
+    endForward: forwards.end,
+    /** Those that no window needs. */
+    endUnusedForwards: () =>
+      forwards.endAll((label) =>
+        known.list().some(({ id, endpoints }) => isUsed(id) && endpoints.some((each) => each.label === label)),
+      ),
 
     /** This desktop's data has come back to it, or has gone to a Core on this machine. */
     localOwnerChanged(): void {
@@ -326,6 +353,9 @@ export function createCoreTargets(ports: TargetPorts) {
       tellWindows();
     },
 
-    close: links.close,
+    async close(): Promise<void> {
+      links.close();
+      await forwards.endAll();
+    },
   };
 }

@@ -3,6 +3,7 @@ import type { SecureStorage } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
 import type { CoreIdentity } from "@riziro/shared/core";
 import type { CoreWay } from "../connection";
+import type { Forwards } from "./forwards";
 import {
   decryptCoreToken,
   openStoredTargets,
@@ -18,9 +19,12 @@ export interface KnownCorePorts {
   http(identityPin?: string): HttpClient;
 }
 
+/** Of a Core that only a port of an ended program leads to. */
+export const GONE = "它是通过 SSH 连接的，请在“设置 → 环境”里重新打开";
+
 export type KnownCores = ReturnType<typeof createKnownCores>;
 
-export function createKnownCores({ path, secureStorage, http }: KnownCorePorts) {
+export function createKnownCores({ path, secureStorage, http }: KnownCorePorts, { leads }: Pick<Forwards, "leads">) {
   const document = openStoredTargets(path);
   /** This process alone writes it. */
   let stored: StoredTargets | undefined;
@@ -57,12 +61,13 @@ export function createKnownCores({ path, secureStorage, http }: KnownCorePorts) 
     change,
     changeTarget,
 
-    wayThrough: ({ baseUrl, identityPin, encryptedToken, bindingId }: StoredEndpoint): CoreWay => ({
-      http: http(identityPin),
-      baseUrl,
-      token: decryptCoreToken(secureStorage, encryptedToken),
-      isPaired: bindingId !== undefined,
-    }),
+    leads,
+    wayThrough(endpoint: StoredEndpoint): CoreWay {
+      const { baseUrl, identityPin, encryptedToken, bindingId } = endpoint;
+      if (!leads(endpoint)) throw new Error(GONE);
+      const token = decryptCoreToken(secureStorage, encryptedToken);
+      return { http: http(identityPin), baseUrl, token, isPaired: bindingId !== undefined };
+    },
 
     /** The target with which the next start begins. When that cannot be stored, the choice counts all the same. */
     preferredId: () => read().preferredId,

@@ -3,7 +3,7 @@ import { messageOf } from "@riziro/shared";
 import { createSingleFlight } from "@riziro/session-store/work";
 import { createCoreConnection, type CoreConnection, type CoreWay } from "../connection";
 import type { CoreLinePorts } from "../connection/line";
-import { CoreAuthRejected } from "./ways";
+import { NoWayThere } from "./ways";
 
 export interface LinkPorts {
   coreIdOf(targetId: string): string;
@@ -90,7 +90,7 @@ export function createLinks(ports: LinkPorts) {
       link.attempts += 1;
       link.lastError = messageOf(error);
       link.nextRetryAt = undefined;
-      if (!(error instanceof CoreAuthRejected)) tryLater(targetId, ports.isHurried() ? HURRIED_RETRY_MS : RETRY_MS);
+      if (!(error instanceof NoWayThere)) tryLater(targetId, ports.isHurried() ? HURRIED_RETRY_MS : RETRY_MS);
       else if (ports.isUsed(targetId)) ports.changed();
       else release(targetId);
       throw error;

@@ -20,6 +20,9 @@ export interface StoredEndpoint {
 /** Begins the label of a port that leads to another host. It is gone at the next start. */
 export const SSH_LABEL = "ssh:";
 
+export const isForwarded = ({ label, baseUrl }: Pick<StoredEndpoint, "label" | "baseUrl">): boolean =>
+  label.startsWith(SSH_LABEL) && baseUrl.startsWith("http:");
+
 export interface StoredTarget {
   id: string;
   name: string;

@@ -1,14 +1,10 @@
 import { messageOf } from "@riziro/shared";
 import { CoreClientError, type CoreWay } from "../connection";
-import type { KnownCores } from "./known-cores";
+import { GONE, type KnownCores } from "./known-cores";
 import { selectedEndpoint, type StoredEndpoint, type StoredTarget } from "./stored-targets";
 
-/** The Core no longer knows this desktop: trying again is of no use. */
-export class CoreAuthRejected extends Error {
-  constructor() {
-    super("Core 设备授权已被拒绝，请重新配对");
-  }
-}
+/** Trying again is of no use. */
+export class NoWayThere extends Error {}
 
 export interface WayPorts {
   known: KnownCores;
@@ -22,7 +18,10 @@ export async function openFirstWay(
   { known, discover }: WayPorts,
   open: (way: CoreWay) => Promise<void>,
 ): Promise<StoredEndpoint> {
-  const selected = selectedEndpoint(target);
+  const usual = selectedEndpoint(target);
+  const selected = known.leads(usual) ? usual : target.endpoints.find(known.leads);
+  if (!selected) throw new NoWayThere(GONE);
+  const { bindingId } = selected;
   let failure: unknown;
 
   async function leadsThere(endpoint: StoredEndpoint): Promise<boolean> {
@@ -31,14 +30,16 @@ export async function openFirstWay(
       return true;
     } catch (error) {
       const isRejected = endpoint.bindingId && error instanceof CoreClientError && error.status === 401;
-      if (isRejected && endpoint.bindingId === selected.bindingId) throw new CoreAuthRejected();
+      if (isRejected && endpoint.bindingId === bindingId) {
+        throw new NoWayThere("Core 设备授权已被拒绝，请重新配对");
+      }
       // What is wrong with the usual address says more than that of an old one.
       failure ??= error;
       return false;
     }
   }
 
-  for (const endpoint of waysOf(target, selected)) if (await leadsThere(endpoint)) return endpoint;
+  for (const endpoint of waysOf(target, selected).filter(known.leads)) if (await leadsThere(endpoint)) return endpoint;
   const { identityPin: pin } = selected;
   if (pin && !selected.tunnel) {
     const advertised = await discover({ coreId: target.coreId, pin }).catch((error: unknown) => {
