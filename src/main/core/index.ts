@@ -207,6 +207,14 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
       return repliesOf(targets.selection(window.id).targetId).join(args[0], page) ?? read();
     },
   };
+  async function isSameCore(name: string): Promise<boolean> {
+    const answer = await desktop.dialogs.showMessage({
+      ...{ kind: "warning", title: "配对 Core" },
+      text: `邀请来自已有的内核「${name}」吗？\n\n现在无法核对它的身份。继续后，「${name}」的会话、消息与附件会发送到邀请中的地址。`,
+      ...{ buttons: ["是同一台，继续", "取消"], defaultButton: 1, cancelButton: 1 },
+    });
+    return answer === 0;
+  }
   return {
     targets,
     here,
@@ -219,6 +227,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
       pairCore(invitation, tunnelUrl, {
         http: (identityPin) => surroundings!.http(identityPin),
         secureStorage: desktop.secureStorage,
+        checkInvited: (coreId, pin) => targets.checkInvited(coreId, pin, isSameCore),
         savePaired: targets.savePaired,
       }),
     uploadFolder: chosenFiles.uploadFolder,

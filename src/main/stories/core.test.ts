@@ -393,3 +393,17 @@ test("another device reads the person's profile on a Core only with the owner's 
   await ask("core-target:select", "local");
   expect((await ask("user-profile:get")).userName).toBe("");
 });
+
+test("the window that stands in for the main one goes on with its Core, and comes back from it", async () => {
+  const [target] = (await ask("core-target:list")).targets.slice(1);
+  for (const window of desktop.windows.all().slice(1)) await window.destroy();
+  const beside = await openBeside();
+  await beside.call("core-target:select", target!.id);
+  await desktop.windows.all()[0]!.destroy();
+
+  expect(await beside.call("core-target:list")).toMatchObject({ currentId: target!.id });
+  await beside.call("core-target:select", "local");
+  expect(await beside.call("core-target:list")).toMatchObject({ currentId: "local" });
+  await beside.call("core-target:remove", target!.id);
+  expect((await beside.call("core-target:list")).targets).toHaveLength(1);
+});

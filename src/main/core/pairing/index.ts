@@ -10,6 +10,8 @@ import type { PairedCore } from "../targets";
 export interface PairingPorts {
   http: KnownCorePorts["http"];
   secureStorage: Pick<SecureStorage, "isAvailable">;
+  /** Rejects when another Core is known under this name. */
+  checkInvited(coreId: string, identityPin: string): Promise<void>;
   savePaired(core: PairedCore): Promise<CoreTarget>;
 }
 
@@ -25,6 +27,7 @@ export async function pairCore(text: string, tunnelUrl: unknown, ports: PairingP
   const given = readInvitation(text);
   const invitation = tunnel ? { ...given, endpoints: [tunnel] } : given;
   const { coreId, endpoints, pin } = invitation;
+  await ports.checkInvited(coreId, pin.value);
   const granted = await acceptInvitation(invitation, ports.http);
   return ports.savePaired({ ...granted, coreId, endpoints, identityPin: pin.value, ...(tunnel && { tunnel: true }) });
 }

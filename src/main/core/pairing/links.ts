@@ -14,6 +14,13 @@ export interface PairingLinkPorts {
   pair(link: string): Promise<CoreTarget>;
 }
 
+/** Whoever has written it must not speak to the person in this program's voice. */
+const shownName = (name: string) =>
+  name
+    .replace(/[\s\p{C}]+/gu, " ")
+    .trim()
+    .slice(0, 64);
+
 export function createPairingLinks({ dialogs, window, isPaired, pair }: PairingLinkPorts) {
   /** Before the start is over nobody can be asked. */
   let waiting: Set<string> | undefined = new Set();
@@ -47,7 +54,7 @@ export function createPairingLinks({ dialogs, window, isPaired, pair }: PairingL
     const answer = await tell({
       kind: "warning",
       title: "配对 Core",
-      text: `是否配对并切换到新的内核？${name && `\n「${name}」`}\n\n${consequences}`,
+      text: `是否配对并切换到新的内核？${name && `\n「${shownName(name)}」`}\n\n${consequences}`,
       buttons: ["配对并切换", "取消"],
       defaultButton: 1,
       cancelButton: 1,

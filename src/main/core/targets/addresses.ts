@@ -90,6 +90,30 @@ export function createAddresses({ known, http, secureStorage }: AddressPorts) {
       return known.list().find((each) => each.coreId === coreId)!;
     },
 
+    /**
+     * An invitation names its Core, and anybody can write a name. So a Core that is known already has to show the key that
+     * the invitation gives; where it cannot, the person says whether both are one.
+     */
+    async checkInvited(coreId: string, identityPin: string, isSame: (name: string) => Promise<boolean>): Promise<void> {
+      const target = known.list().find((each) => each.coreId === coreId);
+      const knownPin = target && pinOfTarget(target);
+      if (!target || knownPin === identityPin) return;
+      const refusal = new Error("Core 身份与已有配对不一致，请先移除旧连接");
+      if (knownPin) throw refusal;
+      for (const { baseUrl, encryptedToken } of target.endpoints) {
+        if (!baseUrl.startsWith("https:")) continue;
+        const token = decryptCoreToken(secureStorage, encryptedToken);
+        const answers = (pin?: string) =>
+          probe({ baseUrl, token, identityPin: pin }, coreId).then(
+            () => true,
+            () => false,
+          );
+        if (await answers(identityPin)) return;
+        if (await answers()) throw refusal;
+      }
+      if (!(await isSame(target.name))) throw refusal;
+    },
+
     /** Also when none of its addresses answers just now: the invitation is used up. */
     async savePaired(paired: PairedCore): Promise<StoredTarget> {
       const { coreId, identityPin, bindingId, credential, expiresAt } = paired;

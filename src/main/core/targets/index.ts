@@ -309,6 +309,7 @@ export function createCoreTargets(ports: TargetPorts) {
 
     test: addresses.test,
     testEndpoint: addresses.testEndpoint,
+    checkInvited: addresses.checkInvited,
     async add(core: NewCore): Promise<CoreTarget> {
       const target = await addresses.add(core);
       tellWindows();
