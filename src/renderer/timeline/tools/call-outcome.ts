@@ -38,6 +38,8 @@ export const hasFailed = (call: ToolCall): boolean => call.isError && !decisionO
 const runtimeRemark =
   /^(\((no output|\w+ completed with no output)\)|\[Showing (last|lines) .*\]|<\/persisted-output>|Shell cwd was reset .*)$/;
 
+const exitCode = /^(?:Exit code|Command exited with code) (\d+)$/;
+
 /** Why a call has failed, or the last word of a command. */
 export function gistOf(call: ToolCall): string | undefined {
   const { toolName, result, isError } = call;
@@ -53,14 +55,12 @@ export function gistOf(call: ToolCall): string | undefined {
   if (timeLimit) return `${timeLimit} 秒后仍未结束，已被终止`;
   // The rest of that answer tells the model which tools to use.
   if (!isError && result.startsWith("已在后台启动，任务 ID")) return "已在后台启动";
-  const lines = plainOutput(isError ? result.slice(0, 4_000) : result.slice(-1_000))
+  const end = result.slice(-1_000);
+  const lines = plainOutput(isError ? `${result.slice(0, 4_000)}\n${end}` : end)
     .split("\n")
     .filter((line) => /[\p{L}\p{N}]/u.test(line) && !runtimeRemark.test(line));
-  const gist = isError
-    ? (lines.find(isErrorLine) ?? lines.find((line) => !/^Exit code/.test(line)) ?? lines[0])
-    : lines.at(-1);
-  return gist
-    ?.trim()
-    .slice(0, 200)
-    .replace(/^(?:Exit code|Command exited with code) (\d+)$/, "退出码 $1");
+  const said = lines.filter((line) => !exitCode.test(line));
+  // A command first says what it is going to do.
+  const gist = isError ? (said.find(isErrorLine) ?? said.at(isShell(toolName) ? -1 : 0) ?? lines[0]) : lines.at(-1);
+  return gist?.trim().slice(0, 200).replace(exitCode, "退出码 $1");
 }
