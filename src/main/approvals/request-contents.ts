@@ -3,7 +3,7 @@ import { basename } from "node:path";
 import type { ToolInput } from "@riziro/agent-core/contract";
 import { isRecord } from "@riziro/shared";
 import type { PermissionRequest, PlanAllowedPrompt, UserQuestion } from "@riziro/shared/messages";
-import { labelOfOwnTool } from "@riziro/shared/presets";
+import { labelOfOwnTool, readableToolName } from "@riziro/shared/presets";
 import { pathOf, type ToolCall } from "./input-guards";
 import type { CallFacts, Grant } from "./verdict";
 
@@ -63,10 +63,10 @@ export function describeCall(
   return {
     toolName,
     command,
-    description: action ? [action, subject].filter(Boolean).join(": ") : `使用工具: ${toolName}`,
+    description: action ? [action, subject].filter(Boolean).join(": ") : `使用工具: ${readableToolName(toolName)}`,
     dangerLevel: isGrave ? "dangerous" : effect === "acts" || concern ? "normal" : "safe",
     warning: concern && warnings[concern],
-    alwaysAllows: grant && scopeOf(grant, action ?? toolName),
+    alwaysAllows: grant && scopeOf(grant, action ?? readableToolName(toolName)),
     sdkDescription: command === undefined ? undefined : textOf(input.description),
   };
 }

@@ -26,5 +26,4 @@ export { requestFollowAtom } from "./scroller/follow-count";
 export { recordSentUserMessage, renameUserMessage } from "./scroller/pop-in";
 export { WelcomeEmptyState } from "./welcome/welcome-empty-state";
 export { ChangePreview } from "./tools/lazy-change-preview";
-export { readableToolName } from "./tools/readable-tool-name";
 export { useElapsedSeconds } from "./message/use-elapsed-seconds";

@@ -31,6 +31,12 @@ const toolLabels = new Map(
 /** What a tool of the product does, in a few words; undefined for any other. */
 export const labelOfOwnTool = (toolName: string): string | undefined => toolLabels.get(ownToolName(toolName) ?? "");
 
+/** Some servers have names that only models read. Their tool's name says enough. */
+export const readableToolName = (toolName: string): string =>
+  toolName.replace(/^mcp__(?:unnamed_[0-9a-f]{6}|plugin-[0-9a-f]{16}|(.+?))__/, (_, server?: string) =>
+    server ? `${server} / ` : "",
+  );
+
 /** Which section of the system prompt goes when a group is off. */
 export const AGENT_PRESET_GROUP_PROMPT_SECTIONS: ReadonlyMap<string, PromptSectionId> = new Map(
   AGENT_PRESET_CAPABILITY_GROUPS.flatMap(({ id, suppressPromptSection }) =>

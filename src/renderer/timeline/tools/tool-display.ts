@@ -1,5 +1,5 @@
 import { isRecord } from "@riziro/shared";
-import { labelOfOwnTool } from "@riziro/shared/presets";
+import { labelOfOwnTool, readableToolName } from "@riziro/shared/presets";
 import {
   Blocks,
   Bot,
@@ -36,7 +36,6 @@ import { nameOf } from "../../lib/paths";
 import { browserAnswer, browserCalls } from "./browser-calls";
 import { taskStatuses } from "./task-results";
 import { pathOf, recordsField, textField, type ToolCall } from "./tool-call";
-import { readableToolName } from "./readable-tool-name";
 
 interface ToolDisplay {
   Icon: LucideIcon;

@@ -1,8 +1,8 @@
 import type { PermissionRequest, PermissionResponse } from "@riziro/shared/messages";
 import { permissionChoices } from "@riziro/shared/permissions";
+import { readableToolName } from "@riziro/shared/presets";
 import { Shield, ShieldAlert, ShieldCheck } from "lucide-react";
 import { desktopAPI } from "../../../lib/desktop-api";
-import { readableToolName } from "../../../timeline";
 import { Button } from "../../../ui/button";
 import { bannerBody, BannerFrame, onSingleClick } from "./banner-frame";
 import { RequestedCall } from "./requested-call";
