@@ -111,7 +111,7 @@ test("somebody who registers without an invitation gets the team's models with a
   await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "续订 Standard" }).waitFor();
   await until("the team's models are there", () =>
-    page.evaluate(async () => (await window.desktopAPI.listChannels()).length === 1),
+    page.evaluate(async () => (await window.desktopAPI.listChannels({ localOnly: true })).length === 1),
   );
 
   const credits = page.getByRole("option", { name: "我的积分" });

@@ -7,7 +7,7 @@ import type { HttpClient } from "@riziro/desktop/network";
 import type { ModelRoute } from "@riziro/model-client";
 import type { ConfigLayout } from "@riziro/session-store/root";
 import { KeychainWaiting, type SecretBox } from "@riziro/session-store/secrets";
-import { ACCOUNT_SIGNED_OUT } from "@riziro/shared/account";
+import { ACCOUNT_SIGNED_OUT, MODELS_PATH } from "@riziro/shared/account";
 import type { DeviceIdentity } from "@riziro/shared/messages";
 import type { Channels } from "../channels";
 import { askForRelayTicket, createDevices } from "./devices";
@@ -16,7 +16,7 @@ import { sessionOf, type AccountKeeper, type AccountSession } from "./keeper";
 import { keepSessions } from "./kept-session";
 import { createManagedChannels } from "./managed-channels";
 import { createMemberRequests } from "./member-requests";
-import { MODELS_PATH, routeDirectly, routeThroughAccount } from "./model-route";
+import { routeDirectly, routeThroughAccount } from "./model-route";
 import { createPageRequests } from "./page-requests";
 import { createAccountService } from "./service";
 import { createSession } from "./session";
@@ -102,8 +102,9 @@ export function createAccount(ports: AccountPorts): Account {
     changed() {
       changed();
       for (const listener of listeners) listener();
-      // Its models are there as long as somebody is signed in.
+      // Its models are there as long as somebody is signed in, and others may come with a new plan.
       channelsChanged();
+      managed.syncSoon();
     },
     refused() {
       wasRefused = true;
@@ -115,10 +116,7 @@ export function createAccount(ports: AccountPorts): Account {
     session: ownSession,
     ...createSignIn({
       ...{ service, session: ownSession, device },
-      begun() {
-        wasRefused = false;
-        managed.syncSoon();
-      },
+      begun: () => void (wasRefused = false),
       restoreChannels: managed.restore,
       pruneChannels: managed.prune,
     }),

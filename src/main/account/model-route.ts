@@ -4,7 +4,7 @@
  */
 import type { HttpAnswer, HttpClient, HttpRequest } from "@riziro/desktop/network";
 import { messageOf } from "@riziro/shared";
-import { ACCOUNT_SIGNED_OUT, ACCOUNT_UNREACHABLE, OUT_OF_CREDITS } from "@riziro/shared/account";
+import { ACCOUNT_SIGNED_OUT, ACCOUNT_UNREACHABLE, MODELS_PATH, OUT_OF_CREDITS } from "@riziro/shared/account";
 import { withoutKey } from "@riziro/shared/providers";
 import { creditsShortageIn } from "./credits-shortage";
 import type { AccountSession, MemberSession } from "./keeper";
@@ -19,8 +19,6 @@ interface RoutePorts {
   path: "messages" | "chat" | "root";
 }
 
-/** Below it the service takes questions to models. */
-export const MODELS_PATH = "/v1/proxy";
 const REFUSAL_BYTES = 256 * 1024;
 const PROTOCOL_PATH = /(?:\/v1\/messages|\/chat\/completions|\/responses|\/v1beta\/models\/).*$/;
 const OWN_CREDENTIALS = /^(?:authorization|x-api-key|x-goog-api-key|api-key)$/i;

@@ -9,7 +9,7 @@ interface Ports {
   service: AccountService;
   session: Session;
   device(): Promise<DeviceFields>;
-  /** Somebody has signed in: their models are to be fetched. */
+  /** Somebody has signed in. */
   begun(): void;
   /** The person's own channels that an earlier sign-out has put away. */
   restoreChannels(accountId: string): { restored: number; error?: string };

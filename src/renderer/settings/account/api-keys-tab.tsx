@@ -1,7 +1,9 @@
 import { asText, isRecord } from "@riziro/shared";
-import { useState } from "react";
+import { MODELS_PATH } from "@riziro/shared/account";
+import { useEffect, useState } from "react";
 import { toast } from "sonner";
 import { copyText } from "../../lib/copy-text";
+import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
 import { creditsText, toQuota, toQuotaDisplayAmount } from "../../state/account/credits";
 import { changeAccount } from "../../state/account/requests";
@@ -72,6 +74,7 @@ export function ApiKeysTab() {
             </SettingRow>
           ))
         )}
+        {keys && keys.length > 0 && <ModelsAddress />}
       </SettingGroup>
       {edited && (
         <KeyForm
@@ -95,6 +98,25 @@ export function ApiKeysTab() {
         onCancel={() => setLeaving(null)}
       />
     </div>
+  );
+}
+
+/** Where another program takes its key to. */
+function ModelsAddress() {
+  const [address, setAddress] = useState("");
+  useEffect(() => {
+    let isGone = false;
+    desktopAPI.auth.getTeamAuth().then(
+      (service) => !isGone && service && setAddress(service.baseUrl + MODELS_PATH),
+      () => {}, // The keys are of use without it.
+    );
+    return () => void (isGone = true);
+  }, []);
+  if (!address) return null;
+  return (
+    <SettingRow label="接口地址" description={<span className="wrap-anywhere select-text">{address}</span>}>
+      <Button onClick={() => void copyText(address, "地址已复制")}>复制地址</Button>
+    </SettingRow>
   );
 }
 

@@ -21,7 +21,13 @@ const questions = {
 };
 const dateFormat = new Intl.DateTimeFormat("zh-CN", { dateStyle: "medium", timeStyle: "short" });
 
-export function PluginCard({ plugin }: { plugin: PluginListEntry }) {
+interface PluginCardProps {
+  plugin: PluginListEntry;
+  /** Names are the authors' own choice: another plugin has the same. */
+  hasNamesake: boolean;
+}
+
+export function PluginCard({ plugin, hasNamesake }: PluginCardProps) {
   const { manifest, enabled, installedAt, grantedPermissions, asks } = plugin;
   const { id, name, publisher, network } = manifest;
   const pages = manifest.contributes.pages ?? [];
@@ -40,6 +46,7 @@ export function PluginCard({ plugin }: { plugin: PluginListEntry }) {
     `安装于 ${dateFormat.format(installedAt)}`,
     publisher && `作者 ${publisher}`,
     `${pages.length} 个页面`,
+    hasNamesake && id,
   ];
 
   return (

@@ -53,7 +53,13 @@ export function PluginsTab() {
           <EmptyState icon={<Puzzle />} title="还没有插件" description="选择一个插件包来安装它。" />
         )}
         {plugins?.map((plugin) => (
-          <PluginCard key={plugin.manifest.id} plugin={plugin} />
+          <PluginCard
+            key={plugin.manifest.id}
+            plugin={plugin}
+            hasNamesake={plugins.some(
+              ({ manifest: { id, name } }) => id !== plugin.manifest.id && name === plugin.manifest.name,
+            )}
+          />
         ))}
       </SettingGroup>
       <ConfirmedChange
