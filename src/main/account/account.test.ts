@@ -148,6 +148,17 @@ test("the next member does not pay for a turn of the one before", async () => {
   expect(heard("/v1/proxy")).toEqual([]);
 });
 
+test("a renewal that belongs to another member is none", async () => {
+  const { service, open } = await start();
+  const { account, page, signIn } = await open();
+  await signIn();
+  const before = await account.session();
+  const body = { accessToken: "of-another", expiresAt: Date.now() + HOUR_MS, userId: "another" };
+  service.lies.set("/auth/refresh", { status: 200, body });
+  await page.call("channel:get-account-capabilities", true);
+  expect(await account.session()).toEqual(before);
+});
+
 test("a sign-in holds although the session before it is refused meanwhile", async () => {
   const { service, open } = await start();
   const { account, page, signIn } = await open();

@@ -24,6 +24,8 @@ const tokensSchema = z.object({
   expiresAt: z.number(),
   commercialMode: lenient(z.boolean()),
   isAdmin: lenient(z.boolean()),
+  /** A renewal need not say whose it is. */
+  userId: lenient(text),
 });
 const signInSchema = tokensSchema.extend({ refreshToken: text, userId: text, email: text });
 
@@ -123,8 +125,9 @@ export function createSession(ports: SessionPorts): Session {
       return false;
     }
     const { data } = tokensSchema.safeParse(answer.data);
-    if (answer.isSuccess && data) {
-      const { expiresAt: _, ...given } = data;
+    const isTheirs = (data?.userId ?? kept.teamAccountId) === kept.teamAccountId;
+    if (answer.isSuccess && data && isTheirs) {
+      const { expiresAt: _, userId: _1, ...given } = data;
       const present = Object.fromEntries(Object.entries(given).filter(([, value]) => value !== undefined));
       const tokenExpiresAt = endOf(data.expiresAt, answer);
       // Whoever has asked meanwhile has heard that nobody is signed in.
@@ -134,7 +137,8 @@ export function createSession(ports: SessionPorts): Session {
       return true;
     }
     const words = typeof answer.data === "string" ? answer.data : JSON.stringify(answer.data);
-    const excerpt = answer.isSuccess ? "回答中没有可用的 token" : withoutKey(words, refreshToken).slice(0, 200);
+    const lack = isTheirs ? "回答中没有可用的 token" : "回答属于另一个成员";
+    const excerpt = answer.isSuccess ? lack : withoutKey(words, refreshToken).slice(0, 200);
     console.warn(`[认证] 刷新失败: HTTP ${answer.status} — ${excerpt}`);
     if (answer.status === 401) {
       keep(undefined);
