@@ -49,7 +49,8 @@ export async function askCore(targets: CoreTargets, asking: PageAsking): Promise
   if (missing) throw refusal(carried.incapable(missing, operation));
 
   const isCurrent = markSelection(targets, windowId);
-  const ownArgs = withOwnNames(call[1], selection, carried.foreign) as readonly unknown[];
+  const request = { refusal: carried.foreign, isAboutSession: service.about === "session" };
+  const ownArgs = withOwnNames(call[1], selection, request) as readonly unknown[];
   const ask = async (call: CoreCall) => {
     if (!isCurrent()) throw refusal(carried.unsent ?? carried.switched);
     return client.ask(call);

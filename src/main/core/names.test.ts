@@ -40,3 +40,21 @@ test("sessions of the Core on this machine keep their names, its conversations d
     conversationId: "core-chat:a%3Ab:c",
   });
 });
+
+test("a file comes as it is, and goes back so", () => {
+  const file = { content: '{"childSessionId":"s"} &session:s' };
+  expect(withPageNames(file, far)).toEqual(file);
+});
+
+test.each([
+  "core:\n  image: x\n  port: 1",
+  "core: fix: 登录",
+  { userMessage: "core:fix:login", toolInput: { sessionId: "s" } },
+])("what people write is no name: %j", (text) => expect(withOwnNames([text], far)).toEqual([text]));
+
+test("what is said in a session of this desktop goes to no Core elsewhere", () => {
+  const [message, goal] = [[{ sessionId: "s", files: [] }], ["s", "发布"]];
+  expect(() => withOwnNames(message, far)).toThrow("会话不属于当前 Core");
+  expect(() => withOwnNames(goal, far, { isAboutSession: true })).toThrow("会话不属于当前 Core");
+  expect(withOwnNames(message, here)).toEqual(message);
+});

@@ -10,28 +10,14 @@ import type { CoreSelection } from "./selection";
 /** Whose names they are. */
 export type NamedCore = Pick<Extract<CoreSelection, { coreId: string }>, "owner" | "coreId">;
 
-const FOREIGN_NAME = /^(core|core-chat|core-chat-file):([^:]+):(.+)$/s;
+/** Nothing else that begins with "core:" is one: people write such words, and whole files begin so. */
+const PAGE_NAME = /^(core|core-chat|core-chat-file):([\w%.~!*'()-]+):(\S+)$/;
 
 const refusals = {
   core: "会话不属于当前 Core",
   "core-chat": "对话不属于当前 Core",
   "core-chat-file": "Chat附件所属Core与当前目标不一致",
 };
-
-/** For what goes to the Core. Refuses what belongs to another one. */
-export function withOwnNames(value: unknown, core: NamedCore, refusal?: string): unknown {
-  if (typeof value === "string") return ownNameOf(value, core, refusal);
-  if (Array.isArray(value)) return value.map((each) => withOwnNames(each, core, refusal));
-  if (!isPlain(value)) return value;
-  return Object.fromEntries(Object.entries(value).map(([key, each]) => [key, withOwnNames(each, core, refusal)]));
-}
-
-function ownNameOf(name: string, { coreId }: NamedCore, refusal?: string): string {
-  const [, kind, owner, own] = FOREIGN_NAME.exec(name) ?? [];
-  if (!kind || !owner || !own) return name.replaceAll(`&session:${nameFor("core", { coreId }, "")}`, "&session:");
-  if (owner !== encodeURIComponent(coreId)) throw new Error(refusal ?? refusals[kind as keyof typeof refusals]);
-  return kind === "core-chat-file" ? decodeURIComponent(own) : own;
-}
 
 const SESSION_KEYS = new Set(
   [
@@ -50,9 +36,59 @@ const RECORD_KEYS: Readonly<Record<string, NamedRecord>> = {
 /** A session that the person has mentioned, or a child that a tool tells of. */
 const SESSION_IN_TEXT = /(&session:|"childSessionId":\s*")(?!core:)(?=[\w-])/g;
 /** What was said and done. */
-const CONTENT_KEYS = new Set(["message", "messages", "content", "input", "toolInput"]);
+const SAID_KEYS = new Set(["message", "messages", "input", "toolInput", "updatedInput"]);
+/** Of files too, whose texts lead nowhere and go back as they have come. */
+const TEXT_KEYS = new Set(["content", "userMessage", "rawUserMessage", "prompt", "title", "text"]);
 /** What hosts note on a message. */
 const NOTED_KEYS = new Set(["_taskReturnReferences", "_provenance"]);
+
+/** Whether names stand there, or what somebody has said, or any other text. */
+type Place = "record" | "said" | "text";
+
+function placeBelow(key: string, place: Place): Place {
+  if (NOTED_KEYS.has(key)) return "record";
+  if (place !== "record") return place;
+  if (SAID_KEYS.has(key)) return "said";
+  return TEXT_KEYS.has(key) ? "text" : "record";
+}
+
+interface Request {
+  /** What is said of names of others. */
+  refusal?: string | undefined;
+  /** The first argument is a session. */
+  isAboutSession?: boolean;
+}
+
+/** For what goes to the Core. Refuses what belongs to another one, or to this desktop. */
+export function withOwnNames(value: unknown, core: NamedCore, { refusal, isAboutSession }: Request = {}): unknown {
+  const mention = `&session:${nameFor("core", core, "")}`;
+  function ownNameOf(name: string, isSession: boolean): string {
+    const [, kind, owner, own] = PAGE_NAME.exec(name) ?? [];
+    if (kind && own) {
+      if (owner !== encodeURIComponent(core.coreId))
+        throw new Error(refusal ?? refusals[kind as keyof typeof refusals]);
+      return kind === "core-chat-file" ? decodeURIComponent(own) : own;
+    }
+    if (isSession && name && core.owner === "remote-core") throw new Error(refusal ?? refusals.core);
+    return name.replaceAll(mention, "&session:");
+  }
+  function rename(value: unknown, place: Place, isSession: boolean): unknown {
+    if (typeof value === "string") {
+      return place === "record" ? ownNameOf(value, isSession) : value.replaceAll(mention, "&session:");
+    }
+    if (Array.isArray(value)) return value.map((each) => rename(each, place, isSession));
+    if (!isPlain(value)) return value;
+    const entries = Object.entries(value).map(([key, each]) => {
+      // "input" is also how operations call what they are asked with.
+      const holdsNames = key === "localPath" || (key === "input" && place === "record");
+      const below = holdsNames ? "record" : placeBelow(key, place);
+      return [key, rename(each, below, SESSION_KEYS.has(key))];
+    });
+    return Object.fromEntries(entries);
+  }
+  if (!isAboutSession || !Array.isArray(value)) return rename(value, "record", false);
+  return value.map((each, index) => rename(each, "record", index === 0));
+}
 
 /** For what comes from the Core. `answers` says what the value itself is. */
 export function withPageNames(value: unknown, core: NamedCore, answers?: NamedRecord): unknown {
@@ -63,30 +99,30 @@ export function withPageNames(value: unknown, core: NamedCore, answers?: NamedRe
   const forConversation = (id: unknown) => (typeof id === "string" && id ? nameFor("core-chat", core, id) : id);
   const forFile = (path: string) => nameFor("core-chat-file", core, encodeURIComponent(path));
 
-  function rename(value: unknown, kind: NamedRecord | undefined, isContent: boolean): unknown {
-    if (typeof value === "string" && isContent && core.owner === "remote-core") {
+  function rename(value: unknown, kind: NamedRecord | undefined, place: Place): unknown {
+    if (typeof value === "string" && place === "said" && core.owner === "remote-core") {
       return value.replace(SESSION_IN_TEXT, `$1${nameFor("core", core, "")}`);
     }
-    if (Array.isArray(value)) return value.map((each) => rename(each, kind, isContent));
+    if (Array.isArray(value)) return value.map((each) => rename(each, kind, place));
     if (!isPlain(value)) return value;
     const isAttachment = typeof value.mediaType === "string";
     const named = kind ?? (value.type === "automation" && "automation");
     function valueOf(key: string, each: unknown): unknown {
       if (key === "localPath" && isAttachment && typeof each === "string") return forFile(each);
-      if (!isContent) {
+      if (place === "record") {
         if (key === "id" && named) return named === "conversation" ? forConversation(each) : forSession(each);
         if (SESSION_KEYS.has(key)) return forSession(each);
         if (key === "conversationId") return forConversation(each);
       }
       if (typeof each !== "string" && typeof each !== "object") return each;
-      return rename(each, RECORD_KEYS[key], !NOTED_KEYS.has(key) && (isContent || CONTENT_KEYS.has(key)));
+      return rename(each, RECORD_KEYS[key], placeBelow(key, place));
     }
     // A list holds thousands of records: no arrays are made of their fields.
     const renamed: Record<string, unknown> = {};
     for (const key of Object.keys(value)) renamed[key] = valueOf(key, value[key]);
     return renamed;
   }
-  return rename(value, answers, false);
+  return rename(value, answers, "record");
 }
 
 export const sessionNameFor = (core: NamedCore, id: string): string =>

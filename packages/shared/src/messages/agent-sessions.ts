@@ -56,7 +56,7 @@ export const agentSessionMessages = {
     .servedByCore("session", undefined, { answers: "session" })
     .as("ensureProjectDraftAgentSession"),
   "agent:update-title": request<[id: string, title: string], AgentSessionRecord>()
-    .servedByCore("session", undefined, { answers: "session" })
+    .servedByCore("session", undefined, { answers: "session", about: "session" })
     .as("updateAgentSessionTitle"),
   "agent:regenerate-title": request<[id: string, channelId?: string, modelId?: string], AgentSessionRecord>()
     .servedByCore("session", undefined, { answers: "session" })

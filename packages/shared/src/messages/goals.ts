@@ -5,11 +5,11 @@ import type { RetrospectiveResult, TaskGraph, TaskGraphSummary } from "./types/t
 /** Goals that agents pursue over many turns, and the graph of their tasks. */
 export const goalMessages = {
   "agent:goal-start": request<[sessionId: string, goal: string, contract?: GoalContract], AgentGoal>()
-    .servedByCore("session")
+    .servedByCore("session", undefined, { about: "session" })
     .as("startGoal"),
   "agent:goal-get": request<[sessionId: string], AgentGoal | null>().servedByCore("session").as("getGoal"),
   "agent:goal-update": request<[sessionId: string, patch: GoalPatch], AgentGoal>()
-    .servedByCore("session")
+    .servedByCore("session", undefined, { about: "session" })
     .as("updateGoal"),
   "agent:goal-history": request<[sessionId: string], AgentGoal[]>().servedByCore("session").as("getGoalHistory"),
   "agent:goal-list": request<[], AgentGoal[]>().servedByCore("session").as("listGoals"),
@@ -34,7 +34,7 @@ export const goalMessages = {
     .as("composer.agent.getGraphSummary")
     .as("getGraphSummary"),
   "agent:append-graph-event": request<[sessionId: string, event: unknown]>()
-    .servedByCore("session")
+    .servedByCore("session", undefined, { about: "session" })
     .as("appendGraphEvent"),
   "agent:run-retrospective": request<[sessionId: string], RetrospectiveResult>()
     .servedByCore("session")
