@@ -69,6 +69,7 @@ test.each<[RequestName, unknown[], string]>([
   ["chat:get-messages", ["core-chat:x:c1", wrapped(current)], "Chat对话所属Core与当前目标不一致"],
   ["chat:send-message", [{ conversationId: "core-chat:x:c1" }], "Chat对话所属Core与当前目标不一致"],
   ["chat-tool:update-state", ["search", {}, stale], "Core 已切换，请重试工具操作"],
+  ["file:write-text", ["/a", "b", { sessionId: "core:x:s1" }], "会话不属于当前 Core"],
   ["chat:submit-request", [{}, wrapped(stale)], "CHAT_SUBMIT_REJECTED: Core已切换，Chat请求目标已过期"],
 ])("%s %j is refused", async (name, sent, refusal) => {
   await expect(askDesktop(name, sent)).rejects.toThrow(refusal);
@@ -106,6 +107,7 @@ test.each<[RequestName, unknown[], capabilities: string[], answer: unknown]>([
   ["agent:toggle-pin", ["s1"], [], ["session", "agent:toggle-pin", ["s1"]]],
   ["file:resolve-and-read", ["/a", ofCore], [], ["session", "file:resolve-and-read", ["/a", { sessionId: "s1" }]]],
   ["file:resolve-and-read", ["/a"], [], ["/a"]],
+  ["file:write-text", ["/a", "core:a: b"], [], ["/a", "core:a: b"]],
   ["agent:show-attached-in-folder", ["/a", ofCore], [], "文件在另一台设备上"],
   ["automation:toggle", ["a1", "true"], [], "active必须是boolean"],
   ["automation:delete", ["core:other:a1"], [], "Automation或关联会话不属于当前Core"],

@@ -70,6 +70,8 @@ export function answeredByOwner(messages: PageMessages, targets: CoreTargets, he
           return askCore(targets, { ...asking, service }) as ReturnType<typeof handler>;
         }
         if (!isOwnedByCore) family.checkForDesktop?.(args[0]);
+        // A window may still show what another machine has; here a file of that name is another one.
+        if (!isOwnedByCore && !isHere && args.some(namesCoreSession)) throw refusal("会话不属于当前 Core");
         return handler(request, ...(args as typeof sent));
       });
     },
@@ -91,10 +93,9 @@ function withoutTrailingAbsent(args: readonly unknown[]): unknown[] {
 
 const pathIn = (argument: unknown): unknown => (isRecord(argument) ? argument.filePath : argument);
 
-function namesCoreSession(argument: unknown): boolean {
-  const id = isRecord(argument) ? argument.sessionId : argument;
-  return typeof id === "string" && isCoreSessionId(id);
-}
+/** Not as an argument of its own: that may be any text. */
+const namesCoreSession = (argument: unknown): boolean =>
+  isRecord(argument) && typeof argument.sessionId === "string" && isCoreSessionId(argument.sessionId);
 
 function isScope(value: unknown): value is CoreResourceScope {
   if (!isRecord(value)) return false;

@@ -8,7 +8,7 @@ import type { With } from "./areas";
 
 /** The person's files and repositories as sessions and pages reach them. */
 export function wireFiles(areas: With<"shell" | "services" | "sessions" | "environment">) {
-  const { layout, desktop, builtDirectory, shell, services, sessions, environment } = areas;
+  const { layout, desktop, builtDirectory, shell, services, sessions, environment, core } = areas;
   const files = createFiles({
     layout,
     homeDir: homedir(),
@@ -28,6 +28,7 @@ export function wireFiles(areas: With<"shell" | "services" | "sessions" | "envir
     pagesDirectory: join(builtDirectory, "renderer"),
     openWindow: shell.openWindow,
     workAreaAround: shell.workAreaAround,
+    shareCore: core.targets.share,
   });
   previews.registerHandlers(desktop.messages);
   createScreenshots({ desktop, homeDir: homedir() }).registerHandlers(desktop.messages);

@@ -10,6 +10,8 @@ export interface PreviewWindowsPorts {
   openWindow(options: { query: string; bounds(workAreas: readonly Rectangle[]): Rectangle }): Promise<DesktopWindow>;
   /** Of the display that a window stands on. */
   workAreaAround(window: DesktopWindow, workAreas: readonly Rectangle[]): Rectangle;
+  /** The file stays that of the machine on which `source` has found it. */
+  shareCore(source: DesktopWindow, window: DesktopWindow): void;
 }
 
 interface OpenPreview {
@@ -17,7 +19,10 @@ interface OpenPreview {
   window: Promise<DesktopWindow>;
 }
 
-export function registerPreviewWindows(messages: PageMessages, { openWindow, workAreaAround }: PreviewWindowsPorts) {
+export function registerPreviewWindows(
+  messages: PageMessages,
+  { openWindow, workAreaAround, shareCore }: PreviewWindowsPorts,
+) {
   const byId = new Map<string, OpenPreview>();
   const idByFile = new Map<string, string>();
 
@@ -47,6 +52,7 @@ export function registerPreviewWindows(messages: PageMessages, { openWindow, wor
         query: `?${new URLSearchParams({ window: "detached-preview", previewId: id })}`,
         bounds: (workAreas) => placeInMiddle(workAreaAround(asking, workAreas)),
       });
+      shareCore(asking, window);
       messages.limit(window, (name, args) => mayAskFor(sessionId, name, args));
       window.on("closed", forget);
       return window;

@@ -16,6 +16,7 @@ test("a file has one window, whose page may ask for its own session alone", asyn
   registerPreviewWindows(messages, {
     openWindow: ({ query }) => windows.open({ address: `app:/${query}` }),
     workAreaAround: (_, [area]) => area!,
+    shareCore: () => {},
   });
   messages.handle("file:describe-path", () => ({ kind: "missing" as const }));
   const main = await windows.open({ address: "app:/" });
