@@ -34,11 +34,9 @@ test("a text leads to the sessions that it names", () => {
   expect(withOwnNames("见 &session:core:a%3Ab:s1 吧", far)).toBe("见 &session:s1 吧");
 });
 
-test("sessions of the Core on this machine keep their names, its conversations do not", () => {
-  expect(withPageNames({ session: { id: "s" }, conversationId: "c" }, here)).toEqual({
-    session: { id: "s" },
-    conversationId: "core-chat:a%3Ab:c",
-  });
+test("what the Core on this machine has keeps its names: it is this desktop's own", () => {
+  const value = { session: { id: "s" }, conversationId: "c", attachments: [file] };
+  expect(withPageNames(value, here)).toEqual(value);
 });
 
 test("a file comes as it is, and goes back so", () => {

@@ -90,17 +90,21 @@ export function withOwnNames(value: unknown, core: NamedCore, { refusal, isAbout
   return value.map((each, index) => rename(each, "record", index === 0));
 }
 
-/** For what comes from the Core. `answers` says what the value itself is. */
+/**
+ * For what comes from the Core. `answers` says what the value itself is. What a Core on this machine has is this desktop's
+ * own and keeps its names: it may end, or begin, while somebody writes in a conversation.
+ */
 export function withPageNames(value: unknown, core: NamedCore, answers?: NamedRecord): unknown {
+  if (core.owner === "local-core") return value;
   const forSession = (id: unknown): unknown => {
     if (Array.isArray(id)) return id.map(forSession);
-    return typeof id === "string" && id && core.owner === "remote-core" ? nameFor("core", core, id) : id;
+    return typeof id === "string" && id ? nameFor("core", core, id) : id;
   };
   const forConversation = (id: unknown) => (typeof id === "string" && id ? nameFor("core-chat", core, id) : id);
   const forFile = (path: string) => nameFor("core-chat-file", core, encodeURIComponent(path));
 
   function rename(value: unknown, kind: NamedRecord | undefined, place: Place): unknown {
-    if (typeof value === "string" && place === "said" && core.owner === "remote-core") {
+    if (typeof value === "string" && place === "said") {
       return value.replace(SESSION_IN_TEXT, `$1${nameFor("core", core, "")}`);
     }
     if (Array.isArray(value)) return value.map((each) => rename(each, kind, place));

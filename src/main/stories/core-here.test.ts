@@ -54,7 +54,7 @@ test("a Core that works with this desktop's data has it until it ends, and other
   expect(await here()).toMatchObject({ id: "local", executionOwner: "core", coreId: "here" });
   const conversation = await core.page.call("chat:create-conversation", "从前的对话");
   const list = async () => page.call("chat:list-conversations", ...([(await here()).scope] as unknown as []));
-  expect(await list()).toMatchObject([{ title: conversation.title }]);
+  expect(await list()).toMatchObject([{ id: conversation.id }]);
 
   const { url } = await page.call("core-connection:invite", 600);
   expect(readInvitation(url)).toMatchObject({ coreId: "here" });

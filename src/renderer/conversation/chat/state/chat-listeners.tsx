@@ -54,11 +54,15 @@ function listen(store: Store): () => void {
   function followCore(): void {
     const core = store.get(coreTargetStateAtom);
     const coreId = currentTarget(core)?.coreId;
-    if (!coreId) return;
-    const ofCore = `core-chat:${encodeURIComponent(coreId)}:`;
+    if (!coreId && core.currentId !== "local") return;
+    // Whoever has this desktop's own conversations, they keep their names.
+    const isServed = (id: string) =>
+      core.currentId === "local"
+        ? !id.startsWith("core-chat:")
+        : id.startsWith(`core-chat:${encodeURIComponent(coreId!)}:`);
     const isBack = isCoreReady(core);
     for (const [id, state] of chatStates) {
-      if (!id.startsWith(ofCore)) continue;
+      if (!isServed(id)) continue;
       if (isBack && state.isCutOff) {
         state.isCutOff = false;
         store.set(state.error, null);
