@@ -83,7 +83,7 @@ test("an invitation leads to a Core, which is found again at the next start and 
   expect(refused.reconnecting).toBeUndefined();
 });
 
-test("who works with a Core hears that an agent of this desktop waits for them, and a click leads back to it", async () => {
+test("who works with a Core hears that an agent of this desktop waits for them, and a click leads to it", async () => {
   const host = await startAgentHost("pi", { parent: home });
   const far = await startCore({ root: mkdtempSync(join(home, "far-")), token: "t0ken", coreId: "far" });
   ends.push(far.close, host.end);
@@ -102,5 +102,4 @@ test("who works with a Core hears that an agent of this desktop waits for them, 
   expect(notice!.body).toContain("请求使用 Bash");
   notice!.end("clicked");
   await until(() => page.received("tray:open-agent-session").length > 0);
-  expect(await page.call("core-target:list")).toMatchObject({ currentId: "local" });
 });

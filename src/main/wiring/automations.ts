@@ -33,7 +33,7 @@ export function wireAutomations(areas: Areas) {
       await shell.tellPerson({
         title: status === "success" ? "自动化任务已完成" : "自动化任务未成功完成",
         body: name,
-        open: (window) => sessionId && void shell.openSession(window, { sessionId, title: name }),
+        open: (window) => sessionId && shell.openSession(window, { sessionId, title: name }),
       });
     },
     tellPerson: ({ id }, title, body) =>

@@ -80,7 +80,9 @@ export function wireCore(areas: Areas): void {
     isPaired: ({ coreId, pin }) => core.targets.pinOf(coreId) === pin.value,
     async pair(link) {
       const target = await core.pair(link);
-      await core.targets.select(target.id, shell.appWindows.primary()?.window);
+      const page = shell.appWindows.primary()?.window;
+      if (page) page.send("core-target:wanted", target.id);
+      else await core.targets.select(target.id);
       return target;
     },
   });

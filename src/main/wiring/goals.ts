@@ -36,7 +36,7 @@ export function wireGoals(areas: Areas, { planning, delegation }: { planning: Pl
       void shell.tellPerson({
         title,
         body: `[${sessionTitle}] ${body}`,
-        open: (window) => void shell.openSession(window, { sessionId, title: sessionTitle }),
+        open: (window) => shell.openSession(window, { sessionId, title: sessionTitle }),
       });
     },
   });

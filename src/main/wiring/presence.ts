@@ -33,7 +33,7 @@ export function wirePresence(areas: Areas, { dictation, shared }: { dictation: D
   const actions: TrayActions = {
     showMainWindow: tellMainWindow(() => {}),
     openAgentSession: (sessionId, title) =>
-      tellMainWindow((window) => inBackground(shell.openSession(window, { sessionId, title })))(),
+      tellMainWindow((window) => shell.openSession(window, { sessionId, title }))(),
     createChatSession: tellMainWindow((window) => window.send("tray:create-session", { mode: "chat" })),
     createAgentSession: tellMainWindow((window) => window.send("tray:create-session", { mode: "agent" })),
     quit: () => inBackground(quitAfterAsking()),
@@ -85,7 +85,7 @@ export function wirePresence(areas: Areas, { dictation, shared }: { dictation: D
     // Otherwise a page tells of it.
     if (!("request" in event) || shell.hasOwnPage()) return;
     const title = sessions.getSession(sessionId)?.title ?? "";
-    const open = (window: DesktopWindow) => inBackground(shell.openSession(window, { sessionId, title }));
+    const open = (window: DesktopWindow) => shell.openSession(window, { sessionId, title });
     void shell.tellPerson({ ...noticeOfRequest(event.request, title || undefined), open });
   });
   /** Whoever archives a session does not stop it. */

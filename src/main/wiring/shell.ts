@@ -75,11 +75,9 @@ export function wireShell(base: Base) {
   const focusedWindow = () => windows.appWindows.all().find(({ window }) => window.isFocused)?.window;
   const isLookedAt = () => focusedWindow() !== undefined;
 
-  /** Leads to one of this desktop's sessions. A window that works with a Core comes back for it. */
-  async function openSession(window: DesktopWindow, session: { sessionId: string; title: string }): Promise<void> {
-    if (core.targets.selection(window.id).targetId !== "local") await core.targets.select("local", window);
+  /** Leads to one of this desktop's sessions. The page comes back for it when it works with a Core. */
+  const openSession = (window: DesktopWindow, session: { sessionId: string; title: string }) =>
     window.send("tray:open-agent-session", session);
-  }
 
   /** One with the whole application that works with the same Core. Where there is none, the main one goes over to it. */
   async function showWindowBeside(window: DesktopWindow): Promise<DesktopWindow | undefined> {

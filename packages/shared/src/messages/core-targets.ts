@@ -53,6 +53,8 @@ export const coreTargetMessages = {
   "core-target:catalog-cache": request<[], CoreCatalogCache | null>().as("getCoreCatalogCache"),
   "core-target:remove-endpoint": request<[id: string, endpointId: string], void>().as("removeCoreEndpoint"),
   "core-target:select": request<[id: string], CoreTargetSnapshot>().as("selectCoreTarget"),
+  /** Somebody wants it from outside of the page, which asks first what becomes of unsaved edits. */
+  "core-target:wanted": push<[id: string]>().as("onCoreTargetWanted"),
   "core-target:remove": request<[id: string], CoreTargetSnapshot>().as("removeCoreTarget"),
 
   "core-connection:state": request<[], CoreSharing>().as("getCoreConnectionState"),

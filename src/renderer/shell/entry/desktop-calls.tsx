@@ -1,12 +1,15 @@
+import { isCoreSessionId } from "@riziro/shared/core-target";
 import type { QuickTask } from "@riziro/shared/messages";
 import { useStore } from "jotai";
 import { useEffect } from "react";
 import { draftTrayOf } from "../../attachments";
 import { agentTrayOf } from "../../conversation/agent";
 import { sendFirstMessage } from "../../conversation/chat";
+import { aloud } from "../../lib/aloud";
 import { fileOfBase64 } from "../../lib/base64";
 import { desktopAPI } from "../../lib/desktop-api";
-import { activeMainViewAtom, createAgentSession, createSession, openSession, type Store } from "../../state";
+import { activeMainViewAtom, coreTargetStateAtom, createAgentSession, createSession } from "../../state";
+import { leaveEditsAtom, openSession, type Store } from "../../state";
 import { sendWhenShown } from "../../state/agents";
 import { showAutomationAtom } from "../../state/automations/automations";
 import { showTodoAtom } from "../../state/planning/selected-todo";
@@ -34,13 +37,23 @@ export function DesktopCalls() {
       }),
       desktopAPI.onTerminalKeyPressed(() => pressShortcut("toggle-terminal")),
       desktopAPI.onVoiceDictationInsertText(({ text }) => void insertSpokenText(text)),
+      desktopAPI.onCoreTargetWanted((id) => workWith(store, id)),
       desktopAPI.onTrayOpenAgentSession(({ sessionId, title }) => {
-        void openSession(store, { type: "agent", sessionId, title });
+        const open = () => void openSession(store, { type: "agent", sessionId, title });
+        if (isCoreSessionId(sessionId)) open();
+        else workWith(store, "local", open);
       }),
     ];
     return () => releases.forEach((release) => release());
   }, [store]);
   return null;
+}
+
+/** Another Core has other things to show, so it is asked first what becomes of unsaved edits. */
+function workWith(store: Store, targetId: string, goOn = () => {}): void {
+  if (store.get(coreTargetStateAtom).currentId === targetId) return goOn();
+  const select = async () => (await aloud("没能切换", desktopAPI.selectCoreTarget(targetId))) && goOn();
+  store.set(leaveEditsAtom, () => void select());
 }
 
 async function startQuickTask(store: Store, { mode, text, files }: QuickTask): Promise<void> {
