@@ -12,13 +12,15 @@ const wasStopped = ({ isError, result = "" }: ToolCall) =>
   isError && (stopped.test(result) || commandStopped.test(result));
 
 const STOPPED = "这一步在结束之前被停止了，可能已经执行了一部分。";
+const UNANSWERED = "还没有等到答复，这一轮就停止了。";
 const HELD = "这个目录有自己的项目指令（AGENTS.md 或 CLAUDE.md）。这一步没有执行，Agent 读过指令后会重新决定。";
 
 /** The result, with words for the person in place of those that are meant for the model alone. */
 export function shownResultOf(call: ToolCall): string {
-  const { isError, result = "" } = call;
+  const { toolName, isError, result = "" } = call;
   if (isError && result === HELD_FOR_INSTRUCTIONS) return HELD;
   if (!wasStopped(call)) return result;
+  if (toolName === "AskUserQuestion" || toolName === "ExitPlanMode") return UNANSWERED;
   return stopped.test(result) ? STOPPED : result.replace(commandStopped, STOPPED);
 }
 
