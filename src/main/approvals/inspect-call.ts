@@ -31,7 +31,6 @@ import type { CallFacts, Grant } from "./verdict";
 export interface CallPlace {
   cwd: string;
   planDirectory: string;
-  attachedFolders: readonly string[];
   configDir: string;
   homeDir: string;
   ownIds: readonly string[];
@@ -128,10 +127,7 @@ async function inspectWrite(
   const isPlan = reals.every((real) => isWithin(planDirectory, real) && /\.(md|markdown)$/i.test(real));
   if (isPlan && ["Write", "Edit"].includes(toolName)) return { effect: "plans", planFile: reals[0]! };
   if (concern) return { effect: "acts", concern };
-  const [home = "", ...attached] = await Promise.all([place.homeDir, ...place.attachedFolders].map(realPathOf));
-  // In a whole home folder lies more than work.
-  const workFolders = attached.filter((folder) => !isWithin(folder, home));
-  const folders = [sessionFolder, await realPathOf(place.cwd), ...workFolders];
+  const folders = [sessionFolder, await realPathOf(place.cwd)];
   const ordinary = await Promise.all(
     reals.map(async (real) =>
       (await Promise.all(folders.map((folder) => isOrdinaryFile(folder, real)))).includes(true),

@@ -46,8 +46,6 @@ export interface RunToGuard {
   cwd: string;
   /** Where plan mode may write Markdown files: `.context/plan` in the session's own folder. */
   planDirectory: string;
-  /** Folders elsewhere that the person has added for the agent to work in. A rewind takes changes back there too. */
-  attachedFolders?(): readonly string[];
   /** The run begins in its mode. */
   policy: AgentPresetPolicy;
   /** A delegated session never gets a mode that is more lenient. Asked anew at every change of mode. */

@@ -71,7 +71,6 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: GuardPor
     return inspectCall(call, toolOf(call), {
       cwd,
       planDirectory,
-      attachedFolders: run.attachedFolders?.() ?? [],
       configDir,
       homeDir,
       ownIds,

@@ -185,16 +185,6 @@ test("the keys of a project's servers are read by nobody unasked, and searches t
   expect(await outcomes(searches)).toEqual(all(searches, "ask"));
 });
 
-test("files are edited in an attached folder as in the session's own, but not in a whole home folder", async () => {
-  const { run, homeDir } = startTestApprovals();
-  const outcomeOf = async (attached: string, path: string) =>
-    (await run("auto", { attachedFolders: () => [join(homeDir, attached)] }).call(...callOf(write(path)))).outcome;
-  expect(await outcomeOf("work", "~/work/a.txt")).toBe("allow");
-  expect(await outcomeOf("work", "~/work/.vscode/tasks.json")).toBe("ask");
-  expect(await outcomeOf("work", "~/other/a.txt")).toBe("ask");
-  expect(await outcomeOf("", "~/work/a.txt")).toBe("ask");
-});
-
 test("a run that only reads does so in every mode, and leaves nothing behind that could do more", async () => {
   const { run } = await startWithTraps();
   const expected: [Call, string][] = [
