@@ -31,10 +31,17 @@ interface HandlerParts {
   isAtHand(id: string): boolean;
 }
 
-/** Some lists hold thousands, and half of what stands in a record says that the session does not have it. */
+/**
+ * Some lists hold thousands, and most of what stands in a record says that the session does not have it. Beyond a million
+ * characters a list takes many times as long to write, and one of a Core is written three times.
+ */
 function withoutAbsent(session: AgentSessionRecord): AgentSessionRecord {
   const present: Record<string, unknown> = {};
-  for (const [key, value] of Object.entries(session)) if (value !== null) present[key] = value;
+  for (const [key, value] of Object.entries(session)) {
+    const isAbsent = value === null || value === false || (Array.isArray(value) && value.length === 0);
+    // Without a word on it, the runtime counts as locked.
+    if (!isAbsent || key === "agentRuntimeLocked") present[key] = value;
+  }
   return present as unknown as AgentSessionRecord;
 }
 
