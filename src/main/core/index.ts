@@ -8,6 +8,7 @@
  *
  * A message's row says whether a Core may serve it, and `shared/core/families` what goes for all of its family.
  */
+import { setTimeout as wait } from "node:timers/promises";
 import type { AgentTool } from "@riziro/agent-core/contract";
 import type { DesktopRuntime, DesktopWindow, PageMessages } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
@@ -57,6 +58,9 @@ export interface CoreSurroundings extends Pick<LocalCorePorts, "findProgram" | "
   /** For the turns of one target's sessions. */
   openStream(targetId: string, isActive: (sessionId: string) => boolean): RunStream;
 }
+
+/** So much later than its answers a Core's news may arrive. */
+const NEWS_BEHIND_MS = 200;
 
 export type CoreEventListener = (targetId: string, event: NumberedEvent) => void;
 
@@ -204,7 +208,9 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     async "chat:get-recent-messages"({ window }, ...args) {
       const read = () => askingFor(targets, window.id)("chat:get-recent-messages", ...args);
       const page = await read();
-      return repliesOf(targets.selection(window.id).targetId).join(args[0], page) ?? read();
+      const heard = repliesOf(targets.selection(window.id).targetId);
+      if (page.reply && !heard.isWhole(args[0])) await wait(NEWS_BEHIND_MS);
+      return heard.join(args[0], page) ?? read();
     },
   };
   async function isSameCore(name: string): Promise<boolean> {

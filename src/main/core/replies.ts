@@ -12,10 +12,15 @@ import type {
   ReplyInProgress,
 } from "@riziro/shared/messages";
 
-type Heard = Pick<ReplyInProgress, "questionId" | "content" | "reasoning" | "toolActivities">;
+interface Heard extends Pick<ReplyInProgress, "content" | "reasoning" | "toolActivities"> {
+  /** Absent for one that was already being written when this desktop came to hear of it. */
+  questionId?: string;
+}
 
 export interface CoreReplies {
   hear<Name extends PushName>(name: Name, payload: ArgumentsOf<Name>[0]): void;
+  /** Whether all of the reply was heard. Otherwise the news must catch up with the Core's answer before `join`. */
+  isWhole(conversationId: string): boolean;
   /** Undefined when the reply has ended since the Core answered: it stands among the messages by now. */
   join(conversationId: string, page: RecentMessages): RecentMessages | undefined;
   /** Too much was missed. */
@@ -27,13 +32,17 @@ type Told = ChatStreamDelta & ChatStreamToolActivity & { message: ConversationMe
 
 export function createCoreReplies(): CoreReplies {
   const replies = new Map<string, Heard>();
+  function replyIn(conversationId: string): Heard {
+    const reply = replies.get(conversationId) ?? { content: "", reasoning: "", toolActivities: [] };
+    replies.set(conversationId, reply);
+    return reply;
+  }
   /** The last one of each conversation. */
   const ended = new Map<string, string>();
 
   return {
     hear(name, payload) {
       const { conversationId, ...told } = payload as Told;
-      const reply = replies.get(conversationId);
       switch (name) {
         case "chat:stream:user": {
           const questionId = told.message.id;
@@ -41,24 +50,43 @@ export function createCoreReplies(): CoreReplies {
           return;
         }
         case "chat:stream:chunk":
-          return void (reply && (reply.content += told.delta));
+          return void (replyIn(conversationId).content += told.delta);
         case "chat:stream:reasoning":
-          return void (reply && (reply.reasoning += told.delta));
+          return void (replyIn(conversationId).reasoning += told.delta);
         case "chat:stream:tool-activity":
-          return void reply?.toolActivities.push(told.activity);
+          return void replyIn(conversationId).toolActivities.push(told.activity);
         case "chat:stream:complete":
         case "chat:stream:error":
           replies.delete(conversationId);
           ended.set(conversationId, told.runId);
       }
     },
+    isWhole: (conversationId) => replies.get(conversationId)?.questionId !== undefined,
     join(conversationId, page) {
       if (!page.reply) return page;
-      if (ended.get(conversationId) === page.reply.runId) return undefined;
-      const heard = replies.get(conversationId);
-      if (heard?.questionId !== page.reply.questionId) return page;
-      return { ...page, reply: { ...page.reply, ...heard, toolActivities: [...heard.toolActivities] } };
+      const { runId, questionId, content, reasoning, toolActivities } = page.reply;
+      if (ended.get(conversationId) === runId) return undefined;
+      const heard = replyIn(conversationId);
+      if (heard.questionId === undefined) {
+        const known = new Set(toolActivities.map((activity) => JSON.stringify(activity)));
+        const newer = heard.toolActivities.filter((activity) => !known.has(JSON.stringify(activity)));
+        Object.assign(heard, {
+          questionId,
+          content: continued(content, heard.content),
+          reasoning: continued(reasoning, heard.reasoning),
+          toolActivities: [...toolActivities, ...newer],
+        });
+      }
+      if (heard.questionId !== questionId) return page;
+      return { ...page, reply: { ...page.reply, ...heard, questionId, toolActivities: [...heard.toolActivities] } };
     },
     forget: () => replies.clear(),
   };
+}
+
+/** `news` may begin within the text, and reaches at least to its end. */
+function continued(text: string, news: string): string {
+  let overlap = Math.min(text.length, news.length);
+  while (!text.endsWith(news.slice(0, overlap))) overlap--;
+  return text + news.slice(overlap);
 }

@@ -84,7 +84,7 @@ test("what was set up, noted, drawn and planned is there, and what would run by 
     skills: expect.arrayContaining([expect.objectContaining({ slug: "weekly", enabled: false })]),
   });
   expect(await next.page.call("migration:get-drafts")).toEqual(drafts);
-  expect((await next.page.call("agent:list-sessions")).find(({ id }) => id === fresh.id)?.draft).toBe(false);
+  expect((await next.page.call("agent:list-sessions")).find(({ id }) => id === fresh.id)!.draft).toBeUndefined();
   await next.page.call("migration:forget-drafts");
   await imported(next, path, "correct horse");
   expect(await find(next)).toEqual(after);
