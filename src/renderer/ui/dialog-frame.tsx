@@ -2,6 +2,7 @@ import { cva, type VariantProps } from "class-variance-authority";
 import { Dialog as Radix } from "radix-ui";
 import { useRef, type ReactNode } from "react";
 import { leaveEscapeToText } from "./escape-key";
+import { rememberFocus } from "./way-back";
 
 const centred =
   "top-1/2 left-1/2 max-h-[calc(100%-32px)] w-[calc(100%-32px)] -translate-1/2 overflow-hidden rounded-lg data-[state=open]:animate-rise";
@@ -51,7 +52,7 @@ function focusFirstField(event: Event): void {
 
 /** What all dialogs have in common: they lie over the dimmed page and keep the focus until they are left. */
 export function DialogFrame({ isOpen, onClose, size, hasDescription, children, ...props }: DialogFrameProps) {
-  const opener = useRef<HTMLElement>(null);
+  const giveFocusBack = useRef(() => {});
   const hasWriting = useRef(false);
   return (
     <Radix.Root open={isOpen} onOpenChange={(open) => !open && onClose()}>
@@ -69,13 +70,13 @@ export function DialogFrame({ isOpen, onClose, size, hasDescription, children, .
           data-dialog-size={size}
           data-testid={props.testId}
           onOpenAutoFocus={(event) => {
-            opener.current = document.activeElement as HTMLElement | null;
+            giveFocusBack.current = rememberFocus();
             hasWriting.current = false;
             props.onOpenAutoFocus?.(event);
             if (!event.defaultPrevented) focusFirstField(event);
           }}
           onCloseAutoFocus={() => {
-            opener.current?.focus();
+            giveFocusBack.current();
             props.onClosed?.();
           }}
           onEscapeKeyDown={leaveEscapeToText}

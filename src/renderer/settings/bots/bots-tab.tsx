@@ -128,14 +128,19 @@ function PlaceButton({ id, label, summary, icon, status, words = "", isActive, o
       data-setting-place={words}
       aria-label={summary ? `${label}：${summary}` : label}
       aria-current={isActive ? "page" : undefined}
-      aria-controls={`bot-settings-panel-${id}`}
+      aria-controls={isActive ? `bot-settings-panel-${id}` : undefined}
+      aria-describedby={status ? `bot-settings-status-${id}` : undefined}
       onClick={onClick}
       className="flex h-8 items-center gap-2 rounded-md border border-line px-3 text-control transition-colors *:[svg]:size-4 live:hover:bg-hover aria-[current=page]:border-primary/40 aria-[current=page]:bg-primary-soft"
     >
       {icon}
       {label}
       {summary && <span className="text-caption text-muted-foreground">{summary}</span>}
-      {status}
+      {status && (
+        <span className="flex" id={`bot-settings-status-${id}`}>
+          {status}
+        </span>
+      )}
     </button>
   );
 }

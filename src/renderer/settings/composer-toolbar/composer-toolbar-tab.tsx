@@ -69,7 +69,7 @@ export function ComposerToolbarTab() {
               >
                 <span
                   {...drag.handleOf(tool.key)}
-                  aria-label={`拖动${tool.label}`}
+                  aria-hidden
                   title="拖动调整顺序"
                   className="flex size-8 shrink-0 cursor-grab items-center justify-center text-muted-foreground *:size-4"
                 >

@@ -22,6 +22,7 @@ export function KeyRecorder({ id, keys, isDisabled, save, onActivity }: KeyRecor
   const [captured, setCaptured] = useState("");
   const conflict = phase === "recorded" || phase === "saving" ? shortcutWith(captured, id) : undefined;
   const button = useRef<HTMLButtonElement>(null);
+  const nextStep = useRef<HTMLButtonElement>(null);
 
   function enter(next: Phase, nextKeys = ""): void {
     setPhase(next);
@@ -60,6 +61,11 @@ export function KeyRecorder({ id, keys, isDisabled, save, onActivity }: KeyRecor
     };
   }, [isRecording]);
 
+  // What was pressed has taken the focus from the button that is gone.
+  useEffect(() => {
+    if (phase === "recorded") nextStep.current?.focus();
+  }, [phase]);
+
   async function confirm(next: string | null): Promise<void> {
     setPhase("saving");
     const isSaved = await save(id, next);
@@ -73,6 +79,7 @@ export function KeyRecorder({ id, keys, isDisabled, save, onActivity }: KeyRecor
       <Button
         ref={button}
         aria-label={`录制 ${id} 的快捷键`}
+        aria-description={keys ? keyText(keys) : "已禁用"}
         title={keys ? "点击自定义快捷键" : "点击录制新快捷键"}
         disabled={isDisabled}
         onClick={() => enter("recording")}
@@ -97,7 +104,7 @@ export function KeyRecorder({ id, keys, isDisabled, save, onActivity }: KeyRecor
             : keyText(captured) + (isRecording ? " + ..." : "")}
       </span>
       {(conflict || phase === "recorded") && (
-        <Button disabled={phase !== "recorded"} onClick={() => enter("recording")}>
+        <Button ref={conflict && nextStep} disabled={phase !== "recorded"} onClick={() => enter("recording")}>
           重录
         </Button>
       )}
@@ -110,6 +117,7 @@ export function KeyRecorder({ id, keys, isDisabled, save, onActivity }: KeyRecor
         取消
       </Button>
       <Button
+        ref={conflict ? undefined : nextStep}
         kind="primary"
         disabled={phase !== "recorded" || conflict !== undefined}
         onClick={() => void confirm(captured)}

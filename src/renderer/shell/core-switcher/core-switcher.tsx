@@ -40,59 +40,58 @@ export function CoreSwitcher() {
   const isFailing = current.status === "error" && state.startup !== "restoring";
   const dot = isCoreReady(state) ? "bg-success" : isFailing ? "bg-danger" : "bg-muted-foreground/50";
   return (
-    <Popover
-      label="切换内核"
-      side="right"
-      align="end"
-      staysOpen
-      isOpen={isOpen}
-      onOpenChange={setIsOpen}
-      trigger={
-        <span className="relative flex">
+    <span className="relative flex">
+      <Popover
+        label="切换内核"
+        side="right"
+        align="end"
+        staysOpen
+        isOpen={isOpen}
+        onOpenChange={setIsOpen}
+        trigger={
           <IconButton
             label={`当前内核：${current.name}`}
             tooltip={`内核：${current.name}`}
             tooltipSide="right"
             icon={<CoreSystemIcon target={current} />}
-            aria-expanded={isOpen}
           />
-          <span aria-hidden className={`absolute top-1 right-1 size-1.5 rounded-full ${dot}`} />
-        </span>
-      }
-    >
-      <div className="flex flex-col gap-3">
-        <div className="flex items-center gap-2.5">
-          <span className="flex size-9 shrink-0 items-center justify-center rounded-md bg-muted *:size-5">
-            <CoreSystemIcon target={current} />
-          </span>
-          <div className="min-w-0">
-            <p title={current.name} className="truncate text-control font-medium">
-              {current.name}
-            </p>
-            <p className="text-caption text-muted-foreground tabular-nums">
-              {current.kind === "remote" ? "远程" : "本机"} ·{" "}
-              <span role="status">{statusOf(current, state.startup)}</span>
-              <Latency target={current} isRestoring={state.startup === "restoring"} />
-            </p>
+        }
+      >
+        <div className="flex flex-col gap-3">
+          <div className="flex items-center gap-2.5">
+            <span className="flex size-9 shrink-0 items-center justify-center rounded-md bg-muted *:size-5">
+              <CoreSystemIcon target={current} />
+            </span>
+            <div className="min-w-0">
+              <p title={current.name} className="truncate text-control font-medium">
+                {current.name}
+              </p>
+              <p className="text-caption text-muted-foreground tabular-nums">
+                {current.kind === "remote" ? "远程" : "本机"} ·{" "}
+                <span role="status">{statusOf(current, state.startup)}</span>
+                <Latency target={current} isRestoring={state.startup === "restoring"} />
+              </p>
+            </div>
           </div>
+          <CoreTargetStrip
+            state={state}
+            isBusy={isBusy}
+            onSelect={(target) => leave(() => void select(target))}
+            onManage={() => {
+              setIsOpen(false);
+              showConnection("core");
+              openSettings("bots");
+            }}
+          />
+          {error && (
+            <p role="alert" className="text-caption wrap-anywhere text-danger">
+              {error}
+            </p>
+          )}
         </div>
-        <CoreTargetStrip
-          state={state}
-          isBusy={isBusy}
-          onSelect={(target) => leave(() => void select(target))}
-          onManage={() => {
-            setIsOpen(false);
-            showConnection("core");
-            openSettings("bots");
-          }}
-        />
-        {error && (
-          <p role="alert" className="text-caption wrap-anywhere text-danger">
-            {error}
-          </p>
-        )}
-      </div>
-    </Popover>
+      </Popover>
+      <span aria-hidden className={`pointer-events-none absolute top-1 right-1 size-1.5 rounded-full ${dot}`} />
+    </span>
   );
 }
 

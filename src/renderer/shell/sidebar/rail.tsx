@@ -81,15 +81,16 @@ export function Rail() {
         icon={isCollapsed ? <PanelLeftOpen /> : <PanelLeftClose />}
         onClick={() => setIsCollapsed(!isCollapsed)}
       />
-      {isCollapsed && isHidden && ofTheList}
-      {mainViews.map((view) => view.rail && <MainViewButton key={view.id} view={view} rail={view.rail} />)}
-      {isCollapsed && !isHidden && (
-        <>
-          <hr className="my-1 w-4.5 border-border" />
-          {ofTheList}
-        </>
-      )}
-      <div className="flex min-h-8 flex-1 flex-col gap-1 overflow-y-auto [scrollbar-width:none]">
+      {/* In a low window, or with large type, these scroll and the settings stay in reach. */}
+      <div className="-my-1 flex min-h-8 w-full flex-1 flex-col items-center gap-1 overflow-y-auto py-1 [scrollbar-width:none] *:shrink-0">
+        {isCollapsed && isHidden && ofTheList}
+        {mainViews.map((view) => view.rail && <MainViewButton key={view.id} view={view} rail={view.rail} />)}
+        {isCollapsed && !isHidden && (
+          <>
+            <hr className="my-1 w-4.5 border-border" />
+            {ofTheList}
+          </>
+        )}
         <PluginPageButtons entry="sidebar" />
       </div>
       <CoreSwitcher />

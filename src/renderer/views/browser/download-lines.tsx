@@ -48,7 +48,7 @@ function DownloadLine({ download, onClose }: { download: BrowserDownloadStatus; 
     >
       <span className="flex shrink-0 text-muted-foreground *:size-4">{icons[tone]}</span>
       <span className="shrink-0 font-medium">{title}</span>
-      <span className="flex min-w-0 flex-1 text-muted-foreground select-text">
+      <span aria-live={isOver ? undefined : "off"} className="flex min-w-0 flex-1 text-muted-foreground select-text">
         {detail && <span className={path ? "shrink-0" : ""}>{detail}</span>}
         {path && <PathText title={path}>{path}</PathText>}
       </span>

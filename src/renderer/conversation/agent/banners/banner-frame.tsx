@@ -81,8 +81,8 @@ export function BannerFrame({ icon, title, waiting, note, isWarning, hint, butto
     >
       <header className="flex shrink-0 items-center gap-2 pt-2.5 pr-2.5 pb-1.5 pl-4">
         <span className="flex shrink-0 *:size-4">{icon}</span>
-        <h2 id={titleId} role="alert" className="shrink-0 text-body font-semibold">
-          {title}
+        <h2 id={titleId} className="shrink-0 text-body font-semibold">
+          <span role="alert">{title}</span>
         </h2>
         {waiting > 0 && <span className="shrink-0 text-muted-foreground tabular-nums">(+{waiting})</span>}
         <span className="one-line min-w-0 flex-1 text-end text-caption text-muted-foreground">{note}</span>

@@ -82,7 +82,7 @@ function SubAgentStatusLine({ session: { id, delegationStatus } }: { session: Ag
           <Spinner />
           子代理运行中
           {startedAt !== undefined && (
-            <span data-delegation-elapsed={seconds} className="text-muted-foreground tabular-nums">
+            <span aria-live="off" data-delegation-elapsed={seconds} className="text-muted-foreground tabular-nums">
               · {formatTaskDuration(seconds)}
             </span>
           )}

@@ -111,7 +111,7 @@ function InvitationText({ url, expiresAt }: { url: string; expiresAt: number }) 
   }, []);
   if (now >= expiresAt) return <SettingRow label="邀请已过期，请重新生成。" />;
   return (
-    <SettingRow label="邀请 Token" description={<span role="status">邀请剩余 {remainingText(expiresAt - now)}</span>}>
+    <SettingRow label="邀请 Token" description={<span role="timer">邀请剩余 {remainingText(expiresAt - now)}</span>}>
       <TextField
         readOnly
         aria-label="邀请 Token"

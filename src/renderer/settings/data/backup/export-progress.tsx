@@ -29,7 +29,7 @@ export function ExportProgress() {
       <div role="status" className="flex flex-col gap-2 px-4 py-3 text-control">
         <div className="flex items-center gap-3">
           <span className="flex-1">{phases[phase]}</span>
-          <span className="text-caption text-muted-foreground tabular-nums">
+          <span aria-live="off" className="text-caption text-muted-foreground tabular-nums">
             {formatBytes(bytesWritten)}
             {totalBytes > 0 && ` / ${formatBytes(totalBytes)}`}
           </span>

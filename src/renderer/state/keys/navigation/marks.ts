@@ -1,3 +1,5 @@
+import { focusableIn, isVisible } from "../../../lib/focusable";
+
 // Views mark what the keyboard can reach: regions, the items of the sidebar, and the place where most work happens.
 
 export const regionOf = (target: Element | null) => target?.closest<HTMLElement>("[data-riziro-navigation-region]");
@@ -46,28 +48,10 @@ export const findLastSidebarItem = () =>
 export const findNewSession = () => find("[data-riziro-navigation-item=new-session]");
 export const findToolbar = () => find("[data-input-mode] [data-riziro-navigation-region=toolbar]");
 
-const focusable = [
-  "button:enabled",
-  "a[href]",
-  "input:enabled",
-  "select:enabled",
-  "textarea:enabled",
-  "[tabindex]:not([tabindex='-1'])",
-].join();
 const withOwnArrows = "select, textarea";
-
-export function focusableIn(region: ParentNode, without?: string): HTMLElement[] {
-  return [...region.querySelectorAll<HTMLElement>(focusable)].filter(
-    (element) => isVisible(element) && !(without && element.matches(without)),
-  );
-}
 
 /** Inside a region, fields that use the arrow keys themselves are not among the stops. */
 export const stopsIn = (region: HTMLElement) => focusableIn(region, withOwnArrows);
-
-function isVisible(element: HTMLElement): boolean {
-  return element.checkVisibility() && !element.closest("[aria-hidden=true], [inert]");
-}
 
 /** Places the focus, also on an area that nobody reaches with Tab. */
 export function focusOn(element: HTMLElement | undefined): boolean {

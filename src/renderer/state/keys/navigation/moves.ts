@@ -1,3 +1,4 @@
+import { focusableIn } from "../../../lib/focusable";
 import { isEditable } from "../key-target";
 import * as marks from "./marks";
 import { findNearestInDirection } from "./nearest";
@@ -48,7 +49,7 @@ function scrollMiddleOf(region: Element, direction: Direction): boolean {
 export function moveToNearest(from: HTMLElement, direction: Direction): boolean {
   // Without a focus there is no direction from it, and the arrows scroll.
   if (from === document.body) return false;
-  return marks.focusOn(nearestOf(from, marks.focusableIn(document), direction));
+  return marks.focusOn(nearestOf(from, focusableIn(document), direction));
 }
 
 /** Moves inside a region; the focus leaves it only where the region says so. */
@@ -92,7 +93,7 @@ export function moveToPart(target: Element | null, direction: Direction): boolea
 
 export function focusComposerToolbar(): boolean {
   const toolbar = marks.findToolbar();
-  return toolbar !== undefined && marks.focusOn(marks.focusableIn(toolbar, "textarea")[0] ?? toolbar);
+  return toolbar !== undefined && marks.focusOn(focusableIn(toolbar, "textarea")[0] ?? toolbar);
 }
 
 const isInHome = (target: Element | null) => marks.findHome()?.contains(target) === true;

@@ -130,7 +130,7 @@ function Waiting({ since }: { since: number }) {
   return (
     <p role="status" className="flex h-6 items-center gap-1.5 text-control text-muted-foreground tabular-nums *:size-4">
       <Spinner />
-      正在等待回复{seconds > 0 && `（${seconds} 秒）`}
+      正在等待回复{seconds > 0 && <span aria-live="off">（{seconds} 秒）</span>}
     </p>
   );
 }

@@ -1,0 +1,19 @@
+const focusable = [
+  "button:enabled",
+  "a[href]",
+  "input:enabled",
+  "select:enabled",
+  "textarea:enabled",
+  "[tabindex]:not([tabindex='-1'])",
+].join();
+
+/** What the Tab key can reach in a part of the page, in its order. */
+export function focusableIn(region: ParentNode, without?: string): HTMLElement[] {
+  return [...region.querySelectorAll<HTMLElement>(focusable)].filter(
+    (element) => isVisible(element) && !(without && element.matches(without)),
+  );
+}
+
+export function isVisible(element: HTMLElement): boolean {
+  return element.checkVisibility() && !element.closest("[aria-hidden=true], [inert]");
+}
