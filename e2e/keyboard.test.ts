@@ -52,3 +52,14 @@ test("a new conversation can be written in at once", async ({ startRiziro }) => 
   await expect.poll(() => page.getByRole("tab").count()).toBe(3);
   await expect.poll(() => focusedText(page)).toBe("消息");
 });
+
+test("after a deletion the keys go on at what stands in its place", async ({ startRiziro }) => {
+  const page = await (await startRiziro()).mainWindow();
+  await page.evaluate(async () => {
+    for (const title of ["丙", "乙", "甲"]) await window.desktopAPI.createTodo({ title });
+  });
+  await page.getByRole("button", { name: "Todo，" }).press("Enter");
+  await page.getByRole("button", { name: "删除 乙" }).press("Enter");
+  await page.getByRole("alertdialog").getByRole("button", { name: "删除" }).press("Enter");
+  await expect.poll(() => focusedText(page)).toBe("完成 丙");
+});

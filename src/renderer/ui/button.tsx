@@ -9,7 +9,7 @@ const look = cva(
   {
     variants: {
       kind: {
-        primary: "shadow-raised",
+        primary: "shadow-raised forced-colors:border",
         ordinary: "border border-line bg-field live:hover:bg-field-hover live:active:bg-field-pressed",
         quiet: "live:hover:bg-hover live:active:bg-pressed",
       },

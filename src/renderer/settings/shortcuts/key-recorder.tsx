@@ -28,8 +28,6 @@ export function KeyRecorder({ id, keys, isDisabled, save, onActivity }: KeyRecor
     setPhase(next);
     setCaptured(nextKeys);
     if ((next === "idle") !== (phase === "idle")) onActivity(next !== "idle");
-    // The buttons that had the focus are gone then.
-    if (next === "idle") requestAnimationFrame(() => button.current?.focus());
   }
 
   const onPress = useEffectEvent((event: KeyboardEvent) => {
@@ -61,8 +59,12 @@ export function KeyRecorder({ id, keys, isDisabled, save, onActivity }: KeyRecor
     };
   }, [isRecording]);
 
-  // What was pressed has taken the focus from the button that is gone.
+  // With each phase the button that had the focus goes.
+  const shownPhase = useRef(phase);
   useEffect(() => {
+    if (phase === shownPhase.current) return;
+    shownPhase.current = phase;
+    if (phase === "idle") button.current?.focus();
     if (phase === "recorded") nextStep.current?.focus();
   }, [phase]);
 
@@ -119,7 +121,8 @@ export function KeyRecorder({ id, keys, isDisabled, save, onActivity }: KeyRecor
       <Button
         ref={conflict ? undefined : nextStep}
         kind="primary"
-        disabled={phase !== "recorded" || conflict !== undefined}
+        isBusy={phase === "saving"}
+        disabled={phase === "recording" || conflict !== undefined}
         onClick={() => void confirm(captured)}
       >
         {phase === "saving" ? "保存中" : "保存"}
