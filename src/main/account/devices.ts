@@ -31,7 +31,10 @@ export function createDevices({ ask, device }: Ports): Pick<AccountKeeper, "list
       const error = refusalOf(answer);
       if (error !== undefined) return { ok: false, error, currentDeviceId };
       const { data } = answer as AccountAnswer;
-      return { ok: true, devices: readDevices(isRecord(data) && data.devices), currentDeviceId };
+      if (!isRecord(data) || !Array.isArray(data.devices)) {
+        return { ok: false, error: "登录设备响应无效", currentDeviceId };
+      }
+      return { ok: true, devices: readDevices(data.devices), currentDeviceId };
     },
     async revokeDevice(slotId) {
       const path = `/v1/auth/devices/${encodeURIComponent(slotId)}`;

@@ -1,5 +1,5 @@
 import type { LoginResult, RegistrationResult } from "@riziro/shared/messages";
-import { useSetAtom } from "jotai";
+import { useAtom } from "jotai";
 import { useEffect, useState } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
@@ -22,7 +22,7 @@ const MODES: readonly { value: "login" | "register"; label: string }[] = [
 ];
 
 export function SignInDialog({ onClose }: { onClose(): void }) {
-  const setAccount = useSetAtom(accountAtom);
+  const [{ isLoggedIn }, setAccount] = useAtom(accountAtom);
   const [mode, setMode] = useState<"login" | "register">("login");
   const [email, setEmail] = useState("");
   const [password, setPassword] = useState("");
@@ -58,6 +58,12 @@ export function SignInDialog({ onClose }: { onClose(): void }) {
     } else {
       toast.success(`注册成功：${teamEmail}，可前往「立即订阅」兑换套餐码`);
     }
+    onClose();
+  }
+
+  /** Who turns away is not signed in by an answer that comes later. */
+  function cancel(): void {
+    if (busy !== null && !isLoggedIn) void desktopAPI.auth.logout().catch(() => {});
     onClose();
   }
 
@@ -107,7 +113,7 @@ export function SignInDialog({ onClose }: { onClose(): void }) {
         isOpen
         title="登录的设备已满"
         description={`${limit.maxDevices > 0 ? `这个账号最多登录 ${limit.maxDevices} 台设备。` : ""}登出一台不再使用的设备，就能在这里登录。`}
-        onClose={onClose}
+        onClose={cancel}
         // Whoever presses Enter twice has chosen none of them.
         onOpenAutoFocus={(event) => {
           event.preventDefault();
@@ -130,7 +136,7 @@ export function SignInDialog({ onClose }: { onClose(): void }) {
     <FormDialog
       isOpen
       title="团队账号"
-      onClose={onClose}
+      onClose={cancel}
       submitLabel={isRegistering ? "注册" : "登录"}
       canSubmit={isComplete}
       isBusy={busy === ""}
