@@ -1,5 +1,5 @@
 /** Which request of the host's own pages stands behind what a desktop asks of a Core. */
-import { operationPlace, type CoreRoute } from "@riziro/shared/core";
+import { LENDS_DESKTOP, operationPlace, type CoreRoute } from "@riziro/shared/core";
 import { messageCatalog, type MessageRow, type RequestName } from "@riziro/shared/messages";
 
 const served = (Object.entries(messageCatalog) as [RequestName, MessageRow][]).flatMap(([name, { kind, core }]) =>
@@ -74,6 +74,7 @@ export function capabilitiesOf(handled: readonly string[]): string[] {
     return family === "resource" ? [`resource:${operation}`] : [];
   });
   const general = [
+    LENDS_DESKTOP,
     "automation.feishu_destinations.v1",
     "chat",
     "chat.requests.v1",

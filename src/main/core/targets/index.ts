@@ -43,6 +43,8 @@ interface Choice {
 const PATIENCE_MS = 8000;
 /** The same for the Core on this machine, which is there at once or not. */
 const LOCAL_PATIENCE_MS = 2000;
+/** Whoever is told to end says at once that it will. */
+const FAREWELL_MS = 10_000;
 
 /** One to which a port of this machine leads. */
 export interface ForwardedCore extends Forward {
@@ -298,7 +300,8 @@ export function createCoreTargets(ports: TargetPorts) {
     canStartLocal: localCore.canStart,
     startLocal: localCore.start,
     async endLocal(): Promise<void> {
-      await links.get("local")?.connection.ask({ route: "operation", id: "lifecycle", body: { operation: "end" } });
+      const call = { route: "operation", id: "lifecycle", body: { operation: "end" }, timeoutMs: FAREWELL_MS } as const;
+      await links.get("local")?.connection.ask(call);
       await localCore.hasEnded();
     },
     /** The Core on this machine, while it answers. */
