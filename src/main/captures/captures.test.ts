@@ -148,6 +148,15 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git")) {
       await captures.close();
       captures = start();
     },
+    /** Another host has the data meanwhile, and does not survive it. */
+    async lend(work: () => Promise<unknown>) {
+      const owner = captures;
+      await owner.flush();
+      captures = start();
+      await work();
+      await captures.close();
+      captures = owner;
+    },
     /** Of all turns. It must come as it was previewed. */
     async takeBack(...included: string[]) {
       const request = { sessionId: "s", turnIds, including: included.map((path) => join(project, path)) };
@@ -352,6 +361,13 @@ test("a turn that its host did not survive can be taken back, also with manifest
   expect(await bench.takeBack()).toEqual({ file: "restore restored-verbatim" });
   await bench.captures().removeWorkspace("w");
   expect(readdirSync(bench.layout.shadowGitDir)).toEqual([]);
+});
+
+test("a turn that was cut off while a Core had the data can be taken back by the desktop that had it before", async () => {
+  const bench = setUp({ file: "old" });
+  await bench.turn((agent) => agent.write("file", "new"));
+  await bench.lend(async () => (await bench.begin()).write("file", "newer"));
+  expect(await bench.takeBack()).toEqual({ file: "restore restored-verbatim" });
 });
 
 test("without a protective capture nothing is written", async () => {

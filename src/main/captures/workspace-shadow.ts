@@ -91,7 +91,10 @@ export function createWorkspaceShadow(ports: CapturesPorts, workspaceId: string)
       await thread
         .call("saveManifest")
         .catch((error: unknown) => console.warn("[Shadow Git] 保存增量清单失败:", error));
-      if (endsThread) await thread.end();
+      if (!endsThread) return;
+      await thread.end();
+      // Meanwhile a Core may have the data, and be cut off in the middle of something.
+      hasRecovered = false;
     });
 
   /** It can take a while, so it is left for when nobody waits. */
