@@ -195,6 +195,13 @@ export function createSessions(ports: SessionsPorts) {
     onMessagesReplaced: (listener) => void replacementListeners.push(listener),
     readMessages: store.readWhole,
     readPage: store.readPage,
+    async readNewest(id, count) {
+      // Asked first: what is stored meanwhile is in the page too.
+      const unsaved = log.unsaved(id);
+      const { messages } = await store.readPage(id, { tail: count });
+      const stored = new Set(messages.map(({ uuid }) => uuid));
+      return [...messages, ...unsaved.filter(({ uuid }) => !stored.has(uuid))];
+    },
     withWholeTexts: store.withWholeTexts,
     followNews: announce.follow,
     renameSession: records.rename,

@@ -71,6 +71,8 @@ export interface Sessions {
   readMessages(id: string): Promise<SDKMessage[]>;
   /** Costs what it holds. Long texts stay cut. */
   readPage(id: string, request: SDKMessagePageRequest): Promise<SDKMessagePage>;
+  /** The newest messages, also those that a full disk has refused so far. */
+  readNewest(id: string, count: number): Promise<SDKMessage[]>;
   /** For a message of a page. */
   withWholeTexts(message: SDKMessage, id: string): Promise<SDKMessage>;
 }

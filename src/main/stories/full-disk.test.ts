@@ -4,12 +4,13 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { overwriteFile } from "@riziro/agent-core/shell";
 import { promptTextOf } from "@riziro/shared/agent-messages";
-import { expect, onTestFinished, test, vi } from "vitest";
+import type { AgentRuntime } from "@riziro/shared/sessions";
+import { expect, onTestFinished, test, vi, type TestContext } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
 import { createSmallDisk } from "../../../tools/torture/small-disk";
 import { startAgentHost, until } from "./test-agent-host";
 
-test("on a full disk a turn says what is not saved, stores it later, and deleting makes room", async ({ skip }) => {
+async function startOnSmallDisk(runtime: AgentRuntime, skip: TestContext["skip"]) {
   const disk = createSmallDisk();
   const home = mkdtempSync(join(tmpdir(), "riziro-home-"));
   onTestFinished(async () => {
@@ -21,8 +22,30 @@ test("on a full disk a turn says what is not saved, stores it later, and deletin
   skip(!disk.isMounted, "a limit for the size of files would hit the test runner too");
   for (const level of ["log", "info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
   vi.stubEnv("HOME", home);
-  const host = await startAgentHost("pi", { parent: disk.folder });
+  const host = await startAgentHost(runtime, { parent: disk.folder });
   onTestFinished(host.end);
+  return { disk, host };
+}
+
+test.for(["pi", "claude"] as const)(
+  "%s still knows what was said while the disk was full",
+  async (runtime, { skip }) => {
+    const { disk, host } = await startOnSmallDisk(runtime, skip);
+    await host.turn("记住第一个词：海豚");
+    disk.fill(process.pid, 0);
+    await host.turn("记住第二个词：骆驼");
+    await host.turn("记住第三个词：刺猬");
+    expect(host.asked().at(-1)).toContain("骆驼");
+    disk.makeRoom(process.pid);
+    for (const question of ["继续", "再继续"]) {
+      await host.turn(question);
+      for (const word of ["海豚", "骆驼", "刺猬"]) expect(host.asked().at(-1)).toContain(word);
+    }
+  },
+);
+
+test("on a full disk a turn says what is not saved, stores it later, and deleting makes room", async ({ skip }) => {
+  const { disk, host } = await startOnSmallDisk("pi", skip);
   await host.turn("你好");
   const notes = join(host.cwd, "notes");
   writeFileSync(notes, "不能丢");

@@ -35,7 +35,7 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
     indexOfGlobalMemory: agentSetup.memory.indexOfGlobalMemory,
     skills: offeredSkills,
     findSession: sessions.getSession,
-    recentMessages: async (sessionId, tail) => (await sessions.readPage(sessionId, { tail })).messages,
+    recentMessages: sessions.readNewest,
     logPathOf: sessions.logPathOf,
   });
   const processes = createSessionProcesses({

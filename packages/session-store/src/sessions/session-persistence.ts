@@ -10,6 +10,8 @@ import type { MessageStore } from "./message-store";
 
 export interface SessionPersistence {
   enqueue(sessionId: string, messages: readonly SDKMessage[]): PersistenceReceipt;
+  /** What the disk still refuses, oldest first. */
+  unsaved(sessionId: string): SDKMessage[];
   /** True when all that was accepted until now is stored before the time is over. */
   flush(timeoutMs: number): Promise<boolean>;
   /** Accepts nothing more, and gives up what the disk still refuses. */
@@ -34,7 +36,7 @@ const LONGEST_RETRY_MS = 30_000;
 
 export function createSessionPersistence({ messages, onStatus }: SessionPersistenceOptions): SessionPersistence {
   const appends = createKeyedQueue();
-  const heldBatches = new Map<string, number>();
+  const heldBatches = new Map<string, (readonly SDKMessage[])[]>();
   /** Why the disk refused last, while batches are held. */
   const hindrances = new Map<string, string>();
   const flushes = createKeyedQueue();
@@ -47,7 +49,7 @@ export function createSessionPersistence({ messages, onStatus }: SessionPersiste
   /** Written at once unless older ones wait, so that whoever reads the log next finds them. */
   async function store(sessionId: string, batch: readonly SDKMessage[]): Promise<PersistenceOutcome> {
     try {
-      const isHeld = (heldBatches.get(sessionId) ?? 0) > 0;
+      const isHeld = heldBatches.has(sessionId);
       if (isHeld || !tryAppend(sessionId, batch)) await appendLater(sessionId, batch, isHeld ? 0 : FIRST_RETRY_MS);
       await flushSoon(sessionId);
       return { status: "saved" };
@@ -70,7 +72,7 @@ export function createSessionPersistence({ messages, onStatus }: SessionPersiste
   }
 
   function appendLater(sessionId: string, batch: readonly SDKMessage[], firstDelay: number): Promise<void> {
-    heldBatches.set(sessionId, (heldBatches.get(sessionId) ?? 0) + 1);
+    heldBatches.set(sessionId, [...(heldBatches.get(sessionId) ?? []), batch]);
     let { signal } = retryNow;
     return appends.run(sessionId, async () => {
       try {
@@ -80,8 +82,8 @@ export function createSessionPersistence({ messages, onStatus }: SessionPersiste
           signal = retryNow.signal;
         }
       } finally {
-        const left = heldBatches.get(sessionId)! - 1;
-        if (left > 0) heldBatches.set(sessionId, left);
+        const left = heldBatches.get(sessionId)!.slice(1);
+        if (left.length > 0) heldBatches.set(sessionId, left);
         else for (const kept of [heldBatches, hindrances]) kept.delete(sessionId);
       }
     });
@@ -113,6 +115,8 @@ export function createSessionPersistence({ messages, onStatus }: SessionPersiste
   const isWaiting = (sessionId: string) => [...completions.values()].includes(sessionId);
 
   return {
+    unsaved: (sessionId) => heldBatches.get(sessionId)?.flat() ?? [],
+
     enqueue(sessionId, batch) {
       if (isClosed) return { accepted: false, reason: "closed" };
       if (!isWaiting(sessionId)) onStatus?.(sessionId, "pending");

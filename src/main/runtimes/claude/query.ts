@@ -14,6 +14,7 @@ import { loadLibrary } from "./library";
 import { createMessageReader } from "./messages";
 import { queryOptions } from "./options";
 import { createProgram, knownProgram } from "./program";
+import { dropIncompleteRecord } from "./record";
 
 export interface ClaudePorts {
   productVersion: string;
@@ -42,6 +43,7 @@ export function startQuery(asked: AgentQueryRequest, { productVersion }: ClaudeP
   const stop = new AbortController();
   /** The messages that no result has answered yet. The turn goes on while there are any. */
   const unanswered = new Set<string>();
+  const said = { sessionId: "", prompt: "", reply: "" };
   let sending = Promise.resolve();
   let handle: Query | undefined;
   let phase: "starting" | "running" | "over" = "starting";
@@ -51,6 +53,7 @@ export function startQuery(asked: AgentQueryRequest, { productVersion }: ClaudeP
   const send: ClaudeQuery["send"] = (content, priority) => {
     const uuid = randomUUID();
     unanswered.add(uuid);
+    said.prompt ||= uuid;
     const message = { type: "user", message: { role: "user", content }, parent_tool_use_id: null, uuid };
     sending = sending.then(async () => {
       // The library's own "now" breaks off a reply, but waits for a command.
@@ -85,9 +88,12 @@ export function startQuery(asked: AgentQueryRequest, { productVersion }: ClaudeP
         const message = next.value;
         if (message.type === "system" && message.subtype === "init" && phase === "starting") {
           phase = "running";
-          request.onSessionId(message.session_id);
+          request.onSessionId((said.sessionId = message.session_id));
           request.onContextWindow?.(contextWindowOf(request));
           markReady(true);
+        }
+        if (message.type === "assistant" && !message.parent_tool_use_id && !message.error && !message.aborted) {
+          said.reply = message.uuid;
         }
         if (message.type !== "result") {
           const isBoundary = message.type === "system" && message.subtype === "compact_boundary";
@@ -103,6 +109,17 @@ export function startQuery(asked: AgentQueryRequest, { productVersion }: ClaudeP
     } finally {
       reader.close();
     }
+  }
+
+  /** A program that was stopped may not have come to write the last reply. */
+  async function checkRecord(isThrough: boolean): Promise<void> {
+    const { sessionId, prompt, reply } = said;
+    if (!reply || request.prompt.trim() === "/compact") return;
+    await dropIncompleteRecord(request.stateDirectories.runtime, {
+      sessionId,
+      prompt,
+      last: isThrough ? reply : prompt,
+    });
   }
 
   async function run(): Promise<void> {
@@ -126,6 +143,7 @@ export function startQuery(asked: AgentQueryRequest, { productVersion }: ClaudeP
       // What its commands have left running, a server perhaps, outlives a program that has ended in order.
       await Promise.all([isThrough && program?.hasExited() ? undefined : scope.end(), relay?.close()]);
       handle?.close();
+      await checkRecord(isThrough);
       output.end();
     }
   }
