@@ -4,7 +4,7 @@ import type { FileEntry, SessionEntry, SessionManager } from "@earendil-works/pi
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import { createFileVersions, type FileVersions } from "@riziro/agent-core/shell";
 import { createLineLog, diskReason, fileStamp, isWithin, type LineLog } from "@riziro/session-store/files";
-import { isProjectThere } from "@riziro/session-store/workspaces";
+import { isProjectThere, ProjectMovedError } from "@riziro/session-store/workspaces";
 import { isRecord } from "@riziro/shared";
 import type { PiLibrary } from "../library/load";
 
@@ -111,7 +111,7 @@ export function createTranscripts(): Transcripts {
 /** Appending would make a project anew that was moved away, and the empty folder would pass for it. */
 function assertFolderThere(cwd: string, file: string): void {
   if (!isWithin(cwd, file) || isProjectThere(cwd)) return;
-  throw new Error(`项目文件夹已被移走或删除，请重新定位项目: ${cwd}`);
+  throw new ProjectMovedError(cwd);
 }
 
 async function read(pi: PiLibrary, file: string, cwd: string, sessionId: string): Promise<SessionManager> {

@@ -1,4 +1,4 @@
-export { isProjectThere } from "./project-there";
+export { isProjectThere, ProjectMovedError } from "./project-there";
 export {
   assertWorkspaceThere,
   createWorkspaceFolders,

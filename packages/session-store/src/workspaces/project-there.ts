@@ -19,3 +19,9 @@ export function isProjectThere(rootPath: string | undefined): rootPath is string
     return false;
   }
 }
+
+export class ProjectMovedError extends Error {
+  constructor(rootPath: string) {
+    super(`项目文件夹已被移走或删除，请重新定位项目: ${rootPath}`);
+  }
+}

@@ -1,9 +1,11 @@
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { SDKAssistantMessage, SDKResultError, SDKResultMessage } from "@anthropic-ai/claude-agent-sdk/core";
 import type { AgentQueryRequest, TypedAgentError } from "@riziro/agent-core/contract";
 import { describeFailure, errorHelpers, extractErrorDetails } from "@riziro/agent-core/errors";
 import type { HttpFailure } from "@riziro/desktop/network";
 import { setAside } from "@riziro/session-store/files";
+import { ProjectMovedError } from "@riziro/session-store/workspaces";
 
 /** What the program sends beside its own sentence about a failed request, which names the relay as the provider. */
 interface RequestFailure {
@@ -63,8 +65,9 @@ function isLostSession(result: SDKResultError): boolean {
 }
 
 /** For a program that never started, or ended without a result. */
-export function explainStartFailure(error: unknown, errorOutput = ""): unknown {
+export function explainStartFailure(error: unknown, cwd: string, errorOutput = ""): unknown {
   if (!(error instanceof Error)) return error;
+  if (!existsSync(cwd)) return new ProjectMovedError(cwd);
   if (/Cannot find (?:package|module)|(?:binary|executable) .*not found/i.test(error.message)) {
     return new Error("Claude 运行时没有安装完整，请重新安装 Riziro，或改用 Pi 运行时（agent runtime not installed）", {
       cause: error,

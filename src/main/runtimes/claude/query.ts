@@ -132,7 +132,8 @@ export function startQuery(asked: AgentQueryRequest, { productVersion }: ClaudeP
       await converse(relay, program);
       isThrough = !stop.signal.aborted;
     } catch (error) {
-      if (!stop.signal.aborted) throw explainStartFailure(program?.startFailure() ?? error, program?.lastWords());
+      if (stop.signal.aborted) return;
+      throw explainStartFailure(program?.startFailure() ?? error, request.cwd, program?.lastWords());
     } finally {
       phase = "over";
       markReady(false);

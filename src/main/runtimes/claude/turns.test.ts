@@ -1,4 +1,4 @@
-import { existsSync, globSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, globSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import type { AgentTool } from "@riziro/agent-core/contract";
@@ -249,6 +249,12 @@ test("a session whose record is gone or unreadable is a lost session", async () 
     await expect(turn({ resume: { runtimeSessionId } }, heard)).rejects.toMatchObject({ code: "session_not_found" });
   }
   expect(heard).not.toHaveBeenCalled();
+});
+
+test("a project that is gone when the turn begins is named", async () => {
+  const { cwd, turn } = await startClaude();
+  rmSync(cwd, { recursive: true });
+  await expect(turn()).rejects.toThrow("项目文件夹已被移走或删除");
 });
 
 test("a damaged state file costs one turn, not all of them", async () => {
