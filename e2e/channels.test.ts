@@ -83,9 +83,10 @@ test("from nothing to a channel that works, with the keyboard alone", async ({ s
   await page.keyboard.press("Enter");
   await page.getByText("Claude：模型 riziro-small 生成测试成功").waitFor();
 
+  await expect.poll(() => enabledModels(page)).toEqual(["riziro-small", "riziro-large"]);
   await tabTo(page, "启用 Riziro Large");
   await page.keyboard.press("Space");
-  await expect.poll(() => enabledModels(page)).toEqual(["riziro-small", "text-embedding-3-large"]);
+  await expect.poll(() => enabledModels(page)).toEqual(["riziro-small"]);
 });
 
 test("address and key are enough for a relay service; where it lists no models, one is named by hand", async ({

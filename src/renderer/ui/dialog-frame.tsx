@@ -54,6 +54,8 @@ function focusFirstField(event: Event): void {
 export function DialogFrame({ isOpen, onClose, size, hasDescription, children, ...props }: DialogFrameProps) {
   const giveFocusBack = useRef(() => {});
   const hasWriting = useRef(false);
+  /** Neither a click that misses it nor a key takes text away: only its buttons do. */
+  const keepWriting = (event: Event) => props.isForm && hasWriting.current && event.preventDefault();
   return (
     <Radix.Root open={isOpen} onOpenChange={(open) => !open && onClose()}>
       <Radix.Portal>
@@ -79,12 +81,14 @@ export function DialogFrame({ isOpen, onClose, size, hasDescription, children, .
             giveFocusBack.current();
             props.onClosed?.();
           }}
-          onEscapeKeyDown={leaveEscapeToText}
+          onEscapeKeyDown={(event) => {
+            leaveEscapeToText(event);
+            keepWriting(event);
+          }}
           onInteractOutside={(event) => {
             // Notices lie over the dialog and are mostly about it.
-            const isNotice = event.target instanceof Element && event.target.closest("[data-sonner-toast]");
-            // A click that misses it takes no text away.
-            if (isNotice || (props.isForm && hasWriting.current)) event.preventDefault();
+            if (event.target instanceof Element && event.target.closest("[data-sonner-toast]")) event.preventDefault();
+            keepWriting(event);
           }}
           onInput={() => (hasWriting.current = true)}
           className={look({ size })}

@@ -34,7 +34,7 @@ interface ModelSelectorProps {
   onChoose(model: ModelBinding): Promise<void>;
   /** The user has chosen and wants to go on writing. */
   onChosen(): void;
-  /** How hard the model thinks: a word for the button, and the control that stands under the list. */
+  /** How hard the model thinks: a word for the button, empty until it is known, and the control under the list. */
   effort?: { label: string; isOwnChoice: boolean; control: ReactNode };
 }
 
@@ -76,7 +76,8 @@ export function ModelSelector({ conversation, models, model, isOpen, effort, ...
       </Button>
     );
   }
-  const name = model && (effort ? `模型与思考 · ${model.modelName} (${effort.label})` : `模型：${model.modelName}`);
+  const level = effort?.label && ` (${effort.label})`;
+  const name = model && (effort ? `模型与思考 · ${model.modelName}${level}` : `模型：${model.modelName}`);
   return (
     <Popover
       label="选择模型"
@@ -104,8 +105,9 @@ export function ModelSelector({ conversation, models, model, isOpen, effort, ...
         >
           <span className="one-line min-w-0">{model?.modelName ?? "选择模型"}</span>
           {routing?.followed && <FollowedPlugin plugin={routing.followed} />}
-          {model && effort && (
-            <span className={`shrink-0 trimmed ${effort.isOwnChoice ? "text-primary" : "text-muted-foreground"}`}>
+          {model && effort?.label && (
+            // It gives way before the model's name does.
+            <span className={`one-line shrink-999 ${effort.isOwnChoice ? "text-primary" : "text-muted-foreground"}`}>
               · {effort.label}
             </span>
           )}

@@ -41,9 +41,13 @@ function Balance() {
   const store = useStore();
   const { credits, isReading, read } = useBalance();
   const isInSidebar = useAppSetting("showCreditsInSidebar");
+  const [claimedOn, setClaimedOn] = useState("");
+  const today = new Date().toDateString();
+  const isClaimed = claimedOn === today;
   const claim = useAction("每日积分没能领取", async () => {
     // Without an answer it may have been given all the same.
     await changeAccount("POST", "subscription/claim-drip").finally(() => refreshAccountCredits(store));
+    setClaimedOn(today);
     toast.success("已领取今天的积分");
   });
 
@@ -73,8 +77,12 @@ function Balance() {
         />
       )}
       <SettingRow label="每日积分" description="有套餐的成员每天可以领取一次">
-        <Button isBusy={claim.isBusy} onClick={claim.run}>
-          领取
+        <Button
+          isBusy={claim.isBusy}
+          disabled={isClaimed || credits?.membershipTier === "free"}
+          onClick={() => claim.run()}
+        >
+          {isClaimed ? "已领取" : "领取"}
         </Button>
       </SettingRow>
       <SettingRow label="在侧边栏显示积分">

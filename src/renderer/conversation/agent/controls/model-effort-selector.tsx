@@ -39,16 +39,20 @@ export function ModelEffortSelector({ session, presetEffort, ...selector }: Mode
   const { runtime, channelId, modelId } = binding;
   const models = useMemo(() => buildModelOptions(channels ?? [], runtime), [channels, runtime]);
   const { provider, baseUrl } = channels?.find(({ id }) => id === channelId) ?? {};
-  const { value: capability, isLoading } = useHostData(
-    "思考强度",
-    useCallback(
-      async () =>
+  const load = useCallback(
+    async () => ({
+      capability:
         runtime === "pi" && provider && modelId
-          ? desktopAPI.composer.agent.getReasoningCapability(provider, modelId, baseUrl)
+          ? await desktopAPI.composer.agent.getReasoningCapability(provider, modelId, baseUrl)
           : null,
-      [runtime, provider, modelId, baseUrl],
-    ),
+      modelId,
+    }),
+    [runtime, provider, modelId, baseUrl],
   );
+  const { value: answer, failure } = useHostData("思考强度", load);
+  /** What the host said of the model before says nothing about this one. */
+  const isAsking = runtime === "pi" && answer?.modelId !== modelId && failure === null;
+  const capability = isAsking ? null : answer?.capability;
 
   const globalEffort = useAppSetting("agentEffort");
   const [saving, setSaving] = useState<EffortLevel | null>(null);
@@ -58,9 +62,10 @@ export function ModelEffortSelector({ session, presetEffort, ...selector }: Mode
   const own = session.agentEffort ?? session.openAIThinkingLevel;
   const chosen = [saving, own, presetEffort, globalEffort].find(isEffortLevel);
   // The host leaves it to a model that it does not know, until somebody chooses.
-  const isLeftToModel = !chosen && runtime === "pi" && !capability && !isLoading;
-  const level = isLeftToModel ? undefined : nearestLevel(levels, chosen ?? USUAL_EFFORT);
-  const labelOf = (value: EffortLevel | undefined) => (value ? EFFORT_LEVEL_LABELS[value] : "由模型决定");
+  const isLeftToModel = !chosen && runtime === "pi" && !capability;
+  const level = isAsking || isLeftToModel ? undefined : nearestLevel(levels, chosen ?? USUAL_EFFORT);
+  const labelOf = (value: EffortLevel | undefined) =>
+    value ? EFFORT_LEVEL_LABELS[value] : isAsking ? "" : "由模型决定";
 
   const save = useAction("切换思考强度失败", async (chosen: EffortLevel) => {
     const { updateOpenAIThinkingLevel, updateEffort } = desktopAPI.composer.agent;

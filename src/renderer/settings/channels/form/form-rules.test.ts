@@ -49,6 +49,7 @@ test("a new channel can be used without choosing models", () => {
       .map(({ id }) => id);
   const many = ["gpt-3.5-turbo", "gpt-4", "gpt-4o", "gpt-5.5", "o1", "o3", "gpt-4.1", "gpt-6", "davinci"];
   expect(enabledOf(["a", "b"])).toEqual(["a", "b"]);
+  expect(enabledOf(["text-embedding-3", "qwen3-embedding:8b", "bge-m3", "bgelike"])).toEqual(["bgelike"]);
   expect(enabledOf(many)).toEqual(["gpt-5.5", "gpt-6"]);
   expect(enabledOf(many, "o1")).toEqual(["o1"]);
   expect(enabledOf([..."abcdefghijkl"])).toEqual([..."abcdefgh"]);

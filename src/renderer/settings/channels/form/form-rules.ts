@@ -73,6 +73,10 @@ export function mergeFetchedModels(
   return [...kept, ...fetched];
 }
 
+/** Names that tell of another purpose than to talk. Who wants such a model all the same switches it on. */
+const OTHER_PURPOSE =
+  /(^|[-_/])(embed|embeddings?|bge|rerank|reranker|ocr|tts|whisper|transcribe|transcription|moderation|realtime|dall-e)(?=$|[-_/:])/i;
+
 /** A list this short is switched on whole. */
 const shortList = 8;
 
@@ -82,8 +86,9 @@ const shortList = 8;
  */
 export function enableFirstModels(models: readonly ChannelModel[]): readonly ChannelModel[] {
   if (models.some(({ enabled }) => enabled)) return models;
-  const current = models.filter(({ id }) => isLongContextModel(id));
-  const chosen = models.length <= shortList ? models : (current.length > 0 ? current : models).slice(0, shortList);
+  const talking = models.filter(({ id }) => !OTHER_PURPOSE.test(id));
+  const current = talking.filter(({ id }) => isLongContextModel(id));
+  const chosen = talking.length <= shortList ? talking : (current.length > 0 ? current : talking).slice(0, shortList);
   return models.map((model) => (chosen.includes(model) ? { ...model, enabled: true } : model));
 }
 

@@ -1,7 +1,7 @@
 import type { Automation, AutomationRecommendation } from "@riziro/shared/messages";
 import { useAtom, useAtomValue } from "jotai";
 import { CalendarClock, Plus } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
@@ -27,7 +27,7 @@ export function AutomationsSection() {
   const connection = useAtomValue(connectionAtom);
   const [editor, setEditor] = useAtom(automationEditorAtom);
   const [deleted, setDeleted] = useState<Automation | null>(null);
-  const presetNames = usePresetNames(automations ?? []);
+  const presetNameOf = usePresetNames(automations ?? []);
   const remove = useAction("删除失败", async ({ id }: Automation) => {
     await desktopAPI.deleteAutomation(id);
     toast.success("已删除");
@@ -47,7 +47,7 @@ export function AutomationsSection() {
               <AutomationRow
                 key={automation.id}
                 automation={automation}
-                presetName={presetNames.get(automation.presetId ?? "")}
+                presetName={presetNameOf(automation)}
                 onEdit={() => setEditor({ id: automation.id })}
                 onDelete={() => setDeleted(automation)}
               />
@@ -149,28 +149,29 @@ function Recommendations({ onInspect }: { onInspect(automationId: string): void 
   );
 }
 
-function usePresetNames(automations: readonly Automation[]): ReadonlyMap<string, string> {
+/** What each task works with, also where that is its workspace's default. */
+function usePresetNames(automations: readonly Automation[]): (automation: Automation) => string | undefined {
   const workspaces = useAtomValue(agentWorkspacesAtom);
-  const wanted = new Set(automations.flatMap(({ presetId, workspaceId = "" }) => (presetId ? [workspaceId] : [])));
+  const wanted = new Set(automations.map(({ workspaceId }) => workspaceId));
   const slugs = workspaces.flatMap(({ id, slug }) => (wanted.has(id) ? [slug] : [])).join("\n");
-  const [load, setLoad] = useState(() => ({ slugs: "", run: async () => new Map<string, string>() }));
-  if (load.slugs !== slugs) {
-    setLoad({
-      slugs,
-      async run() {
-        const lists = await Promise.allSettled(
-          slugs
-            .split("\n")
-            .filter(Boolean)
-            .map((slug) => desktopAPI.listAgentPresets(slug)),
-        );
-        return new Map(
-          lists.flatMap((list) =>
-            list.status === "fulfilled" ? list.value.map(({ id, name }) => [id, name] as const) : [],
-          ),
-        );
-      },
-    });
-  }
-  return useHostData("预设名称", load.run).value ?? new Map<string, string>();
+  const load = useCallback(async () => {
+    const names = await Promise.allSettled(slugs.split("\n").filter(Boolean).map(readPresetNames));
+    return new Map(names.flatMap((each) => (each.status === "fulfilled" ? [each.value] : [])));
+  }, [slugs]);
+  const names = useHostData("预设名称", load).value;
+  return ({ workspaceId, presetId }) => {
+    const slug = workspaces.find(({ id }) => id === workspaceId)?.slug;
+    return names?.get(slug ?? "")?.get(presetId ?? "");
+  };
+}
+
+/** The default's name stands under the empty id too. */
+async function readPresetNames(slug: string): Promise<[slug: string, names: ReadonlyMap<string, string>]> {
+  const [presets, usualId] = await Promise.all([
+    desktopAPI.listAgentPresets(slug),
+    desktopAPI.getDefaultAgentPreset(slug),
+  ]);
+  const names = new Map(presets.map(({ id, name }) => [id, name]));
+  const usual = names.get(usualId);
+  return [slug, usual === undefined ? names : names.set("", usual)];
 }
