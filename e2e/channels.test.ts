@@ -140,7 +140,11 @@ test("a question without any channel leads to one and is kept; notices leave the
       await page.setViewportSize({ width, height });
       await notices.first().hover();
       const [free, notice] = [(await button.boundingBox())!, (await notices.first().boundingBox())!];
-      const isApart = free.y >= notice.y + notice.height || notice.y >= free.y + free.height;
+      const isApart =
+        free.y >= notice.y + notice.height ||
+        notice.y >= free.y + free.height ||
+        free.x >= notice.x + notice.width ||
+        notice.x >= free.x + free.width;
       expect(isApart, `${width} × ${height}`).toBe(true);
     }
   }

@@ -1,16 +1,22 @@
+import { isDictationReady } from "@riziro/shared/global-shortcuts";
+import { useSetAtom } from "jotai";
 import { Mic } from "lucide-react";
 import type { ComponentProps } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../lib/desktop-api";
 import { failureText } from "../lib/failure-text";
 import { useAppSetting } from "../state/settings/app-settings";
+import { askSpeechAccessAtom } from "../state/settings/settings-dialog";
 import { IconButton } from "../ui/icon-button";
 
 export const useVoiceInputEnabled = () => useAppSetting("voiceDictation")?.enabled === true;
 
 /** Begins a dictation for the place where the caret is, and ends it. */
 export function VoiceInputButton(props: Pick<ComponentProps<typeof IconButton>, "tooltipSide">) {
+  const voiceDictation = useAppSetting("voiceDictation");
+  const askAccess = useSetAtom(askSpeechAccessAtom);
   function toggle(): void {
+    if (!isDictationReady({ voiceDictation })) return askAccess();
     desktopAPI.composer.voice.toggle().catch((error: unknown) => {
       console.error("[语音输入] 唤起浮窗失败:", error);
       toast.error("唤起语音输入失败", { description: failureText(error) });

@@ -15,7 +15,7 @@ const look = cva(
         small: [centred, "max-w-105 bg-popover"],
         medium: [centred, "max-w-140 bg-popover"],
         large: [centred, "max-w-180 bg-popover"],
-        /** A room of its own, such as the settings. `--room-header-end` follows from its height. */
+        /** A room of its own, such as the settings. */
         room: [centred, "h-180 max-w-250 solid-background"],
         sheet: "inset-y-0 right-0 max-w-[calc(100%-32px)] bg-popover data-[state=open]:animate-appear",
       },

@@ -1,19 +1,47 @@
 import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from "lucide-react";
 import { Toaster } from "sonner";
+import { findFreePlace, type Place } from "./free-place";
 import { Spinner } from "./spinner";
 
-const distanceFromCorner = 96;
-/** A dialog that has its close button in that corner moves the notices down. */
-const offset = {
-  top: `max(${distanceFromCorner}px, var(--room-header-end, 0px))`,
-  left: distanceFromCorner,
-  right: distanceFromCorner,
-};
+const offset = { top: "var(--notice-top)", right: "var(--notice-right)" };
+
+const controls =
+  "button, a[href], input, textarea, select, [contenteditable=true], [role=button], [role=tab], [role=slider]";
+
+/** Keeps the notices off the controls that can be used now: those of the dialog on top, otherwise those of the page. */
+function keepOffControls(stack: HTMLElement | null) {
+  if (!stack) return;
+  let now: Place | undefined;
+  function place(): void {
+    const notice = stack!.querySelector<HTMLElement>("[data-sonner-toast]");
+    if (!notice) return void (now = undefined);
+    const dialog = [...document.querySelectorAll("[data-dialog-size][data-state=open]")].at(-1);
+    // What it shows may come later, or change with a click.
+    if (dialog) observer.observe(dialog, { childList: true, subtree: true });
+    const boxes = [...(dialog ?? document.body).querySelectorAll(controls)]
+      .filter((control) => !stack!.contains(control))
+      .map((control) => control.getBoundingClientRect())
+      .filter(({ width, height }) => width > 0 && height > 0);
+    const size = { width: notice.offsetWidth, height: notice.offsetHeight };
+    now = findFreePlace(size, { width: innerWidth, height: innerHeight }, boxes, now);
+    stack!.style.setProperty("--notice-top", `${now.top}px`);
+    stack!.style.setProperty("--notice-right", `${now.right}px`);
+  }
+  const observer = new MutationObserver(place);
+  observer.observe(stack, { childList: true, subtree: true });
+  observer.observe(document.body, { childList: true });
+  window.addEventListener("resize", place);
+  return () => {
+    observer.disconnect();
+    window.removeEventListener("resize", place);
+  };
+}
 
 /** The place where short notices appear; `toast` of the same library shows one from anywhere in the page. */
 export function NoticeStack() {
   return (
     <Toaster
+      ref={keepOffControls}
       position="top-right"
       offset={offset}
       mobileOffset={offset}

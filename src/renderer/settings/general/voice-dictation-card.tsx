@@ -1,6 +1,7 @@
 import { isDictationReady, sharesKeysWithTerminal } from "@riziro/shared/global-shortcuts";
 import type { VoiceDictationSettings, VoiceDictationUpdate } from "@riziro/shared/settings";
-import { useAtomValue } from "jotai";
+import { useAtom, useAtomValue } from "jotai";
+import { useEffect } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
@@ -8,8 +9,10 @@ import { useHostData } from "../../lib/use-host-data";
 import { useSavedOnLeaving } from "../../lib/use-saved-on-leaving";
 import { shortcutOf } from "../../state/keys";
 import { announceSettingsChange, appSettingsAtom } from "../../state/settings/app-settings";
+import { speechAccessWantedAtom } from "../../state/settings/settings-dialog";
 import { Button } from "../../ui/button";
 import { Disclosure } from "../../ui/disclosure";
+import { Notice } from "../../ui/notice";
 import { SecretInput } from "../../ui/secret-input";
 import { SegmentedChoice } from "../../ui/segmented-choice";
 import { SettingGroup } from "../../ui/setting-group";
@@ -74,6 +77,8 @@ interface SpeechServiceProps {
 
 function SpeechService({ stored, onSave }: SpeechServiceProps) {
   const test = useConnectionTest(() => desktopAPI.testVoiceDictationConnection());
+  const [isWanted, setIsWanted] = useAtom(speechAccessWantedAtom);
+  useEffect(() => setIsWanted(false), [setIsWanted]);
   async function save(changes: VoiceDictationUpdate): Promise<void> {
     test.forget();
     await onSave(changes);
@@ -91,8 +96,12 @@ function SpeechService({ stored, onSave }: SpeechServiceProps) {
   return (
     <>
       <div className="flex flex-col gap-3 p-4">
+        {stored.enabled && !isDictationReady({ voiceDictation: stored }) && (
+          <Notice tone="warning">还不能用：请先填写 APP ID、Access Token 和 Resource ID</Notice>
+        )}
         <TextField
           {...test.marksOf(appId)}
+          autoFocus={isWanted}
           label="APP ID"
           description="在火山引擎控制台开通“流式语音识别大模型”后，可以在应用页面找到这三项"
           value={appId.typed ?? stored.appId ?? ""}

@@ -40,6 +40,14 @@ export const shownConnectionAtom = atom("kelvo");
 /** Somebody asked for a new channel elsewhere: the channels tab begins one and sets this back. */
 export const newChannelWantedAtom = atom(false);
 
+/** Somebody wanted to speak without an account for it: the fields for one take the focus and set this back. */
+export const speechAccessWantedAtom = atom(false);
+
+export const askSpeechAccessAtom = atom(null, (_get, set) => {
+  set(speechAccessWantedAtom, true);
+  set(openSettingsAtom, "general");
+});
+
 /** Opens the settings where a new channel is set up. */
 export const addChannelAtom = atom(null, (_get, set) => {
   set(newChannelWantedAtom, true);
