@@ -18,6 +18,8 @@ export interface DialogProps {
   actions?: ReactNode;
   /** Enter in a field, or a button of the type "submit". */
   onSubmit?(): void;
+  /** `onClose` asks before something written is lost; otherwise only the buttons leave such a form. */
+  asksBeforeLoss?: boolean;
   /** Prevent its default to put the focus elsewhere than on the first control. */
   onOpenAutoFocus?(event: Event): void;
   /** It has gone, and the focus is back where it was, if that is still there. */
@@ -35,7 +37,7 @@ export function Dialog({ title, description, size = "medium", isBare, ...props }
       onOpenAutoFocus={onOpenAutoFocus}
       size={size}
       testId={testId}
-      isForm={props.onSubmit !== undefined}
+      isForm={props.onSubmit !== undefined && !props.asksBeforeLoss}
       hasDescription={Boolean(description)}
     >
       {isBare ? (

@@ -75,6 +75,7 @@ export function PresetEditor(props: PresetEditorProps) {
       <Dialog
         isOpen={isOpen}
         onClose={() => !save.isBusy && leave()}
+        asksBeforeLoss
         size="large"
         onOpenAutoFocus={(event) => {
           if (preset) return;
