@@ -82,7 +82,7 @@ export function Rail() {
         onClick={() => setIsCollapsed(!isCollapsed)}
       />
       {/* In a low window, or with large type, these scroll and the settings stay in reach. */}
-      <div className="-my-1 flex min-h-8 w-full flex-1 flex-col items-center gap-1 overflow-y-auto py-1 [scrollbar-width:none] *:shrink-0">
+      <div className="-mt-1 flex min-h-8 w-full flex-1 flex-col items-center gap-1 overflow-y-auto py-1 [scrollbar-width:none] *:shrink-0">
         {isCollapsed && isHidden && ofTheList}
         {mainViews.map((view) => view.rail && <MainViewButton key={view.id} view={view} rail={view.rail} />)}
         {isCollapsed && !isHidden && (
