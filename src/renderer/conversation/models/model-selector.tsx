@@ -106,8 +106,8 @@ export function ModelSelector({ conversation, models, model, isOpen, effort, ...
           <span className="one-line min-w-0">{model?.modelName ?? "选择模型"}</span>
           {routing?.followed && <FollowedPlugin plugin={routing.followed} />}
           {model && effort?.label && (
-            // It gives way before the model's name does.
-            <span className={`one-line shrink-999 ${effort.isOwnChoice ? "text-primary" : "text-muted-foreground"}`}>
+            // It gives way before the model's name does, which would be cut off for a fraction of a pixel.
+            <span className={`one-line shrink-99999 ${effort.isOwnChoice ? "text-primary" : "text-muted-foreground"}`}>
               · {effort.label}
             </span>
           )}
