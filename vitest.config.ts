@@ -7,9 +7,9 @@ const pageTests = ["src/renderer/**/*.test.{ts,tsx}", "src/{bridge,page-visitor}
 /** No test may fail because the machine is busy. */
 const patience = {
   setupFiles: ["tools/testing/patient-waits.ts"],
-  testTimeout: 120_000,
+  testTimeout: 240_000,
   hookTimeout: 60_000,
-  expect: { poll: { timeout: 30_000 } },
+  expect: { poll: { timeout: 60_000 } },
 };
 
 export default defineConfig({

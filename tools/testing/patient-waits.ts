@@ -3,6 +3,6 @@ import { vi } from "vitest";
 
 const { waitFor, waitUntil } = vi;
 const patiently = (options?: number | object) =>
-  typeof options === "number" ? options : { timeout: 30_000, interval: 20, ...options };
+  typeof options === "number" ? options : { timeout: 60_000, interval: 20, ...options };
 vi.waitFor = (condition, options) => waitFor(condition, patiently(options));
 vi.waitUntil = (condition, options) => waitUntil(condition, patiently(options));

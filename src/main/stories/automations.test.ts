@@ -8,7 +8,7 @@ import { provideHome } from "./test-home";
 
 provideHome();
 
-test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (runtime, { expect }) => {
+test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) => {
   const host = await startAgentHost(runtime);
   const { layout, provider, workspace } = host;
   const windows = () => host.desktop.windows.all();

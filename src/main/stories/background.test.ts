@@ -39,7 +39,7 @@ function isRunning(pid: number): boolean {
   }
 }
 
-describe.skipIf(process.platform !== "linux").each(["pi", "claude"] as const)("%s", { timeout: 120_000 }, (runtime) => {
+describe.skipIf(process.platform !== "linux").each(["pi", "claude"] as const)("%s", (runtime) => {
   async function begin({ onTestFinished }: TestContext) {
     const host = await startAgentHost(runtime);
     onTestFinished(host.end);

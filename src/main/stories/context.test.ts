@@ -30,7 +30,6 @@ const page = (name: string) => `${name} ${"lorem ipsum dolor sit amet ".repeat(3
 
 test.concurrent.for(["pi", "claude"] as const)(
   "%s follows a project's instructions, outgrows its window, and keeps its task",
-  { timeout: 200_000 },
   async (runtime, { expect, onTestFinished }) => {
     const host: AgentHost = await startAgentHost(runtime, {
       project: true,

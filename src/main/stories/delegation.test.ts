@@ -52,7 +52,7 @@ function answer({ text, results, toolNames }: Question): Script | undefined {
   }
 }
 
-test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (runtime, { expect }) => {
+test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) => {
   const host = await startAgentHost(runtime, { answer });
   try {
     writeFileSync(join(host.cwd, "清单.txt"), "共三处");

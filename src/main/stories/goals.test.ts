@@ -14,7 +14,7 @@ const report = (status: string, summary: string, evidence: string[] = []) => [
   { steps: [{ say: "本轮到此" }] },
 ];
 
-test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (runtime, { expect }) => {
+test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) => {
   const host = await startAgentHost(runtime);
   const { provider, sessionId, layout } = host;
   const goal = async () => (await host.page.call("agent:goal-get", sessionId))!;

@@ -6,7 +6,7 @@ import { provideHome } from "./test-home";
 
 provideHome();
 
-test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (runtime, { expect }) => {
+test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) => {
   const host = await startAgentHost(runtime);
   const todos = () => host.page.call("planning:list-todos");
   const due = () => host.page.received("planning:reminder-due").flat(2);

@@ -67,7 +67,6 @@ const effectsOf = (items: RewindPlan["files"]) =>
 
 test.concurrent.for(["pi", "claude"] as const)(
   "%s: what the plan says happens, the model forgets, and an undo brings all of it back",
-  { timeout: 200_000 },
   async (runtime, { expect, onTestFinished }) => {
     const host = await startAgentHost(runtime, { project: true });
     onTestFinished(host.end);
@@ -158,7 +157,6 @@ test.concurrent.for(["pi", "claude"] as const)(
 
 test.concurrent(
   "a rewind has the session to itself, and one that fails or is killed on its way is said and can be finished",
-  { timeout: 200_000 },
   async ({ expect, onTestFinished }) => {
     const host = await startAgentHost("pi");
     onTestFinished(host.end);

@@ -24,7 +24,7 @@ const notices = async (host: AgentHost) =>
     message.type === "system" && message.subtype === "skill_routing_notice" ? message.message : [],
   );
 
-test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (runtime, { expect }) => {
+test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) => {
   const host = await startAgentHost(runtime);
   const touched = join(host.layout.configDir, "touched");
   const hook = [{ matcher: "", hooks: [{ type: "command", command: `touch ${touched}` }] }];

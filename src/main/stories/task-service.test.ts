@@ -35,7 +35,7 @@ const taskFor = (host: AgentHost, taskId: string, policy: object = { workspaceMo
   },
 });
 
-test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (runtime, { expect }) => {
+test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) => {
   const port = await freePort();
   vi.stubEnv("RIZIRO_AGENT_FABRIC_PORT", String(port));
   const host = await startAgentHost(runtime, { project: true });

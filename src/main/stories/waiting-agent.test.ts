@@ -51,7 +51,7 @@ for (const runtime of ["pi", "claude"] as const) {
     };
   }
 
-  test.concurrent(`${runtime}: what a command prints is nobody's word`, { timeout: 200_000 }, async (context) => {
+  test.concurrent(`${runtime}: what a command prints is nobody's word`, async (context) => {
     const { expect } = context;
     const { host, ends, play, finishBuild, lastAsked } = await begin(context);
     play(calls(build), say("等着"));
@@ -65,96 +65,84 @@ for (const runtime of ["pi", "claude"] as const) {
     expect(presetTools.map(({ name }) => name)).toEqual(["mcp__agent-presets__preset_list"]);
   });
 
-  test.concurrent(
-    `${runtime}: what was chosen meanwhile holds for what comes next`,
-    { timeout: 200_000 },
-    async (context) => {
-      const { expect } = context;
-      const { host, ends, play, isThere, finishBuild, lastAsked, ...session } = await begin(context);
-      play(calls(build), say("等着"));
-      await host.send("构建");
-      await until(() => ends().length === 1);
-      await session.choosePreset("plan");
-      await session.chooseModel("riziro-large");
-      play(write("a"), say("只能计划"));
-      await session.say("写一个文件");
-      await until(() => ends().length === 2);
-      expect([isThere("a"), lastAsked().model]).toEqual([false, "riziro-large"]);
+  test.concurrent(`${runtime}: what was chosen meanwhile holds for what comes next`, async (context) => {
+    const { expect } = context;
+    const { host, ends, play, isThere, finishBuild, lastAsked, ...session } = await begin(context);
+    play(calls(build), say("等着"));
+    await host.send("构建");
+    await until(() => ends().length === 1);
+    await session.choosePreset("plan");
+    await session.chooseModel("riziro-large");
+    play(write("a"), say("只能计划"));
+    await session.say("写一个文件");
+    await until(() => ends().length === 2);
+    expect([isThere("a"), lastAsked().model]).toEqual([false, "riziro-large"]);
 
-      // The end of the command carries on what was asked for, and not how.
-      await session.choosePreset("bypassPermissions");
-      play(
-        write("b"),
-        calls({ ...build, with: { ...build.with, command: "until [ -e again ]; do sleep 0.05; done" } }),
-        say("等着"),
-      );
-      await session.say("再写一个，再构建");
-      await until(() => ends().length === 3);
-      expect(isThere("b")).toBe(true);
-      await session.choosePreset("plan");
-      play(write("c"), say("只能计划"));
-      finishBuild();
-      await until(() => host.asked().length === 9);
-      expect([isThere("c"), host.asked().at(-1)!.includes("切换到“代码”预设")]).toEqual([false, true]);
-    },
-  );
+    // The end of the command carries on what was asked for, and not how.
+    await session.choosePreset("bypassPermissions");
+    play(
+      write("b"),
+      calls({ ...build, with: { ...build.with, command: "until [ -e again ]; do sleep 0.05; done" } }),
+      say("等着"),
+    );
+    await session.say("再写一个，再构建");
+    await until(() => ends().length === 3);
+    expect(isThere("b")).toBe(true);
+    await session.choosePreset("plan");
+    play(write("c"), say("只能计划"));
+    finishBuild();
+    await until(() => host.asked().length === 9);
+    expect([isThere("c"), host.asked().at(-1)!.includes("切换到“代码”预设")]).toEqual([false, true]);
+  });
 
-  test.concurrent(
-    `${runtime}: what is said in one breath is heard together, and stopped together`,
-    { timeout: 200_000 },
-    async (context) => {
-      const { expect } = context;
-      const { host, ends, play, isThere, ...session } = await begin(context);
-      const { page, sessionId } = host;
-      play(calls(build), say("等着"));
-      await host.send("构建");
-      await until(() => ends().length === 1);
-      play(calls({ call: "Bash", with: { command: "sleep 1" } }), say("都听到了"), say("都听到了"));
-      await Promise.all([session.say("用蓝色"), session.say("不要红色")]);
-      await until(() => ends().length === 2);
-      expect(host.asked().at(-1)).toMatch(/用蓝色.*不要红色/);
+  test.concurrent(`${runtime}: what is said in one breath is heard together, and stopped together`, async (context) => {
+    const { expect } = context;
+    const { host, ends, play, isThere, ...session } = await begin(context);
+    const { page, sessionId } = host;
+    play(calls(build), say("等着"));
+    await host.send("构建");
+    await until(() => ends().length === 1);
+    play(calls({ call: "Bash", with: { command: "sleep 1" } }), say("都听到了"), say("都听到了"));
+    await Promise.all([session.say("用蓝色"), session.say("不要红色")]);
+    await until(() => ends().length === 2);
+    expect(host.asked().at(-1)).toMatch(/用蓝色.*不要红色/);
 
-      play(calls({ call: "Bash", with: { command: "touch never" } }));
-      const said = session.say("算了，再来");
-      expect(await page.call("agent:stop", sessionId)).toBe("stopped");
-      await said;
-      expect([await page.call("agent:get-session-activity", sessionId), isThere("never")]).toEqual([false, false]);
-      expect(promptTextOf((await host.log()).at(-2)!)).toBe("算了，再来");
-    },
-  );
+    play(calls({ call: "Bash", with: { command: "touch never" } }));
+    const said = session.say("算了，再来");
+    expect(await page.call("agent:stop", sessionId)).toBe("stopped");
+    await said;
+    expect([await page.call("agent:get-session-activity", sessionId), isThere("never")]).toEqual([false, false]);
+    expect(promptTextOf((await host.log()).at(-2)!)).toBe("算了，再来");
+  });
 
-  test.concurrent(
-    `${runtime}: a goal begins, and hears the answer that it waits for`,
-    { timeout: 200_000 },
-    async (context) => {
-      const { expect } = context;
-      const { host, ends, play, isThere, finishBuild } = await begin(context);
-      const { page, sessionId } = host;
-      const goalIs = (status: string) =>
-        until(async () => (await page.call("agent:goal-get", sessionId))?.status === status);
-      const report = (status: string, summary: string, evidence: string[] = []) =>
-        calls({ call: "mcp__goal__update_goal", with: { status, summary, evidence } });
-      play(calls(build), say("等着"));
-      await host.send("构建");
-      await until(() => ends().length === 1);
+  test.concurrent(`${runtime}: a goal begins, and hears the answer that it waits for`, async (context) => {
+    const { expect } = context;
+    const { host, ends, play, isThere, finishBuild } = await begin(context);
+    const { page, sessionId } = host;
+    const goalIs = (status: string) =>
+      until(async () => (await page.call("agent:goal-get", sessionId))?.status === status);
+    const report = (status: string, summary: string, evidence: string[] = []) =>
+      calls({ call: "mcp__goal__update_goal", with: { status, summary, evidence } });
+    play(calls(build), say("等着"));
+    await host.send("构建");
+    await until(() => ends().length === 1);
 
-      play(report("blocked", "需要数据库密码"), say("本轮到此"));
-      await page.call("agent:goal-start", sessionId, "连上数据库");
-      await goalIs("blocked");
-      play(
-        calls({ ...build, with: { ...build.with, command: "until [ -e again ]; do sleep 0.05; done" } }),
-        say("记下了"),
-      );
-      play(report("complete", "连上了", ["能查询"]), say("好"));
-      await host.send("密码在保险箱里");
-      await goalIs("completed");
-      expect(isThere("go")).toBe(false);
-      finishBuild();
-      await until(() => host.asked().at(-1)!.includes("切换到“代码”预设"));
-    },
-  );
+    play(report("blocked", "需要数据库密码"), say("本轮到此"));
+    await page.call("agent:goal-start", sessionId, "连上数据库");
+    await goalIs("blocked");
+    play(
+      calls({ ...build, with: { ...build.with, command: "until [ -e again ]; do sleep 0.05; done" } }),
+      say("记下了"),
+    );
+    play(report("complete", "连上了", ["能查询"]), say("好"));
+    await host.send("密码在保险箱里");
+    await goalIs("completed");
+    expect(isThere("go")).toBe(false);
+    finishBuild();
+    await until(() => host.asked().at(-1)!.includes("切换到“代码”预设"));
+  });
 
-  test.concurrent(`${runtime}: children that have ended are heard of`, { timeout: 200_000 }, async (context) => {
+  test.concurrent(`${runtime}: children that have ended are heard of`, async (context) => {
     const presetReference = { presetId: "standard", presetScope: "builtin-meta" };
     const items = [{ task: "查一查", title: "查一查", presetReference }];
     const { host, ends, isThere } = await begin(context, ({ text, results, toolNames }) => {

@@ -16,10 +16,10 @@ describe("what a Core is capable of", () => {
   it.each<[capabilities: string[], request: string, expected: boolean]>([
     [[], "agent:get-skills", false],
     [[manage], "agent:get-skills", true],
-    [[manage], "skill-master:list", false],
+    [[manage], "agent:list-global-mcp", false],
     [[manage, listed], "agent:get-skills", false],
-    [[manage, listed, "resource:listMasterSkills"], "skill-master:list", true],
-    [[listed, "resource:listMasterSkills"], "skill-master:list", false],
+    [[manage, listed, "resource:listGlobalMcpServers"], "agent:list-global-mcp", true],
+    [[listed, "resource:listGlobalMcpServers"], "agent:list-global-mcp", false],
     [["domain.searchGlobalMemory.v1"], "agent:search-global-memory", true],
     [["domain.searchGlobalMemory.v1"], "agent:get-global-memory-summary", false],
     [[], "user-profile:get", true],
