@@ -22,7 +22,7 @@ import { pdfFirstPage } from "./pdf-first-page";
 import { fullMonth, idleMinute } from "./planning";
 import { largeRoundTrip, smallRoundTrip } from "./round-trip";
 import { sessionSearch } from "./session-search";
-import { start } from "./start";
+import { start, startWithPlugins } from "./start";
 import { browserViewMeasurements } from "./browser-view";
 import { terminalMeasurements } from "./terminal";
 import { typingInLongDraft } from "./typing";
@@ -30,6 +30,7 @@ import { fullHouse } from "./workers";
 
 const measurements: Measurement[] = [
   start,
+  startWithPlugins,
   smallRoundTrip,
   largeRoundTrip,
   lastPage,

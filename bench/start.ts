@@ -1,4 +1,9 @@
+import { cpSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
 import type { Page } from "playwright-core";
+import { createPicker } from "../e2e/frame/picker";
+import { installPlugin, pluginSamples } from "../e2e/frame/plugins";
 import { removeFolder } from "../tools/testing/remove-folder";
 import { startRiziro } from "../e2e/frame/riziro";
 import { until } from "../e2e/frame/until";
@@ -6,6 +11,11 @@ import { prepareEmptyWindow } from "./empty-window";
 import type { Measurement } from "./measurement";
 
 const runs = 7;
+
+interface Opened {
+  home: string;
+  elapsed: number;
+}
 
 /** People start Riziro every day, so the first start with its new folders does not count, for neither side. */
 export const start: Measurement = {
@@ -28,11 +38,46 @@ export const start: Measurement = {
   },
 };
 
-async function openRiziro(home?: string): Promise<{ home: string; elapsed: number }> {
+/** Plugins wait until they are opened. */
+export const startWithPlugins: Measurement = {
+  title: "装了 5 个插件时的启动",
+  bare: "没有插件的启动",
+  aim: { atMostTimesBare: 1.05 },
+  async run() {
+    const [{ home: full }, { home: empty }] = [await openRiziro(undefined, installFivePlugins), await openRiziro()];
+    const ours: number[] = [];
+    const bare: number[] = [];
+    for (let run = 0; run < runs; run++) {
+      bare.push((await openRiziro(empty)).elapsed);
+      ours.push((await openRiziro(full)).elapsed);
+    }
+    await Promise.all([full, empty].map(removeFolder));
+    return { ours, bare };
+  },
+};
+
+async function installFivePlugins(page: Page, picker: ReturnType<typeof createPicker>): Promise<void> {
+  const folders = mkdtempSync(path.join(tmpdir(), "riziro-plugins-"));
+  for (const sample of ["excerpts", "workdays", "model-hours", "excerpts", "workdays"]) {
+    const folder = mkdtempSync(path.join(folders, sample));
+    const name = path.basename(folder);
+    cpSync(path.join(pluginSamples, sample), folder, { recursive: true });
+    const manifest = path.join(folder, "plugin.json");
+    const fields = JSON.parse(readFileSync(manifest, "utf8")) as object;
+    writeFileSync(manifest, JSON.stringify({ ...fields, name, id: `com.example.${name.toLowerCase()}` }));
+    await installPlugin(page, picker, { folder, name });
+  }
+  await removeFolder(folders);
+}
+
+async function openRiziro(home?: string, prepare?: typeof installFivePlugins): Promise<Opened> {
+  const picker = createPicker();
   const startedAt = Date.now();
-  const riziro = await startRiziro(home === undefined ? {} : { home });
+  const riziro = await startRiziro({ home, environment: picker.environment });
   const usableAt = await until("the cover is gone", () => riziro.windows()[0] && whenUncovered(riziro.windows()[0]!));
+  await prepare?.(await riziro.mainWindow(), picker);
   await riziro.stop();
+  picker.end();
   return { home: riziro.home, elapsed: usableAt - startedAt };
 }
 

@@ -60,7 +60,8 @@ test("an event is dragged into the week and changed in two windows; a task works
 
   await second.getByLabel("任务名称").click({ button: "right" });
   await second.getByRole("menuitem", { name: "全选" }).click();
-  await second.keyboard.press("ControlOrMeta+W");
+  // The window may be gone before the key is up again.
+  await second.keyboard.press("ControlOrMeta+W").catch(() => {});
   await until("the planning window is gone", () => !riziro.windows().includes(second));
 });
 

@@ -55,6 +55,7 @@ const windowManager = {
 const otherPrograms = Object.entries({
   curl: { packageName: "curl", use: "界面上给其他程序的示例命令" },
   ps: { packageName: "procps", use: "进程的结束" },
+  xclip: { packageName: "xclip", use: "剪贴板" },
   unzip: { packageName: "unzip", use: "其他程序能否打开备份" },
   "xdg-mime": { packageName: "xdg-utils", use: "双击打开文件" },
   gio: { packageName: "libglib2.0-bin", use: "双击打开文件" },
