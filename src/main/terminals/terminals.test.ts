@@ -70,7 +70,8 @@ test.runIf(isPosix)(
     const state = await page.call("terminal:create", { terminalId: "t", sessionId: "s", ...size });
     expect(state).toEqual({ terminalId: "t", sessionId: "s", title: "sh", cwd: folder, pid: expect.any(Number) });
     expect(await page.call("terminal:create", { terminalId: "t", cwd: "/", ...size })).toEqual(state);
-    expect(await terminals.countBusy()).toBe(0);
+    // A login shell runs programs of its own before its first prompt.
+    await expect.poll(() => terminals.countBusy()).toBe(0);
 
     await type(window, "t", `stty size; echo "$PWD $OWN $TERM"; sleep 1000 & nohup sleep 1000 & echo "job $!"`);
     await expect.poll(() => outputOf(window, "t")).toMatch(/24 80\r\n.*one xterm-256color[^]*job \d+\r/);
