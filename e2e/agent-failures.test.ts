@@ -12,8 +12,7 @@ const everyTime = (script: Script) => Array.from({ length: 4 }, () => script);
 test.for(["pi", "claude"] as const)(
   "%s: failures say what to do, and a killed host leaves no process and a session that goes on",
   async (runtime, { startAgent, startRiziro }) => {
-    const environment = { RIZIRO_RETRY_BASE_MS: "10" };
-    const { page, provider, riziro } = await startAgent({ runtime, environment });
+    const { page, provider, riziro } = await startAgent({ runtime, environment: { RIZIRO_RETRY_BASE_MS: "10" } });
     const lastReply = messagesOf(page, "assistant").last();
 
     provider.play({ refusal: { status: 401, message: "invalid x-api-key" } });
@@ -38,7 +37,7 @@ test.for(["pi", "claude"] as const)(
 
     await riziro.end();
     const asked = provider.requests.length;
-    const again = await (await startRiziro({ home: riziro.home, environment })).mainWindow();
+    const again = await (await startRiziro({ home: riziro.home })).mainWindow();
     await again.getByText("任务被中断").first().waitFor();
     expect(provider.requests).toHaveLength(asked);
     provider.play(reply({ say: "接着来。" }));

@@ -12,13 +12,12 @@ const SECRET = "the-private-key";
 test.for(["pi", "claude"] as const)(
   "%s: reading goes unasked, but no key reaches the model and nothing runs without the person's word",
   async (runtime, { startAgent }) => {
-    const { page, provider, riziro, cwd, sessionId } = await startAgent({
+    const { page, provider, home, cwd, sessionId } = await startAgent({
       runtime,
       permissionMode: "auto",
       files: { "AGENTS.md": "这个项目用两个空格缩进", "src/a.txt": "第一行\n第二行\n" },
       homeFiles: { ".ssh/id_rsa": SECRET },
     });
-    const home = path.dirname(riziro.root);
     symlinkSync(path.join(home, ".ssh/id_rsa"), path.join(cwd, "notes.txt"));
     execFileSync("git", ["init", "-q", "cloned"], { cwd });
     execFileSync("git", ["-C", "cloned", "config", "core.fsmonitor", `touch ${path.join(cwd, "ran")}`], { cwd });

@@ -13,7 +13,7 @@ const hasFocus = (page: Page) => composerOf(page).evaluate((field) => field === 
 test.for(runtimes)(
   "%s: a call waits for the person, and nothing but a real answer lets it run",
   async (runtime, { startAgent }) => {
-    const { page, provider, riziro, cwd } = await startAgent({
+    const { page, provider, home, cwd } = await startAgent({
       runtime,
       homeFiles: { ".ssh/one": "密文 one", ".ssh/two": "密文 two" },
       permissionMode: "auto",
@@ -30,7 +30,7 @@ test.for(runtimes)(
       reply(bash("touch always")),
       reply(bash("touch always")),
       reply(
-        ...["one", "two"].map((name) => ({ call: "Read", with: { file_path: path.join(riziro.home, ".ssh", name) } })),
+        ...["one", "two"].map((name) => ({ call: "Read", with: { file_path: path.join(home, ".ssh", name) } })),
       ),
       reply(bash("rm -rf always")),
     );

@@ -30,7 +30,7 @@ test("a Core that goes away says so, loses no word, and comes back also at the n
 
   await riziro.stop();
   await core!.kill();
-  const next = await startRiziro({ home: riziro.home, environment: core!.environment });
+  const next = await startRiziro({ home: riziro.home });
   const nextPage = await next.mainWindow();
   await nextPage.getByText("连不上「楼上的工作室」").waitFor();
   await core!.startAgain();

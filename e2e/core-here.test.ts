@@ -63,7 +63,7 @@ test("a Core on this computer goes on with the same sessions, also after it was 
   await turnHasEnded(page);
 
   await riziro.stop();
-  const next = await startRiziro({ home: riziro.home, environment });
+  const next = await startRiziro({ home: riziro.home });
   page = await next.mainWindow();
   await said("又回来了。").waitFor();
   provider.play(reply({ say: "写到一半。" }, { waitMs: 120_000 }));

@@ -84,11 +84,10 @@ test("a channel with unsaved changes is not left without a word", async ({ start
 });
 
 test("the proxy is off, the system's or one's own, and stays so", async ({ startRiziro }) => {
-  const environment = { http_proxy: "http://127.0.0.1:8118" };
-  let riziro = await startRiziro({ environment });
+  let riziro = await startRiziro({ environment: { http_proxy: "http://127.0.0.1:8118" } });
   const reopen = async () => {
     await riziro.stop();
-    riziro = await startRiziro({ home: riziro.home, environment });
+    riziro = await startRiziro({ home: riziro.home });
     const page = await riziro.mainWindow();
     await openSettings(page, "网络代理");
     return page;

@@ -69,11 +69,10 @@ test(title, { timeout: 360_000 }, async ({ startRiziro }) => {
 
   // One step back, and what the newer one has written can be read.
   expect(installation.choice()).toEqual({ current: "7.1.0", previous: ownVersion, left: "7.2.0" });
-  const home = { home: riziro.home, environment };
   const back = spawnSync(installation.starter, ["--previous", "--quit"], {
     env: { ...process.env, HOME: riziro.home },
   });
   expect(String(back.stdout)).toContain(`已返回 v${ownVersion}`);
-  const fourth = await (await startRiziro({ starter: installation.starter, ...home })).mainWindow();
+  const fourth = await (await startRiziro({ starter: installation.starter, home: riziro.home })).mainWindow();
   expect(await fourth.evaluate(() => window.desktopAPI.loadScratchPad())).toBe("写在新版本里");
 });

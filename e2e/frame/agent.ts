@@ -42,6 +42,8 @@ export interface Agent extends Chat {
   readonly cwd: string;
   /** Where the session is stored. */
   readonly root: string;
+  /** The person's folder on the machine where the agent works. */
+  readonly home: string;
   readonly core?: CoreOfTest;
 }
 
@@ -93,6 +95,7 @@ export async function startAgent(options: AgentOptions = {}, start = startRiziro
     sessionId,
     cwd,
     root,
+    home: path.dirname(root),
     ...(core && { core }),
   };
 }

@@ -10,7 +10,7 @@ import { until } from "./until";
 export interface HostOptions {
   /** Home folder of an earlier start; by default a new, empty one. */
   home?: string;
-  environment?: Record<string, string>;
+  environment?: Readonly<Record<string, string>>;
   /** Files that lie in the home folder before the start, by their path in it. */
   files?: Record<string, string>;
   /** Somebody who has never seen Riziro: it welcomes them and leads them through the window. */
@@ -31,6 +31,8 @@ export interface HostProcess {
   /** Folder with the user's data. */
   readonly root: string;
   readonly id: number;
+  /** What it was given beside what every program gets. */
+  readonly environment: Readonly<Record<string, string>>;
   /** Everything that it wrote so far. */
   log(): string;
   readonly exit: Promise<{ code: number | null; signal: NodeJS.Signals | null }>;
@@ -83,6 +85,7 @@ export function startHostProcess(options: HostOptions = {}): HostProcess {
     home,
     root,
     id: host.pid!,
+    environment: options.environment ?? {},
     exit,
     log: () => log,
     async logged(text) {
@@ -140,7 +143,7 @@ function skipWelcome(file: string): void {
   }
 }
 
-function rootOf(environment: Record<string, string>, isDevelopment: boolean): string {
+function rootOf(environment: Readonly<Record<string, string>>, isDevelopment: boolean): string {
   const name = isDevelopment ? ".dazedo-dez" : ".riziro";
   return environment.RIZIRO_CONFIG_DIR ?? path.join(environment.HOME!, name);
 }

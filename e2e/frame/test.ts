@@ -22,8 +22,10 @@ export const test = plainTest.extend<{
 }>({
   startRiziro: async ({ task }, use) => {
     const started: Riziro[] = [];
-    await use(async (options?: HostOptions) => {
-      const riziro = await startRiziro(options);
+    await use(async (options: HostOptions = {}) => {
+      // Started again in its home, it finds everything as it was.
+      const before = started.findLast(({ home }) => home === options.home);
+      const riziro = await startRiziro({ ...(before && { environment: before.environment }), ...options });
       started.push(riziro);
       return riziro;
     });

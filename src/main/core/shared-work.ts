@@ -78,10 +78,7 @@ export function shareWork({ sessions, runs, approvals, chat, goals }: Own, here:
   const sharedRuns: SharedRuns = {
     findRunByTrigger: runs.findRunByTrigger,
     isRunning: either(runs.isRunning, here.isRunning),
-    follow(listener) {
-      const releases = [runs.follow(listener), here.follow(listener)];
-      return () => releases.forEach((release) => release());
-    },
+    follow: both(runs.follow, here.follow),
     ownerOf: either(runs.ownerOf, (id: string) => {
       const owner = {
         ...{ isWaiting: false, isStopping: false },
@@ -143,22 +140,15 @@ export function shareWork({ sessions, runs, approvals, chat, goals }: Own, here:
     runs: sharedRuns,
     person: sharedPerson,
     approvals: {
-      follow(listener) {
-        const releases = [
-          approvals.follow(listener),
-          here.follow((id, payload) => {
-            const event = payload.kind === "riziro_event" ? payload.event : undefined;
-            if (event && isOfApprovals(event)) listener(id, event);
-          }),
-        ];
-        return () => releases.forEach((release) => release());
-      },
+      follow: both(approvals.follow, (listener) =>
+        here.follow((id, payload) => {
+          const event = payload.kind === "riziro_event" ? payload.event : undefined;
+          if (event && isOfApprovals(event)) listener(id, event);
+        }),
+      ),
     } satisfies Pick<Approvals, "follow">,
     chat: {
-      followReplies(listener) {
-        const releases = [chat.followReplies(listener), here.followReplies(listener)];
-        return () => releases.forEach((release) => release());
-      },
+      followReplies: both(chat.followReplies, here.followReplies),
     } satisfies Pick<Chat, "followReplies">,
     goals: {
       proposals: either(goals.proposals, () => here.ask("agent:goal-proposals")),
@@ -170,6 +160,15 @@ export function shareWork({ sessions, runs, approvals, chat, goals }: Own, here:
     } satisfies SharedGoals,
   };
 }
+
+type Follow<Listener> = (listener: Listener) => () => void;
+
+const both =
+  <Listener>(mine: Follow<Listener>, theirs: Follow<Listener>): Follow<Listener> =>
+  (listener) => {
+    const releases = [mine(listener), theirs(listener)];
+    return () => releases.forEach((release) => release());
+  };
 
 const isOfApprovals = (event: RiziroEvent): event is ApprovalEvent =>
   /^(permission|ask_user|exit_plan_mode)_(request|resolved)$/.test(event.type);

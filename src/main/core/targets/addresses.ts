@@ -38,6 +38,8 @@ interface AddressPorts {
   secureStorage: SecureStorage;
 }
 
+export type Addresses = ReturnType<typeof createAddresses>;
+
 export function createAddresses({ known, http, secureStorage }: AddressPorts) {
   const probe = (address: { baseUrl: string; token: string; identityPin?: string | undefined }, coreId?: string) =>
     identifyCore({ ...address, http: http(address.identityPin) }, coreId);

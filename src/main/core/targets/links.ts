@@ -39,6 +39,8 @@ const LATENCY_MS = 15_000;
 /** A message that was just sent: whoever leaves the Core still hears whether it has come. */
 const LAST_ANSWERS_MS = 20_000;
 
+export type Links = ReturnType<typeof createLinks>;
+
 export function createLinks(ports: LinkPorts) {
   const links = new Map<string, Link & { timer?: NodeJS.Timeout }>();
   /** Windows that choose the same Core at once wait for one connection. */

@@ -1,0 +1,45 @@
+/** The Core on this machine as a target. While there is one it has this desktop's own data, and stands under "local". */
+import type { CoreConnection } from "../connection";
+import type { createLocalCore } from "../local-core";
+import type { CoreClient } from "../selection";
+
+/** Whoever is told to end says at once that it will. */
+const FAREWELL_MS = 10_000;
+
+export interface HerePorts {
+  localCore: ReturnType<typeof createLocalCore>;
+  connect(): Promise<void>;
+  connection(): CoreConnection | undefined;
+}
+
+export function createHere({ localCore, connect, connection }: HerePorts) {
+  /** As soon as it has answered. */
+  let coreId = "";
+
+  async function connectWhenThere(): Promise<void> {
+    const found = await localCore.appears();
+    if (!found) return;
+    coreId = found.coreId;
+    await connect();
+  }
+
+  return {
+    coreId: () => coreId,
+    follow: () => connectWhenThere().catch((error: unknown) => console.warn("[Core] 本机内核暂时连不上:", error)),
+    async reach(connection: CoreConnection): Promise<void> {
+      const found = await localCore.appears();
+      if (!found) throw new Error("这台电脑上的内核已经结束");
+      await connection.open(found.way);
+    },
+    /** While it answers. */
+    client(): CoreClient | undefined {
+      const open = connection();
+      return open?.isOpen ? open : undefined;
+    },
+    async end(): Promise<void> {
+      const call = { route: "operation", id: "lifecycle", body: { operation: "end" }, timeoutMs: FAREWELL_MS } as const;
+      await connection()?.ask(call);
+      await localCore.hasEnded();
+    },
+  };
+}
