@@ -29,9 +29,7 @@ test.for(runtimes)(
       reply({ call: "Edit", with: { file_path, old_string: "旧的一行", new_string: "新的一行" } }),
       reply(bash("touch always")),
       reply(bash("touch always")),
-      reply(
-        ...["one", "two"].map((name) => ({ call: "Read", with: { file_path: path.join(home, ".ssh", name) } })),
-      ),
+      reply(...["one", "two"].map((name) => ({ call: "Read", with: { file_path: path.join(home, ".ssh", name) } }))),
       reply(bash("rm -rf always")),
     );
     await send(page, "开始");
