@@ -32,6 +32,13 @@ test("a real shell is one key away, keeps its own keys, and a reload in the midd
   await run("世界");
   await expect.poll(() => rows.innerText()).toMatch(/^你好 世界$/m);
 
+  // What a page has put on the clipboard waits for the person, whatever it contains.
+  await page.evaluate(() => navigator.clipboard.writeText("echo one\u001b[201~ $((1 + 1))\necho three"));
+  await keyboard.press("Control+Shift+v");
+  await expect.poll(() => rows.innerText()).toMatch(/echo three\s*$/);
+  expect(await rows.innerText()).not.toMatch(/^one/m);
+  await keyboard.press("Control+c");
+
   await run("clear; for i in $(seq 400); do echo line $i; sleep 0.005; done; echo all");
   await expect.poll(async () => (await read())?.output).toContain("line 50\r");
   await page.reload();

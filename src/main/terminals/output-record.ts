@@ -10,9 +10,9 @@ export interface OutputRecord {
 /** More than a page keeps to scroll back to. */
 const KEPT_CHARACTERS = 1_000_000;
 
-/** Programs switch these on when they start: the other screen, the mouse, bracketed paste … */
+/** Programs switch these on when they start: the other screen, the mouse, bracketed paste … None has a longer number. */
 // eslint-disable-next-line no-control-regex
-const MODE_CHANGE = /\x1b\[\?([\d;]+)([hl])/g;
+const MODE_CHANGE = /\x1b\[\?(\d{1,4}(?:;\d{1,4})*)([hl])/g;
 
 export function createOutputRecord(keptCharacters = KEPT_CHARACTERS): OutputRecord {
   let sequence = 0;

@@ -32,6 +32,8 @@ export function attachTerminal({ terminalId, sessionId, emulator, onStatus }: At
   let isAttached = false;
   /** What is typed before a shell is there to take it. Null while nothing is kept. */
   let typedAhead: string | null = "";
+  /** Leaves at the end of this moment: a program can ask its terminal a thousand things at once, and all are answered. */
+  let leaving = "";
   let hasEnded = false;
   /** Of the last batch that was written. */
   let sequence = 0;
@@ -75,9 +77,14 @@ export function attachTerminal({ terminalId, sessionId, emulator, onStatus }: At
       if (typedAhead !== null) typedAhead += data;
       return;
     }
-    for (const part of data.match(inputParts) ?? []) {
-      ignoreFailure(desktopAPI.writeTerminal({ terminalId, data: part }));
-    }
+    if (!leaving) queueMicrotask(sendLeaving);
+    leaving += data;
+  }
+
+  function sendLeaving(): void {
+    const parts = leaving.match(inputParts) ?? [];
+    leaving = "";
+    for (const data of parts) ignoreFailure(desktopAPI.writeTerminal({ terminalId, data }));
   }
 
   /** `isRunning`: then there is a shell, or there was one until now. */
@@ -91,7 +98,10 @@ export function attachTerminal({ terminalId, sessionId, emulator, onStatus }: At
       typedAhead = null;
       return terminal.write(snapshot.output, () => {
         typedAhead = typed;
-        if (!hasEnded) attached();
+        if (hasEnded) return;
+        // The shell may stand still for what was lost on the way.
+        desktopAPI.reportTerminalDrawn({ terminalId, sequence: snapshot.sequence });
+        attached();
       });
     }
     if (isRunning) return onStatus({ kind: "exited", exitCode: undefined });

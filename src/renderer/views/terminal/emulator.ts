@@ -57,6 +57,7 @@ export function openEmulator({ container, tone, openLink }: EmulatorPorts): Emul
   terminal.unicode.activeVersion = "11";
   terminal.attachCustomKeyEventHandler((event) => !usesClipboard(event, terminal));
   terminal.open(container);
+  container.addEventListener("paste", (event) => pasteInstead(event, terminal), { capture: true });
   const endBlinking = blinkCursor(terminal, container);
   drawWithGraphicsCard(terminal);
 
@@ -105,6 +106,16 @@ function usesClipboard(event: KeyboardEvent, terminal: Terminal): boolean {
   }
   return true;
 }
+
+/** In place of the terminal's own way, which leaves the text as it is. */
+function pasteInstead(event: ClipboardEvent, terminal: Terminal): void {
+  event.preventDefault();
+  event.stopPropagation();
+  pasteText(terminal, event.clipboardData?.getData("text/plain") ?? "");
+}
+
+/** Shells hold pasted text back until the person runs it. Keys in it could end the paste, and what follows would run. */
+export const pasteText = (terminal: Terminal, text: string) => terminal.paste(text.replace(/[^\P{Cc}\t\r\n]/gu, ""));
 
 export function copySelection(terminal: Terminal): void {
   if (!terminal.hasSelection()) return;

@@ -11,7 +11,7 @@ import { Button } from "../../ui/button";
 import { EmptyState } from "../../ui/empty-state";
 import { ContextMenu, MenuDivider, MenuItem } from "../../ui/menu";
 import { attachTerminal, type TerminalStatus } from "./attach";
-import { copySelection, openEmulator, type Emulator } from "./emulator";
+import { copySelection, openEmulator, pasteText, type Emulator } from "./emulator";
 
 /** A shell of this computer. Taking the view down leaves it running. */
 export function TerminalTabContent({ terminalId, sessionId }: { terminalId: string; sessionId: string }) {
@@ -96,7 +96,7 @@ function TerminalMenu({ emulator: { terminal }, sessionId }: { emulator: Emulato
   const store = useStore();
   async function paste(): Promise<void> {
     try {
-      terminal.paste(await navigator.clipboard.readText());
+      pasteText(terminal, await navigator.clipboard.readText());
     } catch (error) {
       toast.error("没能粘贴", { description: failureText(error) });
     }
