@@ -14,8 +14,8 @@ export function SettingGroup({ title, description, actions, children }: SettingG
   return (
     <section aria-labelledby={title && id} className="flex flex-col gap-2">
       {(title || actions) && (
-        <header className="flex items-end gap-3 px-1">
-          <div className="min-w-0 flex-1">
+        <header className="flex flex-wrap items-end gap-x-3 gap-y-2 px-1">
+          <div className="min-w-0 grow basis-64">
             {title && (
               <h3 id={id} className="text-control font-semibold">
                 {title}
@@ -23,7 +23,7 @@ export function SettingGroup({ title, description, actions, children }: SettingG
             )}
             {description && <p className="text-caption text-muted-foreground">{description}</p>}
           </div>
-          {actions && <div className="flex shrink-0 gap-2">{actions}</div>}
+          {actions && <div className="flex flex-wrap gap-2">{actions}</div>}
         </header>
       )}
       <div className="divide-y divide-border rounded-lg border border-border bg-card">{children}</div>
