@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import type { Script } from "../../tools/model-provider";
 import type { AgentOptions } from "../frame/agent";
 import type { ChatOptions } from "../frame/chat";
+import type { HostOptions } from "../frame/host-process";
 import type { Riziro } from "../frame/riziro";
 
 /** A screen worth looking at, and how its user gets there from the main window. */
@@ -16,5 +17,11 @@ export interface Screen {
   /** The same with a new agent session. */
   agent?: AgentOptions;
   replies?: readonly Script[];
+  /** Starts what stands around it: services, and dialogs of the system. */
+  surroundings?(): Promise<Surroundings>;
   show(page: Page, riziro: Riziro): Promise<Page | void>;
+}
+
+export interface Surroundings extends Pick<HostOptions, "environment"> {
+  end(): Promise<unknown> | void;
 }

@@ -17,6 +17,7 @@ import { readingScreens } from "./reading-screens";
 import { rewindScreens } from "./rewind-screens";
 import { scratchPadScreens } from "./scratch-pad-screens";
 import type { Screen } from "./screen";
+import { serviceScreens } from "./service-screens";
 import { toolScreens } from "./tool-screens";
 import { viewScreens } from "./view-screens";
 import { visualizationScreens } from "./visualization-screens";
@@ -103,6 +104,7 @@ export const screens: Screen[] = [
   ...planningScreens,
   ...goalScreens,
   ...visualizationScreens,
+  ...serviceScreens,
 ];
 
 export const sizes = [
