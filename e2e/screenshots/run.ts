@@ -54,13 +54,15 @@ async function take(screen: Screen): Promise<void> {
 }
 
 async function photograph(name: string, main: Page, page: Page): Promise<void> {
+  // A small window keeps its size.
+  const shownSizes = page === main ? sizes : [await page.evaluate(() => ({ width: innerWidth, height: innerHeight }))];
   for (const colorScheme of ["light", "dark"] as const) {
     // The main window tells the others of the system's colours.
     await main.emulateMedia({ colorScheme });
     await until(`the page is ${colorScheme}`, () =>
       page.evaluate((wanted) => getComputedStyle(document.documentElement).colorScheme === wanted, colorScheme),
     );
-    for (const size of sizes) {
+    for (const size of shownSizes) {
       await page.setViewportSize(size);
       const file = path.join(folder, `${name}-${colorScheme}-${size.width}.png`);
       await page.screenshot({ path: file, animations: "disabled" });
