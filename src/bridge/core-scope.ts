@@ -7,7 +7,6 @@ type Call = (name: string, args: readonly unknown[]) => Promise<unknown>;
 export interface CoreScope {
   /** The host has switched, or tells again where it stands. */
   targetChanged(snapshot: CoreTargetSnapshot): void;
-  isCurrent(scope: CoreResourceScope): boolean;
   /** Sends a request for one Core only; without an expected one, for the Core that is current now. */
   call(request: ScopedRequest, args: readonly unknown[], expected?: CoreResourceScope | null): Promise<unknown>;
 }
@@ -38,8 +37,6 @@ export function createCoreScope(call: Call): CoreScope {
   }
 
   return {
-    isCurrent,
-
     targetChanged(snapshot) {
       const next = scopeOf(snapshot);
       if (isCurrent(next)) return;

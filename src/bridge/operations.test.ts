@@ -133,18 +133,6 @@ test("an answer that comes after a switch is dropped, except that of a chat subm
   expect(submitted).toMatchObject({ value: "accepted" });
 });
 
-test("chat snapshots of another Core, or before the target is known, do not reach the page", () => {
-  const callback = vi.fn();
-  api.onCoreChatSnapshot(callback);
-  const snapshot = { ...atHome, chats: [] };
-  pushed.get("core-chat:snapshot")!(snapshot);
-  operations.coreTargetChanged(snapshotOf(away));
-  pushed.get("core-chat:snapshot")!(snapshot);
-  operations.coreTargetChanged(snapshotOf(atHome));
-  pushed.get("core-chat:snapshot")!(snapshot);
-  expect(callback.mock.calls).toEqual([[snapshot]]);
-});
-
 test.each([
   ["an answer", async () => ({ tab: "tab" }), { tab: "tab" }],
   ["nothing", () => undefined, undefined],

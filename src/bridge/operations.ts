@@ -42,18 +42,11 @@ export function createOperations({ line, subscribe, callSynchronously }: Operati
       case "sync":
         return (...parameters: readonly unknown[]) => callSynchronously(name, toMessage(parameters));
       case "push":
-        if (name === "core-chat:snapshot") return onCurrentChatSnapshot;
         return (callback: Callback) => subscribe(name, callback);
       case "window-request":
         return (callback: Callback) => subscribe(name, (request) => answerMove(callback, request));
     }
   }
-
-  /** Snapshots of a Core that the page has left, or does not know yet, are none of its business. */
-  const onCurrentChatSnapshot = (callback: Callback) =>
-    subscribe("core-chat:snapshot", (snapshot) => {
-      if (scope.isCurrent(snapshot as CoreResourceScope)) callback(snapshot);
-    });
 
   async function answerMove(callback: Callback, request: unknown): Promise<void> {
     let result: unknown;

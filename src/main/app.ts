@@ -34,6 +34,7 @@ import { wireRewind } from "./wiring/rewind";
 import { wireServices } from "./wiring/services";
 import { wireSessions } from "./wiring/sessions";
 import { wireShell } from "./wiring/shell";
+import { wireTaskService } from "./wiring/task-service";
 
 export interface Host {
   /** The rows may be changed until `start` is called. */
@@ -80,6 +81,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   wireBridges(areas, { ...servers, automations, shared });
   wirePlugins(areas, servers);
   wirePhone(areas, { shared });
+  wireTaskService(areas, { shared });
   for (const wire of Object.values(features)) wire(areas);
   wirePresence(areas, { dictation: wireDictation(areas), shared });
 

@@ -1,5 +1,5 @@
 /** Which request of the host's own pages stands behind what a desktop asks of a Core. */
-import { LENDS_DESKTOP, operationPlace, type CoreRoute } from "@riziro/shared/core";
+import { BINDS_TO_READING, LENDS_DESKTOP, SIGNS_IN_TO_CHANNELS, operationPlace, type CoreRoute } from "@riziro/shared/core";
 import { messageCatalog, type MessageRow, type RequestName } from "@riziro/shared/messages";
 
 const served = (Object.entries(messageCatalog) as [RequestName, MessageRow][]).flatMap(([name, { kind, core }]) =>
@@ -74,7 +74,9 @@ export function capabilitiesOf(handled: readonly string[]): string[] {
     return family === "resource" ? [`resource:${operation}`] : [];
   });
   const general = [
+    BINDS_TO_READING,
     LENDS_DESKTOP,
+    SIGNS_IN_TO_CHANNELS,
     "automation.feishu_destinations.v1",
     "chat",
     "chat.requests.v1",

@@ -98,7 +98,7 @@ export function createBridges(ports: BridgesPorts) {
     /** An agent that works for a group can read what was said there before. */
     toolsFor({ sessionId }: { sessionId: string }): AgentTool[] {
       const found = feishu.listBindings().find((binding) => binding.sessionId === sessionId);
-      const place = found?.chatType === "group" && found.botId ? feishu.placeOf(found.botId) : undefined;
+      const place = found?.chatType === "group" && found.botId ? feishu.voiceOf(found.botId) : undefined;
       return place ? [createHistoryTool(place, found!.chatId)] : [];
     },
     reportAutomation: (end: AutomationEnd) =>

@@ -3,6 +3,7 @@ import type { PageMessages } from "@riziro/desktop";
 import { isOnThisMachine, type HttpClient } from "@riziro/desktop/network";
 import type { ChannelPorts as ModelAccessPorts } from "@riziro/model-client";
 import type { ChannelLoginPrompt, DeviceIdentity } from "@riziro/shared/messages";
+import type { ChannelPorts } from ".";
 import { createPageRequests } from "./page-requests";
 import type { ChannelProbes } from "./probes";
 import type { Proxy } from "./proxy";
@@ -28,12 +29,13 @@ export interface ChannelHandlerPorts {
   proxy: Proxy;
   http: HttpClient;
   account: ChannelAccount;
+  keeperOfLogin: ChannelPorts["keeperOfLogin"];
   /** Every window loads its list of channels again. */
   channelsChanged(): void;
 }
 
 export function registerChannelHandlers(messages: PageMessages, ports: ChannelHandlerPorts): void {
-  const { deviceIdentity, store, probes, subscriptions, proxy, http, account, channelsChanged } = ports;
+  const { deviceIdentity, store, probes, subscriptions, proxy, http, account, keeperOfLogin, channelsChanged } = ports;
   const requests = createPageRequests();
 
   messages.handle("auth:get-device-identity", () => deviceIdentity());
@@ -74,16 +76,17 @@ export function registerChannelHandlers(messages: PageMessages, ports: ChannelHa
     ["codex", "openai-codex"],
     ["xai", "xai"],
   ] as const) {
-    messages.handle(`channel:${name}-login`, async ({ window }, ...[target]) => {
+    messages.handle(`channel:${name}-login`, async ({ window }, ...[target, scope]) => {
+      const keeper = scope ? await keeperOfLogin(window, { provider, target, scope }) : undefined;
       const show = (prompt: ChannelLoginPrompt) => window.send("channel:login-prompt", prompt);
       const requestId = randomUUID();
       // A page that is loaded anew could neither finish nor cancel it, and it would keep out the next for minutes.
       const release = window.on("loaded", () => requests.cancel(window, requestId));
       const channel = await requests
-        .run(window, requestId, (signal) => subscriptions.login(provider, target, { signal, show }))
+        .run(window, requestId, (signal) => subscriptions.login(provider, target, { signal, show }, keeper))
         .finally(release);
       channelsChanged();
-      return toPageChannel(channel);
+      return channel;
     });
     messages.handle(`channel:${name}-login-cancel`, () => subscriptions.cancelLogin(provider));
     messages.handle(`channel:${name}-models`, () => subscriptions.modelsOf(provider));

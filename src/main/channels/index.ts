@@ -1,7 +1,7 @@
 /** Providers of models: what is configured, its keys and logins, and the way to them through the person's proxy. */
 import { hostname } from "node:os";
 import { createSubscriptionServices } from "@riziro/agent-provider-pi";
-import type { PageMessages } from "@riziro/desktop";
+import type { DesktopWindow, PageMessages } from "@riziro/desktop";
 import { createHttpClient, type HttpClient } from "@riziro/desktop/network";
 import type { ChannelPorts as ModelAccessPorts } from "@riziro/model-client";
 import type { DeviceIdentity } from "@riziro/shared/messages";
@@ -14,10 +14,11 @@ import { registerChannelHandlers, type ChannelAccount } from "./handlers";
 import { createChannelProbes } from "./probes";
 import { createProxy } from "./proxy";
 import { createChannelStore, type ChannelStore } from "./store/channel-store";
-import { createSubscriptions, type Subscriptions } from "./subscriptions";
+import { createSubscriptions, type ChannelKeeper, type ChannelLogin, type Subscriptions } from "./subscriptions";
 import { runSystemProgram } from "./system-program";
 
 export type { AskModel };
+export type { ChannelKeeper, ChannelLogin } from "./subscriptions";
 
 export interface Channels {
   readonly store: ChannelStore;
@@ -30,6 +31,8 @@ export interface Channels {
   askModel: AskModel;
   deviceIdentity(): Promise<DeviceIdentity>;
   registerHandlers(messages: PageMessages): void;
+  /** No login is being renewed. */
+  settled(): Promise<unknown>;
   close(): Promise<void>;
 }
 
@@ -40,6 +43,10 @@ export interface ChannelPorts {
   account: ChannelAccount;
   /** In the person's own browser. */
   openAddress(address: string): Promise<void>;
+  /** Undefined for this desktop, where nobody else is meant. */
+  keeperOfLogin(window: DesktopWindow, login: ChannelLogin): Promise<ChannelKeeper | undefined>;
+  /** While false, a Core on this machine works with the same channels. */
+  isOurs(): boolean;
   /** Every window loads its list of channels again. */
   channelsChanged(): void;
 }
@@ -51,7 +58,7 @@ export function createChannels(ports: ChannelPorts): Channels {
   const http = createHttpClient({ proxyUrl: proxy.address, userAgent: productUserAgent(productVersion) });
   const probes = createChannelProbes({ store, http, productVersion });
   const services = createSubscriptionServices(http, productVersion);
-  const subscriptions = createSubscriptions({ store, services, openAddress });
+  const subscriptions = createSubscriptions({ store, services, openAddress, mayRenew: ports.isOurs });
   const models: ModelAccessPorts = {
     findChannel: store.find,
     keyOf: (id) => store.keyOf(store.find(id)!),
@@ -73,8 +80,9 @@ export function createChannels(ports: ChannelPorts): Channels {
     registerHandlers: (messages) =>
       registerChannelHandlers(messages, {
         ...{ deviceIdentity, store, probes, subscriptions, proxy, http },
-        ...{ account, channelsChanged },
+        ...{ account, channelsChanged, keeperOfLogin: ports.keeperOfLogin },
       }),
+    settled: subscriptions.settled,
     async close() {
       await subscriptions.close();
       return http.close();

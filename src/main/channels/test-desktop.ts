@@ -41,6 +41,8 @@ export async function startTestDesktop(): Promise<TestDesktop> {
     }),
     productVersion: "1.2.3",
     openAddress: desktop.system.openExternal,
+    keeperOfLogin: async () => undefined,
+    isOurs: () => true,
     channelsChanged: () =>
       desktop.messages.sendToAll("agent:stream:event", {
         sessionId: "",

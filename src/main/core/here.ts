@@ -2,7 +2,7 @@
  * What this desktop asks of the Core that has its data when no window asks: for chats of messengers, for phones, and for
  * other programs. It is the Core on this machine, whatever the windows work with.
  */
-import type { CoreEvent } from "@riziro/shared/core";
+import { BINDS_TO_READING, type CoreEvent } from "@riziro/shared/core";
 import { messageCatalog, type AgentStreamPayload, type AnswerOf, type ArgumentsOf } from "@riziro/shared/messages";
 import type { PushName, RequestName, RunCompletion } from "@riziro/shared/messages";
 import type { Chat } from "../chat";
@@ -22,7 +22,7 @@ export interface CoreHere {
   /** Hears of the replies that it writes in chats. */
   followReplies(listener: ReplyFollower): () => void;
   isRunning(sessionId: string): boolean;
-  /** Resolves when the turn has ended, or goes on only in the background. */
+  /** Resolves when the turn has ended, with what it has left running. */
   runTurn(request: RunRequest, context: TaskContext, asker: Asker): Promise<void>;
 }
 
@@ -32,7 +32,7 @@ interface HerePorts {
   isRunning(sessionId: string): boolean;
 }
 
-/** Whoever waits for a turn hears of its end by then, though the Core may still work on it. */
+/** For who does not say how long they wait. */
 const LONGEST_TURN_MS = 3_600_000;
 const NO_END = "未收到 Core 终态，不能确认 IM 消息结果";
 
@@ -50,10 +50,11 @@ export function createCoreHere({ targets, isRunning }: HerePorts) {
   const follow = joining(listeners);
   const hear: RunListener = (sessionId, payload) => listeners.forEach((listener) => listener(sessionId, payload));
 
-  async function send(call: CoreCall): Promise<unknown> {
+  async function send(call: CoreCall, needs?: string): Promise<void> {
     const { client } = targets.selection();
     if (!client) throw new Error("这台电脑上的内核没有连接，请稍后再试");
-    return client.ask(call);
+    if (needs && !client.capabilities.includes(needs)) throw new Error("当前 Core 不支持只读任务，请先升级 Core");
+    await client.ask(call);
   }
 
   const here: CoreHere = {
@@ -63,7 +64,7 @@ export function createCoreHere({ targets, isRunning }: HerePorts) {
     ask: (name, ...args) =>
       askCore(targets, { name, service: messageCatalog[name].core!, args }) as Promise<AnswerOf<typeof name>>,
 
-    async runTurn(request, context, { onAccepted, onComplete }) {
+    async runTurn(request, context, { limitMs = LONGEST_TURN_MS, onAccepted, onComplete }) {
       const { sessionId: id, userMessage, internalPrompt, rawUserMessage = userMessage, ...rest } = request;
       const ended = Promise.withResolvers<void>();
       let runId: string | undefined;
@@ -74,16 +75,17 @@ export function createCoreHere({ targets, isRunning }: HerePorts) {
       function end(completion: RunCompletion): void {
         stopWaiting();
         onComplete?.(completion);
-        ended.resolve();
         // Its work in the background ends with another word.
-        if (!completion.backgroundTasksPending) release();
+        if (completion.backgroundTasksPending) return;
+        release();
+        ended.resolve();
       }
       const giveUp = () =>
         end({
           ...{ sessionId: id, messages: [], stoppedByUser: false },
           ...{ outcomeStatus: "failed", resultErrors: [NO_END] },
         });
-      const deadline = setTimeout(giveUp, LONGEST_TURN_MS).unref();
+      const deadline = setTimeout(giveUp, limitMs).unref();
       unknown.add(giveUp);
       const release = follow((sessionId, payload) => {
         if (sessionId !== id) return;
@@ -96,7 +98,7 @@ export function createCoreHere({ targets, isRunning }: HerePorts) {
       });
       try {
         const body = { ...rest, prompt: internalPrompt ?? userMessage, rawUserMessage, context };
-        await send({ route: "sendMessage", id, body });
+        await send({ route: "sendMessage", id, body }, request.readsOnly ? BINDS_TO_READING : undefined);
       } catch (error) {
         stopWaiting();
         release();

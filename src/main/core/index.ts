@@ -23,9 +23,11 @@ import {
 } from "@riziro/shared/messages";
 import type { RunStream } from "../runs";
 import type { AccountKeeper } from "../account";
+import type { ChannelKeeper, ChannelLogin } from "../channels";
 import { createCoreAccount } from "./account";
 import { answeredByOwner, type Heard } from "./answered-by-owner";
 import { askingFor, type AskForWindow } from "./ask-core";
+import { keeperOfLogin } from "./channel-logins";
 import { exportMarkdownOf, type SaveMarkdown } from "./export-markdown";
 import { createAutomationMaintenance } from "./automation-maintenance";
 import { borrowAttachment } from "./files/borrowed-file";
@@ -92,6 +94,7 @@ export interface Core {
   /** What a feature does on this desktop although a Core owns the data, for which it asks. */
   answerHere(answers: Heard): void;
   askFor(window: DesktopWindow): AskForWindow;
+  keeperOfLogin(window: DesktopWindow, login: ChannelLogin): Promise<ChannelKeeper | undefined>;
   /** The agents of a Core may use them in the windows of their sessions. */
   lendTools(toolsFor: LentTools): void;
   /** Hears all that the Cores tell with which windows work, under the names that they use themselves. */
@@ -228,6 +231,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     emitEvent,
     answerHere: (answers) => void Object.assign(heard, answers),
     askFor: (window) => askingFor(targets, window.id),
+    keeperOfLogin: (window, login) => keeperOfLogin(targets, window, login),
     lendTools: (toolsFor) => void lentTools.push(toolsFor),
     pair: (invitation, tunnelUrl) =>
       pairCore(invitation, tunnelUrl, {

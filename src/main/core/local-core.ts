@@ -104,21 +104,27 @@ export function createLocalCore(ports: LocalCorePorts) {
     } catch {
       return false;
     }
-    const wasKilled = readDescriptor() !== undefined;
+    if (wasKilled() && startAgain()) return false;
     rmSync(localCorePath, { force: true });
-    if (wasKilled && Date.now() - startedAgainAt > SOUND_LIFE_MS) {
-      try {
-        startedAgainAt = Date.now();
-        launch();
-        makeRoom();
-        console.warn("[Core] 本机内核意外退出，正在重新启动");
-        return false;
-      } catch (error) {
-        console.warn("[Core] 本机内核意外退出，数据由桌面接管:", messageOf(error));
-      }
-    }
     ports.changed();
     return true;
+  }
+
+  const wasKilled = () => readDescriptor() !== undefined;
+
+  /** False when it does not start: the data stays with this desktop. */
+  function startAgain(): boolean {
+    if (Date.now() - startedAgainAt <= SOUND_LIFE_MS) return false;
+    try {
+      startedAgainAt = Date.now();
+      launch();
+      makeRoom();
+      console.warn("[Core] 本机内核没有在运行，正在重新启动");
+      return true;
+    } catch (error) {
+      console.warn("[Core] 本机内核不能重新启动，数据由桌面接管:", messageOf(error));
+      return false;
+    }
   }
 
   function makeRoom(): void {
@@ -138,6 +144,11 @@ export function createLocalCore(ports: LocalCorePorts) {
       } catch {
         return false;
       }
+    },
+
+    /** At the start of this desktop: it was killed while nobody was there, or ended with the whole computer. */
+    resume(isKept: boolean): void {
+      if (ownership.isOurs && (isKept || wasKilled())) startAgain();
     },
 
     /** Waits for it as long as the data is not this desktop's again. */

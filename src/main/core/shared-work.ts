@@ -22,7 +22,10 @@ type Answers = "pendingRequests" | "answerPermission" | "answerQuestions" | "ans
 export type SharedSessions = Omit<Sessions, Changes> & Patient<Pick<Sessions, Changes>>;
 export type SharedPerson = Pick<PersonActions, "send" | "stop"> &
   Patient<Pick<PersonActions, Answers | "setPermissionMode" | "setEffort">>;
-export interface SharedRuns extends Pick<Runs, "deliver" | "follow" | "isRunning" | "findRunByTrigger"> {
+export interface SharedRuns extends Pick<
+  Runs,
+  "deliver" | "follow" | "isRunning" | "findRunByTrigger" | "runUnattended" | "stop"
+> {
   ownerOf(sessionId: string): Pick<SessionOwner, "isWaiting" | "isStopping" | "released"> | undefined;
 }
 export type SharedWork = ReturnType<typeof shareWork>;
@@ -56,8 +59,12 @@ export function shareWork({ sessions, runs, approvals, chat, goals }: Own, here:
     ...sessions,
     createSession: either(
       sessions.createSession,
-      async ({ title, channelId, workspaceId, modelId, presetId }: NewSession = {}) =>
-        known((await here.ask("agent:create-session", title, channelId, workspaceId, modelId, presetId)).id),
+      async ({ title, channelId, workspaceId, modelId, presetId, agentRuntime }: NewSession = {}) => {
+        const made = await here.ask("agent:create-session", title, channelId, workspaceId, modelId, presetId);
+        const isOther = agentRuntime && agentRuntime !== made.agentRuntime;
+        if (isOther) await here.ask("agent:update-session-agent-runtime", made.id, agentRuntime);
+        return known(made.id);
+      },
     ),
     renameSession: either(sessions.renameSession, (id: string, title: unknown) =>
       changed(id, here.ask("agent:update-title", id, String(title))),
@@ -77,6 +84,8 @@ export function shareWork({ sessions, runs, approvals, chat, goals }: Own, here:
 
   const sharedRuns: SharedRuns = {
     findRunByTrigger: runs.findRunByTrigger,
+    runUnattended: runs.runUnattended,
+    stop: runs.stop,
     isRunning: either(runs.isRunning, here.isRunning),
     follow: both(runs.follow, here.follow),
     ownerOf: either(runs.ownerOf, (id: string) => {

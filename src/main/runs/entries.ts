@@ -7,7 +7,7 @@ import { buildTaskContext } from "./request/task-context";
 import type { Asker, Turns } from "./turn";
 import { TurnRefusal } from "./turn/admission";
 
-export type HeadlessRunCallbacks = Pick<Asker, "source" | "onError" | "onComplete">;
+export type HeadlessRunCallbacks = Pick<Asker, "source" | "limitMs" | "onError" | "onComplete">;
 
 export interface DeliveryOptions extends HeadlessRunCallbacks {
   /** A running turn breaks off its step to read it. */

@@ -27,6 +27,7 @@ import { createSessionLocks, type WithSessionLock } from "./session-locks";
 import { createRunStream, type RunStream } from "./stream";
 import { createSessionTitles } from "./titles";
 import { createTurns, type Turns } from "./turn";
+import type { StopReason } from "./turn/outcome";
 import { createUnattendedRuns, outcomeOf, type RunUnattended } from "./unattended-run";
 import { createUnattendedWork } from "./turn/unattended-work";
 
@@ -56,6 +57,8 @@ export interface Runs extends RunEntries, SessionRuns {
   findRunByTrigger: RunLedger["findByTrigger"];
   /** How a run in the ledger has ended, if that can be said. */
   outcomeOf: typeof outcomeOf;
+  /** Wherever the session's turns run. Resolves when it is free again. */
+  stop(sessionId: string, reason: StopReason): Promise<unknown>;
   /** The turn that has the session now. */
   ownerOf: Turns["ownerOf"];
   emitEvent(sessionId: string, event: RiziroEvent): void;
@@ -76,7 +79,7 @@ export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers" |
   const toolServers: ToolServer[] = [];
   let route: RouteModel = (_, chosen) => chosen;
   const ports: RunsPorts = { ...given, companions, toolServers, routeModel: (...asked) => route(...asked) };
-  const { layout, sessions, approvals, windows, executionPlaceOf, runOnCore } = ports;
+  const { layout, sessions, approvals, windows, executionPlaceOf, runOnCore, stopOnCore } = ports;
   const isRunning = (sessionId: string): boolean => turns.ownerOf(sessionId) !== undefined;
   const bindingLogPath = join(layout.diagnosticsDir, "stream-binding.log");
   const stream = createRunStream({ windows, bindingLogPath, isActive: isRunning, contextUsage: ports.contextUsage });
@@ -97,6 +100,8 @@ export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers" |
     closeInterruptedRuns: initializeAgentRunLedger,
   });
   const person = createPersonActions({ ...ports, entries, turns });
+  const stop: Runs["stop"] = async (sessionId, reason) =>
+    executionPlaceOf(sessionId) === "core" ? stopOnCore(sessionId) : turns.ownerOf(sessionId)?.stopAndWait(reason);
 
   return {
     ...entries,
@@ -112,8 +117,9 @@ export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers" |
     runUnattended: createUnattendedRuns({
       runAgentHeadless: entries.runAgentHeadless,
       findByTrigger: ledger.findByTrigger,
-      stop: async (sessionId) => turns.ownerOf(sessionId)?.stopAndWait("user"),
+      stop: (sessionId) => stop(sessionId, "user"),
     }),
+    stop,
     keepsProcesses: ports.processes.keepsProcesses,
     withSessionLock: locks.withSessionLock,
     async release(sessionId) {

@@ -79,4 +79,5 @@ export interface RunsPorts {
   executionPlaceOf(sessionId: string): "local" | "core";
   /** Has the Core do it that executes the session's turns. Resolves when the turn has ended. */
   runOnCore(request: RunRequest, context: TaskContext, asker: Asker): Promise<void>;
+  stopOnCore(sessionId: string): Promise<unknown>;
 }

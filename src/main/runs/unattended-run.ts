@@ -45,7 +45,7 @@ export function createUnattendedRuns({ runAgentHeadless, findByTrigger, stop }: 
     }, limitMs);
     try {
       await runAgentHeadless(request, {
-        source,
+        ...{ source, limitMs },
         onError: (message) => (failure = message),
         onComplete(told) {
           completion = told;

@@ -30,7 +30,7 @@ async function startService(parent = tmpdir()) {
     runs: {
       findRunByTrigger: () => undefined,
       follow: () => () => {},
-      ownerOf: () => undefined,
+      stop: async () => {},
       runUnattended: () => new Promise<never>(() => {}),
     },
   });

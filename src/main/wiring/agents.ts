@@ -71,6 +71,7 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
     windows: windowsOfTarget("local", areas),
     executionPlaceOf: () => (core.ownsBusinessData() ? "core" : "local"),
     runOnCore: core.here.runTurn,
+    stopOnCore: (sessionId) => core.here.ask("agent:stop", sessionId),
   });
   runs.addCompanion(offeredSkills.companion);
   runs.addCompanion(contextUsage.companion);

@@ -7,7 +7,6 @@ export { wireVisualizations } from "./visualizations";
 export { wireBackup } from "./backup";
 export { wireBrowser } from "./browser";
 export { wireTerminals } from "./terminals";
-export { wireTaskService } from "./task-service";
 export { wireHousekeeping } from "./housekeeping";
 export { wireUpdates } from "./updates";
 export { wireFeedback } from "./feedback";

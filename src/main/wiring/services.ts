@@ -29,7 +29,10 @@ export function wireServices(base: Base) {
     productVersion: version,
     openAddress: (address) => base.desktop.system.openExternal(address),
     channelsChanged: () => catalogChanged("channels"),
+    keeperOfLogin: base.core.keeperOfLogin,
+    isOurs: () => !base.core.ownsBusinessData(),
   });
+  base.quit.flush.push({ label: "channelLogins", run: channels.settled });
   channels.registerHandlers(desktop.messages);
   const account: Account = createAccount({
     address: addresses.service,

@@ -1,16 +1,17 @@
 import { version } from "../../../package.json";
 import { createTaskService } from "../task-service";
+import type { SharedWork } from "../core/shared-work";
 import type { Areas } from "./areas";
 
-export function wireTaskService(areas: Areas): void {
-  const { layout, isPackaged, settings, desktop, startup, quit, services, sessions, runs } = areas;
+export function wireTaskService(areas: Areas, { shared }: { shared: SharedWork }): void {
+  const { layout, isPackaged, settings, desktop, startup, quit, services } = areas;
   const taskService = createTaskService({
     paths: { config: layout.taskServiceConfigPath, folder: layout.taskServiceDir },
     agentId: isPackaged ? "riziro" : "dazedo-dez",
     version,
     settings: settings.get,
-    sessions,
-    runs,
+    sessions: shared.sessions,
+    runs: shared.runs,
     findChannel: (id) => services.channels.store.find(id),
   });
   taskService.registerHandlers(desktop.messages);

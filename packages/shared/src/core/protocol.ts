@@ -15,6 +15,10 @@ export const coreSocket = { path: "/ws", protocol: "riziro.v1" } as const;
 
 /** The capability of a Core that may use clipboard, browser and previews also of desktops that were invited. */
 export const LENDS_DESKTOP = "desktop.host.v1";
+/** The capability of a Core that lets a turn with `readsOnly` change nothing, whatever its session allows. */
+export const BINDS_TO_READING = "agent.reads_only.v1";
+/** The capability of a Core that keeps logins to subscriptions, and renews them. */
+export const SIGNS_IN_TO_CHANNELS = "channels.oauth";
 
 export interface CoreIdentity {
   protocolVersion: number;

@@ -13,7 +13,6 @@ import type {
   ConversationMeta,
   ConversationSearchHit,
   CoreChatRequestStatus,
-  CoreChatSnapshot,
   FileDialogSelection,
   RecentMessages,
   RecentMessagesOptions,
@@ -138,6 +137,4 @@ export const chatMessages = {
   "chat:stream:user": push<[event: { conversationId: string; message: ConversationMessage }]>()
     .servedByCore("chat")
     .as("onStreamUser"),
-
-  "core-chat:snapshot": push<[snapshot: CoreChatSnapshot]>().as("onCoreChatSnapshot"),
 };

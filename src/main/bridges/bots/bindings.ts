@@ -1,7 +1,7 @@
 /** Which session answers in which chat of a bot. */
 import { isRecord } from "@riziro/shared";
 import type { ImBindingUpdate, ImChatBinding } from "@riziro/shared/messages";
-import { createJsonDocument } from "@riziro/session-store/files";
+import { createJsonDocument, fileStamp } from "@riziro/session-store/files";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import type { BridgesPorts } from "../ports";
 
@@ -36,13 +36,27 @@ export function openBindings(path: string, { sessions, settings }: BindingsPorts
     return binding.coreId ? binding : { ...binding, channelId: agentChannelId, modelId: agentModelId };
   }
   /** Those whose session is gone begin anew with the next message. */
-  const bindings = new Map(
-    document
-      .read()
-      .value.filter(({ coreId, sessionId }) => coreId !== undefined || !sessionId || sessions.getSession(sessionId))
-      .map((binding) => [binding.chatId, restored(binding)]),
-  );
-  const store = () => document.write([...bindings.values()]);
+  const read = () =>
+    new Map(
+      document
+        .read()
+        .value.filter(({ coreId, sessionId }) => coreId !== undefined || !sessionId || sessions.getSession(sessionId))
+        .map((binding) => [binding.chatId, restored(binding)]),
+    );
+  let known: { bindings: Map<string, ImChatBinding>; stamp: string | undefined } | undefined;
+  /** Whoever keeps the bot's line writes them. A Core that has this desktop's data reads them for its agents. */
+  function all(): Map<string, ImChatBinding> {
+    const stamp = fileStamp(path);
+    if (!known || known.stamp !== stamp) known = { bindings: read(), stamp };
+    return known.bindings;
+  }
+  function change<Result>(edit: (bindings: Map<string, ImChatBinding>) => Result): Result {
+    const bindings = all();
+    const result = edit(bindings);
+    document.write([...bindings.values()]);
+    known = { bindings, stamp: fileStamp(path) };
+    return result;
+  }
 
   /** Its session may have been moved since. */
   const current = (binding: ImChatBinding): ImChatBinding => ({
@@ -52,31 +66,24 @@ export function openBindings(path: string, { sessions, settings }: BindingsPorts
 
   return {
     get(chatId) {
-      const binding = bindings.get(chatId);
+      const binding = all().get(chatId);
       return binding && current(binding);
     },
-    list: () => [...bindings.values()].map(current),
-    put(binding) {
-      bindings.set(binding.chatId, binding);
-      store();
-    },
-    remove(chatId) {
-      const wasThere = bindings.delete(chatId);
-      if (wasThere) store();
-      return wasThere;
-    },
+    list: () => [...all().values()].map(current),
+    put: (binding) => void change((bindings) => bindings.set(binding.chatId, binding)),
+    remove: (chatId) => all().has(chatId) && change((bindings) => bindings.delete(chatId)),
     disown(userIds) {
-      const owned = [...bindings.values()].filter(({ userId }) => userIds.includes(userId));
-      for (const binding of owned) bindings.set(binding.chatId, { ...binding, userId: "" });
-      if (owned.length > 0) store();
+      const owned = [...all().values()].filter(({ userId }) => userIds.includes(userId));
+      if (owned.length === 0) return;
+      change((bindings) => owned.forEach((binding) => bindings.set(binding.chatId, { ...binding, userId: "" })));
     },
     adopt(packed) {
       const foreign = (Array.isArray(packed) ? packed : []).filter(isBinding);
       const known = foreign.filter(({ sessionId }) => sessions.getSession(sessionId));
-      for (const binding of known) bindings.set(binding.chatId, binding);
-      if (known.length > 0) store();
+      if (known.length > 0) change((bindings) => known.forEach((binding) => bindings.set(binding.chatId, binding)));
     },
     update({ chatId, workspaceId, sessionId }) {
+      const bindings = all();
       const binding = bindings.get(chatId);
       const session = sessionId === undefined ? undefined : sessions.getSession(sessionId);
       const isTaken = [...bindings.values()].some((one) => one.sessionId === sessionId && one.chatId !== chatId);
@@ -91,8 +98,7 @@ export function openBindings(path: string, { sessions, settings }: BindingsPorts
         ...(isElsewhere && { sessionId: "" }),
         ...(session && { sessionId: session.id, agentRuntime: normalizeAgentRuntime(session.agentRuntime) }),
       };
-      bindings.set(chatId, changed);
-      store();
+      change(() => bindings.set(chatId, changed));
       return changed;
     },
   };

@@ -30,6 +30,7 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
   const { label, source } = platform;
   const running = new Map<string, RunningBot<Place>>();
   const allBindings = new Map<string, Bindings>();
+  const places = new Map<string, Place>();
 
   const nameOf = (id: string, what: "bindings" | "metadata" | "inbox") => `${source}-${what}-${id}.json`;
   const fileOf = (...file: Parameters<typeof nameOf>) => join(ports.layout.configDir, nameOf(...file));
@@ -42,6 +43,20 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
     const bindings = allBindings.get(id) ?? openBindings(fileOf(id, "bindings"), { sessions, settings });
     allBindings.set(id, bindings);
     return bindings;
+  }
+  function placeFor(id: string): Place {
+    const place =
+      places.get(id) ??
+      platform.join({
+        credentials() {
+          const { account, address } = store.known(id);
+          return { account, address, secret: store.secretOf(id) };
+        },
+        memory: openMemory(fileOf(id, "metadata")),
+        ownerOf: (chatId) => bindingsOf(id).get(chatId)?.userId,
+      });
+    places.set(id, place);
+    return place;
   }
   const statusOf = ({ id, name }: Bot): BotStatus => ({
     ...(running.get(id)?.status() ?? { status: "disconnected", activeBindings: 0 }),
@@ -63,7 +78,7 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
         ...{ ports, platform, store },
         bindings: bindingsOf(id),
         inbox: openInbox(fileOf(id, "inbox"), ports.secrets),
-        memory: openMemory(fileOf(id, "metadata")),
+        place: placeFor(id),
         changed: () => showStatus(id),
       });
       running.set(id, one);
@@ -89,6 +104,14 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
     const one = running.get(id);
     return one?.status().status === "connected" ? one.place : undefined;
   }
+  /**
+   * For speaking in its chats without hearing them. A Core that has this desktop's data does so: the desktop keeps the
+   * lines, so that nobody is answered twice.
+   */
+  function voiceOf(id: string): Place | undefined {
+    if (running.has(id)) return placeOf(id);
+    return complete().some((bot) => bot.id === id) ? placeFor(id) : undefined;
+  }
   const named = (binding: ImChatBinding, { id: botId, name: botName }: Bot) => ({ ...binding, botId, botName });
 
   return {
@@ -97,10 +120,11 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
     store,
     start,
     placeOf,
-    /** Of any bot that is connected and has the chat. */
-    placeWith(chatId: string): Place | undefined {
+    voiceOf,
+    /** Of any bot that has the chat. */
+    voiceIn(chatId: string): Place | undefined {
       const held = store.list().filter(({ id }) => bindingsOf(id).get(chatId));
-      return held.map(({ id }) => placeOf(id)).find((place) => place !== undefined);
+      return held.map(({ id }) => voiceOf(id)).find((place) => place !== undefined);
     },
     mayCommand: (id: string, userId: string) => mayCommand(store.known(id), bindingsOf(id).list(), userId),
     /** Its chat hears of a turn that has come of what was asked there. */
@@ -138,6 +162,7 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
     remove(id: string): boolean {
       running.get(id)?.close();
       running.delete(id);
+      places.delete(id);
       // What people wrote to it is answered by nobody any more.
       const inbox = fileOf(id, "inbox");
       for (const path of [inbox, `${inbox}.bak`, `${inbox}.tmp`]) rmSync(path, { force: true });

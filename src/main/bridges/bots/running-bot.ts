@@ -2,7 +2,7 @@
 import { messageOf, startWatch } from "@riziro/shared";
 import type { BotStatus, RefusedSender } from "@riziro/shared/messages";
 import { createChats } from "../chat";
-import type { BotLine, BotMemory, HeardMessage, Platform, PlatformBot } from "../platform";
+import type { BotLine, HeardMessage, Platform, PlatformBot } from "../platform";
 import type { BridgesPorts } from "../ports";
 import { PlatformRefusal } from "../speaking";
 import type { Bindings } from "./bindings";
@@ -25,19 +25,14 @@ interface RunningBotParts<Place extends PlatformBot> {
   store: BotStore;
   bindings: Bindings;
   inbox: Inbox;
-  memory: BotMemory;
+  place: Place;
   changed(): void;
 }
 
 export function createRunningBot<Place extends PlatformBot>(id: string, parts: RunningBotParts<Place>) {
-  const { ports, platform, store, bindings, inbox, memory, changed } = parts;
+  const { ports, platform, store, bindings, inbox, place, changed } = parts;
   const bot = () => store.known(id);
   const log = (text: string) => console.info(`[${platform.label} Bridge/${store.find(id)?.name ?? id}] ${text}`);
-  const place = platform.join({
-    credentials: () => ({ account: bot().account, address: bot().address, secret: store.secretOf(id) }),
-    memory,
-    ownerOf: (chatId) => bindings.get(chatId)?.userId,
-  });
   const refused = new Map<string, RefusedSender>();
   const chats = createChats({
     ...{ ports, platform, place, bot, bindings, inbox, log },

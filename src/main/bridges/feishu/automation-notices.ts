@@ -38,7 +38,7 @@ export async function sendAutomationNotices(
 }
 
 function placeFor(bots: Bots<FeishuBotPlace>, botId: string, chatId: string): FeishuBotPlace {
-  const place = bots.placeOf(botId) ?? bots.placeWith(chatId);
+  const place = bots.voiceOf(botId) ?? bots.voiceIn(chatId);
   if (!place) throw new Error(`飞书 Bot 未连接或未找到聊天绑定: bot=${botId}, chat=${chatId}`);
   return place;
 }

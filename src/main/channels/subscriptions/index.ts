@@ -5,7 +5,14 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { SubscriptionServices } from "@riziro/agent-provider-pi";
 import { createSingleFlight } from "@riziro/session-store/work";
-import type { ChannelCreateInput, ChannelLoginPrompt, ChannelModel } from "@riziro/shared/messages";
+import type { CoreResourceScope } from "@riziro/shared/core-target";
+import type {
+  Channel,
+  ChannelChanges,
+  ChannelCreateInput,
+  ChannelLoginPrompt,
+  ChannelModel,
+} from "@riziro/shared/messages";
 import {
   parseOAuthCredentials,
   PROVIDER_DIRECTORY,
@@ -14,7 +21,7 @@ import {
   type SubscriptionProvider,
 } from "@riziro/shared/providers";
 import type { ChannelStore } from "../store/channel-store";
-import type { StoredChannel } from "../store/stored-channel";
+import { toPageChannel } from "../store/stored-channel";
 import { describeLoginFailure, TEXTS } from "./texts";
 
 export type Subscriptions = ReturnType<typeof createSubscriptions>;
@@ -23,6 +30,23 @@ export interface SubscriptionPorts {
   store: ChannelStore;
   services: SubscriptionServices;
   openAddress(address: string): Promise<void>;
+  /** While somebody else has this desktop's channels, a token that is renewed here would be missing there. */
+  mayRenew(): boolean;
+}
+
+export interface ChannelLogin {
+  provider: SubscriptionProvider;
+  /** A channel, or what one is to be made of. */
+  target: string | ChannelCreateInput;
+  /** Whose channels the page means. */
+  scope: CoreResourceScope;
+}
+
+/** Of the channels for which people sign in: this desktop, or a Core. */
+export interface ChannelKeeper {
+  find(id: string): Promise<Pick<Channel, "provider" | "serverManaged"> | undefined>;
+  create(input: ChannelCreateInput): Promise<Channel>;
+  update(id: string, changes: ChannelChanges): Promise<Channel>;
 }
 
 interface Asker {
@@ -34,7 +58,12 @@ interface Asker {
 const RENEWAL_MARGIN_MS = 5 * 60_000;
 const LAST_RENEWAL_WAIT_MS = 2_000;
 
-export function createSubscriptions({ store, services, openAddress }: SubscriptionPorts) {
+export function createSubscriptions({ store, services, openAddress, mayRenew }: SubscriptionPorts) {
+  const ownChannels: ChannelKeeper = {
+    find: async (id) => store.find(id),
+    create: async (input) => toPageChannel(store.create(input)),
+    update: async (id, changes) => toPageChannel(store.update(id, changes)),
+  };
   const logins = new Map<SubscriptionProvider, AbortController>();
   const renewals = createSingleFlight<OAuthCredentials>();
   const underWay = new Set<Promise<unknown>>();
@@ -65,6 +94,10 @@ export function createSubscriptions({ store, services, openAddress }: Subscripti
     if (!stored) throw new Error(TEXTS[provider].noLogin);
     const held = unsaved.get(channelId);
     let login = held?.usedUp === stored.refresh ? held.login : stored;
+    if (!mayRenew()) {
+      if (login.expires > Date.now()) return login;
+      throw new Error(`${TEXTS[provider].service} 的登录由这台电脑上的内核续期，请在 Agent 使用后重试`);
+    }
     if (login.expires - Date.now() <= RENEWAL_MARGIN_MS) {
       try {
         login = { ...login, ...checkedLogin(provider, await services.renew(provider, login)) };
@@ -94,7 +127,12 @@ export function createSubscriptions({ store, services, openAddress }: Subscripti
     return JSON.stringify(checkedLogin(provider, answer));
   }
 
-  async function signInAndSave(provider: SubscriptionProvider, target: string | ChannelCreateInput, asker: Asker) {
+  async function signInAndSave(
+    provider: SubscriptionProvider,
+    target: string | ChannelCreateInput,
+    asker: Asker,
+    channels: ChannelKeeper,
+  ): Promise<Channel> {
     const { name } = TEXTS[provider];
     const mode = provider === "xai" ? ({ credentialMode: "oauth" } as const) : {};
     const service = { provider, baseUrl: PROVIDER_DIRECTORY[provider].baseUrl, ...mode };
@@ -102,13 +140,16 @@ export function createSubscriptions({ store, services, openAddress }: Subscripti
       if (!target?.name?.trim() || !target.models?.some(({ enabled }) => enabled)) {
         throw new Error(`请填写渠道名称并至少启用一个 ${name} 模型`);
       }
-      return store.create({ ...target, ...service, apiKey: await signIn(provider, asker) });
+      return channels.create({ ...target, ...service, apiKey: await signIn(provider, asker) });
     }
-    const mayRenew = (channel = store.find(target)) => channel?.provider === provider && !channel.serverManaged;
-    if (!mayRenew()) throw new Error(`${name} 渠道不存在或不可重新授权`);
+    async function isThere(id: string): Promise<boolean> {
+      const channel = await channels.find(id);
+      return channel?.provider === provider && !channel.serverManaged;
+    }
+    if (!(await isThere(target))) throw new Error(`${name} 渠道不存在或不可重新授权`);
     const apiKey = await signIn(provider, asker);
-    if (!mayRenew()) throw new Error(`${name} 渠道已删除或类型改变，请重新选择渠道`);
-    return store.update(target, { ...service, apiKey });
+    if (!(await isThere(target))) throw new Error(`${name} 渠道已删除或类型改变，请重新选择渠道`);
+    return channels.update(target, { ...service, apiKey });
   }
 
   async function accessTokenOf(channelId: string, provider: SubscriptionProvider): Promise<string> {
@@ -117,7 +158,12 @@ export function createSubscriptions({ store, services, openAddress }: Subscripti
     return (await flight.finally(() => underWay.delete(flight))).access;
   }
 
+  /** A renewal that is cut off has used up the login, and has kept nothing. */
+  const settled = () =>
+    Promise.race([Promise.allSettled(underWay), wait(LAST_RENEWAL_WAIT_MS, undefined, { ref: false })]);
+
   return {
+    settled,
     /** Whatever address the channel has been given, its token goes to its own service. */
     async credentialsOf(channelId: string, provider: SubscriptionProvider) {
       const { baseUrl } = PROVIDER_DIRECTORY[provider];
@@ -130,15 +176,14 @@ export function createSubscriptions({ store, services, openAddress }: Subscripti
       provider: SubscriptionProvider,
       target: string | ChannelCreateInput,
       asker: Asker,
-    ): Promise<StoredChannel> {
+      channels = ownChannels,
+    ): Promise<Channel> {
       if (logins.has(provider)) throw new Error(`${TEXTS[provider].name} 登录正在进行，请先完成或取消`);
       const running = new AbortController();
       logins.set(provider, running);
       try {
-        return await signInAndSave(provider, target, {
-          ...asker,
-          signal: AbortSignal.any([asker.signal, running.signal]),
-        });
+        const signal = AbortSignal.any([asker.signal, running.signal]);
+        return await signInAndSave(provider, target, { ...asker, signal }, channels);
       } finally {
         logins.delete(provider);
       }
@@ -148,10 +193,9 @@ export function createSubscriptions({ store, services, openAddress }: Subscripti
     async modelsOf(provider: SubscriptionProvider): Promise<ChannelModel[]> {
       return (await services.models(provider)).map((model) => ({ ...model, enabled: true, source: "builtin-catalog" }));
     },
-    /** A renewal that is cut off has used up the login, and has kept nothing. */
     async close(): Promise<void> {
       logins.forEach((running) => running.abort());
-      await Promise.race([Promise.allSettled(underWay), wait(LAST_RENEWAL_WAIT_MS, undefined, { ref: false })]);
+      await settled();
     },
   };
 }

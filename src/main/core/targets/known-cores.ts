@@ -48,6 +48,16 @@ export function createKnownCores({ path, secureStorage, http }: KnownCorePorts, 
     stored = list;
   }
 
+  /** For the next start. When it cannot be stored, the choice counts all the same. */
+  function choose(choice: Partial<Pick<StoredTargets, "preferredId" | "keepsCoreHere">>): void {
+    const isKnown = Object.entries(choice).every(([key, value]) => read()[key as keyof typeof choice] === value);
+    try {
+      if (!isKnown) change((list) => Object.assign(list, choice));
+    } catch (error) {
+      console.error("[Core] 下次启动的内核没能保存:", error);
+    }
+  }
+
   const findIn = ({ targets }: StoredTargets, id: string): StoredTarget => {
     const target = targets.find((each) => each.id === id);
     if (!target) throw new Error("找不到这个内核连接，请刷新后再试");
@@ -69,15 +79,11 @@ export function createKnownCores({ path, secureStorage, http }: KnownCorePorts, 
       return { http: http(identityPin), baseUrl, token, isPaired: bindingId !== undefined };
     },
 
-    /** The target with which the next start begins. When that cannot be stored, the choice counts all the same. */
+    /** The target with which the next start begins. */
     preferredId: () => read().preferredId,
-    prefer(id: string): void {
-      try {
-        if (read().preferredId !== id) change((list) => void (list.preferredId = id));
-      } catch (error) {
-        console.error("[Core] 首选内核没能保存:", error);
-      }
-    },
+    prefer: (preferredId: string) => choose({ preferredId }),
+    keepsCoreHere: () => read().keepsCoreHere === true,
+    keepCoreHere: (keepsCoreHere: boolean) => choose({ keepsCoreHere }),
 
     /** It has answered there, and that is where it is asked first from now on. */
     noteReached(id: string, endpoint: StoredEndpoint, identity: CoreIdentity): void {

@@ -41,6 +41,8 @@ export interface StoredTargets {
   /** The target of the next start. */
   preferredId: string;
   targets: StoredTarget[];
+  /** The person wants a Core on this machine to go on when the desktop is closed. */
+  keepsCoreHere?: boolean;
 }
 
 export const openStoredTargets = (path: string) =>
@@ -62,7 +64,7 @@ export function readStoredTargets(stored: unknown): StoredTargets {
   if (!isRecord(stored)) throw new Error("远程内核配置格式错误");
   if (!Array.isArray(stored.targets)) throw new Error("远程内核配置缺少设备列表");
   const preferredId = String(stored.preferredId ?? stored.currentId ?? "local");
-  const list: StoredTargets = { preferredId, targets: [] };
+  const list: StoredTargets = { preferredId, targets: [], keepsCoreHere: stored.keepsCoreHere === true };
   for (const each of stored.targets as unknown[]) {
     const target = readTarget(each);
     const same = list.targets.find(({ coreId }) => coreId === target.coreId);

@@ -16,6 +16,8 @@ export interface Asker {
   source?: string | undefined;
   /** It wants the work done: when another turn takes over from one that waits, it hears of that one's end. */
   staysForWork?: boolean;
+  /** It waits no longer for a Core, which may still work on it then. */
+  limitMs?: number;
   /** The user's message is stored, by this turn or by an earlier one. */
   onAccepted?(): void;
   onError?(message: string): void;

@@ -3,8 +3,7 @@ import type { AgentRun } from "@riziro/session-store/run-ledger";
 import { messageOf } from "@riziro/shared";
 import type { AgentStreamPayload, RunCompletion } from "@riziro/shared/messages";
 import type { AppSettings } from "@riziro/shared/settings";
-import type { Runs } from "../../runs";
-import type { Sessions } from "../../sessions";
+import type { SharedRuns, SharedSessions } from "../../core";
 import type { TaskConfig } from "../config";
 import type { TaskExecutor, TaskReporter } from "../gateway/dispatch";
 import type { Task, TaskArtifact, TaskResult } from "../protocol/task";
@@ -19,8 +18,15 @@ const TITLE_CHARACTERS = 40;
 export interface ExecutorPorts {
   settings(): Pick<AppSettings, "agentChannelId" | "agentModelId" | "agentRuntime">;
   findChannel(id: string): TaskChannel | undefined;
-  sessions: Pick<Sessions, "createSession" | "getSession" | "readMessages">;
-  runs: Pick<Runs, "runUnattended" | "findRunByTrigger" | "follow" | "ownerOf">;
+  sessions: Pick<SharedSessions, "createSession" | "getSession" | "readMessages">;
+  runs: Pick<SharedRuns, "runUnattended" | "findRunByTrigger" | "follow" | "stop">;
+}
+
+/** A task that runs now. */
+interface Work {
+  /** Absent until it is made. */
+  sessionId?: string;
+  isCancelled?: true;
 }
 
 export interface LocalExecutor extends TaskExecutor {
@@ -31,12 +37,14 @@ export interface LocalExecutor extends TaskExecutor {
 
 export function createLocalExecutor(ports: ExecutorPorts, config: TaskConfig): LocalExecutor {
   const { settings, findChannel, sessions, runs } = ports;
-  /** The session in which each task runs now. */
-  const active = new Map<string, string>();
+  const active = new Map<string, Work>();
 
-  function stop(sessionId: string): void {
-    const stopped = runs.ownerOf(sessionId)?.stopAndWait("delegation_cancel");
-    stopped?.catch((error: unknown) => console.warn("[DozerOdedid] 任务的运行没能按时停止:", error));
+  function stop(work: Work): void {
+    work.isCancelled = true;
+    if (!work.sessionId) return;
+    runs
+      .stop(work.sessionId, "delegation_cancel")
+      .catch((error: unknown) => console.warn("[DozerOdedid] 任务的运行没能按时停止:", error));
   }
 
   const messagesIn = async (sessionId: string, taskId: string) =>
@@ -72,23 +80,27 @@ export function createLocalExecutor(ports: ExecutorPorts, config: TaskConfig): L
       runtime: agentRuntime,
       findChannel,
     });
-    const { id: sessionId } = sessions.createSession({
-      ...chosen,
-      workspaceId,
-      agentRuntime,
-      draft: false,
-      presetId: preset,
-      title: `[Fabric] ${[...objective.trim().replace(/[\s\p{Cc}\p{Bidi_C}]+/gu, " ")].slice(0, TITLE_CHARACTERS).join("")}`,
-    });
-    active.set(taskId, sessionId);
-    const report = createProgressReport(sessionId, reporter);
-    let isAdmitted = false;
-    const unfollow = runs.follow((from, payload) => {
-      if (from !== sessionId) return;
-      isAdmitted ||= findRun(sessionId) !== undefined;
-      report(payload);
-    });
+    const work: Work = {};
+    active.set(taskId, work);
+    let unfollow: (() => void) | undefined;
     try {
+      const { id: sessionId } = await sessions.createSession({
+        ...chosen,
+        workspaceId,
+        agentRuntime,
+        draft: false,
+        presetId: preset,
+        title: `[Fabric] ${[...objective.trim().replace(/[\s\p{Cc}\p{Bidi_C}]+/gu, " ")].slice(0, TITLE_CHARACTERS).join("")}`,
+      });
+      if (work.isCancelled) throw new Error("执行已停止");
+      work.sessionId = sessionId;
+      const report = createProgressReport(sessionId, reporter);
+      let isAdmitted = false;
+      unfollow = runs.follow((from, payload) => {
+        if (from !== sessionId) return;
+        isAdmitted ||= findRun(sessionId) !== undefined;
+        report(payload);
+      });
       const outcome = await runs.runUnattended(
         {
           ...chosen,
@@ -110,9 +122,9 @@ export function createLocalExecutor(ports: ExecutorPorts, config: TaskConfig): L
       const failure = (completion && failureOf(completion)) ?? (status === "completed" ? undefined : error);
       if (failure !== undefined) throw new Error(failure);
       if (!completion) throw new Error("执行器退出但没有报告真实终态");
-      return buildTaskResult(taskId, completion.messages, sessionId);
+      return buildTaskResult(taskId, await messagesIn(sessionId, taskId), sessionId);
     } finally {
-      unfollow();
+      unfollow?.();
       active.delete(taskId);
     }
   }
@@ -130,8 +142,8 @@ export function createLocalExecutor(ports: ExecutorPorts, config: TaskConfig): L
         .catch((error: unknown) => console.error("[DozerOdedid] 任务的结束未能记录:", error));
     },
     cancel(taskId) {
-      const sessionId = active.get(taskId);
-      if (sessionId) stop(sessionId);
+      const work = active.get(taskId);
+      if (work) stop(work);
     },
     stopAll: () => active.forEach(stop),
     async readTranscript(artifact) {

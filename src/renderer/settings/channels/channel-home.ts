@@ -1,3 +1,5 @@
+import { SIGNS_IN_TO_CHANNELS } from "@riziro/shared/core";
+import type { CoreResourceScope } from "@riziro/shared/core-target";
 import type { Channel, DesktopApi } from "@riziro/shared/messages";
 import { atom } from "jotai";
 import { desktopAPI } from "../../lib/desktop-api";
@@ -12,6 +14,10 @@ export interface ChannelHome {
   /** "这台电脑", or the name of the Core. */
   name: string;
   listAtom: ChannelListAtom;
+  /** People can sign in to a subscription for it. */
+  keepsLogins: boolean;
+  /** For what is said to no other Core. Absent for this desktop. */
+  scope?(): Promise<CoreResourceScope>;
   create: DesktopApi["createChannel"];
   update: DesktopApi["updateChannel"];
   remove: DesktopApi["deleteChannel"];
@@ -24,7 +30,7 @@ export interface ChannelHome {
 }
 
 const ofDesktop: ChannelHome = {
-  ...{ id: "desktop", name: "这台电脑", listAtom: desktopChannelsAtom },
+  ...{ id: "desktop", name: "这台电脑", listAtom: desktopChannelsAtom, keepsLogins: true },
   create: (input) => desktopAPI.createChannel(input),
   update: (id, changes) => desktopAPI.updateChannel(id, changes),
   remove: (id) => desktopAPI.deleteChannel(id),
@@ -43,8 +49,12 @@ function untilCancelled<Answer>(requestId: string, answering: Promise<Answer>, c
 }
 const CANCELLED = { success: false, cancelled: true, message: "已取消" };
 
-const ofCore: Omit<ChannelHome, "name"> = {
+const ofCore: Omit<ChannelHome, "name" | "keepsLogins"> = {
   ...{ id: "core", listAtom: coreChannelsAtom },
+  async scope() {
+    const { currentId: targetId, generation } = await desktopAPI.listCoreTargets();
+    return { targetId, generation };
+  },
   create: (input) => desktopAPI.createCoreChannel(input),
   update: (id, changes) => desktopAPI.updateCoreChannel(id, changes),
   remove: (id) => desktopAPI.deleteCoreChannel(id),
@@ -70,7 +80,9 @@ const coreNameAtom = atom((get) => {
 export const channelHomeAtom = atom(
   (get): ChannelHome => {
     const name = get(coreNameAtom);
-    return name === null || get(wantsDesktopAtom) ? ofDesktop : { ...ofCore, name };
+    if (name === null || get(wantsDesktopAtom)) return ofDesktop;
+    const { capabilities = [] } = currentTarget(get(coreTargetStateAtom)) ?? {};
+    return { ...ofCore, name, keepsLogins: capabilities.includes(SIGNS_IN_TO_CHANNELS) };
   },
   (_, set, id: ChannelHome["id"]) => set(wantsDesktopAtom, id === "desktop"),
 );

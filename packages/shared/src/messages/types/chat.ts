@@ -116,11 +116,3 @@ export interface ChatStreamError extends ChatStreamEvent {
 export interface ChatStreamToolActivity extends ChatStreamEvent {
   activity: ChatToolActivity;
 }
-
-/** What a Core knows of its conversations, with ids as pages use them. */
-export interface CoreChatSnapshot {
-  targetId: string;
-  generation: number;
-  conversations: ConversationMeta[];
-  activeRuns: { conversationId: string; runId: string }[];
-}

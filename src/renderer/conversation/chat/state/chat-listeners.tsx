@@ -114,8 +114,10 @@ function listen(store: Store): () => void {
 
 function showQuestion(store: Store, conversationId: string, question: ConversationMessage): void {
   const state = chatStates.get(conversationId);
-  const reply = state && store.get(state.reply);
-  if (!state || !reply) return;
+  if (!state) return;
+  const reply = store.get(state.reply);
+  // Somebody else has asked, at the Core or at another desktop that works with it.
+  if (!reply?.streaming) return void readNewest(store, conversationId);
   const temporaryId = temporaryIdOf(reply.runId);
   if (!reply.questionId) renameUserMessage(temporaryId, question.id);
   store.set(state.branch, (held) => held && withQuestion(held, question, temporaryId));

@@ -57,7 +57,7 @@ export function AccessFields({ editor, onEnter }: AccessFieldsProps) {
         <Select label="供应商" options={providerOptionsOf(home)} value={provider} onChange={editor.chooseProvider} />
         {typed(<TextField label="供应商名称" value={values.name} onChange={(text) => editor.type("name", text)} />)}
       </div>
-      {provider === "xai" && home.id === "desktop" && (
+      {provider === "xai" && home.keepsLogins && (
         <SegmentedChoice
           label="认证方式"
           options={credentialModes}

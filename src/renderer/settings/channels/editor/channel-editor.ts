@@ -20,6 +20,7 @@ import { SUBSCRIPTIONS } from "./sign-in";
 export type Store = ReturnType<typeof createStore>;
 
 export interface ChannelEditor {
+  readonly home: ChannelHome;
   readonly stateAtom: PrimitiveAtom<EditorState>;
   read(): EditorState;
   update(change: Partial<EditorState>): void;
@@ -172,6 +173,7 @@ export function createChannelEditor({ store, home, initial, changed, settled }: 
   }
 
   return {
+    home,
     stateAtom,
     read,
     update,

@@ -1,4 +1,4 @@
-import type { Channel, ChannelCreateInput } from "@riziro/shared/messages";
+import type { Channel, ChannelCreateInput, DesktopApi } from "@riziro/shared/messages";
 import { subscriptionOf, type SubscriptionProvider } from "@riziro/shared/providers";
 import { desktopAPI } from "../../../lib/desktop-api";
 import type { ChannelEditor } from "./channel-editor";
@@ -7,7 +7,7 @@ import { noSignIn } from "./editor-state";
 export const SUBSCRIPTIONS = {
   "openai-codex": {
     name: "ChatGPT",
-    login: (target) => desktopAPI.loginCodexOAuth(target),
+    login: (...login) => desktopAPI.loginCodexOAuth(...login),
     cancel: () => desktopAPI.cancelCodexOAuthLogin(),
     models: () => desktopAPI.listCodexModels(),
     success: "ChatGPT 订阅授权成功",
@@ -15,7 +15,7 @@ export const SUBSCRIPTIONS = {
   },
   xai: {
     name: "xAI",
-    login: (target) => desktopAPI.loginXaiOAuth(target),
+    login: (...login) => desktopAPI.loginXaiOAuth(...login),
     cancel: () => desktopAPI.cancelXaiOAuthLogin(),
     models: () => desktopAPI.listXaiModels(),
     success: "xAI 订阅登录成功",
@@ -23,7 +23,7 @@ export const SUBSCRIPTIONS = {
   },
 } satisfies Record<
   SubscriptionProvider,
-  { login(target: string | ChannelCreateInput): Promise<Channel> } & Record<string, unknown>
+  { login: DesktopApi["loginCodexOAuth"] } & Record<string, unknown>
 >;
 
 /** Null when it was given up, or has failed, which the editor then shows. */
@@ -36,7 +36,7 @@ export async function signIn(editor: ChannelEditor, target: string | ChannelCrea
     editor.update({ signIn: { ...editor.read().signIn, prompt } }),
   );
   try {
-    const channel = await login(target);
+    const channel = await login(target, await editor.home.scope?.());
     editor.update({ signIn: noSignIn });
     return channel;
   } catch (error) {

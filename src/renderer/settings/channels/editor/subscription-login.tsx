@@ -22,7 +22,7 @@ export function SubscriptionLogin({ editor, actions }: { editor: ChannelEditor; 
   const provider = subscriptionOf(values);
   const home = useAtomValue(channelHomeAtom);
   if (!provider) return null;
-  if (home.id === "core") {
+  if (!home.keepsLogins) {
     return <p className="p-4 text-control text-muted-foreground">订阅账号在「{home.name}」那台设备上登录。</p>;
   }
   const { name } = SUBSCRIPTIONS[provider];

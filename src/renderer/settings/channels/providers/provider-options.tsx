@@ -40,6 +40,5 @@ const options: readonly Option<ProviderId>[] = offered.map((id) => ({
   keywords: keywords[id],
 }));
 
-/** The person signs in to a subscription in the browser of this machine, and what they get stays here. */
-export const providerOptionsOf = ({ id }: Pick<ChannelHome, "id">): readonly Option<ProviderId>[] =>
-  id === "desktop" ? options : options.filter(({ value }) => value !== "openai-codex");
+export const providerOptionsOf = ({ keepsLogins }: Pick<ChannelHome, "keepsLogins">): readonly Option<ProviderId>[] =>
+  keepsLogins ? options : options.filter(({ value }) => value !== "openai-codex");
