@@ -107,7 +107,8 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) =>
     expect(text).toContain("event: task.cancelled");
     const [, sessionId] = text.match(/"sessionId":"([^"]+)"/)!;
     const messages = () => host.page.call("agent:get-sdk-messages", sessionId, { tail: 10 });
-    await until(async () => JSON.stringify(await messages()).includes("协作子任务已取消"));
+    // A Core only hears that it is to stop.
+    await until(async () => /协作子任务已取消|已手动停止/.test(JSON.stringify(await messages())));
 
     // Killed in the middle, it is neither forgotten nor done again.
     provider.play({ steps: ["silence"] });
