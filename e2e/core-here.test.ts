@@ -63,6 +63,8 @@ test("a Core on this computer goes on with the same sessions, also after it was 
   await turnHasEnded(page);
 
   await riziro.stop();
+  // Nobody is there to start it again.
+  process.kill(pidOfCore()!, "SIGKILL");
   const next = await startRiziro({ home: riziro.home });
   page = await next.mainWindow();
   await said("又回来了。").waitFor();

@@ -148,7 +148,8 @@ export function createLocalCore(ports: LocalCorePorts) {
 
     /** At the start of this desktop: it was killed while nobody was there, or ended with the whole computer. */
     resume(isKept: boolean): void {
-      if (ownership.isOurs && (isKept || wasKilled())) startAgain();
+      if (!ownership.isOurs || !(isKept || wasKilled()) || startAgain()) return;
+      rmSync(localCorePath, { force: true });
     },
 
     /** Waits for it as long as the data is not this desktop's again. */

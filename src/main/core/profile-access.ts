@@ -75,7 +75,6 @@ export function createProfileAccess(targets: CoreTargets): Heard {
       checkProfilePassword(password, "unlock");
       const key = keyOf(windowId);
       const profile = await ask({ name: "user-profile:unlock", operation: "getUserProfile", windowId, password });
-      unlocked.clear();
       unlocked.set(key, password);
       return profile as UserProfile;
     },

@@ -2,15 +2,17 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileS
 import { join } from "node:path";
 import type { Readable } from "node:stream";
 import { text as textOf } from "node:stream/consumers";
+import { getCACertificates, setDefaultCACertificates } from "node:tls";
 import { createCertificate, createKey, pinOf } from "@riziro/desktop/certificates";
 import { createMemoryDesktop, type MemoryPage } from "@riziro/desktop/memory";
 import { layoutOf } from "@riziro/session-store/root";
 import { promptTextOf } from "@riziro/shared/agent-messages";
 import { coreScopeKey } from "@riziro/shared/core-target";
 import { messageCatalog, type AnswerOf, type ArgumentsOf, type RequestName } from "@riziro/shared/messages";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { startCore, type Core } from "../../../tools/core";
 import { startModelProvider, type ModelProvider } from "../../../tools/model-provider";
+import { startSubscriptionService } from "../../../tools/subscription-service";
 import { trialGround } from "../../../tools/testing/trial-ground";
 import { createHttpClient } from "@riziro/desktop/network";
 import { createHost } from "../app";
@@ -392,6 +394,39 @@ test("another device reads the person's profile on a Core only with the owner's 
   expect(await ask("user-profile:get-access-state")).toMatchObject({ supported: true, configured: true });
   await ask("core-target:select", "local");
   expect((await ask("user-profile:get")).userName).toBe("");
+});
+
+test("a login to a subscription is given to the Core, which alone keeps and renews it", async () => {
+  const service = await startSubscriptionService({ url: provider.url, key: KEY });
+  const trusted = getCACertificates();
+  setDefaultCACertificates([readFileSync(service.environment.NODE_EXTRA_CA_CERTS, "utf8")]);
+  vi.stubEnv("PI_OAUTH_CALLBACK_HOST", service.environment.PI_OAUTH_CALLBACK_HOST);
+  const proxy = { enabled: true, mode: "manual", manualUrl: service.proxyUrl } as const;
+  for (const each of [page(), core.page]) await each.call("proxy:update-settings", proxy);
+  onTestFinished(async () => {
+    for (const each of [page(), core.page]) await each.call("proxy:update-settings", { ...proxy, enabled: false });
+    service.close();
+    setDefaultCACertificates(trusted);
+    vi.unstubAllEnvs();
+  });
+  const [target] = (await ask("core-target:list")).targets.slice(1);
+  const { generation } = await ask("core-target:select", target!.id);
+  const models = await page().call("channel:codex-models");
+  const input = { name: "订阅", provider: "openai-codex", baseUrl: "", apiKey: "", enabled: true, models };
+  const signIn = (scope: { targetId: string; generation: number }) => page().call("channel:codex-login", input, scope);
+  await expect(signIn({ targetId: target!.id, generation: 0 })).rejects.toThrow("Core 已切换，请重新发起授权");
+
+  // A request that comes right after finds it due.
+  service.lifetimeSeconds = 60;
+  const login = signIn({ targetId: target!.id, generation });
+  await until(() => page().received("channel:login-prompt").length > 0);
+  await service.agree(page().received("channel:login-prompt").at(-1)![0].address);
+  const { id } = await login;
+  expect((await ask("core-target:channels")).find((channel) => channel.id === id)).toMatchObject({ hasApiKey: true });
+  expect((await page().call("channel:list")).map((channel) => channel.id)).not.toContain(id);
+  expect(await core.page.call("channel:get-plan-quota", id)).toMatchObject({ supported: true });
+  expect(service.issued).toHaveLength(2);
+  await ask("core-target:select", "local");
 });
 
 test("the window that stands in for the main one goes on with its Core, and comes back from it", async () => {

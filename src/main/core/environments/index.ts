@@ -47,7 +47,9 @@ export function createEnvironments({ path, targets, deploy }: EnvironmentPorts) 
   async function connect({ id, name, kind, targetId, sshHost }: ExecutionEnvironment, window: DesktopWindow) {
     if (kind !== "ssh") {
       if (!targetId) throw new Error("环境缺少关联内核");
-      await targets.select(targetId, window, kind === "local");
+      const selected = await targets.select(targetId, window, kind === "local");
+      const isThere = selected.targets.some(({ id, status }) => id === targetId && status === "connected");
+      if (!isThere) throw new Error("本机内核尚未就绪，请稍后重试");
       return targetId;
     }
     if (!sshHost) throw new Error("SSH 环境缺少主机");

@@ -156,6 +156,7 @@ export function createCoreTargets(ports: TargetPorts) {
 
     /** Begins where the last start ended. Whoever cannot be reached is tried again until the person chooses another. */
     async resume(): Promise<void> {
+      localCore.resume(known.keepsCoreHere());
       if (!ownsData()) await Promise.race([here.follow(), wait(LOCAL_PATIENCE_MS, undefined, { ref: false })]);
       const targetId = known.preferredId();
       if (targetId === "local" || choices.of().targetId !== "local") return;
@@ -175,8 +176,14 @@ export function createCoreTargets(ports: TargetPorts) {
       if (!ownsData()) void here.follow();
     },
     canStartLocal: localCore.canStart,
-    startLocal: localCore.start,
-    endLocal: here.end,
+    async startLocal(): Promise<void> {
+      await localCore.start();
+      known.keepCoreHere(true);
+    },
+    endLocal(): Promise<void> {
+      known.keepCoreHere(false);
+      return here.end();
+    },
     localClient: here.client,
 
     ...changes,
