@@ -19,7 +19,7 @@ interface HistoryMessage {
 
 interface HistoryParts {
   service: Pick<FeishuService, "ask">;
-  groups: Pick<Groups, "nameOf" | "knownName">;
+  groups: Pick<Groups, "find" | "nameOf" | "knownName">;
 }
 
 /** Oldest first. Empty when the platform gives none. */
@@ -81,6 +81,8 @@ export function createHistoryTool({ service, groups }: HistoryParts, chatId: str
     async run({ limit, before_timestamp: beforeTimestamp }) {
       const messages = await fetchChatHistory(service, chatId, { pageSize: limit, beforeTimestamp });
       if (messages.length === 0) return textOutcome("没有更多历史消息。");
+      // Its members are known by the names that they have there.
+      await groups.find(chatId);
       const history = await formatChatHistory(messages, groups);
       return textOutcome(
         [

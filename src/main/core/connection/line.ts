@@ -45,6 +45,7 @@ interface Waiting {
 }
 
 const LONGEST_COMMAND_MS = 30_000;
+const NOT_CONNECTED = "远程 Core WebSocket 未连接";
 /** A machine that sleeps, and a network that was left, say nothing. Somebody sits before the window. */
 const BEAT_MS = 6000;
 
@@ -102,17 +103,19 @@ export function createCoreLine(ports: CoreLinePorts): CoreLine {
   }
 
   function send(frame: FrameToCore): void {
-    if (!socket) throw new CoreClientError("远程 Core WebSocket 未连接");
+    if (!socket) throw new CoreClientError(NOT_CONNECTED);
     socket.send(JSON.stringify(frame));
   }
 
   /** Nothing is sent twice: whoever asked looks what came of it. */
   function command(command: CoreCommand): Promise<unknown> {
     return new Promise((resolve, reject) => {
+      if (!socket) throw new CoreClientError(NOT_CONNECTED);
       const commandId = crypto.randomUUID();
-      send({ ...command, commandId });
       const giveUp = () => waiting.delete(commandId) && reject(new CoreClientError("Core 未在限定时间内回应"));
+      // First: the line may break over this very frame.
       waiting.set(commandId, { resolve, reject, timer: setTimeout(giveUp, LONGEST_COMMAND_MS).unref() });
+      send({ ...command, commandId });
     });
   }
 
