@@ -5,8 +5,8 @@ import { expect } from "vitest";
 import { startCoreProcess } from "../tools/core/start";
 import { provideKeychain } from "../tools/testing/keychain";
 import { removeFolder } from "../tools/testing/remove-folder";
-import { askAgent, bash, reply } from "./frame/agent";
-import { ask, CHAT_KEY, channelsFile, composerOf, messagesOf } from "./frame/chat";
+import { askAgent, bash, reply, sessionInFront } from "./frame/agent";
+import { ask, CHAT_KEY, channelsFile, composerOf, messagesOf, replyHasEnded } from "./frame/chat";
 import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
 
@@ -52,10 +52,24 @@ test("a person adds a Core, works on it as at home, and comes back", async ({ st
   expect(readFileSync(written, "utf8")).toContain(home);
 
   await page.getByRole("button", { name: "Chat", exact: true }).click();
-  await composerOf(page).waitFor();
+  // The agent's composer stays until the conversation is there.
+  await page.locator("[data-tab-id^='core-chat:'][data-active]").waitFor();
   provider.play(reply({ say: "来自工作室的回答" }));
   await ask(page, "你好，工作室");
   await messagesOf(page, "assistant").filter({ hasText: "来自工作室的回答" }).waitFor();
+  await replyHasEnded(page);
+
+  // This page has not asked: it only hears of it, as of what another device asks the same Core.
+  provider.play(reply({ say: "别处的回答" }));
+  await page.evaluate(
+    async (conversationId) => {
+      const question = { conversationId, runId: crypto.randomUUID(), userMessage: "别处的问题", messageHistory: [] };
+      await window.desktopAPI.sendMessage({ ...question, channelId: "anthropic-compatible", modelId: "riziro-small" });
+    },
+    await sessionInFront(page),
+  );
+  await messagesOf(page, "user").filter({ hasText: "别处的问题" }).waitFor();
+  await messagesOf(page, "assistant").filter({ hasText: "别处的回答" }).waitFor();
 
   await switchTo("Desktop");
   await page.getByText("你好，工作室").waitFor({ state: "detached" });
