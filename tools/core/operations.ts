@@ -1,5 +1,11 @@
 /** Which request of the host's own pages stands behind what a desktop asks of a Core. */
-import { BINDS_TO_READING, LENDS_DESKTOP, SIGNS_IN_TO_CHANNELS, operationPlace, type CoreRoute } from "@riziro/shared/core";
+import {
+  BINDS_TO_READING,
+  LENDS_DESKTOP,
+  SIGNS_IN_TO_CHANNELS,
+  operationPlace,
+  type CoreRoute,
+} from "@riziro/shared/core";
 import { messageCatalog, type MessageRow, type RequestName } from "@riziro/shared/messages";
 
 const served = (Object.entries(messageCatalog) as [RequestName, MessageRow][]).flatMap(([name, { kind, core }]) =>

@@ -1,4 +1,4 @@
-import type { BranchPage, ChatAttachment, ChatToolActivity, ConversationMeta } from "../../conversations";
+import type { BranchPage, ChatAttachment, ChatToolActivity } from "../../conversations";
 
 export type {
   BranchTreeNode,

@@ -21,10 +21,7 @@ export const SUBSCRIPTIONS = {
     success: "xAI 订阅登录成功",
     failure: "xAI 订阅登录失败，请重试",
   },
-} satisfies Record<
-  SubscriptionProvider,
-  { login: DesktopApi["loginCodexOAuth"] } & Record<string, unknown>
->;
+} satisfies Record<SubscriptionProvider, { login: DesktopApi["loginCodexOAuth"] } & Record<string, unknown>>;
 
 /** Null when it was given up, or has failed, which the editor then shows. */
 export async function signIn(editor: ChannelEditor, target: string | ChannelCreateInput): Promise<Channel | null> {
