@@ -63,8 +63,9 @@ test("a person adds a Core, works on it as at home, and comes back", async ({ st
   provider.play(reply({ say: "别处的回答" }));
   await page.evaluate(
     async (conversationId) => {
-      const question = { conversationId, runId: crypto.randomUUID(), userMessage: "别处的问题", messageHistory: [] };
-      await window.desktopAPI.sendMessage({ ...question, channelId: "anthropic-compatible", modelId: "riziro-small" });
+      const model = { channelId: "anthropic-compatible", modelId: "riziro-small" };
+      const question = { conversationId, runId: crypto.randomUUID(), userMessage: "别处的问题" };
+      await window.desktopAPI.sendMessage({ ...model, ...question, messageHistory: [] });
     },
     await sessionInFront(page),
   );
