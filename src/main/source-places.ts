@@ -23,6 +23,8 @@ interface Reading {
 
 /** By file; undefined for one that has none. */
 const maps = new Map<string, Places | undefined>();
+/** By place in the bundle. Its lines are long, and each is read from its beginning. */
+const found = new Map<string, string>();
 
 export function nameSourcesInStacks(): void {
   Error.prepareStackTrace = (error, frames) =>
@@ -42,14 +44,17 @@ function placeOf(frame: NodeJS.CallSite): string {
   const address = frame.getFileName();
   const [line, column] = [frame.getLineNumber(), frame.getColumnNumber()];
   if (!address?.startsWith("file:") || !line || !column) return told;
-  const file = fileURLToPath(address);
+  const place = `${address}:${line}:${column}`;
+  if (!found.has(place)) found.set(place, sourceOf(fileURLToPath(address), line, column) ?? place);
+  return told.replace(place, found.get(place)!);
+}
+
+function sourceOf(file: string, line: number, column: number): string | undefined {
   if (!maps.has(file)) maps.set(file, readMap(file));
   const map = maps.get(file);
   const begin = map?.lines[line - 1];
-  const found = begin && readLine(map.mappings, { ...begin }, column - 1);
-  if (!found) return told;
-  const source = resolve(dirname(file), map.sources[found.source]!);
-  return told.replace(`${address}:${line}:${column}`, `${source}:${found.line + 1}:${found.column + 1}`);
+  const mapping = begin && readLine(map.mappings, { ...begin }, column - 1);
+  return mapping && `${resolve(dirname(file), map.sources[mapping.source]!)}:${mapping.line + 1}:${mapping.column + 1}`;
 }
 
 /** Node.js has a class for this, which unpacks all of a map. For that of the host it needs half a second. */
