@@ -21,17 +21,23 @@ const require = createRequire(import.meta.url);
 
 /** The order in which modules were met; Infinity once they are loaded. */
 const met = new Map<string, number>();
+/** By specifier: every turn asks for the same ones. */
+const loads = new Map<string, Promise<void>>();
 let queue = Promise.resolve();
 let resolveFrom: typeof import("import-meta-resolve").resolve;
 
 /** Never rejects: whatever goes wrong here, the real import either manages without it or tells of it. */
 export function preload(specifier: string): Promise<void> {
-  return (queue = queue
-    .then(async () => {
-      ({ resolve: resolveFrom } = await import("import-meta-resolve"));
-      await walk(fileURLToPath(import.meta.resolve(specifier)));
-    })
-    .catch((error: unknown) => console.warn(`[Agent Runtime] 分片加载 ${specifier} 失败，改为整体加载:`, error)));
+  if (!loads.has(specifier)) {
+    queue = queue
+      .then(async () => {
+        ({ resolve: resolveFrom } = await import("import-meta-resolve"));
+        await walk(fileURLToPath(import.meta.resolve(specifier)));
+      })
+      .catch((error: unknown) => console.warn(`[Agent Runtime] 分片加载 ${specifier} 失败，改为整体加载:`, error));
+    loads.set(specifier, queue);
+  }
+  return loads.get(specifier)!;
 }
 
 async function walk(entry: string): Promise<void> {

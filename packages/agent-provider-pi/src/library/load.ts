@@ -5,10 +5,13 @@ import type { SubscriptionProvider } from "@riziro/shared/providers";
 export type PiLibrary = typeof import("@earendil-works/pi-coding-agent") &
   Pick<typeof import("@earendil-works/pi-ai"), "InMemoryCredentialStore">;
 
+/** Put together once: every turn asks for it. */
+let library: PiLibrary | undefined;
+
 export async function loadLibrary(): Promise<PiLibrary> {
   await preload("@earendil-works/pi-coding-agent");
   const { InMemoryCredentialStore } = await import("@earendil-works/pi-ai");
-  return { ...(await import("@earendil-works/pi-coding-agent")), InMemoryCredentialStore };
+  return (library ??= { ...(await import("@earendil-works/pi-coding-agent")), InMemoryCredentialStore });
 }
 
 /** Ahead of the first request, which would otherwise load these in one piece. */
