@@ -194,8 +194,10 @@ type Version<Value> = { kind: "good"; value: Value } | { kind: "missing" | "blan
 
 /** These are always our own. In a folder that others fill, a link in their place would show us what is not theirs. */
 function readCompanion<Value>(path: string, parse: (stored: unknown) => Value): Version<Value> {
-  const isLink = lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink();
-  return isLink ? { kind: "damaged", cause: new Error(`不是普通文件: ${path}`) } : readVersion(path, parse);
+  const found = lstatSync(path, { throwIfNoEntry: false });
+  if (!found) return { kind: "missing" };
+  if (found.isSymbolicLink()) return { kind: "damaged", cause: new Error(`不是普通文件: ${path}`) };
+  return readVersion(path, parse);
 }
 
 function readVersion<Value>(path: string, parse: (stored: unknown) => Value): Version<Value> {

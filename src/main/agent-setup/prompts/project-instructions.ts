@@ -55,15 +55,15 @@ export async function resolveProjectInstructions(
     return (await readFile(real, "utf8").catch(unreadable)).trim();
   }
 
-  for (let depth = 0; steps && depth <= steps.length; depth++) {
-    const folder = steps.slice(0, depth);
+  const folders = steps ? ["", ...steps].map((_, depth) => steps.slice(0, depth)) : [];
+  // All at once: every tool call waits for them.
+  const namesIn = await Promise.all(folders.map((folder) => instructionFilesIn(join(realRoot, ...folder))));
+  for (const [index, folder] of folders.entries()) {
     const scopeRoot = folder.join("/") || ".";
-    for (const name of FILE_NAMES) {
-      const path = join(realRoot, ...folder, name);
-      if (!(await lstat(path).catch(() => false))) continue;
+    for (const name of namesIn[index]!) {
       const relativePath = [...folder, name].join("/");
       try {
-        const content = await read(path);
+        const content = await read(join(realRoot, relativePath));
         const key = `${scopeRoot}:${createHash("sha256").update(content).digest("hex")}`;
         // One is often a link to the other.
         const isNews = content && !found.sources.some((source) => source.key === key);
@@ -76,6 +76,11 @@ export async function resolveProjectInstructions(
     }
   }
   return found;
+}
+
+async function instructionFilesIn(folder: string): Promise<string[]> {
+  const found = await Promise.all(FILE_NAMES.map((name) => lstat(join(folder, name)).catch(() => undefined)));
+  return FILE_NAMES.filter((_, index) => found[index]);
 }
 
 function unreadable({ message }: Error): never {
