@@ -93,8 +93,15 @@ test("after a line that has lost pushes, the run and its requests are those that
   await refreshHistory(store, "s");
   say(said("a", { _partial: true }));
   ask("answered meanwhile");
+  ask("waiting");
   host.log = [said("a"), said("b")];
-  host.replay = () => [say(said("b")), start("second", 2), ask("waiting")];
+  host.replay = () => {
+    // The person may be writing an answer.
+    expect(store.get(state.requests).permissions).toHaveLength(2);
+    say(said("b"));
+    start("second", 2);
+    ask("waiting");
+  };
   window.dispatchEvent(new CustomEvent("riziro:line", { detail: { connected: true, isComplete: false } }));
   await vi.advanceTimersByTimeAsync(20);
   expect(shown()).toEqual(["a", "b"]);

@@ -113,7 +113,10 @@ export function followRuns(store: Store): () => void {
   function addRequest<Kind extends keyof WaitingRequests>(kind: Kind, request: WaitingRequests[Kind][number]): void {
     const { requests, status } = agentStateOf(request.sessionId);
     const held = store.get(requests);
-    if (held[kind].some(({ requestId }) => requestId === request.requestId)) return;
+    const isSame = ({ requestId }: { requestId: string }) => requestId === request.requestId;
+    if (held[kind].some(isSame)) {
+      return store.set(requests, { ...held, [kind]: held[kind].map((each) => (isSame(each) ? request : each)) });
+    }
     const isFirst = store.get(status) !== "blocked";
     store.set(requests, { ...held, [kind]: [...held[kind], request] });
     if (isFirst && restores === 0) tellOfRequest(store, request);
@@ -183,13 +186,18 @@ export function followRuns(store: Store): () => void {
     if (windowCount < before) void restore();
   }
 
-  /** What runs have told may have been missed. */
-  function catchUp(): void {
-    for (const [id, state] of agentStates) {
-      store.set(state.requests, noRequests);
-      if (store.get(state.history)) void refreshHistory(store, id);
+  const requestsOf = (sessionId: string) => Object.values(store.get(agentStateOf(sessionId).requests)).flat();
+
+  /** What runs have told may have been missed. The person may just be writing an answer: what still waits stays in sight. */
+  async function catchUp(): Promise<void> {
+    const held = Array.from(agentStates.keys()).flatMap(requestsOf);
+    for (const [id, state] of agentStates) if (store.get(state.history)) void refreshHistory(store, id);
+    await restore();
+    // The host has repeated the others, which took their places.
+    for (const request of held) {
+      const { sessionId, requestId } = request;
+      if (requestsOf(sessionId).includes(request)) removeRequest(store, sessionId, requestId);
     }
-    void restore();
   }
   const onLine = ({ detail }: WindowEventMap["riziro:line"]) =>
     void (detail.connected && !detail.isComplete && catchUp());
@@ -200,7 +208,7 @@ export function followRuns(store: Store): () => void {
     if (!isCoreReady(state) || isSameCore(state, served)) return;
     const isBack = coreKey(state) === coreKey(served);
     served = state;
-    if (isBack) catchUp();
+    if (isBack) void catchUp();
     else for (const each of agentStates.values()) store.set(each.requests, noRequests);
   }
 

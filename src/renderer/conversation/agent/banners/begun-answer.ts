@@ -1,11 +1,12 @@
 import type { PersonRequest } from "@riziro/shared/permissions";
 import { atom, useAtom, type PrimitiveAtom } from "jotai";
 
-const answers = new WeakMap<PersonRequest, PrimitiveAtom<object>>();
+/** By the request's id: after an interruption, or a look at another Core, the same request is heard of anew. */
+const answers = new Map<string, PrimitiveAtom<object>>();
 
-/** What the person has begun to answer. It stays while the request waits, whatever they look at in between. */
-export function useBegunAnswer<Answer extends object>(request: PersonRequest, empty: Answer) {
-  let answer = answers.get(request);
-  if (!answer) answers.set(request, (answer = atom<object>(empty)));
+/** What the person has begun to answer. It stays whatever they look at in between. */
+export function useBegunAnswer<Answer extends object>({ requestId }: PersonRequest, empty: Answer) {
+  let answer = answers.get(requestId);
+  if (!answer) answers.set(requestId, (answer = atom<object>(empty)));
   return useAtom(answer as PrimitiveAtom<Answer>);
 }
