@@ -22,6 +22,12 @@ test("a chat on a Core keeps its files, and no question is lost or asked twice w
   await page.getByRole("button", { name: "添加附件" }).first().click();
   await (await chooser).setFiles(files);
   await page.getByRole("button", { name: "移除 notes.txt" }).waitFor();
+  // The person looks at something of their own while the files travel.
+  const { currentId } = await page.evaluate(() => window.desktopAPI.listCoreTargets());
+  await page.evaluate(() => window.desktopAPI.selectCoreTarget("local"));
+  await page.getByRole("button", { name: "移除 notes.txt" }).waitFor({ state: "detached" });
+  await page.evaluate((id) => window.desktopAPI.selectCoreTarget(id), currentId);
+  for (const name of ["red.png", "notes.txt"]) await page.getByRole("button", { name: `移除 ${name}` }).waitFor();
   provider.play(reply({ say: "看到了红色。" }));
   await ask(page, "这是什么颜色");
   await said("看到了红色。").waitFor();

@@ -2,6 +2,7 @@ import { isImageAttachment, type ChatAttachment } from "@riziro/shared/conversat
 import { desktopAPI } from "../lib/desktop-api";
 import { base64Of } from "../lib/base64";
 import { failureText } from "../lib/failure-text";
+import { isCoreReady, servesChat } from "../state/core-target/core-rules";
 
 /** Where the files of a message lie until it is sent. */
 export interface FileKeeper {
@@ -29,7 +30,12 @@ export const conversationKeeper = (conversationId: string): FileKeeper => ({
     if (isImageAttachment(mediaType)) return undefined;
     return desktopAPI.extractAttachmentText(localPath).then(
       (text) => (text.trim() ? undefined : "文件里没有文字"),
-      (error: unknown) => readableProblem(failureText(error)),
+      async (error: unknown) => {
+        const core = await desktopAPI.listCoreTargets();
+        // Who cannot be asked, or has been left meanwhile, says nothing about the file.
+        const isAnswer = isCoreReady(core) && servesChat(core, conversationId);
+        return isAnswer ? readableProblem(failureText(error)) : undefined;
+      },
     );
   },
 });

@@ -206,6 +206,8 @@ const families = {
   chat,
   /** An attachment that is needed here: a copy of it will do. */
   "copied-attachment": chat,
+  /** A file for a draft: whoever looks elsewhere meanwhile still wants to know where it lies, and what is in it. */
+  "chat-keeping": { ...chat, isHeardLate: true },
   "chat-submission": {
     ...chat,
     carried: { ...chat.carried, unsent: "未发送Chat请求：Core连接或目标已变化" },

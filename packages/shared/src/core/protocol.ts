@@ -43,7 +43,8 @@ export const coreRoutes = {
 export type CoreRoute = keyof typeof coreRoutes;
 
 /** For `coreRoutes.operation`, whose answer is `{ result }`. Submissions take the road of what they submit to. */
-export const operationPlace = (family: CoreFamilyName): string => family.replace(/-(submission|maintenance)$/, "");
+export const operationPlace = (family: CoreFamilyName): string =>
+  family.replace(/-(submission|keeping|maintenance)$/, "");
 
 export interface CoreOperation {
   /** As the row of the message names it, else the message's own name. */

@@ -24,6 +24,8 @@ const conversationRequest = <Arguments extends readonly unknown[], Answer>() =>
   request<Arguments, Answer>().servedByCore("chat", undefined, { answers: "conversation" });
 const copiedRequest = <Arguments extends readonly unknown[], Answer>() =>
   request<Arguments, Answer>().servedByCore("copied-attachment");
+const draftFileRequest = <Arguments extends readonly unknown[], Answer>() =>
+  request<Arguments, Answer>().servedByCore("chat-keeping");
 /** What it needs is this machine's: a dialog, or files of the program. */
 const requestHere = <Arguments extends readonly unknown[] = [], Answer = unknown>() =>
   request<Arguments, Answer>().servedByCore("chat", undefined, { byDesktop: true });
@@ -97,7 +99,7 @@ export const chatMessages = {
   "chat:update-context-dividers": chatRequest<[conversationId: string, dividers: string[]], void>().as(
     "updateContextDividers",
   ),
-  "chat:save-attachment": chatRequest<
+  "chat:save-attachment": draftFileRequest<
     [input: { conversationId: string; filename: string; mediaType: string; data: string }],
     { attachment: ChatAttachment }
   >().scopedAt("saveAttachment", 1),
@@ -118,7 +120,7 @@ export const chatMessages = {
     .as("openFileDialog")
     .as("composer.chat.openFileDialog")
     .as("composer.agent.openFileDialog"),
-  "chat:extract-attachment-text": chatRequest<[localPath: string, sessionId?: string], string>().as(
+  "chat:extract-attachment-text": draftFileRequest<[localPath: string, sessionId?: string], string>().as(
     "extractAttachmentText",
   ),
   "chat:toggle-pin": conversationRequest<[id: string], ConversationMeta>().as("togglePinConversation"),

@@ -32,6 +32,13 @@ export function isOwnedByCore(state: CoreTargetSnapshot): boolean {
   return target?.kind === "remote" || target?.executionOwner === "core";
 }
 
+/** Whoever has this desktop's own conversations, they keep their names. */
+export function servesChat(state: CoreTargetSnapshot, conversationId: string): boolean {
+  if (state.currentId === "local") return !conversationId.startsWith("core-chat:");
+  const coreId = currentTarget(state)?.coreId;
+  return coreId !== undefined && conversationId.startsWith(`core-chat:${encodeURIComponent(coreId)}:`);
+}
+
 /** An answer that was asked of one Core is stale when another one, or a new connection to it, has taken its place. */
 export function isSameCore(a: CoreTargetSnapshot, b: CoreTargetSnapshot): boolean {
   return a.currentId === b.currentId && a.generation === b.generation;

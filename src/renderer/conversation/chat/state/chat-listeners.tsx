@@ -5,7 +5,7 @@ import { followChatTools } from "../../../state/chat-tools/chat-tools";
 import { refreshAccountCredits } from "../../../state/account/credits";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { coreTargetStateAtom, tabsAtom, type Store } from "../../../state";
-import { currentTarget, isCoreReady } from "../../../state/core-target/core-rules";
+import { isCoreReady, servesChat } from "../../../state/core-target/core-rules";
 import { renameUserMessage } from "../../../timeline";
 import { savePromptsWhenClosing } from "../../../state/prompts/prompt-autosave";
 import { followPromptConfig } from "../../../state/prompts/prompt-state";
@@ -53,16 +53,9 @@ function listen(store: Store): () => void {
   /** What a reply has told meanwhile may have been missed. */
   function followCore(): void {
     const core = store.get(coreTargetStateAtom);
-    const coreId = currentTarget(core)?.coreId;
-    if (!coreId && core.currentId !== "local") return;
-    // Whoever has this desktop's own conversations, they keep their names.
-    const isServed = (id: string) =>
-      core.currentId === "local"
-        ? !id.startsWith("core-chat:")
-        : id.startsWith(`core-chat:${encodeURIComponent(coreId!)}:`);
     const isBack = isCoreReady(core);
     for (const [id, state] of chatStates) {
-      if (!isServed(id)) continue;
+      if (!servesChat(core, id)) continue;
       if (isBack && state.isCutOff) {
         state.isCutOff = false;
         store.set(state.error, null);

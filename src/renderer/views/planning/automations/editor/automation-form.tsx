@@ -108,6 +108,8 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
       setIsFresh(true);
       return stored.id;
     } catch (error) {
+      // The window works with another Core by now. The one that has got it cannot say so here any more.
+      if (store.get(ownerAtom) !== owner) return undefined;
       setFailed(attempt);
       toast.error("保存失败", { description: failureText(error) });
       return undefined;
