@@ -1,3 +1,4 @@
+import type { CoreTargetSnapshot } from "@riziro/shared";
 import { isImageAttachment, type ChatAttachment } from "@riziro/shared/conversations";
 import { desktopAPI } from "../lib/desktop-api";
 import { base64Of } from "../lib/base64";
@@ -23,6 +24,7 @@ export interface FileKeeper {
 export const conversationKeeper = (conversationId: string): FileKeeper => ({
   async save(file, mediaType) {
     const data = await base64Of(file);
+    await whenServed(conversationId);
     return (await desktopAPI.saveAttachment({ conversationId, filename: file.name, mediaType, data })).attachment;
   },
   delete: async ({ localPath }) => void (await desktopAPI.deleteAttachment(localPath)),
@@ -39,6 +41,19 @@ export const conversationKeeper = (conversationId: string): FileKeeper => ({
     );
   },
 });
+
+/** While the window works with another Core than the conversation's, a file waits for its return. */
+function whenServed(conversationId: string): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const look = (core: CoreTargetSnapshot) => {
+      if (!servesChat(core, conversationId)) return;
+      release();
+      resolve();
+    };
+    const release = desktopAPI.onCoreTargetChanged(look);
+    desktopAPI.listCoreTargets().then(look, reject);
+  });
+}
 
 /** Why a document gave no text, where the host says it as its reader does. */
 const readableProblem = (problem: string) =>
