@@ -9,11 +9,9 @@ export interface Room {
 /** What these files and folders take, with all that lies in them. */
 export async function measure(...paths: readonly string[]): Promise<Room> {
   const room = { bytes: 0, count: 0 };
-  for (const path of paths) {
-    for await (const { stats } of filesAt(path)) {
-      room.bytes += stats.size;
-      room.count++;
-    }
+  for await (const { stats } of filesAt(...paths)) {
+    room.bytes += stats.size;
+    room.count++;
   }
   return room;
 }

@@ -16,9 +16,9 @@ const MOST_FILES = 400_000;
 export const statsOf = (path: string): Promise<Stats | undefined> => lstat(path).catch(() => undefined);
 
 /** Of a folder all that lies below it, in no order. */
-export async function* filesAt(path: string, most = MOST_FILES): AsyncGenerator<DiskFile> {
-  let left = most;
-  const waiting = [{ folder: dirname(path), names: [basename(path)] }];
+export async function* filesAt(...wanted: readonly string[]): AsyncGenerator<DiskFile> {
+  let left = MOST_FILES;
+  const waiting = wanted.map((path) => ({ folder: dirname(path), names: [basename(path)] }));
   for (;;) {
     const paths: string[] = [];
     for (let last = waiting.at(-1); last && paths.length < AT_ONCE; last = waiting.at(-1)) {

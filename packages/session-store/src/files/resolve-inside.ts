@@ -19,20 +19,24 @@ export class PathOutsideError extends Error {
  * The real path of something inside `root`, whether it exists or not. Links on the way are followed one by one and
  * may only lead to places inside. Use the returned path and not the given one: it no longer contains links.
  */
-export function resolveInside(root: string, path: string): string {
+export const resolveInside = (root: string, path: string): string => resolveSteps(root, path).real;
+
+/** Also the path as it would be without any link on the way. */
+function resolveSteps(root: string, path: string): { real: string; plain: string } {
   const realRoot = realpathSync(root);
   const wanted = resolve(root, path);
   const steps = stepsBetween(resolve(root), wanted) ?? stepsBetween(realRoot, wanted);
   if (!steps) throw new PathOutsideError("path-outside", `路径不在允许的文件夹内: ${path}`);
 
+  const plain = join(realRoot, ...steps);
   let current = realRoot;
   for (const [index, step] of steps.entries()) {
     const next = join(current, step);
     const kind = kindOf(next);
-    if (kind === "missing") return join(current, ...steps.slice(index));
+    if (kind === "missing") return { real: join(current, ...steps.slice(index)), plain };
     current = kind === "link" ? followInside(realRoot, next) : next;
   }
-  return current;
+  return { real: current, plain };
 }
 
 function followInside(realRoot: string, link: string): string {
@@ -71,8 +75,7 @@ function stepsBetween(folder: string, path: string): string[] | undefined {
  * no better there, since it would have us append to, or remove, the person's own files.
  */
 export function resolveWithoutLinks(root: string, path: string): string {
-  const real = resolveInside(root, path);
-  const steps = stepsBetween(resolve(root), resolve(root, path)) ?? stepsBetween(realpathSync(root), path) ?? [];
-  if (real === join(realpathSync(root), ...steps)) return real;
+  const { real, plain } = resolveSteps(root, path);
+  if (real === plain) return real;
   throw new PathOutsideError("symlink-escape", `路径经过符号链接，已拒绝使用: ${path}`, { path, target: real });
 }

@@ -19,13 +19,10 @@ export const isSessionId = (id: unknown): id is string =>
 
 /** A document under a project's `sessions`. Throws when it, or a companion, is anything but a plain file. */
 export function projectDocument(root: string, names: string[], { isReadOnly = false } = {}) {
-  const [path] = ["", ".tmp", ".bak"].map((ending) => {
-    const file = projectPath(root, "sessions", ...names.with(-1, names.at(-1) + ending));
-    assertPlainFile(file, LARGEST_BYTES);
-    return file;
-  });
+  const path = projectPath(root, "sessions", ...names);
+  for (const ending of ["", ".tmp", ".bak"]) assertPlainFile(path + ending, LARGEST_BYTES);
   return createJsonDocument<Record<string, unknown>>({
-    path: path!,
+    path,
     isReadOnly: () => isReadOnly,
     initial: () => ({}),
     parse(stored) {
@@ -98,7 +95,7 @@ function readIndex(root: string): HeldSession[] {
 }
 
 function readMirror(root: string, id: string): HeldSession | undefined {
-  const where = projectSessionPath(root, id);
+  const where = `${root}: ${id}`;
   try {
     const { state, value } = projectDocument(root, [id, PROJECT_MIRROR], { isReadOnly: true }).read();
     if (state === "missing") return undefined;

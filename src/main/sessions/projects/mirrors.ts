@@ -1,5 +1,6 @@
 /** Each project keeps a copy of its sessions' records, from which the list is filled wherever the project is opened. */
 import { existsSync } from "node:fs";
+import { join } from "node:path";
 import type { SessionIndexStore } from "@riziro/session-store/sessions";
 import { isProjectThere } from "@riziro/session-store/workspaces";
 import type { StoredAgentSession } from "../interface";
@@ -77,8 +78,9 @@ export function createMirrors(central: SessionIndexStore, workspaces: Pick<Works
     writeMissing(workspaceId: string): void {
       inProject(workspaceId, "镜像", (root) => {
         for (const session of central.list(true).filter((one) => one.workspaceId === workspaceId)) {
-          if (!existsSync(projectSessionPath(root, session.id)) && session.storageLayout === "project") continue;
-          if (!existsSync(`${projectSessionPath(root, session.id)}/${PROJECT_MIRROR}`)) writeRecord(session);
+          const folder = projectSessionPath(root, session.id);
+          if (!existsSync(folder) && session.storageLayout === "project") continue;
+          if (!existsSync(join(folder, PROJECT_MIRROR))) writeRecord(session);
         }
       });
     },

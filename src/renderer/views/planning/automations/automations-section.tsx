@@ -13,7 +13,9 @@ import { connectionAtom, coreTargetStateAtom } from "../../../state/core-target/
 import { Badge } from "../../../ui/badge";
 import { Button } from "../../../ui/button";
 import { Confirmation } from "../../../ui/confirmation";
+import { Disclosure } from "../../../ui/disclosure";
 import { EmptyState } from "../../../ui/empty-state";
+import { LongList } from "../../../ui/long-list";
 import { AutomationMaintenancePanel } from "./core-maintenance";
 import { AutomationFormView } from "./editor/automation-form";
 import { AutomationRow } from "./automation-row";
@@ -42,8 +44,11 @@ export function AutomationsSection() {
       members.length > 0 && (
         <section className="flex flex-col gap-1">
           <h2 className="px-3 text-caption text-muted-foreground">{title}</h2>
-          <ul aria-label={title} className="flex flex-col">
-            {members.map((automation) => (
+          <LongList
+            label={title}
+            className="flex flex-col"
+            items={members}
+            rowOf={(automation) => (
               <AutomationRow
                 key={automation.id}
                 automation={automation}
@@ -51,8 +56,8 @@ export function AutomationsSection() {
                 onEdit={() => setEditor({ id: automation.id })}
                 onDelete={() => setDeleted(automation)}
               />
-            ))}
-          </ul>
+            )}
+          />
         </section>
       )
     );
@@ -96,6 +101,8 @@ export function AutomationsSection() {
   );
 }
 
+/** The person's own tasks stand below them. */
+const SHOWN_RECOMMENDATIONS = 3;
 const loadRecommendations = () => desktopAPI.refreshRecommendations();
 
 function Recommendations({ onInspect }: { onInspect(automationId: string): void }) {
@@ -114,37 +121,46 @@ function Recommendations({ onInspect }: { onInspect(automationId: string): void 
     },
   );
   if (!value?.length) return null;
+  const cardOf = (recommendation: AutomationRecommendation) => (
+    <li key={recommendation.id} className="flex flex-col gap-2 rounded-lg border border-border p-3">
+      <header className="flex items-baseline gap-2">
+        <h3 className="min-w-0 flex-1 text-body font-medium">{recommendation.title}</h3>
+        <span className="text-caption text-muted-foreground tabular-nums">
+          {Math.round(recommendation.confidence * 100)}%
+        </span>
+      </header>
+      <p className="text-control text-muted-foreground">{recommendation.reason}</p>
+      <ul className="text-caption text-muted-foreground">
+        {recommendation.evidence.map(({ label, detail }) => (
+          <li key={label}>
+            {label}：{detail}
+          </li>
+        ))}
+      </ul>
+      <div className="flex gap-2">
+        <Button size="small" isBusy={answer.isBusy} onClick={() => answer.run(recommendation, "accepted")}>
+          检查任务
+        </Button>
+        <Button size="small" kind="quiet" onClick={() => answer.run(recommendation, "dismissed")}>
+          不再建议
+        </Button>
+      </div>
+    </li>
+  );
+  const others = value.slice(SHOWN_RECOMMENDATIONS);
   return (
     <section className="flex flex-col gap-2 px-3">
       <h2 className="flex items-center gap-1.5 text-caption text-muted-foreground">
         建议 <Badge>{value.length}</Badge>
       </h2>
-      {value.map((recommendation) => (
-        <article key={recommendation.id} className="flex flex-col gap-2 rounded-lg border border-border p-3">
-          <header className="flex items-baseline gap-2">
-            <h3 className="min-w-0 flex-1 text-body font-medium">{recommendation.title}</h3>
-            <span className="text-caption text-muted-foreground tabular-nums">
-              {Math.round(recommendation.confidence * 100)}%
-            </span>
-          </header>
-          <p className="text-control text-muted-foreground">{recommendation.reason}</p>
-          <ul className="text-caption text-muted-foreground">
-            {recommendation.evidence.map(({ label, detail }) => (
-              <li key={label}>
-                {label}：{detail}
-              </li>
-            ))}
-          </ul>
-          <div className="flex gap-2">
-            <Button size="small" isBusy={answer.isBusy} onClick={() => answer.run(recommendation, "accepted")}>
-              检查任务
-            </Button>
-            <Button size="small" kind="quiet" onClick={() => answer.run(recommendation, "dismissed")}>
-              不再建议
-            </Button>
-          </div>
-        </article>
-      ))}
+      <ul aria-label="建议" className="flex flex-col gap-2">
+        {value.slice(0, SHOWN_RECOMMENDATIONS).map(cardOf)}
+      </ul>
+      {others.length > 0 && (
+        <Disclosure title={`其余 ${others.length} 条建议`}>
+          <LongList label="其余建议" className="flex flex-col gap-2" items={others} rowOf={cardOf} />
+        </Disclosure>
+      )}
     </section>
   );
 }

@@ -27,27 +27,28 @@ export const ownZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone;
 /** The name of the zone that a task's times belong to, where that is not the computer's. */
 export function foreignZone({ scheduleType, timeZone }: Pick<Schedule, "scheduleType" | "timeZone">) {
   if (!timeZone || scheduleType === "once" || scheduleType === "interval") return undefined;
+  const own = ownZone();
+  if (timeZone === own) return undefined;
   try {
     const format = new Intl.DateTimeFormat("zh-CN", { timeZone, timeZoneName: "shortGeneric" });
-    if (format.resolvedOptions().timeZone === ownZone()) return undefined;
+    // A zone can have several names.
+    if (format.resolvedOptions().timeZone === own) return undefined;
     return format.formatToParts().find(({ type }) => type === "timeZoneName")?.value ?? timeZone;
   } catch {
     return timeZone;
   }
 }
 
-const withZone = (text: string, schedule: Schedule) => {
-  const zone = foreignZone(schedule);
-  return zone ? `${text}（${zone}）` : text;
-};
+const withZone = (text: string, zone: string | undefined) => (zone ? `${text}（${zone}）` : text);
 
 export function summarizeAutomationSchedule(schedule: Schedule): ScheduleSummary {
   const times = orUsual(schedule.timeOfDay, DEFAULT_TIMES);
   const full = times.join(" / ");
   const short = times.length > 1 ? `${times.length} 个时刻` : full;
+  const zone = foreignZone(schedule);
   const both = (beginning: string, detailed = beginning, ending = "") => ({
-    summary: withZone(`${beginning} ${short}`, schedule),
-    detail: withZone(`${detailed} ${full}${ending}`, schedule),
+    summary: withZone(`${beginning} ${short}`, zone),
+    detail: withZone(`${detailed} ${full}${ending}`, zone),
   });
   switch (schedule.scheduleType) {
     case "daily":
@@ -74,16 +75,17 @@ export function summarizeAutomationSchedule(schedule: Schedule): ScheduleSummary
 /** All of it in one line, for a calendar. */
 export function formatAutomationScheduleLabel(schedule: Schedule): string {
   const times = orUsual(schedule.timeOfDay, DEFAULT_TIMES).join("/");
+  const zone = foreignZone(schedule);
   switch (schedule.scheduleType) {
     case "daily":
-      return withZone(`每天 ${times}`, schedule);
+      return withZone(`每天 ${times}`, zone);
     case "weekly":
       return withZone(
         `每${orUsual(schedule.dayOfWeek, DEFAULT_WEEKDAYS).map(nameOfWeekday).join("、")} ${times}`,
-        schedule,
+        zone,
       );
     case "monthly":
-      return withZone(`每月 ${orUsual(schedule.dayOfMonth, DEFAULT_MONTH_DAYS).join("、")} 日 ${times}`, schedule);
+      return withZone(`每月 ${orUsual(schedule.dayOfMonth, DEFAULT_MONTH_DAYS).join("、")} 日 ${times}`, zone);
     case "once":
       return "单次执行";
     case "interval": {

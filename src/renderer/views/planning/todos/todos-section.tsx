@@ -7,6 +7,7 @@ import { selectedTodoIdAtom } from "../../../state/planning/selected-todo";
 import { todayAtom } from "../../../state/planning/today";
 import { Disclosure } from "../../../ui/disclosure";
 import { EmptyState } from "../../../ui/empty-state";
+import { LongList } from "../../../ui/long-list";
 import { DeleteTodo } from "./delete-todo";
 import { QuickEntry } from "./quick-entry";
 import { useTodoDeeds } from "./todo-deeds";
@@ -52,9 +53,7 @@ export function TodosSection() {
           onCreated={(todo) => setFilter(filterShowing(todo, today))}
         />
         <div className="-mx-3 min-h-0 flex-1 overflow-y-auto pb-8">
-          <ul aria-label="Todo" className="flex flex-col">
-            {open.map(rowOf)}
-          </ul>
+          <LongList key={filter} label="Todo" className="flex flex-col" items={open} rowOf={rowOf} />
           {isRead && open.length === 0 && (
             <EmptyState
               icon={<ListTodo />}
@@ -65,9 +64,7 @@ export function TodosSection() {
           {done.length > 0 && (
             <div className="mt-2 px-3">
               <Disclosure title={`已完成 ${done.length}`}>
-                <ul aria-label="已完成的 Todo" className="-mx-3 flex flex-col">
-                  {done.map(rowOf)}
-                </ul>
+                <LongList label="已完成的 Todo" className="-mx-3 flex flex-col" items={done} rowOf={rowOf} />
               </Disclosure>
             </div>
           )}
