@@ -143,7 +143,7 @@ function WorkspaceRow({ name, targets, mapping, onChange }: WorkspaceRowProps) {
   return (
     <div className="flex flex-wrap items-center gap-2">
       <span className="min-w-0 flex-1 basis-32 text-control wrap-anywhere">{name}</span>
-      <span className="w-40">
+      <span className="max-w-64 min-w-40">
         <Select<string>
           aria-label={`${name} 怎样导入`}
           options={[

@@ -1,6 +1,7 @@
 /** Cards of the calls in which an agent turned to the person. */
 import { isRecord } from "@riziro/shared";
 import { MessageMarkdown } from "../markdown/message-markdown";
+import { plainTextOf } from "../markdown/plain-text";
 import { cardPadding } from "./plain-output";
 import { recordsField, textField, type ToolCall } from "./tool-call";
 
@@ -12,7 +13,7 @@ export function QuestionsView({ call: { input, details, result } }: { call: Tool
         const question = textField(asked, "question");
         return (
           <div key={index}>
-            <dt className="text-muted-foreground">{question}</dt>
+            <dt className="text-muted-foreground">{plainTextOf(question)}</dt>
             <dd className="whitespace-pre-wrap">{textField(answers, question)}</dd>
           </div>
         );

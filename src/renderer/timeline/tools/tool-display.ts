@@ -33,6 +33,7 @@ import {
   type LucideIcon,
 } from "lucide-react";
 import { nameOf } from "../../lib/paths";
+import { plainTextOf } from "../markdown/plain-text";
 import { browserAnswer, browserCalls } from "./browser-calls";
 import { taskStatuses } from "./task-results";
 import { pathOf, recordsField, textField, type ToolCall } from "./tool-call";
@@ -164,7 +165,7 @@ const known = new Map(
     AskUserQuestion: {
       Icon: MessageCircleQuestion,
       deed: "向你提问",
-      subject: (input) => textField(recordsField(input, "questions")[0], "question"),
+      subject: (input) => plainTextOf(textField(recordsField(input, "questions")[0], "question")),
     },
     EnterPlanMode: { Icon: ClipboardList, deed: "进入计划模式", subject: none },
     ExitPlanMode: { Icon: ClipboardCheck, deed: "提交计划", subject: none },
