@@ -6,9 +6,8 @@ import { activeTabIdAtom, tabMruAtom, tabsAtom } from "./tab-atoms";
 import { isWorkTab, ownerOf, type TabRecord } from "./tab-record";
 import { splitGroupsAtom } from "./work-surfaces";
 
-/** What a reload must not take from its window: the files and terminals, the pairs, and what is in front. */
+/** What a reload, or a look at another Core, must not take from its window: the files and terminals, the pairs, and what is in front. */
 interface OpenWork {
-  readonly core: string;
   readonly tabs: readonly TabRecord[];
   readonly activeTabId: string | null;
   readonly mru: readonly string[];
@@ -27,19 +26,19 @@ const openWorkAtom = atom((get) => ({
 }));
 
 /** The window's own: it outlasts a reload, and no restart, which begins with the conversations alone. */
-const key = "riziro-open-work";
+const keyOf = (core: string) => `riziro-open-work:${core}`;
 
 /** Keeps the work that is open as it changes, until the returned function is called. */
 export function keepOpenWork(store: Store, core: string): () => void {
-  const keep = () => sessionStorage.setItem(key, JSON.stringify({ core, ...store.get(openWorkAtom) }));
+  const keep = () => sessionStorage.setItem(keyOf(core), JSON.stringify(store.get(openWorkAtom)));
   keep();
   return store.sub(openWorkAtom, keep);
 }
 
-/** Puts back what a reload has taken, around the conversations that are there again. Null when there was no reload. */
+/** Puts back what was open, around the conversations that are there again. Null when this window had no work there yet. */
 export function restoreOpenWork(store: Store, core: string): Pick<OpenWork, "activeTabId"> | null {
-  const kept = JSON.parse(sessionStorage.getItem(key) ?? "null") as OpenWork | null;
-  if (kept?.core !== core) return null;
+  const kept = JSON.parse(sessionStorage.getItem(keyOf(core)) ?? "null") as OpenWork | null;
+  if (!kept) return null;
   store.set(tabsAtom, (tabs) => withKeptWork(tabs, kept.tabs));
   const ids = new Set(store.get(tabsAtom).map(({ id }) => id));
   store.set(tabMruAtom, kept.mru);
