@@ -3,6 +3,7 @@ import { atom, useAtom, useAtomValue, useSetAtom } from "jotai";
 import { Plus } from "lucide-react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
+import { ownerAtom } from "../../../state/core-target/core-target-atoms";
 import { todoGroupsAtom, todosAtom } from "../../../state/planning/planning-lists";
 import { Button } from "../../../ui/button";
 import { Select } from "../../../ui/select";
@@ -27,8 +28,15 @@ interface Draft {
 }
 
 const emptyDraft: Draft = { title: "", priority: "medium" };
-/** What somebody has begun stays while they look something up in the calendar. */
-const draftAtom = atom(emptyDraft);
+/** What somebody has begun stays while they look something up in the calendar, or what another Core has. */
+const draftsAtom = atom<Readonly<Record<string, Draft>>>({});
+const draftAtom = atom(
+  (get) => get(draftsAtom)[get(ownerAtom)] ?? emptyDraft,
+  (get, set, change: (before: Draft) => Draft) => {
+    const owner = get(ownerAtom);
+    set(draftsAtom, (all) => ({ ...all, [owner]: change(all[owner] ?? emptyDraft) }));
+  },
+);
 
 /** A line for the next todo; what else there is to say of it can wait. */
 export function QuickEntry({ today, usual, onCreated }: QuickEntryProps) {
@@ -48,7 +56,7 @@ export function QuickEntry({ today, usual, onCreated }: QuickEntryProps) {
       ...(dueAt !== undefined && { dueAt }),
     });
     setTodos((all) => [todo, ...all.filter(({ id }) => id !== todo.id)]);
-    setDraft(emptyDraft);
+    setDraft(() => emptyDraft);
     onCreated(todo);
   });
 
