@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { expect } from "vitest";
@@ -63,8 +63,9 @@ test("a Core on this computer goes on with the same sessions, also after it was 
   await turnHasEnded(page);
 
   await riziro.stop();
-  // Nobody is there to start it again.
-  process.kill(pidOfCore()!, "SIGKILL");
+  // The computer is switched off: nobody is there to start it again.
+  process.kill(pidOfCore()!, "SIGTERM");
+  await until("it has ended", () => !existsSync(path.join(riziro.root, ".core-execution-lock")));
   const next = await startRiziro({ home: riziro.home });
   page = await next.mainWindow();
   await said("又回来了。").waitFor();

@@ -35,8 +35,8 @@ export interface LocalCorePorts {
 
 const ANSWER_MS = 2000;
 const POLL_MS = 250;
-/** From the start of its program until it answers. */
-const START_MS = 30_000;
+/** From the start of its program until it answers, on a computer that has just been switched on. */
+const START_MS = 60_000;
 const END_MS = 30_000;
 /** So long it may need to take what it was given. */
 const TAKING_MS = 10_000;
@@ -117,8 +117,9 @@ export function createLocalCore(ports: LocalCorePorts) {
     if (Date.now() - startedAgainAt <= SOUND_LIFE_MS) return false;
     try {
       startedAgainAt = Date.now();
-      launch();
-      makeRoom();
+      const program = launch();
+      makeRoom(START_MS);
+      program.once("exit", () => (expectedUntil = 0));
       console.warn("[Core] 本机内核没有在运行，正在重新启动");
       return true;
     } catch (error) {
@@ -127,9 +128,9 @@ export function createLocalCore(ports: LocalCorePorts) {
     }
   }
 
-  function makeRoom(): void {
+  function makeRoom(forMs = TAKING_MS): void {
     ownership.giveUp();
-    expectedUntil = Date.now() + TAKING_MS;
+    expectedUntil = Date.now() + forMs;
   }
 
   async function assertFree(): Promise<void> {

@@ -54,7 +54,8 @@ async function start() {
 /** The address is the page's wish, and no place for a token. */
 const input = { name: "订阅", provider: "custom", baseUrl: "https://elsewhere.example/v1", apiKey: "", enabled: true };
 
-test("ChatGPT: signing in, renewing once however many ask, also in mid-turn, and signing out", async () => {
+test("ChatGPT: signing in, renewing once however many ask, also in mid-turn, and signing out", async ({ skip }) => {
+  skip(Boolean(process.env.ON_CORE), "a Core that has the data renews by itself, and this desktop does not");
   const { host, page, service, prompted, turn, everythingSaid } = await start();
   const models = await page.call("channel:codex-models");
   const modelId = models[0]!.id;

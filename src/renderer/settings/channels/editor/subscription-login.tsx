@@ -40,7 +40,7 @@ export function SubscriptionLogin({ editor, actions }: { editor: ChannelEditor; 
         ) : isSignedIn ? (
           <TestResult success message="已登录。新建 Agent 会话、内核选 Pi 即可使用；不用于 Chat 模式" />
         ) : (
-          `在浏览器里登录 ${name} 账号，用订阅额度运行 Agent（Pi 内核），不需要 API Key`
+          `在浏览器里登录 ${name} 账号，用订阅额度运行 Agent（Pi 内核），不需要 API Key${home.id === "core" ? `。登录交给「${home.name}」保管和续期` : ""}`
         )}
       </div>
       {signIn.isRunning ? (
