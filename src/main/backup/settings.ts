@@ -45,6 +45,7 @@ const whatTravels: Record<keyof AppSettings, string | undefined | typeof STAYS |
   stickyUserMessageEnabled: talk,
   smoothScrollEnabled: talk,
   smoothScrollForceEnabled: talk,
+  terminalScreenReaderEnabled: talk,
   composerToolbarPreferences: talk,
 
   agentRuntime: agents,

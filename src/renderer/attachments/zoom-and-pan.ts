@@ -1,3 +1,4 @@
+import { isMotionReduced } from "../lib/reduced-motion";
 import { easedTowards, noZoom, wheelFactor, zoomedAt, type Zoom } from "./zoom";
 
 const keyFactors: Record<string, number> = { "+": 1.25, "=": 1.25, "-": 0.8 };
@@ -6,7 +7,7 @@ const keyFactors: Record<string, number> = { "+": 1.25, "=": 1.25, "-": 0.8 };
 export function zoomAndPan(picture: HTMLElement): () => void {
   const listening = new AbortController();
   const { signal } = listening;
-  const isStill = matchMedia("(prefers-reduced-motion: reduce)").matches;
+  const isStill = isMotionReduced();
   let shown = noZoom;
   let frame = 0;
 

@@ -5,9 +5,8 @@ import { leaveEscapeToText } from "./escape-key";
 import { fieldBox } from "./field-box";
 import { floatingSurface } from "./floating";
 import { IconButton } from "./icon-button";
-import { addMonths, daysOfMonth, weekdayNames } from "./month-days";
+import { addMonths, daysOfMonth, nameOfDay, weekdayNames } from "./month-days";
 
-const dayText = new Intl.DateTimeFormat("zh-CN", { year: "numeric", month: "long", day: "numeric", weekday: "short" });
 const monthText = new Intl.DateTimeFormat("zh-CN", { year: "numeric", month: "long" });
 const startOfDay = (time: number) => new Date(time).setHours(0, 0, 0, 0);
 
@@ -23,7 +22,7 @@ interface DateFieldProps {
 /** One day, chosen from a month. */
 export function DateField({ value, placeholder = "选择日期", onChange, ...props }: DateFieldProps) {
   const [isOpen, setIsOpen] = useState(false);
-  const text = value === undefined ? placeholder : dayText.format(value);
+  const text = value === undefined ? placeholder : nameOfDay(value);
   return (
     <Popover.Root open={isOpen} onOpenChange={setIsOpen}>
       <Popover.Trigger
@@ -114,7 +113,7 @@ function MonthOfDays({ chosen, onChoose }: { chosen: number | undefined; onChoos
               key={day}
               type="button"
               data-day={day}
-              aria-label={dayText.format(day)}
+              aria-label={nameOfDay(day)}
               aria-pressed={day === chosen}
               aria-current={day === today ? "date" : undefined}
               tabIndex={day === startOfDay(current) ? 0 : -1}

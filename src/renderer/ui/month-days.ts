@@ -22,4 +22,8 @@ export function addMonths(time: number, count: number): number {
   return new Date(date.getFullYear(), date.getMonth() + count, 1).getTime();
 }
 
+const dayText = new Intl.DateTimeFormat("zh-CN", { year: "numeric", month: "long", day: "numeric", weekday: "short" });
+/** Says all of it, where only its number is seen. */
+export const nameOfDay = (day: number): string => dayText.format(day);
+
 export const weekdayNames = ["日", "一", "二", "三", "四", "五", "六"];

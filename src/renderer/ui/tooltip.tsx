@@ -46,8 +46,9 @@ export function Tooltip({ text, side = "top", children }: TooltipProps) {
   }
   useEffect(() => () => clearTimeout(wait.current), []);
 
-  // A label that says the same needs no description beside it.
-  const describes = shown !== null && text !== undefined && text !== children.props["aria-label"];
+  // A label that says as much needs no description beside it.
+  const label = children.props["aria-label"] ?? "";
+  const describes = shown !== null && text !== undefined && !wordsOf(label).includes(wordsOf(text));
   return (
     <>
       <Slot.Root
@@ -69,6 +70,8 @@ export function Tooltip({ text, side = "top", children }: TooltipProps) {
     </>
   );
 }
+
+const wordsOf = (text: string) => text.replaceAll(/[\p{P}\s]/gu, "");
 
 function cutText(element: Element): string | null | undefined {
   const lines = element.matches(".one-line") ? [element] : [...element.querySelectorAll(".one-line")];

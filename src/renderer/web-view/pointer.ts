@@ -1,4 +1,5 @@
 import type { ViewPointer, ViewWheel } from "@riziro/shared/web-view";
+import { isMotionReduced } from "../lib/reduced-motion";
 import type { Send } from "./connection";
 import { modifiersOf } from "./view-key";
 
@@ -25,7 +26,6 @@ type Place = Pick<ViewWheel, "x" | "y" | "modifiers">;
  * something of its own at each turn.
  */
 function createScrolling(send: Send, signal: AbortSignal) {
-  const isStill = matchMedia("(prefers-reduced-motion: reduce)");
   let place: Place = { x: 0, y: 0, modifiers: 0 };
   let left = { x: 0, y: 0 };
   let frame = 0;
@@ -41,7 +41,7 @@ function createScrolling(send: Send, signal: AbortSignal) {
 
   let glides = true;
   const scroll = (at: Place, deltaX: number, deltaY: number, isNotch: boolean) => {
-    if (!isNotch || !glides || isStill.matches) return send({ kind: "wheel", ...at, deltaX, deltaY });
+    if (!isNotch || !glides || isMotionReduced()) return send({ kind: "wheel", ...at, deltaX, deltaY });
     place = at;
     left = { x: left.x + Math.round(deltaX), y: left.y + Math.round(deltaY) };
     if (!frame) glide();

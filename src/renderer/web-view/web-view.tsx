@@ -89,7 +89,16 @@ export function WebView({ ticket, isShown, className, ...listeners }: WebViewPro
   }, [ticket, isShown]);
 
   return (
-    <div ref={root} data-web-view tabIndex={0} aria-label="受管浏览器网页" className={className} style={viewStyle}>
+    <div
+      ref={root}
+      data-web-view
+      tabIndex={0}
+      role="application"
+      aria-label="受管浏览器网页"
+      aria-description="这里显示的是网页的画面，屏幕阅读器读不出文字。要读网页，请在浏览器菜单里选择“在系统浏览器中打开”。"
+      className={className}
+      style={viewStyle}
+    >
       <canvas ref={canvas} className="block object-cover object-left-top" />
       <textarea
         ref={field}

@@ -69,6 +69,8 @@ export interface AppSettings {
   /** A plain mouse wheel scrolls smoothly; forced, the smooth ones are taken over too. */
   smoothScrollEnabled?: boolean;
   smoothScrollForceEnabled?: boolean;
+  /** Terminals write what they draw for screen readers too, which costs time where there is much of it. */
+  terminalScreenReaderEnabled?: boolean;
   scratchPadActive?: boolean;
   /** The tabs of the main window, by the Core whose sessions they show. */
   coreTabStates?: Record<string, SavedTabState>;

@@ -58,6 +58,7 @@ const rules: { [Key in keyof AppSettings]-?: (stored: unknown) => AppSettings[Ke
   stickyUserMessageEnabled: flag,
   smoothScrollEnabled: flag,
   smoothScrollForceEnabled: flag,
+  terminalScreenReaderEnabled: flag,
   scratchPadActive: flag,
   coreTabStates: record,
   tabState: record,

@@ -1,4 +1,5 @@
 /** Lets a plain mouse wheel glide: each notch moves a goal, and the page follows it on a spring. */
+import { isMotionReduced } from "../reduced-motion";
 import { createGestureReader, stepOf, type GestureKind } from "./gesture";
 import { describe, findScroller, rangeOf } from "./scroller";
 
@@ -49,7 +50,7 @@ export function createSmoothWheelScroller({
   enabled = () => true,
   force = () => false,
   onSample,
-  reducedMotion = () => matchMedia("(prefers-reduced-motion: reduce)").matches,
+  reducedMotion = isMotionReduced,
   now = () => performance.now(),
   requestFrame = (callback) => requestAnimationFrame(callback),
   cancelFrame = (frame) => cancelAnimationFrame(frame),

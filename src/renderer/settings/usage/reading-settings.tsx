@@ -14,6 +14,7 @@ const previewPlaces = [
 export function ReadingSettings() {
   const previewPlace = useAppSetting("previewModePreference") ?? "tab";
   const isEnabled = useAppSetting("stickyUserMessageEnabled") !== false;
+  const isTerminalRead = useAppSetting("terminalScreenReaderEnabled") === true;
   const update = useSetAtom(updateAppSettingsAtom);
   const [expandsThinking, setExpandsThinking] = useAtom(expandThinkingByDefaultAtom);
   return (
@@ -30,6 +31,12 @@ export function ReadingSettings() {
       </SettingRow>
       <SettingRow label="默认展开思考" description="Agent 的思考内容直接显示，不必逐段点开">
         <Switch checked={expandsThinking} onChange={setExpandsThinking} />
+      </SettingRow>
+      <SettingRow label="朗读终端" description="让屏幕阅读器读出终端里的文字。输出很多时，终端会慢一些">
+        <Switch
+          checked={isTerminalRead}
+          onChange={(next) => void update({ terminalScreenReaderEnabled: next })}
+        />
       </SettingRow>
     </SettingGroup>
   );

@@ -1,5 +1,6 @@
 import { useAtomValue, useSetAtom } from "jotai";
 import { useState } from "react";
+import { isMotionReduced } from "../../lib/reduced-motion";
 import type { WheelSample } from "../../lib/smooth-wheel";
 import { wheelSamplesAtom } from "../../state/scrolling/smooth-scrolling";
 import { updateAppSettingsAtom, useAppSetting } from "../../state/settings/app-settings";
@@ -33,7 +34,7 @@ export function ScrollingSettings() {
 
 function WheelDiagnostics({ isForced }: { isForced: boolean }) {
   const samples = useAtomValue(wheelSamplesAtom);
-  const [isReduced] = useState(() => matchMedia("(prefers-reduced-motion: reduce)").matches);
+  const [isReduced] = useState(isMotionReduced);
   const { frameMs = null, slowFrames = 0 } = samples[0] ?? {};
   return (
     <div className="flex flex-col gap-1 px-4 py-3 text-caption text-muted-foreground tabular-nums select-text">

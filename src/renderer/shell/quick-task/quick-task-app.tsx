@@ -60,16 +60,17 @@ export function QuickTaskApp() {
 
   useShortcut("close-tab", hide, { exclusive: true });
 
-  function answerKey(event: KeyboardEvent): void {
-    if (event.nativeEvent.isComposing) return;
-    if (event.key === "Escape") hide();
-    else if (event.key === "Enter" && !event.shiftKey) submit.run();
-    else return;
+  function submitByKey(event: KeyboardEvent): void {
+    if (event.nativeEvent.isComposing || event.key !== "Enter" || event.shiftKey) return;
     event.preventDefault();
+    submit.run();
   }
 
   return (
-    <main className="flex h-full flex-col gap-3 border border-border bg-card p-4">
+    <main
+      onKeyDown={({ key, nativeEvent }) => key === "Escape" && !nativeEvent.isComposing && hide()}
+      className="flex h-full flex-col gap-3 border border-border bg-card p-4"
+    >
       <textarea
         ref={field}
         aria-label="任务"
@@ -77,7 +78,7 @@ export function QuickTaskApp() {
         spellCheck={false}
         value={text}
         onChange={(event) => setText(event.target.value)}
-        onKeyDown={answerKey}
+        onKeyDown={submitByKey}
         onPaste={(event) => {
           const pasted = [...event.clipboardData.files];
           if (pasted.length === 0) return;
@@ -96,7 +97,10 @@ export function QuickTaskApp() {
                 size="small"
                 label={`移除 ${file.name}`}
                 icon={<X />}
-                onClick={() => setFiles(files.filter((other) => other !== file))}
+                onClick={() => {
+                  setFiles(files.filter((other) => other !== file));
+                  field.current?.focus();
+                }}
               />
             </li>
           ))}

@@ -6,6 +6,7 @@ import { decideUserMessagePopIn } from "../scroller/pop-in";
 import { CollapsibleMessageBubble } from "./collapsible-bubble";
 import { UserAuthorRow } from "./author-row";
 import { QuoteChips } from "./quote-chips";
+import { useReadWhenWhole } from "./read-when-whole";
 
 export const messageFooter =
   "-mx-1 flex h-6 items-center gap-1.5 text-caption whitespace-nowrap text-muted-foreground group-data-[side=right]/message:flex-row-reverse";
@@ -24,10 +25,12 @@ interface MessageFrameProps {
 /** Puts a message on its side, and lets one that has just been sent pop in. */
 export function MessageFrame({ message, isStreaming, isAlwaysLeft, children }: MessageFrameProps) {
   const [popIn] = useState(() => decideUserMessagePopIn(message));
+  const element = useReadWhenWhole(isStreaming);
   const position = useAppSetting("userMessagePosition");
   const isOnRight = message.role === "user" && position === "right" && !isAlwaysLeft;
   return (
     <article
+      ref={element}
       data-pop-in={popIn}
       data-message-role={message.role}
       data-side={isOnRight ? "right" : "left"}

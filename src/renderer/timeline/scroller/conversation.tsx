@@ -12,6 +12,7 @@ import {
   type RefObject,
 } from "react";
 import { isWindows } from "../../lib/platform";
+import { isMotionReduced } from "../../lib/reduced-motion";
 import { attachScrollbarReveal } from "../../lib/scrollbar-reveal";
 import { IconButton } from "../../ui/icon-button";
 import { createScrollController, type ConversationScrollController } from "./scroll-controller";
@@ -58,7 +59,8 @@ interface ConversationProps extends ComponentProps<"div"> {
 
 export function Conversation({ resize = "smooth", className = "", children, ...element }: ConversationProps) {
   return (
-    <div role="log" {...element} className={`relative min-h-0 flex-1 overflow-hidden ${className}`}>
+    // Replies grow letter by letter, and older messages come in above: none of it is to be read aloud as it appears.
+    <div role="log" aria-live="off" {...element} className={`relative min-h-0 flex-1 overflow-hidden ${className}`}>
       <ConversationScroller smoothResize={resize === "smooth"}>{children}</ConversationScroller>
     </div>
   );
@@ -85,7 +87,7 @@ function ConversationScroller({ smoothResize, children }: { smoothResize: boolea
     if (!region || !content) return;
     const scroll = createScrollController({
       viewport: region,
-      prefersReducedMotion: () => matchMedia("(prefers-reduced-motion: reduce)").matches,
+      prefersReducedMotion: isMotionReduced,
       endsWithNewest: () => !isEndOpen.current,
       changed: () => setFollowing(scroll.following),
     });

@@ -1,5 +1,6 @@
 import { PanelLeftClose } from "lucide-react";
 import { memo, useCallback, useEffect, useRef, type RefObject } from "react";
+import { gently } from "../../lib/reduced-motion";
 import { IconButton } from "../icon-button";
 import { ScrollRegion } from "../scroll-region";
 import type { DocumentHeading } from "./collect-headings";
@@ -81,7 +82,7 @@ const Entry = memo(function Entry({ heading, indent, isActive, onChoose }: Entry
 
 function scrollTo(container: HTMLElement, element: HTMLElement): void {
   const distance = () => element.getBoundingClientRect().top - container.getBoundingClientRect().top - EDGE_PX;
-  if (Math.abs(distance()) < FAR_PX) return container.scrollBy({ top: distance(), behavior: "smooth" });
+  if (Math.abs(distance()) < FAR_PX) return container.scrollBy({ top: distance(), behavior: gently() });
   // On a long way the parts in between, and those around the goal, get their height only as they come into view.
   let tries = 0;
   const approach = () => {

@@ -16,6 +16,8 @@ export interface Emulator {
   /** Its size in cells within the container; undefined while that is not shown. */
   fit(): { cols: number; rows: number } | undefined;
   setTone(tone: Tone): void;
+  /** A screen reader finds nothing in what is only drawn. */
+  setReadAloud(isReadAloud: boolean): void;
   dispose(): void;
 }
 
@@ -69,6 +71,7 @@ export function openEmulator({ container, tone, openLink }: EmulatorPorts): Emul
       const { cols, rows } = terminal;
       return cols > 0 && rows > 0 ? { cols, rows } : undefined;
     },
+    setReadAloud: (isReadAloud) => (terminal.options.screenReaderMode = isReadAloud),
     setTone: (next) => (terminal.options.theme = terminalThemes[next]),
     dispose() {
       endBlinking();

@@ -6,6 +6,7 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { openTerminal } from "../../state";
 import { isEditable } from "../../state/keys";
+import { useAppSetting } from "../../state/settings/app-settings";
 import { themeLookAtom } from "../../state/theme/theme-state";
 import { Button } from "../../ui/button";
 import { EmptyState } from "../../ui/empty-state";
@@ -17,6 +18,7 @@ import { copySelection, openEmulator, pasteText, type Emulator } from "./emulato
 export function TerminalTabContent({ terminalId, sessionId }: { terminalId: string; sessionId: string }) {
   const { tone } = useAtomValue(themeLookAtom);
   const firstTone = useRef(tone);
+  const isReadAloud = useAppSetting("terminalScreenReaderEnabled") === true;
   const container = useRef<HTMLDivElement>(null);
   const [emulator, setEmulator] = useState<Emulator | null>(null);
   const [status, setStatus] = useState<TerminalStatus>({ kind: "connecting" });
@@ -43,6 +45,8 @@ export function TerminalTabContent({ terminalId, sessionId }: { terminalId: stri
     firstTone.current = tone;
     emulator?.setTone(tone);
   }, [emulator, tone]);
+
+  useEffect(() => emulator?.setReadAloud(isReadAloud), [emulator, isReadAloud]);
 
   const restart = () => setRun((count) => count + 1);
   return (

@@ -1,5 +1,6 @@
 import type { SessionProcess } from "@riziro/shared/messages";
 import { CircleStop, LoaderCircle, ScrollText, SquareTerminal } from "lucide-react";
+import { gently } from "../../../lib/reduced-motion";
 import { useElapsedSeconds } from "../../../timeline";
 import { Badge } from "../../../ui/badge";
 import { IconButton } from "../../../ui/icon-button";
@@ -46,7 +47,7 @@ function BackgroundTaskChip({ process, ...actions }: ChipProps) {
   /** A call that is folded away cannot be shown; its output can. */
   function reveal(): void {
     const call = document.querySelector(`[data-tool-use-id="${CSS.escape(toolUseId)}"]`);
-    if (call) call.scrollIntoView({ behavior: "smooth", block: "center" });
+    if (call) call.scrollIntoView({ behavior: gently(), block: "center" });
     else actions.onOutput(process);
   }
 

@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef, type RefObject } from "react";
+import { isMotionReduced } from "../../../lib/reduced-motion";
 
 const slide = { duration: 160, easing: "ease-out" };
 
@@ -12,7 +13,7 @@ export function useSlidingTabs(strip: RefObject<HTMLElement | null>, order: read
     const previous = before.current;
     before.current = { width, places: new Map(tabs.map((tab) => [tab.dataset.tabId!, tab.offsetLeft])) };
     // In a strip of another width every tab has moved, and nobody moved it.
-    if (previous?.width !== width || matchMedia("(prefers-reduced-motion: reduce)").matches) return;
+    if (previous?.width !== width || isMotionReduced()) return;
 
     for (const tab of tabs) {
       const place = previous.places.get(tab.dataset.tabId!);

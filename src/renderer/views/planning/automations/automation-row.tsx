@@ -69,11 +69,11 @@ export function AutomationRow({ automation, presetName, onEdit, onDelete }: Auto
         </span>
       </div>
       <Tooltip text={active ? detail : undefined}>
-        <span className="z-10 text-caption text-muted-foreground tabular-nums group-has-focus-visible:hidden group-hover:hidden">
+        <span className="z-10 text-caption text-muted-foreground tabular-nums group-focus-within:hidden group-hover:hidden">
           {state === "active" || isOnce ? summary : state === "paused" ? "已暂停" : `运行了 ${runCount} 次`}
         </span>
       </Tooltip>
-      <span className="z-10 hidden gap-1 group-has-focus-visible:flex group-hover:flex">
+      <span className="z-10 hidden gap-1 group-focus-within:flex group-hover:flex">
         <IconButton
           label={`立即运行 ${name}`}
           tooltip="立即运行一次"

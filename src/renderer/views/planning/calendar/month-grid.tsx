@@ -1,6 +1,6 @@
 import type { Automation, PlanningCalendarEvent, PlanningTodo } from "@riziro/shared/messages";
 import { memo, useLayoutEffect, useMemo, useRef, useState } from "react";
-import { daysOfMonth, weekdayNames } from "../../../ui/month-days";
+import { daysOfMonth, nameOfDay, weekdayNames } from "../../../ui/month-days";
 import { automationsByDay, type AutomationDay } from "./automation-days";
 import { contentsByDay, type DayContents } from "./calendar-days";
 import { AutomationCalendarChip, edgesOn, EventCalendarChip, TodoCalendarChip } from "./chips";
@@ -44,13 +44,13 @@ export function CalendarMonthGrid({ month, today, events, todos, automations, ..
   const room = Math.max(Math.floor((height / rows - CELL_FRAME) / CHIP_HEIGHT), 0);
   return (
     <div
-      role="grid"
+      role="group"
       aria-label="月历"
       className="flex min-h-0 flex-1 flex-col overflow-hidden rounded-lg border border-border"
     >
-      <div role="row" className="grid shrink-0 grid-cols-7 border-b border-border text-caption text-muted-foreground">
+      <div aria-hidden className="grid shrink-0 grid-cols-7 border-b border-border text-caption text-muted-foreground">
         {weekdayNames.map((name) => (
-          <span key={name} role="columnheader" className="px-2 py-1.5 text-right">
+          <span key={name} className="px-2 py-1.5 text-right">
             {name}
           </span>
         ))}
@@ -106,7 +106,8 @@ const DayCell = memo(function DayCell(props: DayCellProps) {
   const look = () => setIsLookedAt(true);
   return (
     <div
-      role="gridcell"
+      role="group"
+      aria-label={nameOfDay(day)}
       aria-current={isToday ? "date" : undefined}
       onDoubleClick={() => onOpenDay(day)}
       onPointerEnter={look}

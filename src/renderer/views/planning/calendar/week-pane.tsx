@@ -1,4 +1,5 @@
 import { memo, type CSSProperties } from "react";
+import { nameOfDay } from "../../../ui/month-days";
 import { clockTime } from "../plan-date";
 import { AutomationCalendarChip, edgesOn, EventCalendarChip, TodoCalendarChip } from "./chips";
 import type { ItemAnchor } from "./item-card";
@@ -45,7 +46,12 @@ export function WeekAllDayRow({ week, anchorOf, onSelectEvent, onSelectTodo }: W
   return (
     <div className="grid max-h-24 scrollbar-none grid-cols-7 overflow-y-auto border-y border-border">
       {week.days.map(({ day, allDayEvents, allDayTodos }) => (
-        <div key={day} className="flex min-h-6 min-w-0 flex-col gap-px border-l border-border py-0.5 first:border-l-0">
+        <div
+          key={day}
+          role="group"
+          aria-label={nameOfDay(day)}
+          className="flex min-h-6 min-w-0 flex-col gap-px border-l border-border py-0.5 first:border-l-0"
+        >
           {allDayEvents.map((event) => (
             <EventCalendarChip
               key={event.id}
@@ -80,6 +86,8 @@ export function WeekTimeGrid({ week, today, currentMinute, isDrawn, drag, ...dee
       {week.days.map((contents) => (
         <div
           key={contents.day}
+          role="group"
+          aria-label={nameOfDay(contents.day)}
           data-week-day={contents.day}
           {...drag?.handlers(contents.day)}
           className="relative min-w-0 touch-pan-y border-l border-border first:border-l-0 first:bg-muted/20 last:bg-muted/20"

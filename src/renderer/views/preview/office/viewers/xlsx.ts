@@ -1,4 +1,4 @@
-import { XlsxSheetViewer, XlsxWorkbook } from "@silurus/ooxml/xlsx";
+import { XlsxSheetViewer, XlsxWorkbook, type XlsxSelectionContext } from "@silurus/ooxml/xlsx";
 import { finderOf, followLink, countDrawing, scrollerIn, zoomRange, type OpenViewer } from "./common";
 import { lend, loadingFor, megabyte, withSpare } from "./loading";
 
@@ -12,6 +12,18 @@ const sheetLimits = {
   maxOwnedUtf8Bytes: 256 * megabyte,
   maxJsonBytes: 512 * megabyte,
 };
+
+/** Cells are only drawn, so this is all that a screen reader has of them. */
+function describeSelection(context: XlsxSelectionContext | null): string {
+  if (context?.kind !== "range") return context?.text ?? "";
+  const { row, col } = context.selection.activeCell;
+  const cell = context.cells.find(({ address }) => address.row === row && address.col === col);
+  const count = context.coordinateCountUpperBound;
+  return `${columnName(col)}${row} ${cell?.displayText || "空"}${count > 1 ? `，选中 ${count} 个单元格` : ""}`;
+}
+
+const columnName = (column: number): string =>
+  column > 0 ? columnName(Math.floor((column - 1) / 26)) + String.fromCharCode(65 + ((column - 1) % 26)) : "";
 
 export const openXlsx: OpenViewer = async (container, bytes, { onScaleChange, onError, onVisiblePartChange }) => {
   const options = { ...(await loadingFor(bytes)), xlsxWorksheetLimits: sheetLimits };
@@ -28,7 +40,10 @@ export const openXlsx: OpenViewer = async (container, bytes, { onScaleChange, on
 
   const canvas = document.createElement("canvas");
   canvas.style.cssText = "width: 100%; height: 100%";
-  container.append(canvas);
+  const reached = document.createElement("p");
+  reached.className = "sr-only";
+  reached.ariaLive = "polite";
+  container.append(canvas, reached);
   const viewer = XlsxSheetViewer.fromWorkbook(canvas, workbook, {
     ...zoomRange,
     // So that a sheet fits with what stands in it, and still goes on behind that.
@@ -39,6 +54,7 @@ export const openXlsx: OpenViewer = async (container, bytes, { onScaleChange, on
     onScaleChange,
     onError,
     onSheetChange: (index) => onVisiblePartChange(visible.indexOf(index), visible.length),
+    onSelectionContextChange: (context) => (reached.textContent = describeSelection(context)),
     onHyperlinkClick: followLink(({ ref }) => void showCell(ref).catch(onError)),
   });
 

@@ -1,0 +1,22 @@
+import { useEffect, useRef, type RefObject } from "react";
+import { sayAloud } from "../../lib/say-aloud";
+
+/** Then the stored message has taken the place of the one that was written. */
+const SETTLED_MS = 200;
+
+/** Who listens hears a reply once, when it is whole. For the element of the message. */
+export function useReadWhenWhole(isStreaming = false): RefObject<HTMLElement | null> {
+  const message = useRef<HTMLElement>(null);
+  useEffect(() => {
+    const conversation = message.current?.closest("[role=log]");
+    if (!isStreaming || !conversation) return;
+    sayAloud("");
+    return () => void setTimeout(() => conversation.checkVisibility() && sayAloud(lastWordsIn(conversation)), SETTLED_MS);
+  }, [isStreaming]);
+  return message;
+}
+
+function lastWordsIn(conversation: Element): string {
+  const reply = [...conversation.querySelectorAll("[data-message-role=assistant]")].at(-1);
+  return [...(reply?.querySelectorAll<HTMLElement>(".riziro-reading") ?? [])].at(-1)?.innerText ?? "";
+}
