@@ -93,7 +93,7 @@ test("a hostile plugin gets nowhere, and stops nobody", async ({ startRiziro }) 
   const kept = path.join(riziro.root, "plugin-data/com.example.hostile.json");
   await until("the page hangs", () => readFileSync(kept, "utf8").includes(`"hangs"`));
   // The window goes on, and the page that hangs can be closed.
-  await page.getByRole("button", { name: "关闭 hang" }).click();
+  await page.getByRole("button", { name: "关闭 hang", includeHidden: true }).click();
   await page.getByRole("tab", { name: "hang" }).waitFor({ state: "detached" });
   await page.getByRole("button", { name: "新建对话" }).waitFor();
   expect(await riziro.stop()).toBe(0);

@@ -180,7 +180,7 @@ test("in a narrow window the list is put away, and lies over the conversation un
   await page.getByRole("button", { name: "展开侧边栏" }).click();
   await row(page, "丙").click();
   await list(page, "对话").waitFor({ state: "detached" });
-  const close = page.getByRole("button", { name: "关闭 丙" });
+  const close = page.getByRole("button", { name: "关闭 丙", includeHidden: true });
   await expect.poll(() => close.evaluate((button) => button.getBoundingClientRect().right < innerWidth)).toBe(true);
 
   await page.setViewportSize({ width: 1200, height: 600 });

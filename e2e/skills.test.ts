@@ -19,8 +19,8 @@ test("a Skill made for another agent is imported, edited, switched off and made 
   picker.answerNext(made);
   await page.getByRole("button", { name: "导入", exact: true }).click();
   await page.getByRole("menuitem", { name: "从文件夹导入…" }).click();
-  const card = page.getByRole("button", { name: "周报", exact: true });
-  await card.press("Enter");
+  const card = page.getByRole("article", { name: "周报" });
+  await card.getByRole("button", { name: "周报", exact: true }).press("Enter");
 
   // A script is edited, and leaving it with unsaved text asks.
   const sheet = page.getByRole("dialog", { name: "周报" });

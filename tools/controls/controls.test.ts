@@ -64,6 +64,13 @@ test("a dialog that a menu opened gives the focus back to the menu's button", as
   await expect.poll(() => hasFocus("button", "菜单")).toBe(true);
 });
 
+test("a dialog gives the focus back to its button, though its field took it first", async () => {
+  await page.getByRole("button", { name: "对话框" }).press("Enter");
+  await expect.poll(() => hasFocus("textbox", "名称")).toBe(true);
+  await page.keyboard.press("Escape");
+  await expect.poll(() => hasFocus("button", "对话框")).toBe(true);
+});
+
 test("text that does not fit is shown as a whole under the pointer", async () => {
   await page.setViewportSize({ width: 420, height: 800 });
   await page.getByRole("option", { name: /预览版/ }).hover();

@@ -1,6 +1,7 @@
 export * from "./core-target";
 export * from "./messages";
 export { asText } from "./as-text";
+export { columnName } from "./column-name";
 export { diskReason } from "./disk-reason";
 export { isRecord } from "./is-record";
 export { messageOf } from "./message-of";

@@ -55,7 +55,8 @@ export function ContentWidthHandle({ side }: { side: Side }) {
       aria-valuemin={minimum}
       aria-valuemax={maximum}
       title="拖动调整对话宽度，双击复位"
-      tabIndex={0}
+      // To the keys one is as good as two.
+      tabIndex={side === "left" ? 0 : -1}
       onPointerDown={({ button, currentTarget, pointerId }) =>
         button === 0 && currentTarget.setPointerCapture(pointerId)
       }

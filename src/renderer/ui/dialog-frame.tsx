@@ -1,6 +1,6 @@
 import { cva, type VariantProps } from "class-variance-authority";
 import { Dialog as Radix } from "radix-ui";
-import { useRef, type ReactNode } from "react";
+import { useInsertionEffect, useRef, type ReactNode } from "react";
 import { leaveEscapeToText } from "./escape-key";
 import { rememberFocus } from "./way-back";
 
@@ -53,6 +53,10 @@ function focusFirstField(event: Event): void {
 /** What all dialogs have in common: they lie over the dimmed page and keep the focus until they are left. */
 export function DialogFrame({ isOpen, onClose, size, hasDescription, children, ...props }: DialogFrameProps) {
   const giveFocusBack = useRef(() => {});
+  // A field with `autoFocus` takes the focus before anything else here is told.
+  useInsertionEffect(() => {
+    if (isOpen) giveFocusBack.current = rememberFocus();
+  }, [isOpen]);
   const hasWriting = useRef(false);
   /** Neither a click that misses it nor a key takes text away: only its buttons do. */
   const keepWriting = (event: Event) => props.isForm && hasWriting.current && event.preventDefault();

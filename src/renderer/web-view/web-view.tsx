@@ -95,7 +95,7 @@ export function WebView({ ticket, isShown, className, ...listeners }: WebViewPro
       tabIndex={0}
       role="application"
       aria-label="受管浏览器网页"
-      aria-description="这里显示的是网页的画面，屏幕阅读器读不出文字。要读网页，请在浏览器菜单里选择“在系统浏览器中打开”。"
+      aria-description="这里显示的是网页的画面，屏幕阅读器可能读不全。要读整个网页，请在浏览器菜单里选择“在系统浏览器中打开”。"
       className={className}
       style={viewStyle}
     >

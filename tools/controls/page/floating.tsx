@@ -95,7 +95,7 @@ export function Floating() {
           </>
         }
       >
-        <TextField label="名称" value={name} onChange={setName} />
+        <TextField label="名称" autoFocus value={name} onChange={setName} />
       </Dialog>
       <Confirmation
         isOpen={open === "confirmation"}

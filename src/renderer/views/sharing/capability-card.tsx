@@ -1,4 +1,4 @@
-import type { KeyboardEvent, MouseEvent, ReactNode } from "react";
+import type { MouseEvent, ReactNode } from "react";
 import { Switch } from "../../ui/switch";
 
 interface CapabilityCardProps {
@@ -20,25 +20,16 @@ interface CapabilityCardProps {
   "data-mcp-server"?: string;
 }
 
-const stay = (event: MouseEvent | KeyboardEvent) => event.stopPropagation();
+const stay = (event: MouseEvent) => event.stopPropagation();
 
 /** One thing that agents can be given. All of the card opens it, except for its switch and what is a `CardControl`. */
 export function CapabilityCard({ name, icon, isOn, mark, detail, onOpen, onToggle, ...props }: CapabilityCardProps) {
   const { isToggling = false, children, footer, ...marks } = props;
-
-  function onKeyDown(event: KeyboardEvent): void {
-    if (event.key !== "Enter" && event.key !== " ") return;
-    event.preventDefault();
-    onOpen();
-  }
   return (
-    <div
-      role="button"
-      tabIndex={0}
+    <article
       aria-label={name}
       {...marks}
       onClick={onOpen}
-      onKeyDown={onKeyDown}
       className="group flex min-h-28 cursor-default flex-col rounded-lg border border-border p-3.5 text-left text-control transition-colors hover:border-outline/60 hover:bg-hover"
     >
       <div className="flex items-start gap-2.5">
@@ -50,7 +41,9 @@ export function CapabilityCard({ name, icon, isOn, mark, detail, onOpen, onToggl
         </span>
         <div className={`min-w-0 flex-1 ${isOn ? "" : "opacity-60"}`}>
           <div className="flex min-h-5 items-center gap-1.5">
-            <span className="min-w-0 one-line font-medium">{name}</span>
+            <button type="button" className="-my-1 min-w-0 rounded-xs py-1 text-left font-medium">
+              <span className="one-line">{name}</span>
+            </button>
             {mark}
           </div>
           <p className="truncate font-mono text-caption text-muted-foreground" title={detail}>
@@ -70,14 +63,14 @@ export function CapabilityCard({ name, icon, isOn, mark, detail, onOpen, onToggl
       </div>
       {children}
       <div className="mt-auto flex min-h-7 flex-wrap items-center gap-1.5 pt-2.5">{footer}</div>
-    </div>
+    </article>
   );
 }
 
 /** What is pressed here does not open the card. */
 export function CardControl({ isLast = false, children }: { isLast?: boolean; children: ReactNode }) {
   return (
-    <span onClick={stay} onKeyDown={stay} className={`flex gap-1 ${isLast ? "ml-auto" : ""}`}>
+    <span onClick={stay} className={`flex gap-1 ${isLast ? "ml-auto" : ""}`}>
       {children}
     </span>
   );

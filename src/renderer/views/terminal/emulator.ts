@@ -32,6 +32,9 @@ const fonts = [
   ...['"MesloLGS NF"', '"JetBrainsMono Nerd Font"', '"FiraCode Nerd Font"', "monospace"],
 ].join(", ");
 
+Terminal.strings.promptLabel = "终端";
+Terminal.strings.tooMuchOutput = "输出太多，没有全部读出，可以逐行查看";
+
 export function openEmulator({ container, tone, openLink }: EmulatorPorts): Emulator {
   const activate = (event: MouseEvent, address: string) => isLinkPress(event) && openLink(address);
   const hover = (_: MouseEvent, address: string) =>

@@ -46,7 +46,9 @@ export function TerminalTabContent({ terminalId, sessionId }: { terminalId: stri
     emulator?.setTone(tone);
   }, [emulator, tone]);
 
-  useEffect(() => emulator?.setReadAloud(isReadAloud), [emulator, isReadAloud]);
+  useEffect(() => {
+    emulator?.setReadAloud(isReadAloud);
+  }, [emulator, isReadAloud]);
 
   const restart = () => setRun((count) => count + 1);
   return (

@@ -1,3 +1,4 @@
+import { columnName } from "@riziro/shared";
 import { block, escaped } from "./markup";
 
 export interface Sheet {
@@ -65,7 +66,3 @@ function tableOf(rows: readonly string[][]): string {
     `<table><thead><tr><th></th>${head}</tr></thead><tbody>${body.join("")}</tbody></table>`,
   );
 }
-
-/** A, B … Z, AA … */
-const columnName = (column: number): string =>
-  (column < 26 ? "" : columnName(Math.floor(column / 26) - 1)) + String.fromCharCode(65 + (column % 26));

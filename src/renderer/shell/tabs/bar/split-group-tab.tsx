@@ -58,6 +58,7 @@ export function SplitGroupTab({ id, group, isActive, isStop, others, right, ...a
         aria-label={`组合标签页：${nameOf(leftTab)} 与 ${nameOf(rightTab)}（左右双栏）`}
         aria-selected={isActive}
         aria-controls="tab-content"
+        aria-keyshortcuts="Delete"
         tabIndex={isStop ? 0 : -1}
         onClick={actions.onActivate}
         className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md px-2.5 text-control focus-visible:-outline-offset-2"
@@ -68,6 +69,7 @@ export function SplitGroupTab({ id, group, isActive, isStop, others, right, ...a
         <Side tab={rightTab} isFocused={isRightFocused} />
       </button>
       <span
+        aria-hidden
         className={`mr-1 ${isActive ? "flex" : "hidden group-hover:flex"}`}
         onPointerDown={(event) => event.stopPropagation()}
       >

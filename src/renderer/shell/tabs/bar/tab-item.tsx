@@ -66,6 +66,7 @@ export function TabItem({ tab, items, isActive, isStop, isRenaming, canPair, com
       id={`tab-${tab.id}`}
       aria-selected={isActive}
       aria-controls="tab-content"
+      aria-keyshortcuts={isMovable ? "Delete" : undefined}
       tabIndex={isStop ? 0 : -1}
       onClick={(event) => {
         const isOnTitle = event.detail > 0 && (event.target as Element).matches(".one-line");
@@ -117,7 +118,9 @@ export function TabItem({ tab, items, isActive, isStop, isRenaming, canPair, com
       <Tooltip side={preview.isDisabled ? "bottom" : "left"}>{button}</Tooltip>
       {preview.panel}
       {isMovable && (
+        // A list of tabs holds nothing else. The Delete key and the menu close them too.
         <span
+          aria-hidden
           className={`mr-1 ${isActive ? "flex" : "hidden group-hover:flex"}`}
           onPointerDown={(event) => event.stopPropagation()}
         >

@@ -1,4 +1,5 @@
 import { XlsxSheetViewer, XlsxWorkbook, type XlsxSelectionContext } from "@silurus/ooxml/xlsx";
+import { columnName } from "@riziro/shared";
 import { finderOf, followLink, countDrawing, scrollerIn, zoomRange, type OpenViewer } from "./common";
 import { lend, loadingFor, megabyte, withSpare } from "./loading";
 
@@ -14,16 +15,12 @@ const sheetLimits = {
 };
 
 /** Cells are only drawn, so this is all that a screen reader has of them. */
-function describeSelection(context: XlsxSelectionContext | null): string {
+function activeCellIn(context: XlsxSelectionContext | null): string {
   if (context?.kind !== "range") return context?.text ?? "";
   const { row, col } = context.selection.activeCell;
   const cell = context.cells.find(({ address }) => address.row === row && address.col === col);
-  const count = context.coordinateCountUpperBound;
-  return `${columnName(col)}${row} ${cell?.displayText || "空"}${count > 1 ? `，选中 ${count} 个单元格` : ""}`;
+  return `${columnName(col - 1)}${row} ${cell?.displayText || "空"}`;
 }
-
-const columnName = (column: number): string =>
-  column > 0 ? columnName(Math.floor((column - 1) / 26)) + String.fromCharCode(65 + ((column - 1) % 26)) : "";
 
 export const openXlsx: OpenViewer = async (container, bytes, { onScaleChange, onError, onVisiblePartChange }) => {
   const options = { ...(await loadingFor(bytes)), xlsxWorksheetLimits: sheetLimits };
@@ -54,7 +51,7 @@ export const openXlsx: OpenViewer = async (container, bytes, { onScaleChange, on
     onScaleChange,
     onError,
     onSheetChange: (index) => onVisiblePartChange(visible.indexOf(index), visible.length),
-    onSelectionContextChange: (context) => (reached.textContent = describeSelection(context)),
+    onSelectionContextChange: (context) => (reached.textContent = activeCellIn(context)),
     onHyperlinkClick: followLink(({ ref }) => void showCell(ref).catch(onError)),
   });
 
