@@ -47,6 +47,7 @@ export function VoiceDictationApp() {
         <IconButton size="small" label={isWithWords ? "放弃并关闭" : "关闭"} icon={<X />} onClick={dictation.hide} />
       </header>
       <p
+        role="group"
         aria-label="听到的话"
         className="riziro-scroll-region min-h-[34px] shrink-0 overflow-y-auto text-reading whitespace-pre-wrap wrap-anywhere select-text"
       >

@@ -35,8 +35,11 @@ async function colour({ block, group, text, grammar, theme }: ColourQuestion): P
     lang: grammar,
     theme,
     grammarState: ends[group - 1],
-    // The dark theme's comments are too faint to be read.
-    colorReplacements: { "github-dark": { "#6a737d": "#959da5" } },
+    // Comments in the dark theme, keywords, variables and tags in the light one are too faint to be read.
+    colorReplacements: {
+      "github-dark": { "#6a737d": "#959da5" },
+      "github-light": { "#d73a49": "#cb2f3f", "#e36209": "#ad4a00", "#22863a": "#1d7533" },
+    },
     tokenizeMaxLineLength: 1_000,
     // The first line of a language pays for compiling its grammar.
     tokenizeTimeLimit: 5_000,

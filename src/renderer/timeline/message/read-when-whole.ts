@@ -11,12 +11,15 @@ export function useReadWhenWhole(isStreaming = false): RefObject<HTMLElement | n
     const conversation = message.current?.closest("[role=log]");
     if (!isStreaming || !conversation) return;
     sayAloud("");
-    return () => void setTimeout(() => conversation.checkVisibility() && sayAloud(lastWordsIn(conversation)), SETTLED_MS);
+    return () => void setTimeout(() => readLastReplyIn(conversation), SETTLED_MS);
   }, [isStreaming]);
   return message;
 }
 
-function lastWordsIn(conversation: Element): string {
-  const reply = [...conversation.querySelectorAll("[data-message-role=assistant]")].at(-1);
-  return [...(reply?.querySelectorAll<HTMLElement>(".riziro-reading") ?? [])].at(-1)?.innerText ?? "";
+function readLastReplyIn(conversation: Element): void {
+  const replies = [...conversation.querySelectorAll("[data-message-role=assistant]")];
+  const isWritten = replies.some(({ ariaBusy }) => ariaBusy === "true");
+  if (isWritten || !conversation.checkVisibility()) return;
+  const texts = [...(replies.at(-1)?.querySelectorAll<HTMLElement>(".riziro-reading") ?? [])];
+  sayAloud(texts.at(-1)?.innerText ?? "");
 }
