@@ -40,7 +40,7 @@ export const goalScreens: Screen[] = [
     replies: [...progress, ...report("blocked", "供应商乙的报价单缺少第二页，需要你补上。")],
     async show(page) {
       await start(page);
-      await barOf(page).getByText("需要输入").waitFor();
+      await barOf(page).getByRole("status").filter({ hasText: "需要输入" }).waitFor();
       await page.getByRole("button", { name: "展开 Goal 详情" }).click();
       await page.getByText("归档 Goal（0）").waitFor();
     },
@@ -51,7 +51,7 @@ export const goalScreens: Screen[] = [
     replies: report("blocked", "供应商乙的报价单缺少第二页，需要你补上。"),
     async show(page) {
       await start(page);
-      await barOf(page).getByText("需要输入").waitFor();
+      await barOf(page).getByRole("status").filter({ hasText: "需要输入" }).waitFor();
       await page.getByRole("button", { name: "编辑目标、契约与预算" }).click();
       await page.getByRole("dialog").waitFor();
     },
@@ -89,9 +89,9 @@ export const goalScreens: Screen[] = [
     ],
     async show(page) {
       await start(page, "整理去年的发票");
-      await barOf(page).getByText("已完成").waitFor();
+      await barOf(page).getByRole("status").filter({ hasText: "已完成" }).waitFor();
       await start(page);
-      await barOf(page).getByText("需要输入").waitFor();
+      await barOf(page).getByRole("status").filter({ hasText: "需要输入" }).waitFor();
       await page.getByRole("button", { name: "新建会话" }).first().click();
       await barOf(page).waitFor({ state: "detached" });
       await start(page, "检查官网的每一个链接，修好打不开的");

@@ -8,6 +8,7 @@ export function sayAloud(text: string): void {
   if (!words) {
     const region = document.createElement("div");
     region.role = "status";
+    region.ariaLive = "polite"; // dialogs hide all that does not say it
     region.className = "sr-only";
     words = region.attachShadow({ mode: "closed" });
     document.body.append(region);
