@@ -15,10 +15,10 @@ const press = async (page: Page, ...keys: string[]) => {
 };
 const isInView = (page: Page, text: string) =>
   page
-    .getByRole("log")
+    .getByRole("feed")
     .getByText(text)
     .evaluate((element) => {
-      const [own, log] = [element, element.closest("[role=log]")!].map((each) => each.getBoundingClientRect());
+      const [own, log] = [element, element.closest("[role=feed]")!].map((each) => each.getBoundingClientRect());
       return own!.top >= log!.top && own!.bottom <= log!.bottom;
     });
 
@@ -105,11 +105,11 @@ test("every one of 10,000 messages can be reached, and few are ever drawn", asyn
   await button(page, "跳转到第 1 轮：〈第1条〉").click();
   await expect.poll(() => isInView(page, "〈第1条〉")).toBe(true);
   expect(await bar.innerText()).toContain("后面还有 9976 条");
-  await page.getByRole("log").hover();
+  await page.getByRole("feed").hover();
   await expect
     .poll(async () => {
       await page.mouse.wheel(0, 600);
-      return page.getByRole("log").getByText("〈第60条〉").count();
+      return page.getByRole("feed").getByText("〈第60条〉").count();
     })
     .toBe(1);
   await button(page, "回到最新消息").click();
@@ -159,7 +159,7 @@ test("side by side a reply streams below the last divider; another conversation 
     ],
   });
   const columns = async () =>
-    Promise.all((await page.getByRole("log").all()).map((log) => wordsIn(log.locator("[data-message-role]"))));
+    Promise.all((await page.getByRole("feed").all()).map((log) => wordsIn(log.locator("[data-message-role]"))));
   await button(page, "并排模式").press("Enter");
   await expect.poll(columns).toEqual([["问一"], ["答一"]]);
   await composerOf(page).press("Control+k");

@@ -188,7 +188,7 @@ test("no text freezes or blanks the window", async ({ startChat }) => {
   const { page } = await startChat({ conversations });
   for (const { title } of conversations) {
     await page.getByRole("tab", { name: title }).click();
-    await page.waitForFunction((end) => document.querySelector("[role=log]")?.textContent.includes(end), `${title}完`);
+    await page.waitForFunction((end) => document.querySelector("[role=feed]")?.textContent.includes(end), `${title}完`);
     if (title.endsWith("图")) await page.getByText("图表无法绘制").waitFor();
     await composerOf(page).fill("还能写");
   }

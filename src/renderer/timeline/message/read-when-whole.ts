@@ -8,7 +8,7 @@ const SETTLED_MS = 200;
 export function useReadWhenWhole(isStreaming = false): RefObject<HTMLElement | null> {
   const message = useRef<HTMLElement>(null);
   useEffect(() => {
-    const conversation = message.current?.closest("[role=log]");
+    const conversation = message.current?.closest("[role=feed]");
     if (!isStreaming || !conversation) return;
     sayAloud("");
     return () => void setTimeout(() => readLastReplyIn(conversation), SETTLED_MS);

@@ -59,8 +59,8 @@ interface ConversationProps extends ComponentProps<"div"> {
 
 export function Conversation({ resize = "smooth", className = "", children, ...element }: ConversationProps) {
   return (
-    // Replies grow letter by letter, and older messages come in above: none of it is to be read aloud as it appears.
-    <div role="log" aria-live="off" {...element} className={`relative min-h-0 flex-1 overflow-hidden ${className}`}>
+    // No "log": replies grow letter by letter, and older messages come in above. None of it is to be read aloud as it appears.
+    <div role="feed" {...element} className={`relative min-h-0 flex-1 overflow-hidden ${className}`}>
       <ConversationScroller smoothResize={resize === "smooth"}>{children}</ConversationScroller>
     </div>
   );

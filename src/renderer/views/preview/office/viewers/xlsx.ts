@@ -39,7 +39,7 @@ export const openXlsx: OpenViewer = async (container, bytes, { onScaleChange, on
   canvas.style.cssText = "width: 100%; height: 100%";
   const reached = document.createElement("p");
   reached.className = "sr-only";
-  reached.ariaLive = "polite";
+  reached.role = "status";
   container.append(canvas, reached);
   const viewer = XlsxSheetViewer.fromWorkbook(canvas, workbook, {
     ...zoomRange,
