@@ -33,10 +33,7 @@ export function ReadingSettings() {
         <Switch checked={expandsThinking} onChange={setExpandsThinking} />
       </SettingRow>
       <SettingRow label="朗读终端" description="让屏幕阅读器读出终端里的文字。输出很多时，终端会慢一些">
-        <Switch
-          checked={isTerminalRead}
-          onChange={(next) => void update({ terminalScreenReaderEnabled: next })}
-        />
+        <Switch checked={isTerminalRead} onChange={(next) => void update({ terminalScreenReaderEnabled: next })} />
       </SettingRow>
     </SettingGroup>
   );
