@@ -10,7 +10,7 @@ import { until } from "./frame/until";
 test.for(["pi", "claude"] as const)(
   "%s: the demo asks, plans and mends, and a host that is killed leaves no command behind",
   async (runtime, { startAgent }) => {
-    const { page, provider, riziro, cwd } = await startAgent({ runtime, permissionMode: "auto" });
+    const { page, provider, home, cwd, killHost } = await startAgent({ runtime, permissionMode: "auto" });
     const banner = bannerOf(page);
     async function allow(text: string): Promise<void> {
       await banner.getByText(text).first().waitFor();
@@ -35,8 +35,8 @@ test.for(["pi", "claude"] as const)(
     await allow("setsid sleep 600");
     await until("the command runs", () => existsSync(path.join(cwd, "begun")));
     const sleepers = ["a", "b"].map((name) => Number(readFileSync(path.join(cwd, name), "utf8")));
-    expect(processesOf(riziro.home).map(({ id }) => id)).toEqual(expect.arrayContaining(sleepers));
-    await riziro.kill();
-    await expect.poll(() => processesOf(riziro.home)).toEqual([]);
+    expect(processesOf(home).map(({ id }) => id)).toEqual(expect.arrayContaining(sleepers));
+    await killHost();
+    await expect.poll(() => processesOf(home)).toEqual([]);
   },
 );

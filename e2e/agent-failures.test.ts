@@ -12,7 +12,10 @@ const everyTime = (script: Script) => Array.from({ length: 4 }, () => script);
 test.for(["pi", "claude"] as const)(
   "%s: failures say what to do, and a killed host leaves no process and a session that goes on",
   async (runtime, { startAgent, startRiziro }) => {
-    const { page, provider, riziro } = await startAgent({ runtime, environment: { RIZIRO_RETRY_BASE_MS: "10" } });
+    const { page, provider, riziro, home, core, killHost } = await startAgent({
+      runtime,
+      environment: { RIZIRO_RETRY_BASE_MS: "10" },
+    });
     const lastReply = messagesOf(page, "assistant").last();
 
     provider.play({ refusal: { status: 401, message: "invalid x-api-key" } });
@@ -29,13 +32,14 @@ test.for(["pi", "claude"] as const)(
 
     provider.play(reply({ say: "我先等一等。" }, bash("sleep 600 & sleep 600")));
     await send(page, "暗号是红樱桃，等着");
-    const sleepers = () => processesOf(riziro.home).filter(({ command }) => command === "sleep 600");
+    const sleepers = () => processesOf(home).filter(({ command }) => command === "sleep 600");
     await until("the commands run", () => sleepers().length === 2);
     await page.getByText("sleep 600").first().waitFor();
-    await riziro.kill();
+    await killHost();
     await until("the commands have ended", () => sleepers().length === 0);
 
     await riziro.end();
+    await core?.startAgain();
     const asked = provider.requests.length;
     const again = await (await startRiziro({ home: riziro.home })).mainWindow();
     await again.getByText("任务被中断").first().waitFor();

@@ -8,7 +8,7 @@ import { dropFiles } from "./frame/drag";
 import { test } from "./frame/test";
 
 test("the file panel follows the project, and takes a change back after asking", async ({ startAgent }) => {
-  const { page, provider, riziro, cwd } = await startAgent({ project: true, permissionMode: "auto" });
+  const { page, provider, home, cwd } = await startAgent({ project: true, permissionMode: "auto" });
   // The panel stays in sight beside the file that it opens.
   await page.setViewportSize({ width: 1900, height: 900 });
   const notes = `${"行\n".repeat(40)}旧的一行\n`;
@@ -32,7 +32,7 @@ test("the file panel follows the project, and takes a change back after asking",
   if (process.platform === "linux") {
     await choose("定稿.md", "移到回收站");
     await row("定稿.md").waitFor({ state: "detached" });
-    expect(readFileSync(path.join(riziro.home, ".local/share/Trash/files/定稿.md"), "utf8")).toBe("我写的\n");
+    expect(readFileSync(path.join(home, ".local/share/Trash/files/定稿.md"), "utf8")).toBe("我写的\n");
   }
 
   const file_path = path.join(cwd, "docs/notes.txt");

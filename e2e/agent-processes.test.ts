@@ -28,14 +28,14 @@ function answer({ text, toolNames, results }: Question): Script | undefined {
 test("the person follows background work, stops a service, and none outlives a host that is killed", async ({
   startAgent,
 }) => {
-  const { page, riziro, cwd } = await startAgent({
+  const { page, home, cwd, killHost } = await startAgent({
     answer,
     permissionMode: "bypassPermissions",
     files: { "server.cjs": SERVER },
   });
   const chipOf = (strip: string, name: string) =>
     page.getByRole("region", { name: strip }).getByRole("listitem").filter({ hasText: name });
-  const isRunning = (name: string) => processesOf(riziro.home).some(({ command }) => command.includes(name));
+  const isRunning = (name: string) => processesOf(home).some(({ command }) => command.includes(name));
   const waiting = page.getByText("本轮已答复，后台任务仍在执行");
 
   await send(page, "启动服务并构建");
@@ -67,6 +67,6 @@ test("the person follows background work, stops a service, and none outlives a h
   await expect.poll(() => composerOf(page).evaluate((field) => field === document.activeElement)).toBe(true);
   expect(["preview-service", "other-service"].map(isRunning)).toEqual([false, true]);
 
-  process.kill(riziro.id, "SIGKILL");
+  await killHost();
   await expect.poll(() => isRunning("other-service"), { timeout: 30_000 }).toBe(false);
 });

@@ -45,6 +45,8 @@ export interface Agent extends Chat {
   /** The person's folder on the machine where the agent works. */
   readonly home: string;
   readonly core?: CoreOfTest;
+  /** Ends at once what the agent runs in. */
+  killHost(): Promise<void>;
 }
 
 export async function startAgent(options: AgentOptions = {}, start = startRiziro): Promise<Agent> {
@@ -66,8 +68,7 @@ export async function startAgent(options: AgentOptions = {}, start = startRiziro
     ".riziro/settings.json": JSON.stringify(settings),
     ...options.homeFiles,
   };
-  const core =
-    (options.onCore ?? process.env.ON_CORE) ? await startCoreOfTest(files, options.environment?.PATH) : undefined;
+  const core = (options.onCore ?? process.env.ON_CORE) ? await startCoreOfTest(files, options.environment) : undefined;
   const riziro = await start({ environment: { ...options.environment, ...core?.environment }, files });
   const page = await riziro.mainWindow();
   if (core) await core.addTo(page);
@@ -97,6 +98,7 @@ export async function startAgent(options: AgentOptions = {}, start = startRiziro
     root,
     home: path.dirname(root),
     ...(core && { core }),
+    killHost: core?.kill ?? riziro.kill,
   };
 }
 

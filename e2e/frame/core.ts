@@ -26,11 +26,14 @@ export interface CoreOfTest {
   end(): Promise<void>;
 }
 
-/** `programs` is the PATH that Riziro gets without it. */
-export async function startCoreOfTest(files: Readonly<Record<string, string>>, programs?: string): Promise<CoreOfTest> {
+/** `environment` is Riziro's own, and the Core's too. */
+export async function startCoreOfTest(
+  files: Readonly<Record<string, string>>,
+  environment: Readonly<Record<string, string>> = {},
+): Promise<CoreOfTest> {
   const home = mkdtempSync(path.join(tmpdir(), "riziro-core-"));
   const options = { token: CHAT_KEY, coreId: "studio" };
-  let core: CoreProcess = await startCoreProcess(home, options, files);
+  let core: CoreProcess = await startCoreProcess(home, options, files, environment);
   const port = Number(new URL(core.url).port);
   async function select(page: Page): Promise<void> {
     await page.evaluate(
@@ -45,7 +48,7 @@ export async function startCoreOfTest(files: Readonly<Record<string, string>>, p
   return {
     home,
     root: path.join(home, ".riziro"),
-    environment: { PATH: provideKeychain(path.join(home, "keychain"), programs) },
+    environment: { PATH: provideKeychain(path.join(home, "keychain"), environment.PATH) },
     select,
     async addTo(page) {
       await select(page);
@@ -55,7 +58,8 @@ export async function startCoreOfTest(files: Readonly<Record<string, string>>, p
     kill: () => core.kill(),
     freeze: () => core.freeze(),
     goOn: () => core.goOn(),
-    startAgain: async (other) => void (core = await startCoreProcess(home, { ...options, port, ...other })),
+    startAgain: async (other) =>
+      void (core = await startCoreProcess(home, { ...options, port, ...other }, {}, environment)),
     async end() {
       await core.stop();
       await removeFolder(home);

@@ -6,7 +6,7 @@ import type { IncomingMessage } from "node:http";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { json } from "node:stream/consumers";
-import type { SecureStorage } from "@riziro/desktop";
+import type { DesktopRuntime, SecureStorage } from "@riziro/desktop";
 import { createMemoryDesktop, type MemoryPage } from "@riziro/desktop/memory";
 import { createRootOwnership } from "@riziro/session-store/root";
 import { isRecord } from "@riziro/shared";
@@ -52,6 +52,8 @@ export interface CoreOptions {
   shadowThreadProgram?: string;
   /** Without one, a key that lies beside its data guards its secrets. */
   secureStorage?: SecureStorage;
+  /** Without one, what people throw away is gone. */
+  moveToTrash?: DesktopRuntime["system"]["moveToTrash"];
   /** Its owner wants it to end. */
   onEnd?: () => void;
 }
@@ -70,7 +72,7 @@ export async function startCore(options: CoreOptions) {
   // Keys that it stores must still be readable after a restart.
   const memory = createMemoryDesktop({ missing: [["secure-storage", "这台机器没有钥匙串"]] });
   const desktop = { ...memory, ...(options.secureStorage && { secureStorage: options.secureStorage }) };
-  desktop.system.moveToTrash = (file) => rm(file, { recursive: true });
+  desktop.system.moveToTrash = options.moveToTrash ?? ((file) => rm(file, { recursive: true }));
   const ownership = createRootOwnership(root);
   ownership.take();
   const ground = trialGround(root, ownership);

@@ -17,7 +17,7 @@ const isIndependent = process.env.RIZIRO_CORE_PROFILE === "independent";
 const options = isIndependent ? ownOptions(process.env.RIZIRO_CONFIG_DIR!) : readOptions();
 const descriptorPath = layoutOf(options.root).localCorePath;
 await askForData(options.root);
-const { secureStorage } = createSystemServices({ startCommand: [] });
+const { secureStorage, system } = createSystemServices({ startCommand: [] });
 // What the desktop has stored is guarded by the same keychain.
 if (isIndependent) await secureStorage.open();
 const key = createKey();
@@ -27,6 +27,7 @@ const core = await startCore({
   ...options,
   shadowThreadProgram: join(import.meta.dirname, "../shadow-thread.js"),
   ...(isIndependent && { secureStorage }),
+  moveToTrash: system.moveToTrash,
   onEnd: end,
 });
 const port = Number(new URL(core.url).port);

@@ -39,6 +39,7 @@ export async function startCoreProcess(
   home: string,
   options: Omit<CoreOptions, "root">,
   files: Readonly<Record<string, string>> = {},
+  environment: Readonly<Record<string, string>> = {},
 ): Promise<CoreProcess> {
   program ??= buildCore();
   const root = path.join(home, ".riziro");
@@ -47,10 +48,10 @@ export async function startCoreProcess(
     mkdirSync(path.dirname(path.join(home, name)), { recursive: true });
     writeFileSync(path.join(home, name), content);
   }
-  const { RIZIRO_CONFIG_DIR: _, ...environment } = process.env;
+  const { RIZIRO_CONFIG_DIR: _, ...surroundings } = process.env;
   const core = spawn(process.execPath, [await program], {
     cwd: projectFolder,
-    env: { ...environment, HOME: home, CORE_OPTIONS: JSON.stringify({ ...options, root }) },
+    env: { ...surroundings, ...environment, HOME: home, CORE_OPTIONS: JSON.stringify({ ...options, root }) },
     stdio: ["ignore", "pipe", "inherit"],
   });
   const ended = new Promise<void>((resolve) => core.once("exit", () => resolve()));
