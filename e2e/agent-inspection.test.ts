@@ -31,7 +31,8 @@ const colourOf = (page: Page, picture: string) =>
     return [...context.getImageData(0, 0, 1, 1).data.subarray(0, 3)].map((part) => Math.round(part / 51)).join();
   }, picture);
 
-test("an agent sees the page that it has made, and what became of it after a change", async ({ startAgent }) => {
+test("an agent sees the page that it has made, and what became of it after a change", async ({ startAgent, skip }) => {
+  skip(Boolean(process.env.ON_CORE), "the trial Core draws no pages");
   const { page, provider, riziro, cwd } = await startAgent({
     files: {
       "paint.js": "document.body.style.background = document.title; fetch('http://127.0.0.1:1').catch(() => {});",

@@ -7,7 +7,9 @@ import { test } from "./frame/test";
 test("agent and person open files in the browser; a page that cannot be reached says why; a login outlasts a restart", async ({
   startAgent,
   startRiziro,
+  skip,
 }) => {
+  skip(Boolean(process.env.ON_CORE), "agents of the trial Core have no browser");
   const { url: site, close } = await startLoopbackServer(({ url, headers }, response) => {
     if (url === "/login") response.setHeader("set-cookie", "login=yes; HttpOnly; Max-Age=10000");
     response.setHeader("content-type", "text/html; charset=utf-8");
