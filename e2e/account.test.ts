@@ -5,7 +5,7 @@ import type { Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
 import { EMAIL_CODE, PLAN_CODE, startAccountService } from "../tools/account-service";
 import { startModelProvider } from "../tools/model-provider";
-import { bash, reply } from "./frame/agent";
+import { bash, reply, showAgents } from "./frame/agent";
 import { ask, composerOf, messagesOf, send } from "./frame/chat";
 import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
@@ -56,8 +56,7 @@ test("a member signs in once, and Chat and agents use the team's models until th
   await ask(page, "你好");
   expect(await messagesOf(page, "assistant").last().textContent()).toContain("团队的模型在这里。");
 
-  await page.getByRole("button", { name: "Agent", exact: true }).click();
-  await composerOf(page).waitFor();
+  await showAgents(page);
   models.play(reply(bash("sleep 3")));
   await send(page, "做事");
   await page.getByText("sleep 3").first().waitFor();

@@ -5,8 +5,8 @@ import { expect } from "vitest";
 import { startCoreProcess } from "../tools/core/start";
 import { provideKeychain } from "../tools/testing/keychain";
 import { removeFolder } from "../tools/testing/remove-folder";
-import { askAgent, bash, reply, sessionInFront } from "./frame/agent";
-import { ask, CHAT_KEY, channelsFile, composerOf, messagesOf, replyHasEnded } from "./frame/chat";
+import { askAgent, bash, reply, sessionInFront, showAgents } from "./frame/agent";
+import { ask, CHAT_KEY, channelsFile, messagesOf, replyHasEnded } from "./frame/chat";
 import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
 
@@ -42,8 +42,7 @@ test("a person adds a Core, works on it as at home, and comes back", async ({ st
     await page.keyboard.press("Escape");
   };
   await switchTo("工作室");
-  await page.getByRole("button", { name: "Agent", exact: true }).click();
-  await composerOf(page).waitFor();
+  await showAgents(page);
   provider.play(reply(bash("pwd > here.txt")), reply({ say: "在工作室写好了" }));
   await askAgent(page, "记下你在哪里");
   await messagesOf(page, "assistant").filter({ hasText: "在工作室写好了" }).waitFor();

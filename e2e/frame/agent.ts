@@ -50,7 +50,7 @@ export interface Agent extends Chat {
 }
 
 export async function startAgent(options: AgentOptions = {}, start = startRiziro): Promise<Agent> {
-  const { runtime = "pi", permissionMode, providers = ["anthropic-compatible"], answer } = options;
+  const { runtime = "pi", providers = ["anthropic-compatible"], answer } = options;
   const provider = await startModelProvider({ key: CHAT_KEY, answer });
   const settings = {
     agentRuntime: runtime,
@@ -69,15 +69,27 @@ export async function startAgent(options: AgentOptions = {}, start = startRiziro
     ...options.homeFiles,
   };
   const core = (options.onCore ?? process.env.ON_CORE) ? await startCoreOfTest(files, options.environment) : undefined;
-  const riziro = await start({ environment: { ...options.environment, ...core?.environment }, files });
+  const environment = { ...options.environment, ...core?.environment };
+  try {
+    return await openSession(options, { provider, core, riziro: await start({ environment, files }) });
+  } catch (error) {
+    await core?.end();
+    throw error;
+  }
+}
+
+async function openSession(
+  options: AgentOptions,
+  { provider, core, riziro }: Pick<Agent, "provider" | "riziro"> & { core: CoreOfTest | undefined },
+): Promise<Agent> {
   const page = await riziro.mainWindow();
   if (core) await core.addTo(page);
-  await page.getByRole("button", { name: "Agent", exact: true }).click();
-  await composerOf(page).waitFor();
+  await showAgents(page);
   const root = core?.root ?? riziro.root;
   const project = options.project === true ? path.join(path.dirname(root), "project") : options.project;
   if (project) await enterProject(page, project);
   const sessionId = await sessionInFront(page);
+  const { permissionMode } = options;
   if (permissionMode) {
     await page.evaluate(([id, mode]) => window.desktopAPI.updateSessionPermissionMode(id, mode), [
       sessionId,
@@ -100,6 +112,20 @@ export async function startAgent(options: AgentOptions = {}, start = startRiziro
     ...(core && { core }),
     killHost: core?.kill ?? riziro.kill,
   };
+}
+
+/** While its lists are being read, the window only answers that somebody should wait. */
+export async function showAgents(page: Page): Promise<void> {
+  const button = page.getByRole("button", { name: "Agent", exact: true });
+  await until("the window shows agents", async () => {
+    await button.click();
+    const shown = button.and(page.locator("[aria-pressed=true]")).waitFor({ timeout: 5_000 });
+    return shown.then(
+      () => true,
+      () => false,
+    );
+  });
+  await composerOf(page).waitFor();
 }
 
 /** Opens the folder as a project, with a new session of it in front. */
