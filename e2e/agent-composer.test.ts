@@ -161,7 +161,7 @@ test("choices hold, a refused message returns with its files, and a failed turn 
     providers: ["anthropic-compatible", "custom"],
     answer: () => usualAnswer,
   });
-  const { page, provider, sessionId, cwd } = agent;
+  const { page, provider, sessionId, cwd, core } = agent;
   const tiles = page.getByRole("list", { name: "待发送的附件" }).getByRole("listitem");
 
   await button(page, "Agent 内核：Pi").click();
@@ -237,6 +237,8 @@ test("choices hold, a refused message returns with its files, and a failed turn 
   await page.keyboard.press("Enter");
   await page.locator("[data-revealed]").getByText("看过了").waitFor();
 
+  // A Core has channels of its own.
+  if (core) return;
   // Without its channel the session says so, and goes nowhere else by itself.
   await page.evaluate(() => window.desktopAPI.deleteChannel("anthropic-compatible"));
   await page.getByText("该会话绑定的渠道已被删除").waitFor();
