@@ -20,6 +20,8 @@ export function TaskCard({ task, place, badge, isDelegated, isSelected, onSelect
   const { Icon, label, tone } = taskLooks[status];
   const isOver = status === "completed" || status === "cancelled";
   const edge = abandonReason ? "border-dashed border-warning opacity-60" : "border-border";
+  const fileCount = abandonReason ? 0 : artifact.length;
+  const hasFoot = badge !== undefined || fileCount > 0;
   const fading = status === "cancelled" && !abandonReason ? "opacity-70" : "";
   return (
     <button
@@ -44,13 +46,13 @@ export function TaskCard({ task, place, badge, isDelegated, isSelected, onSelect
         </span>
         {isDelegated && <Users role="img" aria-label="子会话" className="size-3.5 shrink-0 text-muted-foreground" />}
       </span>
-      <span className="line-clamp-2 min-h-0 w-full flex-1 text-caption text-muted-foreground">
+      <span className={`${hasFoot ? "line-clamp-1" : "line-clamp-2"} text-caption text-muted-foreground`}>
         {abandonReason ? `放弃：${abandonReason}` : description}
       </span>
-      {(badge || (artifact.length > 0 && !abandonReason)) && (
-        <span className="flex items-center gap-1.5 text-caption text-muted-foreground">
+      {hasFoot && (
+        <span className="mt-auto flex items-center gap-1.5 text-caption text-muted-foreground">
           {badge && <Badge tone={badge.tone}>{badge.label}</Badge>}
-          {artifact.length > 0 && !abandonReason && `${artifact.length} 个文件`}
+          {fileCount > 0 && `${fileCount} 个文件`}
         </span>
       )}
     </button>
