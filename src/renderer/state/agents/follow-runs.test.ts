@@ -126,9 +126,11 @@ test("what a run said before the page of history that is held does not stand beh
 
 test("what a session without a tab asks stays in sight until it is answered or the session is opened", () => {
   const notices = () => toast.getToasts().map((notice) => "duration" in notice && notice.duration);
-  store.set(agentSessionsAtom, [{ id: "s", parentSessionId: null } as AgentSessionRecord]);
   const endNotices = tellOfHiddenRequests(store);
   ask("one");
+  // Nobody knows its name yet.
+  expect(notices()).toEqual([]);
+  store.set(agentSessionsAtom, [{ id: "s", parentSessionId: null } as AgentSessionRecord]);
   expect(notices()).toEqual([Infinity]);
   tell({ type: "permission_resolved", requestId: "one", behavior: "allow" });
   expect(notices()).toEqual([]);

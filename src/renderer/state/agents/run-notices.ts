@@ -74,8 +74,9 @@ const hiddenRequestsAtom = atom((get): readonly PersonRequest[] => {
   const seenId = get(seenSessionIdAtom);
   return [...get(workingSessionsAtom).keys()].flatMap((id) => {
     const { requests, record } = agentStateOf(id);
-    const isBesideParent = seenId !== null && get(record)?.parentSessionId === seenId;
-    if (hasTab(get, id) || isBesideParent) return [];
+    const session = get(record);
+    // Its title and its parent are known once the list has been read.
+    if (!session || hasTab(get, id) || (seenId !== null && session.parentSessionId === seenId)) return [];
     const { permissions, questions, plans } = get(requests);
     return [...permissions, ...questions, ...plans].slice(0, 1);
   });
