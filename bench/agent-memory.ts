@@ -1,18 +1,16 @@
 /** What host and page hold on to while one turn goes on and on. */
 import { existsSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { pathToFileURL } from "node:url";
 import type { AgentRuntime } from "@riziro/shared/sessions";
-import { askAgent, bash, reply, startAgent, turnHasEnded, type Agent } from "../e2e/frame/agent";
+import { askAgent, bash, reply, startAgent, turnHasEnded } from "../e2e/frame/agent";
 import { send } from "../e2e/frame/chat";
 import { until } from "../e2e/frame/until";
 import type { Question, Script } from "../tools/model-provider";
-import { projectFolder } from "../tools/setup/project.mjs";
 import { once, type Measurement } from "./measurement";
+import { memoryOf, withMemoryProbe } from "./memory";
 import { workWith } from "./work-with";
 
 const [EARLY, LATE] = [100, 1000];
-const probe = pathToFileURL(path.join(projectFolder, "bench/host-memory-probe.mjs")).href;
 /** As long as a source file mostly is. */
 const noteText = (round: number) =>
   `第 ${round} 份笔记：${"const total = items.reduce(add, 0); ".repeat(2)}\n`.repeat(80);
@@ -53,13 +51,18 @@ async function recordMemory(runtime: AgentRuntime) {
   async function measureAt(pause: number) {
     await until(`${pause} rounds are done`, () => existsSync(path.join(agent.cwd, `waits-${pause}`)), 900_000);
     await agent.page.getByText(`waits-${pause}`).first().waitFor({ timeout: 300_000 });
-    const memory = { host: await hostMemory(agent), page: await pageMemory(agent) };
+    const memory = await memoryOf(agent);
     writeFileSync(path.join(agent.cwd, `go-${pause}`), "");
     return memory;
   }
 
-  const environment = { NODE_OPTIONS: `--import=${probe}` };
-  const agent = await startAgent({ runtime, files, answer, environment, permissionMode: "bypassPermissions" });
+  const agent = await startAgent({
+    runtime,
+    files,
+    answer,
+    environment: withMemoryProbe,
+    permissionMode: "bypassPermissions",
+  });
   return workWith(agent, async ({ page }) => {
     await askAgent(page, "你好");
     round = 0;
@@ -68,23 +71,4 @@ async function recordMemory(runtime: AgentRuntime) {
     await turnHasEnded(page);
     return recording;
   });
-}
-
-async function hostMemory({ riziro }: Agent): Promise<number> {
-  const from = riziro.log().length;
-  process.kill(riziro.id, "SIGUSR2");
-  const told = await until(
-    "the host tells its memory",
-    () => /host memory: (\d+)\n/.exec(riziro.log().slice(from))?.[1],
-  );
-  return Number(told) / 2 ** 20;
-}
-
-/** Of its scripts and its elements together. */
-async function pageMemory({ page }: Agent): Promise<number> {
-  const session = await page.context().newCDPSession(page);
-  await session.send("HeapProfiler.collectGarbage");
-  const { usedSize, embedderHeapUsedSize, backingStorageSize } = await session.send("Runtime.getHeapUsage");
-  await session.detach();
-  return (usedSize + embedderHeapUsedSize + backingStorageSize) / 2 ** 20;
 }

@@ -1,8 +1,3 @@
-import path from "node:path";
-import { createConversationStore } from "@riziro/session-store/conversations";
-import { createLineLog } from "@riziro/session-store/files";
-import { layoutOf } from "@riziro/session-store/root";
-import type { ConversationMessage } from "@riziro/shared/conversations";
 import type { Page } from "playwright-core";
 import { askAgent, startAgent } from "../e2e/frame/agent";
 import { removeFolder } from "../tools/testing/remove-folder";
@@ -28,8 +23,10 @@ export const longConversationOpened: Measurement = {
   bare: "只有 100 条消息的对话",
   aim: { atMostTimesBare: 1.5 },
   async run() {
-    const home = homeWithOpenConversations([{ title: "先打开的", messages: ["你好", "在的。"] }]);
-    for (const { title, count } of pairs.flat()) addConversation(home, title, count);
+    const home = homeWithOpenConversations([
+      { title: "先打开的", messages: ["你好", "在的。"] },
+      ...pairs.flat().map(conversationOf),
+    ]);
     const riziro = await startRiziro({ home });
     try {
       const page = await riziro.mainWindow();
@@ -90,24 +87,8 @@ function workedTurns(title: string, count: number): StoredLine[] {
 }
 
 /** Every message names its conversation. */
-function addConversation(home: string, title: string, count: number): void {
-  const layout = layoutOf(path.join(home, ".riziro"));
-  const store = createConversationStore({
-    ...layout,
-    deleteAttachment: () => {},
-    deleteConversationAttachments: () => {},
-  });
-  const { id } = store.createConversation(title);
-  const messages = Array.from({ length: count }, (_, index): ConversationMessage => ({
-    id: `${id}-${index}`,
-    parentId: index === 0 ? null : `${id}-${index - 1}`,
-    role: index % 2 ? "assistant" : "user",
-    createdAt: index,
-    content: `${title}的第 ${index} 条消息。`.repeat(12),
-  }));
-  createLineLog(path.join(layout.conversationsDir, `${id}.jsonl`)).append(messages.map((each) => JSON.stringify(each)));
-  store.setActivePath(
-    id,
-    messages.map((message) => message.id),
-  );
-}
+const conversationOf = ({ title, count }: { title: string; count: number }) => ({
+  title,
+  messages: Array.from({ length: count }, (_, index) => `${title}的第 ${index} 条消息。`.repeat(12)),
+  hasTab: false,
+});

@@ -1,6 +1,4 @@
-import type { ConversationMeta } from "@riziro/shared/messages";
-import { randomUUID } from "node:crypto";
-import { copyFileSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync } from "node:fs";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { removeFolder } from "../tools/testing/remove-folder";
@@ -77,22 +75,12 @@ export const oldestScrolledTo: Measurement = {
     }),
 };
 
-/** One conversation is written as the application does it, and copied. None has a tab. */
 function createHome(): string {
-  const home = homeWithOpenConversations([oldest, ordinary]);
-  const root = path.join(home, ".riziro");
-  const index = path.join(root, "conversations.json");
-  const logOf = (id: string) => path.join(root, "conversations", `${id}.jsonl`);
-  const stored = JSON.parse(readFileSync(index, "utf8")) as { conversations: ConversationMeta[] };
-  const original = stored.conversations.find(({ title }) => title === ordinary.title)!;
-  for (let number = stored.conversations.length; number < count; number++) {
-    const id = randomUUID();
-    copyFileSync(logOf(original.id), logOf(id));
-    stored.conversations.push({ ...original, id, title: `${ordinary.title} ${number}` });
-  }
-  writeFileSync(index, JSON.stringify(stored));
-  writeFileSync(path.join(root, "settings.json"), "{}");
-  return home;
+  const others = Array.from({ length: count - 2 }, (_, number) => ({
+    ...ordinary,
+    title: `${ordinary.title} ${number + 2}`,
+  }));
+  return homeWithOpenConversations([oldest, ordinary, ...others].map((each) => ({ ...each, hasTab: false })));
 }
 
 async function withManyConversations<Result>(work: (page: Page, root: string) => Promise<Result>): Promise<Result> {
@@ -105,9 +93,9 @@ async function withManyConversations<Result>(work: (page: Page, root: string) =>
   return result;
 }
 
-async function startUntil(home: string, text: string): Promise<number> {
+export async function startUntil(home: string, text: string, environment = {}): Promise<number> {
   const startedAt = performance.now();
-  const riziro = await startRiziro({ home });
+  const riziro = await startRiziro({ home, environment });
   const page = await until("the window is there", () => riziro.windows()[0]);
   await page.waitForFunction(isShown, text);
   const elapsed = performance.now() - startedAt;
@@ -125,7 +113,7 @@ function readAll(folder: string, words: string): number {
 }
 
 /** Scrolls the list from its beginning to its end, as far in every frame. Of 100 frames 95 were faster than the answer. */
-const slowFrames = (page: Page, step: number): Promise<number> =>
+export const slowFrames = (page: Page, step: number): Promise<number> =>
   page.evaluate(async (distance) => {
     const region = document.querySelector("[data-list=all]")!.parentElement!;
     const nextFrame = () => new Promise<number>((resolve) => requestAnimationFrame(resolve));

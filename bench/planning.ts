@@ -1,17 +1,14 @@
-import { readFileSync, writeFileSync } from "node:fs";
-import path from "node:path";
+import { readFileSync } from "node:fs";
 import { setTimeout as wait } from "node:timers/promises";
-import { createPlanningStore } from "@riziro/session-store/planning";
-import { layoutOf } from "@riziro/session-store/root";
 import type { Page } from "playwright-core";
 import { removeFolder } from "../tools/testing/remove-folder";
 import { startRiziro, type Riziro } from "../e2e/frame/riziro";
 import { homeWithOpenConversations } from "../e2e/frame/stored-conversations";
+import { storePlanning } from "../e2e/frame/stored-planning";
 import type { Measurement, Times } from "./measurement";
 
 const EVENTS = 5000;
 const AUTOMATIONS = 200;
-const HOUR_MS = 3_600_000;
 const runs = 9;
 
 export const fullMonth: Measurement = {
@@ -62,38 +59,9 @@ async function withBoth<Result>(work: (full: Riziro, empty: Riziro) => Promise<R
   }
 }
 
-/** Spread over a year around today. */
 function fullHome(): string {
   const home = homeWithOpenConversations([]);
-  const layout = layoutOf(path.join(home, ".riziro"));
-  const store = createPlanningStore({ databasePath: () => layout.planningDatabasePath });
-  const first = Date.now() - (EVENTS / 2) * 1.75 * HOUR_MS;
-  for (let number = 0; number < EVENTS; number++) {
-    const startAt = first + number * 1.75 * HOUR_MS;
-    store.createCalendarEvent({ title: `日程 ${number}`, startAt, endAt: startAt + HOUR_MS });
-  }
-  store.closePlanningDatabase();
-  const now = Date.now();
-  const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
-  const automations = Array.from({ length: AUTOMATIONS }, (_, number) => ({
-    id: `task-${number}`,
-    name: `任务 ${number}`,
-    prompt: "写日报",
-    active: true,
-    scheduleType: "daily",
-    timeOfDay: ["09:00"],
-    timeZone,
-    dayOfWeek: [],
-    dayOfMonth: [],
-    channelId: "none",
-    workspaceId: "none",
-    createdAt: now,
-    updatedAt: now,
-    nextRunAt: now + 24 * HOUR_MS,
-    runCount: 0,
-    runHistory: [],
-  }));
-  writeFileSync(layout.automationsPath, JSON.stringify({ version: 4, automations, triggers: [] }));
+  storePlanning(home, { events: EVENTS, automations: Array.from({ length: AUTOMATIONS }, () => ({})) });
   return home;
 }
 

@@ -1,5 +1,6 @@
 /** `npm run bench -- [words of a title …]`: without words, every measurement. */
 import { provideDisplay } from "../e2e/frame/display";
+import { afterAYear } from "./after-a-year";
 import { manyAbilitiesAsked } from "./agent-abilities";
 import { memoryAfterManyRounds } from "./agent-memory";
 import { eightStreams, firstLoad } from "./agent-streams";
@@ -31,6 +32,7 @@ import { fullHouse } from "./workers";
 const measurements: Measurement[] = [
   start,
   startWithPlugins,
+  ...afterAYear,
   smallRoundTrip,
   largeRoundTrip,
   lastPage,

@@ -1,9 +1,6 @@
-import { cpSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
-import path from "node:path";
 import type { Page } from "playwright-core";
-import { createPicker } from "../e2e/frame/picker";
-import { installPlugin, pluginSamples } from "../e2e/frame/plugins";
+import { createPicker, type Picker } from "../e2e/frame/picker";
+import { installPluginCopies } from "../e2e/frame/plugins";
 import { removeFolder } from "../tools/testing/remove-folder";
 import { startRiziro } from "../e2e/frame/riziro";
 import { until } from "../e2e/frame/until";
@@ -44,7 +41,10 @@ export const startWithPlugins: Measurement = {
   bare: "没有插件的启动",
   aim: { atMostTimesBare: 1.05 },
   async run() {
-    const [{ home: full }, { home: empty }] = [await openRiziro(undefined, installFivePlugins), await openRiziro()];
+    const [{ home: full }, { home: empty }] = [
+      await openRiziro(undefined, (page, picker) => installPluginCopies(page, picker, 5)),
+      await openRiziro(),
+    ];
     const ours: number[] = [];
     const bare: number[] = [];
     for (let run = 0; run < runs; run++) {
@@ -56,21 +56,7 @@ export const startWithPlugins: Measurement = {
   },
 };
 
-async function installFivePlugins(page: Page, picker: ReturnType<typeof createPicker>): Promise<void> {
-  const folders = mkdtempSync(path.join(tmpdir(), "riziro-plugins-"));
-  for (const sample of ["excerpts", "workdays", "model-hours", "excerpts", "workdays"]) {
-    const folder = mkdtempSync(path.join(folders, sample));
-    const name = path.basename(folder);
-    cpSync(path.join(pluginSamples, sample), folder, { recursive: true });
-    const manifest = path.join(folder, "plugin.json");
-    const fields = JSON.parse(readFileSync(manifest, "utf8")) as object;
-    writeFileSync(manifest, JSON.stringify({ ...fields, name, id: `com.example.${name.toLowerCase()}` }));
-    await installPlugin(page, picker, { folder, name });
-  }
-  await removeFolder(folders);
-}
-
-async function openRiziro(home?: string, prepare?: typeof installFivePlugins): Promise<Opened> {
+async function openRiziro(home?: string, prepare?: (page: Page, picker: Picker) => Promise<void>): Promise<Opened> {
   const picker = createPicker();
   const startedAt = Date.now();
   const riziro = await startRiziro({ home, environment: picker.environment });

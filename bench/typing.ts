@@ -27,7 +27,7 @@ export const typingInLongDraft: Measurement = {
 };
 
 /** Each from the key to the end of the frame that shows it. */
-async function keyTimes(editor: Locator): Promise<number[]> {
+export async function keyTimes(editor: Locator): Promise<number[]> {
   const times: number[] = [];
   for (const key of "thequickbrownfoxjumpsoverthelazydog") {
     const next = await editor.evaluateHandle((field) => ({

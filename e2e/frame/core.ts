@@ -1,6 +1,7 @@
 import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import type { CoreAddressInput } from "@riziro/shared/messages";
 import type { Page } from "playwright-core";
 import type { CoreOptions } from "../../tools/core";
 import { startCoreProcess, type CoreProcess } from "../../tools/core/start";
@@ -14,6 +15,7 @@ export interface CoreOfTest {
   readonly root: string;
   /** What Riziro needs to keep its key. */
   readonly environment: Record<string, string>;
+  readonly address: CoreAddressInput;
   /** The window works with it from now on. */
   addTo(page: Page): Promise<void>;
   /** The same for a window that shows an agent. */
@@ -35,20 +37,19 @@ export async function startCoreOfTest(
   const options = { token: CHAT_KEY, coreId: "studio" };
   let core: CoreProcess = await startCoreProcess(home, options, files, environment);
   const port = Number(new URL(core.url).port);
+  const address = { name: "工作室", baseUrl: core.url, token: CHAT_KEY };
   async function select(page: Page): Promise<void> {
-    await page.evaluate(
-      async (input) => {
-        const { id } = await window.desktopAPI.addCoreTarget(input);
-        await window.desktopAPI.selectCoreTarget(id);
-      },
-      { name: "工作室", baseUrl: core.url, token: CHAT_KEY },
-    );
+    await page.evaluate(async (input) => {
+      const { id } = await window.desktopAPI.addCoreTarget(input);
+      await window.desktopAPI.selectCoreTarget(id);
+    }, address);
     await page.getByRole("button", { name: "当前内核：工作室" }).waitFor();
   }
   return {
     home,
     root: path.join(home, ".riziro"),
     environment: { PATH: provideKeychain(path.join(home, "keychain"), environment.PATH) },
+    address,
     select,
     async addTo(page) {
       await select(page);

@@ -2,6 +2,8 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 
+export type Picker = ReturnType<typeof createPicker>;
+
 /**
  * Stands in for the person at the system's dialogs, which no page can reach. Start the application with its `environment`.
  * A dialog without a prepared answer is cancelled; any answer to a question is a yes.

@@ -1,7 +1,10 @@
+import { cpSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { projectFolder } from "../../tools/setup/project.mjs";
-import type { createPicker } from "./picker";
+import type { Picker } from "./picker";
+import { removeFolder } from "../../tools/testing/remove-folder";
 import { openSettings } from "./settings-dialog";
 
 /** What authors begin with, and tests install. */
@@ -10,7 +13,7 @@ export const pluginSamples = path.join(projectFolder, "docs/plugins");
 /** As a person does it, who allows all that it asks for. */
 export async function installPlugin(
   page: Page,
-  picker: ReturnType<typeof createPicker>,
+  picker: Picker,
   { folder, name }: { folder: string; name: string },
 ): Promise<void> {
   await page.evaluate(() => window.desktopAPI.updateSettings({ developerModeEnabled: true }));
@@ -22,4 +25,21 @@ export async function installPlugin(
   await card.getByRole("button", { name: "查看并授权能力" }).and(page.locator(":enabled")).waitFor();
   await page.keyboard.press("Escape");
   await card.waitFor({ state: "detached" });
+}
+
+/** So many plugins, each with a name of its own. */
+export async function installPluginCopies(page: Page, picker: Picker, count: number): Promise<void> {
+  const samples = ["excerpts", "workdays", "model-hours"];
+  const folders = mkdtempSync(path.join(tmpdir(), "riziro-plugins-"));
+  for (let number = 0; number < count; number++) {
+    const sample = samples[number % samples.length]!;
+    const folder = mkdtempSync(path.join(folders, sample));
+    const name = path.basename(folder);
+    cpSync(path.join(pluginSamples, sample), folder, { recursive: true });
+    const manifest = path.join(folder, "plugin.json");
+    const fields = JSON.parse(readFileSync(manifest, "utf8")) as object;
+    writeFileSync(manifest, JSON.stringify({ ...fields, name, id: `com.example.${name.toLowerCase()}` }));
+    await installPlugin(page, picker, { folder, name });
+  }
+  await removeFolder(folders);
 }

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import path from "node:path";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 
 /** A text, or a block of any other kind. */
@@ -10,6 +11,8 @@ export interface StoredSession extends Partial<AgentSessionRecord> {
   messages?: readonly StoredLine[];
   /** The name of its workspace, where that is not the default one. */
   workspace?: string;
+  /** The folder of its project, by its path in the home folder. */
+  project?: string;
   hoursAgo?: number;
 }
 
@@ -21,17 +24,22 @@ export function storedCall(name: string, input: object, result: string): StoredL
   ];
 }
 
-/** The files of a home folder in which these agent sessions were held, for `homeFiles`. */
-export function storedSessionFiles(stored: readonly StoredSession[]): Record<string, string> {
-  const names = [...new Set(["默认工作区", ...stored.flatMap(({ workspace }) => workspace ?? [])])];
+/** The files of a home folder in which these agent sessions were held, for `homeFiles`. Projects need to know which it is. */
+export function storedSessionFiles(stored: readonly StoredSession[], home = ""): Record<string, string> {
+  const places = ["默认工作区", ...stored.flatMap(({ workspace, project }) => project ?? workspace ?? [])];
+  const names = [...new Set(places)];
+  const projects = new Set(stored.map(({ project }) => project));
   const workspaces = names.map((name, index) => {
     const slug = index === 0 ? "default" : `workspace-${index}`;
-    return { id: slug, slug, name, type: "personal", createdAt: 1, updatedAt: 1 };
+    return {
+      ...{ id: slug, slug, name: path.basename(name), type: "personal", createdAt: 1, updatedAt: 1 },
+      ...(projects.has(name) && { storageMode: "project", rootPath: path.join(home, name) }),
+    };
   });
   const logs: Record<string, string> = {};
   const now = Date.now();
   const sessions = stored.map(
-    ({ messages = ["你好", "你好。"], workspace = names[0]!, hoursAgo = 0, ...record }, index) => {
+    ({ messages = ["你好", "你好。"], workspace = names[0]!, project, hoursAgo = 0, ...record }, index) => {
       const { id = randomUUID() } = record;
       const updatedAt = now - hoursAgo * 3_600_000 - index;
       const lines = messages.map((line, place) => ({
@@ -41,10 +49,14 @@ export function storedSessionFiles(stored: readonly StoredSession[]): Record<str
         parent_tool_use_id: null,
         _createdAt: updatedAt - messages.length + place,
       }));
-      logs[`.riziro/agent-sessions/${id}.jsonl`] = lines.map((line) => `${JSON.stringify(line)}\n`).join("");
-      const workspaceId = workspaces[names.indexOf(workspace)]!.id;
+      const log = project ? `${project}/.riziro/sessions/${id}/messages.jsonl` : `.riziro/agent-sessions/${id}.jsonl`;
+      logs[log] = lines.map((line) => `${JSON.stringify(line)}\n`).join("");
+      const place = {
+        workspaceId: workspaces[names.indexOf(project ?? workspace)]!.id,
+        ...(project && { storageLayout: "project" }),
+      };
       const binding = { agentRuntime: "pi", channelId: "anthropic-compatible", modelId: "riziro-small" };
-      return { id, createdAt: updatedAt, updatedAt, workspaceId, ...binding, ...record };
+      return { id, createdAt: updatedAt, updatedAt, ...place, ...binding, ...record };
     },
   );
   return {
