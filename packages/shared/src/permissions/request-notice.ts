@@ -1,4 +1,5 @@
 import type { AskUserRequest, ExitPlanModeRequest, PermissionRequest } from "../messages";
+import { plainTextOf } from "../plain-text";
 
 export type PersonRequest = PermissionRequest | AskUserRequest | ExitPlanModeRequest;
 
@@ -8,7 +9,7 @@ export function noticeOfRequest(request: PersonRequest, sessionTitle = "未命�
     "toolName" in request
       ? ["Agent 需要确认", `请求使用 ${request.toolName}`]
       : "questions" in request
-        ? ["Agent 等待你的回答", request.questions[0]?.question ?? ""]
+        ? ["Agent 等待你的回答", plainTextOf(request.questions[0]?.question ?? "")]
         : ["Agent 计划待审批", "已完成计划，请选择如何继续"];
   return { title, body: `[${sessionTitle}] ${what}` };
 }

@@ -1,7 +1,7 @@
+import { plainTextOf } from "@riziro/shared/plain-text";
 import { Check, Copy } from "lucide-react";
 import { IconButton } from "../../ui/icon-button";
 import { useCopied } from "../code/use-copied";
-import { plainTextOf } from "../markdown/plain-text";
 
 const writtenHtmlOf = async (text: string) => (await import("../markdown/written-html")).writtenHtmlOf(text);
 

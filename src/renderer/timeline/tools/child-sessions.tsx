@@ -1,10 +1,10 @@
 import { isRecord, parseJson } from "@riziro/shared";
 import type { TaskReturnReference } from "@riziro/shared/messages";
+import { plainTextOf } from "@riziro/shared/plain-text";
 import type { DelegationStatus } from "@riziro/shared/sessions";
 import { useAtomValue } from "jotai";
 import { useOpenSession } from "../../state";
 import { agentSessionsByIdAtom, agentStateOf, delegationLabels } from "../../state/agents";
-import { plainTextOf } from "../markdown/plain-text";
 import { recordsField, textField } from "./tool-call";
 
 /** The child sessions that a tool of the collaboration tells of. */

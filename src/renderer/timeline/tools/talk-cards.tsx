@@ -1,7 +1,7 @@
 /** Cards of the calls in which an agent turned to the person. */
 import { isRecord } from "@riziro/shared";
+import { plainTextOf } from "@riziro/shared/plain-text";
 import { MessageMarkdown } from "../markdown/message-markdown";
-import { plainTextOf } from "../markdown/plain-text";
 import { cardPadding } from "./plain-output";
 import { recordsField, textField, type ToolCall } from "./tool-call";
 

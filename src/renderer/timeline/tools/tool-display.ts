@@ -1,4 +1,5 @@
 import { isRecord } from "@riziro/shared";
+import { plainTextOf } from "@riziro/shared/plain-text";
 import { labelOfOwnTool, readableToolName } from "@riziro/shared/presets";
 import {
   Blocks,
@@ -33,7 +34,6 @@ import {
   type LucideIcon,
 } from "lucide-react";
 import { nameOf } from "../../lib/paths";
-import { plainTextOf } from "../markdown/plain-text";
 import { browserAnswer, browserCalls } from "./browser-calls";
 import { taskStatuses } from "./task-results";
 import { pathOf, recordsField, textField, type ToolCall } from "./tool-call";

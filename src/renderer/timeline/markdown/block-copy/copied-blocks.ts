@@ -1,6 +1,6 @@
+import { plainTextOf } from "@riziro/shared/plain-text";
 import type { Root } from "mdast";
 import { markFormulas } from "../formula-marks";
-import { plainTextOf } from "../plain-text";
 import { cellsOf, type TextBlock } from "../split-blocks";
 
 /** A paragraph, heading, list item, table or piece of code, as it stands on the page and as it was written. */

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { plainTextOf } from "./plain-text";
+import { plainTextOf } from ".";
 
 test.each([
   ["## 标题\n\n**重**与*轻*，~~旧~~", "标题\n\n重与轻，旧"],
