@@ -4,7 +4,7 @@ import type { Channel, DesktopApi } from "@riziro/shared/messages";
 import { atom } from "jotai";
 import { desktopAPI } from "../../lib/desktop-api";
 import { coreChannelsAtom, desktopChannelsAtom, type ChannelListAtom } from "../../state/channels/channel-list";
-import { currentTarget, isOwnedByCore } from "../../state/core-target/core-rules";
+import { currentTarget } from "../../state/core-target/core-rules";
 import { coreTargetStateAtom } from "../../state/core-target/core-target-atoms";
 import { followAgentAvailability, forgetForAgents } from "./agents/agent-defaults";
 
@@ -70,11 +70,10 @@ const ofCore: Omit<ChannelHome, "name" | "keepsLogins"> = {
 /** The person looks at this desktop's although the window works with a Core. */
 const wantsDesktopAtom = atom(false);
 
+/** A Core on this machine works with this desktop's own. */
 const coreNameAtom = atom((get) => {
-  const state = get(coreTargetStateAtom);
-  if (!isOwnedByCore(state)) return null;
-  const target = currentTarget(state);
-  return target?.kind === "remote" ? target.name : "本机内核";
+  const target = currentTarget(get(coreTargetStateAtom));
+  return target?.kind === "remote" ? target.name : null;
 });
 
 export const channelHomeAtom = atom(
