@@ -38,8 +38,6 @@ const POLL_MS = 250;
 /** From the start of its program until it answers, on a computer that has just been switched on. */
 const START_MS = 60_000;
 const END_MS = 30_000;
-/** So long it may need to take what it was given. */
-const TAKING_MS = 10_000;
 /** One that dies sooner after it was started again is left alone. */
 const SOUND_LIFE_MS = 60_000;
 
@@ -89,6 +87,7 @@ export function createLocalCore(ports: LocalCorePorts) {
     });
     closeSync(log);
     program.on("error", (error) => console.error("[Core] 本机内核无法启动:", error));
+    program.once("exit", () => (expectedUntil = 0));
     program.unref();
     return program;
   }
@@ -117,9 +116,8 @@ export function createLocalCore(ports: LocalCorePorts) {
     if (Date.now() - startedAgainAt <= SOUND_LIFE_MS) return false;
     try {
       startedAgainAt = Date.now();
-      const program = launch();
-      makeRoom(START_MS);
-      program.once("exit", () => (expectedUntil = 0));
+      launch();
+      makeRoom();
       console.warn("[Core] 本机内核没有在运行，正在重新启动");
       return true;
     } catch (error) {
@@ -128,9 +126,9 @@ export function createLocalCore(ports: LocalCorePorts) {
     }
   }
 
-  function makeRoom(forMs = TAKING_MS): void {
+  function makeRoom(): void {
     ownership.giveUp();
-    expectedUntil = Date.now() + forMs;
+    expectedUntil = Date.now() + START_MS;
   }
 
   async function assertFree(): Promise<void> {
