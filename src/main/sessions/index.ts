@@ -83,9 +83,11 @@ export function createSessions(ports: SessionsPorts) {
         await sessionData.remove(place);
         await moves.removeStrays(place.id);
       }),
-    isProjectAway(id) {
-      const workspace = workspaces.get(id);
-      return workspace?.storageMode === "project" && !isProjectThere(workspace.rootPath);
+    isProjectAway({ sessionId, workspaceId }) {
+      const workspace = workspaceId && workspaces.get(workspaceId);
+      // A project that was removed can be opened again.
+      if (!workspace) return index.get(sessionId)?.storageLayout === "project";
+      return workspace.storageMode === "project" && !isProjectThere(workspace.rootPath);
     },
     releaseRun: async (id) => runs?.release(id),
   });
@@ -131,6 +133,7 @@ export function createSessions(ports: SessionsPorts) {
     isRunning,
     isBeingDeleted: queue.names,
     finishDeletions: deletion.finishIn,
+    resumeDeletions: () => void deletion.work(),
     async bringToRest(ids) {
       await Promise.all(ids.map(async (id) => runs?.release(id)));
       await log.flush(LAST_MESSAGES_MS);

@@ -100,6 +100,7 @@ test("a project takes its sessions along: moved, removed, opened again, and on a
   const { id } = await newSession("做首页", workspace.id);
   sessions.appendMessages(id, [prompt(LONG, "long")]);
   sessions.updateSession(id, { attachedDirectories: [place], permissionMode: "auto" });
+  const unwanted = await newSession("不要的", workspace.id);
 
   // What a turn says while the folder is away waits for it. A disk that is not connected leaves an empty one behind.
   renameSync(join(place, "first"), join(place, "second"));
@@ -107,17 +108,19 @@ test("a project takes its sessions along: moved, removed, opened again, and on a
   const receipt = sessions.enqueueMessages(id, [prompt("之后")]);
   expect(await page.call("agent:get-project-status", workspace.id)).toMatchObject({ isAway: true });
   expect(await page.call("agent:search-messages", "很长的话")).toEqual([]);
-  // Deleted now, it would come back with the folder.
-  await page.call("agent:delete-session", id);
-  await expect.poll(() => sessions.getSession(id)).toBeDefined();
+  expect((await open(join(place, "first"))).warnings).toEqual([expect.stringContaining("现在是空的")]);
+  await page.call("agent:delete-session", unwanted.id);
   expect((await open(join(place, "second"))).warnings).toEqual([
-    expect.stringContaining("1 个会话已属于项目「first」"),
+    expect.stringContaining("2 个会话已属于项目「first」"),
   ]);
   await page.call("agent:remove-project-workspace", sessions.listWorkspaces()[0]!.id);
   await page.call("agent:relocate-project-workspace", { id: workspace.id, rootPath: join(place, "second") });
   await sessions.flush(5000);
   expect(receipt.accepted && (await receipt.completion)).toEqual({ status: "saved" });
   expect(readdirSync(join(place, "first"))).toEqual([]);
+  // What was deleted meanwhile goes when the folder is back.
+  expect(sessions.getSession(unwanted.id)).toBeUndefined();
+  await expect.poll(() => filesIn(place).filter((path) => path.includes(unwanted.id))).toEqual([]);
 
   const shared = fileAt(join(sessions.foldersOf(id).workspaceFilesDir, "资料.md"));
   await page.call("agent:remove-project-workspace", workspace.id);

@@ -17,8 +17,8 @@ interface DeletionParts {
   index: SessionIndexStore;
   announce: Announcements;
   releaseRun(sessionId: string): Promise<void>;
-  /** Its files would stay, and bring it back with the folder. */
-  isProjectAway(workspaceId: string): boolean;
+  /** Its files would stay, and bring it back with the folder. So the deletion waits for that. */
+  isProjectAway(request: DeletionRequest): boolean;
 }
 
 const ATTEMPTS = 3;
@@ -57,12 +57,18 @@ export function createDeletion(parts: DeletionParts) {
     return requests;
   }
 
-  /** Resolves when the queue is empty, or cannot be worked off now. */
+  const isPossible = (request: DeletionRequest) => !parts.isProjectAway(request);
+
+  /** Resolves when nothing is left that can be deleted now. */
   function work(): Promise<void> {
     if (index.isReadOnly()) return Promise.resolve();
     return (runner ??= Promise.resolve().then(async () => {
       try {
-        for (let next; !isClosed && (next = queue.requests()[0]);) await attempt(next);
+        // What waits for its folder does nothing more meanwhile.
+        for (const { sessionIds } of queue.requests().filter((one) => !isPossible(one))) {
+          for (const id of sessionIds) void stop(id);
+        }
+        for (let next; !isClosed && (next = queue.requests().find(isPossible));) await attempt(next);
       } catch (error) {
         console.error("[Agent 会话] 记录删除失败次数时队列不可写，暂停本轮消费:", error);
       } finally {
@@ -73,9 +79,6 @@ export function createDeletion(parts: DeletionParts) {
 
   async function attempt(request: DeletionRequest): Promise<void> {
     try {
-      if (request.workspaceId && parts.isProjectAway(request.workspaceId)) {
-        throw new Error("项目文件夹不在原处，会话记录删不掉。请先重新定位项目，或移除整个项目");
-      }
       // Parents stop first, so that they start nothing new; children go first, so that none is left without a parent.
       for (const id of request.sessionIds) await stop(id);
       const withLateChildren = deletionOrder(request.sessionId, index.read().sessions);
@@ -148,7 +151,7 @@ export function createDeletion(parts: DeletionParts) {
     /** Before a workspace's folder is out of reach: what is left there would come back with it. */
     async finishIn(workspaceId: string): Promise<void> {
       await endsWithin(work(), LONGEST_WORKSPACE_MS);
-      if (queue.requests().some((request) => request.workspaceId === workspaceId)) {
+      if (queue.requests().some((request) => request.workspaceId === workspaceId && isPossible(request))) {
         throw new Error("这个项目里还有会话正在删除，请稍后再移除项目");
       }
     },

@@ -1,5 +1,6 @@
 /** A folder of the person's becomes a workspace, and stays theirs: all that is ours lies in its hidden folder. */
 import { basename } from "node:path";
+import { isProjectThere } from "@riziro/session-store/workspaces";
 import type { AgentWorkspace, ProjectWorkspaceResult } from "@riziro/shared/messages";
 import { version } from "../../../../package.json";
 import type { Workspaces } from "../workspaces";
@@ -35,6 +36,7 @@ export function createBinding(configRoot: string, workspaces: Workspaces, remove
   function open(rootPath: unknown, givenName?: unknown, former?: Pick<AgentWorkspace, "id" | "slug">) {
     const root = checked(rootPath);
     const known = boundTo(root);
+    if (known && !isProjectThere(root)) return { workspace: known, created: false, ...emptied(known) };
     const { name, created, ...news } = furnish(root, textIn(givenName) ?? basename(root));
     if (known) {
       console.info(`[Agent 工作区] 已识别 Riziro 项目（复用既有绑定）: ${known.name} (${root})`);
@@ -96,3 +98,11 @@ export function createBinding(configRoot: string, workspaces: Workspaces, remove
     },
   };
 }
+
+/** What is written there is out of sight as soon as the disk is back. */
+const emptied = ({ name }: AgentWorkspace) => ({
+  warnings: [
+    `「${name}」的文件夹现在是空的，可能是它所在的磁盘没有连接。连接后即可继续；要从空文件夹重新开始，请在它的菜单里选择“重新定位”。`,
+  ],
+  recognized: false,
+});

@@ -37,6 +37,8 @@ interface ProjectParts {
   /** Ends their turns, and waits until what those said is stored. */
   bringToRest(sessionIds: string[]): Promise<void>;
   finishDeletions(workspaceId: string): Promise<void>;
+  /** Those that have waited for a project's folder. */
+  resumeDeletions(): void;
   /** What other features keep under the workspace's id, outside the project. */
   removeWorkspaceData(workspace: AgentWorkspace): Promise<void>;
 }
@@ -68,6 +70,7 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
           warnings.push(`项目里的会话没有完全整理好：${(error as Error).message}`);
         }
       };
+      parts.resumeDeletions();
       await attempt(() => completeGitignore(project.rootPath!));
       await attempt(() => importProjectSessions(project, { ...parts, presets: ports.presets }));
       await attempt(async () => (await settleLayout(project)).map((line) => `会话留在了原来的位置。${line}`));
