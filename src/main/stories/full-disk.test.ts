@@ -33,13 +33,23 @@ test.for(["pi", "claude"] as const)(
     const { disk, host } = await startOnSmallDisk(runtime, skip);
     await host.turn("记住第一个词：海豚");
     disk.fill(process.pid, 0);
+    host.provider.play({ steps: ["silence"] });
+    const unanswered = await host.send(`没有回答的词：海豹${"。".repeat(3000)}`);
+    await until(() => host.asked().at(-1)!.includes("海豹"));
+    await host.page.call("agent:stop", host.sessionId);
+    await unanswered.end();
+    disk.makeRoom(process.pid);
+    await host.turn("你好");
+    expect(host.asked().at(-1)).toContain("海豹");
+
+    disk.fill(process.pid, 0);
     await host.turn("记住第二个词：骆驼");
     await host.turn("记住第三个词：刺猬");
     expect(host.asked().at(-1)).toContain("骆驼");
     disk.makeRoom(process.pid);
     for (const question of ["继续", "再继续"]) {
       await host.turn(question);
-      for (const word of ["海豚", "骆驼", "刺猬"]) expect(host.asked().at(-1)).toContain(word);
+      for (const word of ["海豚", "骆驼", "刺猬", "海豹"]) expect(host.asked().at(-1)).toContain(word);
     }
   },
 );

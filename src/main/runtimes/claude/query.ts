@@ -114,11 +114,11 @@ export function startQuery(asked: AgentQueryRequest, { productVersion }: ClaudeP
   /** A program that was stopped may not have come to write the last reply. */
   async function checkRecord(isThrough: boolean): Promise<void> {
     const { sessionId, prompt, reply } = said;
-    if (!reply || request.prompt.trim() === "/compact") return;
+    if (!sessionId || request.prompt.trim() === "/compact") return;
     await dropIncompleteRecord(request.stateDirectories.runtime, {
       sessionId,
       prompt,
-      last: isThrough ? reply : prompt,
+      last: (isThrough && reply) || prompt,
     });
   }
 
