@@ -76,7 +76,6 @@ export async function startYear(): Promise<YearHome> {
   };
   const riziro = await startRiziro({ home, environment, files });
   const page = await riziro.mainWindow();
-  await page.getByRole("button", { name: "Agent", exact: true }).click();
   await installPluginCopies(page, picker, 5);
   await page.evaluate(
     async ({ feishu, dingtalk, target, folders }) => {

@@ -96,7 +96,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     { label: "ensureGlobalSkillSystemReady", kind: "after-start", run: agentSetup.skills.ensureReady },
     { label: "ensurePresetSystemReady", kind: "after-start", run: agentSetup.presets.ensurePresetSystemReady },
     { label: "recoverConversations", kind: "with-data", run: chat.recoverList },
-    { label: "recoverSessions", kind: "with-data", run: sessions.recover },
+    { label: "recoverSessions", kind: "with-data", afterMs: 0, run: sessions.recover },
     { label: "initializeAgentRunLedger", kind: "with-data", run: agents.runs.initializeAgentRunLedger },
     { label: "settleInterruptedDelegations", kind: "with-data", run: delegation.settleInterrupted },
     { label: "findInterruptedRewinds", kind: "with-data", run: rewind.findInterrupted },

@@ -7,7 +7,7 @@ interface LongListProps<Item> {
   rowOf(item: Item): ReactNode;
 }
 
-const ROWS_AT_ONCE = 40;
+const ROWS_AT_ONCE = 20;
 
 /** It is drawn as far as somebody has scrolled. */
 export function LongList<Item>({ label, className, items, rowOf }: LongListProps<Item>) {
