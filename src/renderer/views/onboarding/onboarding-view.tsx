@@ -128,7 +128,7 @@ function Welcome({ onLook, onBegin, isBusy }: { onLook(): void; onBegin(): void;
         {terms.map(([term, description]) => (
           <div key={term}>
             <dt className="font-medium">{term}</dt>
-            <dd className="mt-0.5 text-balance text-muted-foreground">{description}</dd>
+            <dd className="mt-0.5 text-balance break-keep text-muted-foreground">{description}</dd>
           </div>
         ))}
       </dl>
