@@ -28,11 +28,11 @@ export const projectScreens: Screen[] = [
     name: "project-exploration",
     agent: { project: true, settings: { handoffSuggestTurnCount: 2 } },
     async show(page) {
-      await askAgent(page, "购物车的总价该在哪里计算");
-      await press(page, "从此处探索");
-      await page.getByRole("button", { name: "把探索结论带回主线" }).waitFor();
+      await askAgent(page, "总价该在哪里计算");
       await askAgent(page, "如果放在服务端呢");
       await page.getByText("建议开个新会话继续").waitFor();
+      await press(page, "从此处探索");
+      await page.getByRole("button", { name: "把探索结论带回主线" }).waitFor();
     },
   },
 ];
