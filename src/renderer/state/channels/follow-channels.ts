@@ -3,8 +3,9 @@ import { onCatalogChanged } from "../catalog-changes";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { followHost } from "../../lib/follow-host";
-import { isCoreReady, isOwnedByCore } from "../core-target/core-rules";
-import { coreTargetStateAtom, markCore, type Store } from "../core-target/core-target-atoms";
+import { isOwnedByCore } from "../core-target/core-rules";
+import { coreTargetStateAtom, type Store } from "../core-target/core-target-atoms";
+import { followOwner } from "../core-target/follow-owner";
 import { channelRefreshTriggerAtom, channelsFailureAtom, coreChannelsAtom, desktopChannelsAtom } from "./channel-list";
 
 /** Keeps the page's lists of channels at what the host and the window's Core have. */
@@ -33,29 +34,18 @@ function followDesktopChannels(store: Store): () => void {
   });
 }
 
-function followCoreChannels(store: Store): () => void {
-  let isSameCore = markCore(store);
-  let endReading = read();
-
-  function read(): (() => void) | undefined {
-    const state = store.get(coreTargetStateAtom);
-    if (!isOwnedByCore(state) || !isCoreReady(state)) return undefined;
-    return followHost<readonly Channel[]>({
-      name: "Core 渠道目录",
-      load: desktopAPI.listCoreChannels,
-      subscribe: (_, reload) => onCatalogChanged("channels", reload),
-      take: (channels) => store.set(coreChannelsAtom, channels),
-    });
-  }
-  const unsubscribe = store.sub(coreTargetStateAtom, () => {
-    if (isSameCore() && endReading) return;
-    endReading?.();
-    isSameCore = markCore(store);
-    store.set(coreChannelsAtom, null);
-    endReading = read();
-  });
-  return () => {
-    unsubscribe();
-    endReading?.();
-  };
-}
+/** What is known of them stays while the Core is away: whoever writes on is not to wait for the list. */
+const followCoreChannels = (store: Store): (() => void) =>
+  followOwner(
+    store,
+    () =>
+      isOwnedByCore(store.get(coreTargetStateAtom))
+        ? followHost<readonly Channel[]>({
+            name: "Core 渠道目录",
+            load: desktopAPI.listCoreChannels,
+            subscribe: (_, reload) => onCatalogChanged("channels", reload),
+            take: (channels) => store.set(coreChannelsAtom, channels),
+          })
+        : () => {},
+    () => store.set(coreChannelsAtom, null),
+  );
