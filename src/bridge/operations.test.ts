@@ -53,12 +53,12 @@ beforeEach(() => {
 });
 
 test("parameters become the message's arguments, also in groups and with defaults", () => {
-  void api.auth.getServerInfo();
+  void api.auth.listDevices();
   void api.installSkinZip("/skin.zip");
   void api.updateSettings({ themeMode: "dark" });
   api.notifyRendererReady();
   expect(sent).toEqual([
-    ["auth:get-server-info"],
+    ["auth:list-devices"],
     ["skins:install-zip", "/skin.zip", false],
     ["settings:update", { themeMode: "dark" }],
     ["settings:renderer-ready"],

@@ -202,7 +202,6 @@ export async function startAccountService({ models, pictures, port = 0 }: Accoun
 
   /** For anybody. */
   const openRoutes: Record<string, (asked: Asked) => Answer> = {
-    "GET /v1/server-info": () => [200, { name: "演示团队", version: "1.0" }],
     "GET /v1/auth/registration-options": () => [200, { emailOtp: true }],
     "POST /v1/auth/login": ({ body }) => {
       const member = state.members.get(fromBody(body, "email"));

@@ -29,6 +29,5 @@ export function createAccountOperations(page: MemoryPage, session: () => Promise
     logout: () => page.call("auth:logout"),
     listDevices: () => page.call("auth:list-devices"),
     revokeDevice: (slotId: string) => page.call("auth:revoke-device", slotId),
-    serverInfo: () => page.call("auth:get-server-info"),
   };
 }

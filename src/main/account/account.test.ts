@@ -37,15 +37,20 @@ async function start() {
     const account = createAccount({
       ...{ address: service.url, http, layout, secrets, productVersion: "1.0", channels },
       deviceIdentity: async () => ({ deviceId: "this-one", deviceName: "书房", registeredAt: 1 }),
-      ...{ changed: () => {}, channelsChanged: () => {}, modelsArrived: () => {}, restored: () => {} },
+      ...{ changed: () => {}, channelsChanged: () => {}, modelsArrived: () => {} },
     });
-    account.registerHandlers(desktop.messages, "oss");
+    account.registerHandlers(desktop.messages);
     end.push(account.close);
     const { page } = await desktop.windows.open({ address: "app:///index.html" });
     const ask = (method: AccountPageRequest["method"], path: string, body?: unknown, isAnotherOrder = false) =>
       page.call("auth:request", { method, path, body, isAnotherOrder });
     const signIn = () => page.call("auth:login", { email: "li@team.test", password: "secret-1" });
-    return { account, channels, page, ask, signIn };
+    const synced = (check: () => void) =>
+      vi.waitFor(() => {
+        account.syncChannels();
+        check();
+      });
+    return { account, channels, page, ask, signIn, synced };
   }
   onTestFinished(async () => {
     for (const each of end) await each();
@@ -115,14 +120,13 @@ test("a session that cannot be renewed is not lost, and nobody is asked to sign 
 
 test("a machine that is signed out from afar keeps none of the team's models and keys", async () => {
   const { service, layout, open } = await start();
-  const { account, channels, page, ask, signIn } = await open();
+  const { account, channels, page, ask, signIn, synced } = await open();
   await signIn();
   await vi.waitFor(() => expect(channels.list()).toHaveLength(1));
   service.channels[0] = { ...service.channels[0], name: "团队 Claude 2" };
   // One token is renewed, and the question asked again.
   service.revoke("access");
-  await page.call("channel:sync-from-server");
-  expect(channels.list()).toMatchObject([{ name: "团队 Claude 2" }]);
+  await synced(() => expect(channels.list()).toMatchObject([{ name: "团队 Claude 2" }]));
   expect(existsSync(layout.channelsBeforeSyncPath)).toBe(true);
 
   service.revoke("all");
@@ -188,11 +192,8 @@ test("what comes after somebody has signed out brings nothing back", async () =>
   await signIn();
   await vi.waitFor(() => expect(channels.list()).toHaveLength(1));
   service.delayMs = 100;
-  const late = [
-    account.recoverSession((await account.session())!),
-    ask("GET", "/v1/account/credits"),
-    page.call("channel:sync-from-server").catch(() => undefined),
-  ];
+  account.syncChannels();
+  const late = [account.recoverSession((await account.session())!), ask("GET", "/v1/account/credits")];
   await vi.waitFor(() => expect(heard("/auth/refresh")).toHaveLength(1));
   const left = await page.call("auth:logout");
   expect(left).toEqual({ channelsCleared: true, channelsBackedUp: false });
@@ -263,7 +264,7 @@ test.each([
 
 test("the account's channels never cost one of the person's own, nor the file", async () => {
   const { service, open, said } = await start();
-  const { channels, page, signIn } = await open();
+  const { channels, page, signIn, synced } = await open();
   const own = channels.create({
     name: "自己的",
     provider: "openai",
@@ -282,17 +283,17 @@ test("the account's channels never cost one of the person's own, nor the file", 
   await vi.waitFor(() => expect(channels.list()).toHaveLength(3));
   expect(channels.find(own.id)).toEqual(own);
   expect(channels.find("odd")!.models).toEqual([{ id: "m", name: "m", enabled: true }]);
-  await page.call("channel:sync-from-server");
 
   channels.update("team-claude", { enabled: false });
   service.channels.length = 1;
-  await page.call("channel:sync-from-server");
-  expect(channels.list().map(({ id, enabled }) => [id, enabled])).toEqual([
-    [own.id, true],
-    ["team-claude", false],
-  ]);
+  await synced(() =>
+    expect(channels.list().map(({ id, enabled }) => [id, enabled])).toEqual([
+      [own.id, true],
+      ["team-claude", false],
+    ]),
+  );
   service.channels.length = 0;
-  await page.call("channel:sync-from-server");
+  await synced(() => expect(said).toContain("[渠道管理] 服务端返回空渠道列表，跳过同步以保留现有渠道"));
   expect(channels.list()).toHaveLength(2);
   expect(JSON.stringify([said, await page.call("auth:get-team-auth")])).not.toMatch(/access-|refresh-|sk-/);
 });

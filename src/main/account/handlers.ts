@@ -3,27 +3,18 @@ import type { AccountKeeper } from "./keeper";
 import type { createManagedChannels } from "./managed-channels";
 import type { createPageRequests } from "./page-requests";
 import type { AccountService } from "./service";
-import type { DeviceFields } from "./session";
 
 interface HandlerPorts {
   service: AccountService;
   keeper(): AccountKeeper;
   managed: ReturnType<typeof createManagedChannels>;
   askForPage: ReturnType<typeof createPageRequests>;
-  device(): Promise<DeviceFields>;
-  edition: "oss" | "commercial";
   /** Whether the service has ended the last sign-in, and not the person. */
   wasRefused(): boolean;
 }
 
 export function registerAccountHandlers(messages: PageMessages, ports: HandlerPorts): void {
-  const { service, keeper, managed, askForPage, device, edition, wasRefused } = ports;
-  const identity = async () => {
-    const member = keeper().session.member();
-    const { deviceId, deviceName } = await device();
-    return { userId: member?.teamAccountId ?? deviceId, displayName: member?.teamEmail ?? deviceName };
-  };
-
+  const { service, keeper, managed, askForPage, wasRefused } = ports;
   messages.handle("auth:get-auth-status", () => {
     const { session } = keeper();
     const status = { isAvailable: service.baseUrl !== "", isLoggedIn: session.snapshot() !== undefined };
@@ -37,9 +28,6 @@ export function registerAccountHandlers(messages: PageMessages, ports: HandlerPo
       .catch(() => undefined);
     return signedIn ? { baseUrl: signedIn.baseUrl } : null;
   });
-  messages.handle("auth:get-user-identity", identity);
-  messages.handle("auth:update-profile", identity);
-  messages.handle("auth:get-server-info", () => keeper().serverInfo());
   messages.handle("auth:get-registration-options", async () => ({
     emailOtp: (await service.describe("/v1/auth/registration-options")).emailOtp === true,
   }));
@@ -53,9 +41,7 @@ export function registerAccountHandlers(messages: PageMessages, ports: HandlerPo
   messages.handle("auth:revoke-device", (_, slotId) => keeper().revokeDevice(slotId));
   messages.handle("auth:request", (_, request) => askForPage(request));
 
-  messages.handle("channel:sync-from-server", async () => void (await managed.sync()));
   messages.handle("channel:get-official-health", () => managed.health());
-  messages.handle("channel:get-build-target", () => edition);
   messages.handle("channel:get-commercial-mode", () => {
     const { session } = keeper();
     return session.snapshot() !== undefined && session.member()?.commercialMode === true;

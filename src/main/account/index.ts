@@ -41,8 +41,6 @@ export interface AccountPorts {
   /** Every window asks anew who is signed in. */
   changed(): void;
   channelsChanged(): void;
-  /** A sign-in of an earlier start, whose time was up, counts again. */
-  restored(teamEmail: string): void;
   /** The first models that a person has shall serve agents too. */
   modelsArrived(): void;
 }
@@ -61,7 +59,7 @@ export interface Account {
   relayTicket(role: string): Promise<{ ticket: string; expiresAt: number }>;
   /** Hears that somebody is signed in or out, or has other rights. */
   follow(listener: () => void): () => void;
-  registerHandlers(messages: PageMessages, edition: "oss" | "commercial"): void;
+  registerHandlers(messages: PageMessages): void;
   /** At start, and when the machine has slept. */
   restore(): Promise<void>;
   /** Somebody else has kept the sign-in meanwhile, and its tokens are others now. */
@@ -121,10 +119,6 @@ export function createAccount(ports: AccountPorts): Account {
       pruneChannels: managed.prune,
     }),
     ...createDevices({ ask, device }),
-    async serverInfo() {
-      const { name, version } = await service.describe("/v1/server-info");
-      return { name, version };
-    },
   };
   let keychainTimer: NodeJS.Timeout | undefined;
 
@@ -155,11 +149,8 @@ export function createAccount(ports: AccountPorts): Account {
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
-    registerHandlers: (messages, edition) =>
-      registerAccountHandlers(messages, {
-        ...{ service, keeper, managed, askForPage, device, edition },
-        wasRefused: () => wasRefused,
-      }),
+    registerHandlers: (messages) =>
+      registerAccountHandlers(messages, { service, keeper, managed, askForPage, wasRefused: () => wasRefused }),
 
     async restore() {
       if (!service.baseUrl || !isKeptHere()) return;
@@ -168,10 +159,7 @@ export function createAccount(ports: AccountPorts): Account {
         keychainTimer = setTimeout(() => void account.restore(), KEYCHAIN_WAIT_MS).unref();
         return;
       }
-      const hadEnded = session.snapshot() === undefined;
-      if (!(await ownSession.restore())) return;
-      if (hadEnded) ports.restored(session.member()?.teamEmail ?? "");
-      managed.syncSoon();
+      if (await ownSession.restore()) managed.syncSoon();
     },
     readAgain: keeping.readAgain,
     async close() {

@@ -47,7 +47,6 @@ export interface AccountKeeper {
   logout: Answering<"auth:logout">;
   listDevices: Answering<"auth:list-devices">;
   revokeDevice: Answering<"auth:revoke-device">;
-  serverInfo: Answering<"auth:get-server-info">;
 }
 
 /** Asks whoever keeps the sign-in at that moment. */

@@ -31,7 +31,7 @@ const fieldsOf = (data: unknown): Record<string, unknown> => (isRecord(data) ? d
 const textIn = (value: unknown): string | undefined => (typeof value === "string" && value.trim() ? value : undefined);
 const statusText = ({ status }: AccountAnswer) => `服务器错误 (${status})`;
 
-type SignIn = Omit<AccountKeeper, "session" | "listDevices" | "revokeDevice" | "serverInfo">;
+type SignIn = Omit<AccountKeeper, "session" | "listDevices" | "revokeDevice">;
 
 export function createSignIn(ports: Ports): SignIn {
   const { service, session, device, begun, restoreChannels, pruneChannels } = ports;

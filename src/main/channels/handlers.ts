@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { PageMessages } from "@riziro/desktop";
 import { isOnThisMachine, type HttpClient } from "@riziro/desktop/network";
 import type { ChannelPorts as ModelAccessPorts } from "@riziro/model-client";
-import type { ChannelLoginPrompt, DeviceIdentity } from "@riziro/shared/messages";
+import type { ChannelLoginPrompt } from "@riziro/shared/messages";
 import type { ChannelPorts } from ".";
 import { createPageRequests } from "./page-requests";
 import type { ChannelProbes } from "./probes";
@@ -22,7 +22,6 @@ export interface ChannelAccount {
 }
 
 export interface ChannelHandlerPorts {
-  deviceIdentity(): Promise<DeviceIdentity>;
   store: ChannelStore;
   probes: ChannelProbes;
   subscriptions: Subscriptions;
@@ -35,10 +34,8 @@ export interface ChannelHandlerPorts {
 }
 
 export function registerChannelHandlers(messages: PageMessages, ports: ChannelHandlerPorts): void {
-  const { deviceIdentity, store, probes, subscriptions, proxy, http, account, keeperOfLogin, channelsChanged } = ports;
+  const { store, probes, subscriptions, proxy, http, account, keeperOfLogin, channelsChanged } = ports;
   const requests = createPageRequests();
-
-  messages.handle("auth:get-device-identity", () => deviceIdentity());
 
   messages.handle("channel:list", (_, options) => {
     if (!options?.localOnly) account.syncSoon();

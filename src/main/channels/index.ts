@@ -79,7 +79,7 @@ export function createChannels(ports: ChannelPorts): Channels {
     deviceIdentity,
     registerHandlers: (messages) =>
       registerChannelHandlers(messages, {
-        ...{ deviceIdentity, store, probes, subscriptions, proxy, http },
+        ...{ store, probes, subscriptions, proxy, http },
         ...{ account, channelsChanged, keeperOfLogin: ports.keeperOfLogin },
       }),
     settled: subscriptions.settled,

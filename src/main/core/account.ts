@@ -140,7 +140,6 @@ export function createCoreAccount({ client, changed }: CoreAccountPorts) {
     logout: () => operation("logout"),
     listDevices: () => operation("listDevices"),
     revokeDevice: (slotId) => operation("revokeDevice", slotId),
-    serverInfo: () => operation("serverInfo"),
   };
   return {
     keeper,

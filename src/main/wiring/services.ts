@@ -45,10 +45,9 @@ export function wireServices(base: Base) {
     channels: channels.store,
     changed: () => catalogChanged("account"),
     channelsChanged: () => catalogChanged("channels"),
-    restored: (teamEmail) => desktop.messages.sendToAll("team:auth-restored", { isLoggedIn: true, teamEmail }),
     modelsArrived: () => provideAgentModel(base.settings, channels.store.list()),
   });
-  account.registerHandlers(desktop.messages, addresses.edition);
+  account.registerHandlers(desktop.messages);
   base.carried.documents.push({
     place: rootPlaces.channelsPath,
     packedAs: "config/channels.json",

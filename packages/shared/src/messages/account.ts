@@ -1,31 +1,25 @@
-import { push, request } from "./row";
+import { request } from "./row";
 import type {
   AccountCredentials,
   AccountPageAnswer,
   AccountPageRequest,
   AccountStatus,
-  DeviceIdentity,
   LoginResult,
   ProfileAccessState,
   RegistrationCredentials,
   RegistrationResult,
   TeamDevice,
-  UserIdentity,
   UserProfile,
 } from "./types/account";
 
 /** The hosted account, its devices, and the user's own profile. */
 export const accountMessages = {
-  "auth:get-device-identity": request<[], DeviceIdentity>().as("auth.getDeviceIdentity"),
-  "auth:get-user-identity": request<[], UserIdentity>().as("auth.getUserIdentity"),
-  "auth:update-profile": request<[updates: unknown], UserIdentity>().as("auth.updateProfile"),
   "auth:login": request<[credentials: AccountCredentials], LoginResult>().as("auth.login"),
   "auth:logout": request<[], { channelsCleared: unknown; channelsBackedUp: false; warning?: string }>().as(
     "auth.logout",
   ),
   "auth:get-auth-status": request<[], AccountStatus>().as("auth.getAuthStatus"),
   "auth:register": request<[credentials: RegistrationCredentials], RegistrationResult>().as("auth.register"),
-  "auth:get-server-info": request<[], { name?: unknown; version?: unknown }>().as("auth.getServerInfo"),
   "auth:get-team-auth": request<[], { baseUrl: string } | null>().as("auth.getTeamAuth"),
   /** To the account's service, with a token that no page gets. Null when nobody is signed in. */
   "auth:request": request<[request: AccountPageRequest], AccountPageAnswer | null>().as("auth.request"),
@@ -57,6 +51,4 @@ export const accountMessages = {
     .servedByCore("profile")
     .as("setProfileAccessPassword"),
   "user-profile:unlock": request<[password: string], UserProfile>().servedByCore("profile").as("unlockUserProfile"),
-
-  "team:auth-restored": push<[status: { isLoggedIn: true; teamEmail: string }]>(),
 };

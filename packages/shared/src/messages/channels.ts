@@ -25,7 +25,6 @@ export const channelMessages = {
   "channel:test": request<[channelId: string], ChannelTestResult>().as("testChannel"),
   "channel:fetch-models": request<[input: ChannelProbeInput], ChannelModelsResult>().as("fetchModels"),
   "channel:test-direct": request<[input: ChannelProbeInput], ChannelTestResult>().as("testChannelDirect"),
-  "channel:sync-from-server": request<[], void>().as("syncChannelsFromServer"),
   "channel:codex-login": request<[target: string | ChannelCreateInput, scope?: CoreResourceScope | null], Channel>().as(
     "loginCodexOAuth",
   ),
@@ -33,7 +32,6 @@ export const channelMessages = {
   "channel:codex-login-cancel": request<[], void>().as("cancelCodexOAuthLogin"),
   "channel:codex-models": request<[], ChannelModel[]>().as("listCodexModels"),
   "channel:get-commercial-mode": request<[], boolean>().as("getCommercialMode"),
-  "channel:get-build-target": request<[], "oss" | "commercial">().as("getBuildTarget"),
   "channel:xai-login": request<[target: string | ChannelCreateInput, scope?: CoreResourceScope | null], Channel>().as(
     "loginXaiOAuth",
   ),

@@ -67,7 +67,6 @@ export const coreTargetMessages = {
     [ttlSeconds?: number, bindingTtlSeconds?: number],
     { url: string; expiresAt: number }
   >().as("createCoreInvitation"),
-  "core-connection:pair": request<[invitation: string, tunnelUrl?: string], CoreTarget>().as("pairCoreInvitation"),
   "core-connection:pair-and-select": request<[invitation: string, tunnelUrl?: string], CoreTarget>().as(
     "pairAndSelectCoreInvitation",
   ),

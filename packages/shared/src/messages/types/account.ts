@@ -62,11 +62,6 @@ export interface AccountPageAnswer {
   isEarlierOrder?: boolean;
 }
 
-export interface UserIdentity {
-  userId: string;
-  displayName: string;
-}
-
 export interface AccountStatus {
   /** There is a service to sign in to. */
   isAvailable: boolean;
