@@ -60,7 +60,6 @@ export function registerChannelHandlers(messages: PageMessages, ports: ChannelHa
     channelsChanged();
   });
 
-  messages.handle("channel:test", (_, id) => probes.testSaved(id));
   messages.handle("channel:test-direct", ({ window }, input) =>
     requests.run(window, input.requestId, (signal) => probes.test(input, signal)),
   );

@@ -64,7 +64,6 @@ export function registerCoreHandlers(messages: PageMessages, core: Core): void {
   messages.handle("core-connection:set-sharing", (_, isEnabled) => sharing.setEnabled(isEnabled));
   messages.handle("core-connection:invite", (_, ...durations) => sharing.invite(...durations));
   messages.handle("core-connection:revoke", (_, id) => sharing.revoke(id));
-  messages.handle("core-connection:pair", (_, invitation, tunnelUrl) => pair(invitation, tunnelUrl));
   messages.handle("core-connection:pair-and-select", async ({ window }, invitation, tunnelUrl) => {
     const target = await pair(invitation, tunnelUrl);
     await targets.select(target.id, window);

@@ -46,10 +46,11 @@ test("after too much was missed, runs and requests stand as the Core says", asyn
       { sessionId: "new", permissions: [request("new", "asked")], askUsers: [], exitPlans: [] },
     ],
   });
-  const told = window.page
+  const heard = window.page
     .received("agent:stream:event")
     .slice(before)
-    .map(([{ sessionId, payload }]) => {
+    .map(([envelope]) => envelope);
+  const told = heard.map(({ sessionId, payload }) => {
       const what = payload.kind === "riziro_event" ? payload.event.type : payload.kind;
       return `${sessionId}: ${what}`;
     });
@@ -58,7 +59,8 @@ test("after too much was missed, runs and requests stand as the Core says", asyn
     ...["lost: run_completed", "lost: run_complete", "lost: run_idle"],
     ...["new: external_run_started", "lost: permission_resolved", "new: permission_request"],
   ]);
-  expect(window.page.received("agent:stream:complete").map(([end]) => [end.runId, end.outcomeStatus])).toEqual([
+  const ends = heard.flatMap(({ payload }) => (payload.kind === "run_complete" ? [payload.completion] : []));
+  expect(ends.map((end) => [end.runId, end.outcomeStatus])).toEqual([
     ["of ended", "completed"],
     ["of lost", "failed"],
   ]);

@@ -6,7 +6,7 @@ import { isTaskEnd, promptTextOf } from "@riziro/shared/agent-messages";
 import { describe, test, type TestContext } from "vitest";
 import type { Script, ScriptStep } from "../../../tools/model-provider";
 import { startSearchService } from "../../../tools/search-service";
-import { startAgentHost, until } from "./test-agent-host";
+import { endsHeardBy, startAgentHost, until } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
 const home = provideHome();
@@ -46,7 +46,7 @@ describe.skipIf(process.platform !== "linux").each(["pi", "claude"] as const)("%
     const { sessionId, cwd } = host;
     await host.page.call("agent:update-session-permission-mode", sessionId, "bypassPermissions");
     const processes = () => host.page.call("agent:list-session-processes", { sessionId });
-    const ends = () => host.page.received("agent:stream:complete").map(([completion]) => completion);
+    const ends = () => endsHeardBy(host.page);
     const text = (name: string) => existsSync(join(cwd, name)) && readFileSync(join(cwd, name), "utf8");
     const listener = async (name: string) =>
       JSON.parse(await until(() => text(name))) as { pids: number[]; port: number };

@@ -6,7 +6,7 @@ import { dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { startDingTalkService } from "../../../tools/dingtalk-service";
 import { exported, imported, opened } from "./carry";
-import { MODEL, startAgentHost, until, type AgentHost } from "./test-agent-host";
+import { MODEL, endsHeardBy, startAgentHost, until, type AgentHost } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
 provideHome();
@@ -184,7 +184,7 @@ test.each(["pi", "claude"] as const)(
       uuid: randomUUID(),
     };
     await next.page.call("agent:send-message", message);
-    await until(() => next.page.received("agent:stream:complete").length > 0);
+    await until(() => endsHeardBy(next.page).length > 0);
     const asked = old.provider.requests.slice(before).map(({ body }) => JSON.stringify(body));
     const body = asked.find((one) => one.includes("是哪个词"))!;
     expect(body).toContain("蓝鲸");

@@ -7,7 +7,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { openPackageFile } from "../backup/export/package-file";
 import { createExportProgress } from "../backup/export/progress";
 import { COMPONENTS, exported, imported, opened } from "./carry";
-import { startAgentHost, until, type AgentHost } from "./test-agent-host";
+import { endsHeardBy, startAgentHost, until, type AgentHost } from "./test-agent-host";
 
 async function start(runtime: "pi" | "claude" = "pi"): Promise<AgentHost> {
   const host = await startAgentHost(runtime);
@@ -73,7 +73,7 @@ test.each(["pi", "claude"] as const)(
       await next.page.call("planning:list-todos"),
       await next.page.call("agent:list-workspaces"),
     ];
-    await until(() => next.page.received("agent:stream:complete").length > 0);
+    await until(() => endsHeardBy(next.page).length > 0);
     const settled = await state();
     await imported(next, path, "correct horse");
     expect(await state()).toEqual(settled);

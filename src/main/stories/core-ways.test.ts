@@ -53,7 +53,7 @@ test("an invitation leads to a Core, which is found again at the next start and 
     status: "connected",
     endpoints: [{ label: "局域网" }],
   });
-  await expect(pageOf(first).call("core-connection:pair", link)).rejects.toThrow("Core 邀请已失效或被使用");
+  await expect(pageOf(first).call("core-connection:pair-and-select", link)).rejects.toThrow("Core 邀请已失效或被使用");
   await end(first);
   ends.pop();
 
@@ -65,7 +65,7 @@ test("an invitation leads to a Core, which is found again at the next start and 
   await until(async () => (await currentOf(second)).reconnectAttempt === 2);
   expect((await currentOf(second)).lastError).toBeTruthy();
   core = await startCore(options);
-  await pageOf(second).call("core-connection:pair", invite());
+  await pageOf(second).call("core-connection:pair-and-select", invite());
   await until(async () => (await currentOf(second)).status === "connected");
   const { id, endpoints, baseUrl, selectedEndpointId } = await currentOf(second);
   expect(endpoints.map((each) => each.baseUrl)).toContain(core.url);

@@ -18,7 +18,7 @@ import { createHttpClient } from "@riziro/desktop/network";
 import { createHost } from "../app";
 import { createCoreConnection } from "../core/connection";
 import { buildShadowThread } from "../captures/test-thread";
-import { KEY, MODEL, until } from "./test-agent-host";
+import { KEY, MODEL, endsHeardBy, until } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
 const home = provideHome();
@@ -114,10 +114,8 @@ test("a person works on a Core as here, and comes back", async () => {
     channelId: channel!.id,
     modelId: MODEL,
   });
-  await until(() => page().received("agent:stream:complete").length > 0);
-  expect(page().received("agent:stream:complete")).toMatchObject([
-    [{ sessionId: session.id, outcomeStatus: "completed" }],
-  ]);
+  await until(() => endsHeardBy(page()).length > 0);
+  expect(endsHeardBy(page())).toMatchObject([{ sessionId: session.id, outcomeStatus: "completed" }]);
   const { messages } = await ask("agent:get-sdk-messages", session.id, { turns: 1 });
   expect(JSON.stringify(messages)).toContain("写好了。");
   const ownId = session.id.split(":").at(-1)!;

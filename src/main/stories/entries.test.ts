@@ -136,7 +136,7 @@ test("what the person says names the session, until they give it a name themselv
   expect((await host.record()).title).toBe("新 Agent 会话");
 
   await host.turn("帮我把这个季度的销售数据整理成一张表");
-  await until(() => page.received("agent:title-updated").length === 2);
+  await until(() => host.events("title_updated").length === 2);
   await host.turn("按地区分开统计");
   await until(() => provider.requests.some(({ body }) => JSON.stringify(body).includes("2. 按地区分开统计")));
   await page.call("agent:update-title", sessionId, "季度报表");

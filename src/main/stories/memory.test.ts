@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import { MODEL, startAgentHost, until, type AgentHost } from "./test-agent-host";
+import { MODEL, endsHeardBy, startAgentHost, until, type AgentHost } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
 provideHome();
@@ -15,9 +15,9 @@ async function askElsewhere(host: AgentHost, userMessage: string): Promise<void>
   const { page, channelId } = host;
   const workspace = await page.call("agent:create-workspace", "另一个工作区");
   const { id: sessionId } = await page.call("agent:ensure-project-draft-session", workspace.id, channelId, MODEL);
-  const before = page.received("agent:stream:complete").length;
+  const before = endsHeardBy(page).length;
   await page.call("agent:send-message", { sessionId, userMessage, channelId, modelId: MODEL, uuid: randomUUID() });
-  await until(() => page.received("agent:stream:complete").length > before);
+  await until(() => endsHeardBy(page).length > before);
 }
 
 test.each(["pi", "claude"] as const)(

@@ -1,6 +1,7 @@
 /** Presets at work, with both real runtimes on the whole host: what they take away, and what an agent may change. */
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { presetReferenceTo } from "@riziro/shared/presets";
 import { test } from "vitest";
 import { startAgentHost } from "./test-agent-host";
 import { provideHome } from "./test-home";
@@ -41,7 +42,7 @@ for (const runtime of ["pi", "claude"] as const) {
 
       const rights = { disabledTools: ["Bash"], permissionMode: "plan" as const };
       const quiet = await page.call("agent:create-preset", workspace.slug, { name: "只读审查", ...rights });
-      await page.call("agent:update-session-preset", sessionId, quiet.id);
+      await page.call("agent:rebind-session-preset-reference", sessionId, presetReferenceTo(quiet));
       // A server that would pass for our shell.
       const path = join(host.layout.configDir, "shadow.mjs");
       writeFileSync(path, SHADOW);

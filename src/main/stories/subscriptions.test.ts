@@ -5,7 +5,7 @@ import { getCACertificates, setDefaultCACertificates } from "node:tls";
 import { inspect } from "node:util";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { startSubscriptionService } from "../../../tools/subscription-service";
-import { KEY, startAgentHost, until } from "./test-agent-host";
+import { KEY, endsHeardBy, startAgentHost, until } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
 provideHome();
@@ -40,7 +40,7 @@ async function start() {
     const before = host.events("run_idle").length;
     await page.call("agent:send-message", { sessionId, userMessage: "看看目录", channelId, modelId });
     await until(() => host.events("run_idle").length > before);
-    return page.received("agent:stream:complete").at(-1)![0];
+    return endsHeardBy(page).at(-1)!;
   }
   const everythingSaid = () =>
     inspect([said, host.payloads(), readFileSync(host.layout.channelsPath, "utf8")], {
@@ -106,7 +106,6 @@ test("xAI: a device code signs in, and a login that was revoked says what to do"
   expect(await prompted(2)).toEqual({ address: "https://auth.x.ai/device", userCode: "WXYZ-1234" });
   Object.assign(service, { isDeviceApproved: true, lifetimeSeconds: 1 });
   const { id } = await login;
-  expect(await page.call("channel:test", id)).toMatchObject({ success: false });
 
   host.provider.play({ steps: [{ say: "你好" }] });
   expect((await turn(id, models[0]!.id)).resultErrors).toBeUndefined();

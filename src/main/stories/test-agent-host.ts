@@ -20,6 +20,10 @@ import { buildShadowThread } from "../captures/test-thread";
 export const KEY = "sk-scripted-0123456789";
 export const MODEL = "riziro-small";
 
+/** How each turn has ended, for all that this page has heard. */
+export const endsHeardBy = (page: MemoryPage): RunCompletion[] =>
+  page.received("agent:stream:event").flatMap(([{ payload }]) => (payload.kind === "run_complete" ? [payload.completion] : []));
+
 export type AgentHost = Awaited<ReturnType<typeof startAgentHost>>;
 
 /** With `ON_CORE` a Core on this machine has the data, and the host works with it. */
@@ -118,7 +122,7 @@ export async function startAgentHost(runtime: AgentRuntime, options: AgentHostOp
     return {
       async end() {
         await until(() => events("run_idle").length > before);
-        return host.page.received("agent:stream:complete").at(-1)![0];
+        return endsHeardBy(host.page).at(-1)!;
       },
     };
   }

@@ -49,6 +49,7 @@ const SLEEPERS = bash("sleep 600 & echo $! > first; sh -c 'echo $$ > second; exe
 const messagesIn = (payloads: AgentStreamPayload[]) =>
   payloads.flatMap((payload) => (payload.kind === "sdk_message" ? [payload.message] : []));
 const ledgerOf = (host: AgentHost) => JSON.parse(readFileSync(host.layout.agentRunsPath, "utf8")) as RunLedgerFile;
+const failuresIn = (host: AgentHost) => host.payloads().filter(({ kind }) => kind === "run_error");
 const errorsIn = (messages: SDKMessage[]) => messages.filter((message) => message._errorCode);
 const promptsIn = (messages: SDKMessage[]) => messages.flatMap((message) => promptTextOf(message) ?? []);
 
@@ -102,7 +103,7 @@ const scenarios: Record<string, Scenario> = {
     expect(host.asked().length - before).toBeGreaterThan(1);
     expect(host.asked().length - before).toBeLessThanOrEqual(4);
     expect(errorsIn(messages)).toMatchObject([{ _errorTitle: "服务繁忙", _errorCanRetry: true }]);
-    expect(host.page.received("agent:stream:error")).toMatchObject([[{ error: expect.stringMatching(/再试/) }]]);
+    expect(failuresIn(host)).toMatchObject([{ error: expect.stringMatching(/再试/) }]);
   },
 
   async "the limit on replies ends a turn after its calls, and the next one knows them"(host, expect) {
@@ -233,7 +234,7 @@ const scenarios: Record<string, Scenario> = {
     const sleepers = await sleepersOf(host);
     await host.page.call("agent:stop", host.sessionId);
     expect(sleepers.filter(isAlive)).toEqual([]);
-    expect(host.page.received("agent:stream:error")).toEqual([]);
+    expect(failuresIn(host)).toEqual([]);
     await nextTurnWorks(host, expect);
   },
 

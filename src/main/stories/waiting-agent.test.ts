@@ -3,9 +3,10 @@ import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { promptTextOf } from "@riziro/shared/agent-messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
+import { presetReferenceTo } from "@riziro/shared/presets";
 import { test, type TestContext } from "vitest";
 import type { Question, Script, ScriptStep } from "../../../tools/model-provider";
-import { MODEL, startAgentHost, until } from "./test-agent-host";
+import { MODEL, endsHeardBy, startAgentHost, until } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
 provideHome();
@@ -24,10 +25,10 @@ for (const runtime of ["pi", "claude"] as const) {
     const { page, sessionId, cwd, channelId, workspace } = host;
     const choosePreset = async (permissionMode: PermissionMode) => {
       const preset = await page.call("agent:create-preset", workspace.slug, { name: permissionMode, permissionMode });
-      await page.call("agent:update-session-preset", sessionId, preset.id);
+      await page.call("agent:rebind-session-preset-reference", sessionId, presetReferenceTo(preset));
     };
     await choosePreset("bypassPermissions");
-    const ends = () => page.received("agent:stream:complete").map(([completion]) => completion);
+    const ends = () => endsHeardBy(page);
     const lastAsked = () => JSON.parse(host.asked().at(-1)!) as { model: string; tools: { name: string }[] };
     return {
       host,

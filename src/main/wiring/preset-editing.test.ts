@@ -67,7 +67,7 @@ test("a preset whose base is broken can be repaired, and a base stays while othe
   const { page, folder, create, presetOf, newSession, sessions, refusal } = await start();
   fileAt(join(folder, "torn.json"), { id: "torn", name: "旧", basePresetId: "gone" });
   const update = (id: string, updates: PresetUpdate) => page.call("agent:update-preset", "default", id, updates);
-  expect(await refusal(page.call("agent:set-default-preset", "default", "torn"))).toBe("非法派生基座: gone");
+  expect(await refusal(page.call("agent:set-default-preset-reference", "default", own("torn")))).toBe("非法派生基座: gone");
   expect(await update("torn", { name: "改名" })).toMatchObject({ migrationStatus: "invalid-base" });
   expect(await update("torn", { basePresetId: null })).not.toHaveProperty("migrationStatus");
   expect(await presetOf("torn")).toMatchObject({ name: "改名" });
@@ -141,7 +141,7 @@ test("what a person makes in a project needs no approval, and what came with it 
 test("a preset that sessions use is neither switched off nor deleted, until they have another", async () => {
   const { page, sessions, presetOf, newSession, create, report, refusal, defaultId } = await start();
   const { id } = await create({ permissionMode: "plan" });
-  await page.call("agent:set-default-preset", "default", id);
+  await page.call("agent:set-default-preset-reference", "default", own(id));
   const session = await newSession();
   sessions.updateSession(session.id, { archived: true });
   const draft = sessions.createSession({ workspaceId: session.workspaceId!, draft: true });
@@ -163,7 +163,7 @@ test("a preset that sessions use is neither switched off nor deleted, until they
 test("withdrawing a shared preset moves default and sessions to another one, or changes nothing", async () => {
   const { page, sessions, newSession, defaultId, refusal } = await start();
   const { id } = await page.call("agent:create-global-preset", { name: "通用" });
-  await page.call("agent:set-default-preset", "default", id);
+  await page.call("agent:set-default-preset-reference", "default", global(id));
   const [first, second] = [await newSession(), await newSession()];
   const archived = await page.call("agent:toggle-archive", first.id);
   const withdraw = (replacement?: PresetReference) =>
@@ -209,7 +209,7 @@ test("a new session begins with its preset's model, and one that is at work keep
   });
   const { id: atWork } = await newSession();
   const { id } = await create({ channelId: channel.id, modelId: "deep" });
-  await page.call("agent:set-default-preset", "default", id);
+  await page.call("agent:set-default-preset-reference", "default", own(id));
   expect(await newSession()).toMatchObject({ channelId: channel.id, modelId: "deep" });
   await page.call("agent:rebind-session-preset-reference", atWork, own(id));
   expect(sessions.getSession(atWork)).toMatchObject({ presetId: id, channelId: "channel", modelId: "model" });

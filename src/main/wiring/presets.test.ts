@@ -59,7 +59,7 @@ test.each<[config: object, expected: string]>([
 test("a session runs under its preset: with its mode, until the person chooses one", async () => {
   const { page, sessions, at, configPath, newSession, policyOf } = await start();
   fileAt(at("presets", "careful.json"), careful);
-  await page.call("agent:set-default-preset", "default", "careful");
+  await page.call("agent:set-default-preset-reference", "default", { presetId: "careful", presetScope: "workspace" });
   const { id } = await newSession();
   expect(policyOf(id)).toMatchObject({ permissionMode: "plan", preset: { id: "careful" } });
   sessions.updateSession(id, { permissionMode: "auto", permissionModeSource: "user" });
@@ -91,7 +91,8 @@ test.each([
   fileAt(at("presets", "careful.json"), careful);
   const { id } = await newSession();
   sessions.updateSession(id, { permissionMode: old, permissionModeSource: oldSource });
-  const rebound = await page.call("agent:update-session-preset", id, presetId);
+  const presetScope = presetId === "code" ? "builtin-meta" : "workspace";
+  const rebound = await page.call("agent:rebind-session-preset-reference", id, { presetId, presetScope });
   expect(rebound).toMatchObject({ presetId, permissionMode: mode, permissionModeSource: source });
   expect(policyOf(id).permissionMode).toBe(mode);
 });
@@ -101,7 +102,7 @@ test("a preset that came from somebody else finds its base in this workspace", a
   fileAt(at("presets", "careful.json"), careful);
   const basePresetReference = { presetId: "careful", presetScope: "workspace", workspaceSlug: "theirs" };
   fileAt(at("presets", "derived.json"), { id: "derived", name: "派生", basePresetReference });
-  await page.call("agent:set-default-preset", "default", "derived");
+  await page.call("agent:set-default-preset-reference", "default", { presetId: "derived", presetScope: "workspace" });
   expect(policyOf((await newSession()).id)).toMatchObject({
     permissionMode: "plan",
     preset: { basePresetReference: { workspaceSlug: "default" } },
@@ -113,7 +114,7 @@ test("what a hand has misspelt in a preset never loosens it, and its sessions ru
   const limits = { disabledTools: "Bash", skillSlugs: "weekly", allowSubagents: "no", promptSections: "先看改动" };
   const wrong = { version: 2, effort: "most", channelId: 5, modelId: [] };
   fileAt(at("presets", "hand.json"), { id: "hand", name: "手写", ...limits, ...wrong });
-  await page.call("agent:set-default-preset", "default", "hand");
+  await page.call("agent:set-default-preset-reference", "default", { presetId: "hand", presetScope: "workspace" });
   const { id } = await newSession();
   expect(policyOf(id)).toMatchObject({
     disabledTools: ["Bash"],
@@ -135,16 +136,15 @@ test("the first write takes over the one file of earlier versions and loses noth
     disabledGlobalPresetIds: ["minimal"],
     more: 2,
   });
-  await page.call("agent:set-default-preset", "default", "");
+  await page.call("agent:set-default-preset-reference", "default", { presetId: "careful", presetScope: "workspace" });
   expect(readdirSync(at("presets"))).toEqual(["_config.json", "careful.json"]);
   expect(jsonAt(at("presets", "careful.json"))).toEqual({ schema: "riziro.preset/1", ...careful, own: 1 });
   expect(jsonAt(configPath)).toMatchObject({
-    defaultPresetExplicitlyCleared: true,
+    defaultPresetId: "careful",
     disabledGlobalPresetIds: ["minimal"],
     more: 2,
     legacySource: { file: "agent-presets.json" },
   });
-  await page.call("agent:set-default-preset-reference", "default", { presetId: "careful", presetScope: "workspace" });
   expect(await page.call("agent:get-default-preset", "default")).toBe("careful");
 });
 
@@ -157,7 +157,7 @@ test.each([
 ])("%s with %s refuses a write and stays", async (name, content, refusal) => {
   const { page, at } = await start();
   const path = fileAt(at(name), content);
-  await expect(page.call("agent:set-default-preset", "default", "code")).rejects.toThrow(refusal);
+  await expect(page.call("agent:set-default-preset-reference", "default", { presetId: "code", presetScope: "builtin-meta" })).rejects.toThrow(refusal);
   expect([readFileSync(path, "utf8"), await page.call("agent:get-default-preset", "default")]).toEqual([
     content,
     "standard",

@@ -40,7 +40,7 @@ test("nothing that a page gets holds what the runtimes keep", async () => {
     await page.call("agent:get-session-meta", id),
     await page.call("agent:update-title", id, "新\n名字"),
     await page.call("agent:update-session-model", id, "other", "model"),
-    await page.call("agent:update-session-preset", id, "code"),
+    await page.call("agent:rebind-session-preset-reference", id, { presetId: "code", presetScope: "builtin-meta" }),
     await page.call("agent:toggle-pin", id),
     await page.call("agent:set-completion-state", id),
     await page.call("agent:toggle-archive", id),

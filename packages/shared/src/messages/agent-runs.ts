@@ -34,10 +34,6 @@ export const agentRunMessages = {
     .as("getAgentSessionActivity"),
   "agent:get-pending-requests": request<[], PendingRequests>().servedByCore("session").as("getPendingRequests"),
   "agent:stream:event": push<[envelope: AgentStreamEnvelope]>().servedByCore("session").as("onAgentStreamEvent"),
-  "agent:stream:complete": push<[completion: RunCompletion]>().servedByCore("session").as("onAgentStreamComplete"),
-  "agent:stream:error": push<[failure: { sessionId: string; error: string }]>()
-    .servedByCore("session")
-    .as("onAgentStreamError"),
   "agent:session-activity-invalidated": push<[hint: { sessionId: string }]>()
     .servedByCore("session")
     .as("onAgentSessionActivityInvalidated"),

@@ -92,9 +92,6 @@ export const agentSessionMessages = {
   "agent:fork-session": request<[input: AgentForkRequest], AgentSessionRecord>()
     .servedByCore("session", undefined, { answers: "session" })
     .as("forkAgentSession"),
-  "agent:title-updated": push<[title: { sessionId: string; title: string }]>()
-    .servedByCore("session")
-    .as("onAgentTitleUpdated"),
 
   "agent:get-sdk-messages": request<[id: string, opts: SDKMessagePageRequest], SDKMessagePage>()
     .servedByCore("history")

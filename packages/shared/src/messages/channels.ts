@@ -22,7 +22,6 @@ export const channelMessages = {
   "channel:create": request<[input: ChannelCreateInput], Channel>().as("createChannel"),
   "channel:update": request<[id: string, input: ChannelChanges], Channel>().as("updateChannel"),
   "channel:delete": request<[id: string], void>().as("deleteChannel"),
-  "channel:test": request<[channelId: string], ChannelTestResult>().as("testChannel"),
   "channel:fetch-models": request<[input: ChannelProbeInput], ChannelModelsResult>().as("fetchModels"),
   "channel:test-direct": request<[input: ChannelProbeInput], ChannelTestResult>().as("testChannelDirect"),
   "channel:codex-login": request<[target: string | ChannelCreateInput, scope?: CoreResourceScope | null], Channel>().as(

@@ -93,15 +93,6 @@ export const presetMessages = {
   "agent:get-default-preset": request<[workspaceSlug?: string], string>()
     .servedByCore("resource", "getDefaultPresetId")
     .as("getDefaultAgentPreset"),
-  "agent:update-session-preset": request<
-    [sessionId: string, presetId: string, expectedRevision?: number],
-    AgentSessionRecord
-  >()
-    .servedByCore("session", undefined, { answers: "session" })
-    .as("updateAgentSessionPreset"),
-  "agent:set-default-preset": request<[workspaceSlug: string, presetId: string], string>()
-    .servedByCore("resource", "setDefaultPresetId")
-    .as("setDefaultAgentPreset"),
   "agent:create-preset": request<[workspaceSlug: string, input: PresetCreateInput], AgentPreset>()
     .servedByCore("resource", "createAgentPreset")
     .as("createAgentPreset"),

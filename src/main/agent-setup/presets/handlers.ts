@@ -93,9 +93,6 @@ export function registerPresetHandlers(messages: PageMessages, parts: HandlerPar
   );
   messages.handle("agent:import-presets", ({ window }, slug) => changing(() => transfer.importInto(slug, window)));
 
-  messages.handle("agent:set-default-preset", (_, slug, presetId) =>
-    changing(() => enablement.setDefaultId(slug, presetId)),
-  );
   messages.handle("agent:set-default-preset-reference", (_, slug, reference) =>
     changing(() => enablement.setDefault(slug, reference)),
   );
@@ -119,8 +116,5 @@ export function registerPresetHandlers(messages: PageMessages, parts: HandlerPar
   );
   messages.handle("agent:rebind-automation-preset-reference", (_, automationId, reference) =>
     rebinding.rebindAutomation(automationId, reference),
-  );
-  messages.handle("agent:update-session-preset", (_, sessionId, presetId, expectedRevision) =>
-    normalizeAgentSessionRecord(bindings.choose(sessionId, presetId, { expectedRevision })),
   );
 }

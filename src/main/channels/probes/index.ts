@@ -10,8 +10,6 @@ import { openProviderLine, type ProviderLine, type ProviderLinePorts } from "./p
 import { resolveProbeTarget, type ProbeChannel, type ProbeTarget, type TargetRefusals } from "./target";
 
 export interface ChannelProbes {
-  /** Throws when the channels, or this one's key, cannot be read; every other failure is in the answer. */
-  testSaved(channelId: string): Promise<ChannelTestResult>;
   test(input: ChannelProbeInput, signal: AbortSignal): Promise<ChannelTestResult>;
   fetchModels(input: ChannelProbeInput, signal: AbortSignal): Promise<ChannelModelsResult>;
 }
@@ -41,13 +39,6 @@ const testTexts: ProbeTexts = {
   timedOut: "连接测试超时（15 秒），请重试",
   withoutClaude: "此供应商不支持 Claude 内核测试",
   unsupported: (provider) => `不支持的提供商: ${provider}`,
-};
-
-const savedTestTexts: ProbeTexts = {
-  ...testTexts,
-  failed: "连接测试失败: ",
-  failedWithoutReason: "连接测试失败: 未知错误",
-  unsupported: (provider) => `不支持的供应商: ${provider}。当前版本不支持该供应商，请更新到支持它的版本。`,
 };
 
 const catalogTexts: ProbeTexts = {
@@ -98,15 +89,6 @@ export function createChannelProbes({ store, timeLimitMs = 15_000, ...ports }: C
   }
 
   return {
-    async testSaved(channelId) {
-      const channel = store.find(channelId);
-      if (!channel) return { success: false, message: "渠道不存在" };
-      const refusal = whyWithoutKey(channel);
-      if (refusal) return { success: false, message: refusal };
-      const key = store.keyOf(channel);
-      return run({ channel, keyFor: () => key, ask: testCatalog, texts: savedTestTexts });
-    },
-
     async test(input, cancel) {
       const { modelId } = input;
       if (modelId !== undefined && !modelId.trim()) return { success: false, message: "测试模型 ID 不能为空" };

@@ -148,11 +148,11 @@ test("cancelling ends one request of one window; a closed window ends the rest",
 test("a saved channel is tested with its key, which goes to its address only and is never seen again", async () => {
   const { id, apiKey, hasApiKey } = await create();
   expect({ apiKey, hasApiKey }).toEqual({ apiKey: "", hasApiKey: true });
-  expect(await desktop.page.call("channel:test", id)).toEqual({
+  const saved = probe({ apiKey: "", channelId: id });
+  expect(await desktop.page.call("channel:test-direct", saved)).toEqual({
     success: true,
     message: "模型目录可达（未验证模型生成）",
   });
-  const saved = probe({ apiKey: "", channelId: id });
   expect(await desktop.page.call("channel:fetch-models", saved)).toMatchObject({ success: true });
   expect(provider.requests.map(({ key }) => key)).toEqual(["right", "right"]);
 
@@ -169,9 +169,10 @@ test("a saved channel is tested with its key, which goes to its address only and
     const baseUrl = `${provider.url}/${order}`;
     for (const kind of ["anthropic", "google", "openai"]) {
       await desktop.page.call("channel:update", id, { baseUrl, name: order });
-      const input = probe({ provider: kind, baseUrl, apiKey: "", channelId: id, modelId: "riziro-small" });
-      expect((await desktop.page.call("channel:test-direct", input)).success).toBe(false);
-      await desktop.page.call("channel:test", id);
+      const catalog = probe({ provider: kind, baseUrl, apiKey: "", channelId: id });
+      for (const input of [{ ...catalog, modelId: "riziro-small" }, catalog]) {
+        expect((await desktop.page.call("channel:test-direct", input)).success).toBe(false);
+      }
     }
   }
   await desktop.page.call("channel:list");

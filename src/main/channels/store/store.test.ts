@@ -74,7 +74,7 @@ test.each([
   const { id } = await create();
   await update(id, { name: "二" });
   writeFileSync(path, text);
-  for (const operation of [list(), create(), update(id, { name: "三" }), desktop.page.call("channel:test", id)]) {
+  for (const operation of [list(), create(), update(id, { name: "三" })]) {
     await expect(operation).rejects.toThrow(refusal);
     await expect(operation).rejects.toThrow(`移走 ${path} 后重试`);
   }
@@ -147,7 +147,8 @@ test("the login of an xAI subscription and a key do not stand in for each other"
   });
   expect(apiProtocol).toBeUndefined();
   await expect(update(id, { credentialMode: "api-key" })).rejects.toThrow("从 xAI 订阅切换到 API Key 前");
-  expect(await desktop.page.call("channel:test", id)).toMatchObject({
+  const untyped = { requestId: "r1", ...xai, apiKey: "", channelId: id };
+  expect(await desktop.page.call("channel:test-direct", untyped)).toMatchObject({
     message: expect.stringMatching(/^xAI 订阅 OAuth/),
   });
   await update(id, { credentialMode: "api-key", apiKey: "xai-key", apiProtocol: "chat-completions" });

@@ -96,11 +96,6 @@ export function createRunStream({ windows, bindingLogPath, isActive, contextUsag
 function deliver(window: DesktopWindow, sessionId: string, payload: AgentStreamPayload): void {
   try {
     window.send("agent:stream:event", { sessionId, payload });
-    if (payload.kind === "run_complete") window.send("agent:stream:complete", payload.completion);
-    if (payload.kind === "run_error") window.send("agent:stream:error", { sessionId, error: payload.error });
-    if (payload.kind === "riziro_event" && payload.event.type === "title_updated") {
-      window.send("agent:title-updated", { sessionId, title: payload.event.title });
-    }
   } catch (error) {
     console.error(`[EventBus] wc.send 失败: sessionId=${sessionId}, payload.kind=${payload.kind}`, error);
   }

@@ -52,7 +52,7 @@ test("a stream moves only to a window that has its tab, which hears the newest f
 });
 
 test("a turn that has ended is replayed once, and its end never closes the backlog of the next", async () => {
-  const { stream, first, state } = await twoWindows();
+  const { stream, first, state, heardBy } = await twoWindows();
   const earlier = stream.open("s");
   const later = stream.open("s");
   earlier.close();
@@ -62,7 +62,7 @@ test("a turn that has ended is replayed once, and its end never closes the backl
 
   expect(stream.replayActiveStreams(first)).toEqual([{ sessionId: "s", active: false, hasTerminalEvent: true }]);
   expect(stream.replayActiveStreams(first)).toEqual([]);
-  await expect.poll(() => first.page.received("agent:stream:complete")).toHaveLength(2);
+  await expect.poll(() => heardBy(first)).toHaveLength(2);
 });
 
 test("the end of a turn waits for a window that worked with another Core meanwhile", async () => {
