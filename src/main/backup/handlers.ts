@@ -19,7 +19,6 @@ const exportSchema = z.object({
   leavesOutProjectFiles: z.boolean().optional(),
   drafts: z.object({ chat: texts, agent: texts }).optional(),
   taskId: z.string().optional(),
-  workspaceId: z.string().optional(),
   workspaceSelections: z
     .array(
       z.object({
@@ -62,7 +61,12 @@ export function registerBackupHandlers(messages: PageMessages, ports: BackupPort
     if (!success) throw new Error("请求的参数无效");
     return data;
   }
-  async function write(window: DesktopWindow, given: BackupExportOptions): Promise<BackupExportResult> {
+
+  messages.handle("migration:getShareExportPreview", () => {
+    assertOwn();
+    return backup.previewShare();
+  });
+  messages.handle("migration:exportV2", async ({ window }, given) => {
     assertOwn();
     const options = checked(exportSchema, given) as BackupExportOptions;
     const taskId = options.taskId || undefined;
@@ -70,18 +74,7 @@ export function registerBackupHandlers(messages: PageMessages, ports: BackupPort
       // It goes on without the window.
       if (!window.isClosed) window.send("migration:progress", { ...progress, ...(taskId && { taskId }) });
     });
-  }
-
-  messages.handle("migration:getShareExportPreview", () => {
-    assertOwn();
-    return backup.previewShare();
   });
-  messages.handle("migration:export", ({ window }, options) => {
-    const { workspaceId = "" } = options ?? {};
-    if (!ports.sessions.getWorkspace(workspaceId)) throw new Error(`工作区不存在: ${workspaceId}`);
-    return write(window, options);
-  });
-  messages.handle("migration:exportV2", ({ window }, { workspaceId: _, ...options }) => write(window, options));
   messages.handle("migration:show-replaced", () => ports.openFolder(ports.layout.replacedDir));
   messages.handle("migration:cancelExport", (_, taskId) => backup.cancelExport(taskId));
 

@@ -51,9 +51,9 @@ test("after too much was missed, runs and requests stand as the Core says", asyn
     .slice(before)
     .map(([envelope]) => envelope);
   const told = heard.map(({ sessionId, payload }) => {
-      const what = payload.kind === "riziro_event" ? payload.event.type : payload.kind;
-      return `${sessionId}: ${what}`;
-    });
+    const what = payload.kind === "riziro_event" ? payload.event.type : payload.kind;
+    return `${sessionId}: ${what}`;
+  });
   expect(told).toEqual([
     ...["ended: run_completed", "ended: run_complete", "ended: run_idle"],
     ...["lost: run_completed", "lost: run_complete", "lost: run_idle"],

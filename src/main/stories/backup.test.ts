@@ -15,6 +15,17 @@ async function start(runtime: "pi" | "claude" = "pi"): Promise<AgentHost> {
   return host;
 }
 
+async function packageOf(entries: Record<string, unknown>, path: string): Promise<string> {
+  const file = await openArchiveFile(path);
+  const writer = createZipWriter(file);
+  for (const [entry, value] of Object.entries(entries)) {
+    await writer.addBytes(typeof value === "string" ? value : JSON.stringify(value), entry);
+  }
+  await writer.end();
+  await file.finish();
+  return path;
+}
+
 test.each(["pi", "claude"] as const)(
   "work with %s goes on on another computer",
   { timeout: 240_000 },
@@ -150,14 +161,7 @@ test(
 test("a hostile package changes nothing outside, and gives itself no rights", { timeout: 240_000 }, async () => {
   const host = await start();
   const folder = join(host.layout.configDir, "..");
-  async function made(name: string, entries: Record<string, unknown>) {
-    const file = await openArchiveFile(join(folder, name));
-    const writer = createZipWriter(file);
-    for (const [entry, value] of Object.entries(entries)) await writer.addBytes(JSON.stringify(value), entry);
-    await writer.end();
-    await file.finish();
-    return join(folder, name);
-  }
+  const made = (name: string, entries: Record<string, unknown>) => packageOf(entries, join(folder, name));
   const manifest = {
     mode: "personal",
     version: "3.0",
@@ -312,28 +316,24 @@ test("a conversation that is deleted during a backup is missing there, and nothi
   expect(ids).not.toContain(host.sessionId);
 });
 
-test("one workspace alone joins the one that is chosen for it", { timeout: 240_000 }, async () => {
-  const old = await start();
-  await old.turn("记住：蓝鲸");
-  const { id: workspaceId, slug } = old.workspace;
-  const here = (host: AgentHost, name: string) => join(host.layout.agentWorkspacesDir, slug, name);
-  mkdirSync(here(old, "skills/weekly"), { recursive: true });
-  writeFileSync(here(old, "skills/weekly/SKILL.md"), "---\nname: 周报\ndescription: 写周报\n---\n");
-  mkdirSync(here(old, "workspace-files"), { recursive: true });
-  writeFileSync(here(old, "workspace-files/一.txt"), "一");
-  await old.page.call("agent:create-workspace", "不要的");
-  const { path } = await exported(old, "one.riziro-backup", { workspaceId });
-  const names = execFileSync("unzip", ["-Z1", path], { encoding: "utf8" }).split("\n");
-  expect(names).toContain("skills/active/weekly/SKILL.md");
-  expect(names).toContain(`workspaces/${slug}/workspace-files/一.txt`);
-
+test("a package of one workspace alone, as earlier versions made it, joins the one that is chosen for it", async () => {
   const next = await start();
+  const workspace = { workspaceId: "w", workspaceName: "客户", workspaceSlug: "guest" };
+  const session = { id: "theirs", title: "周会", createdAt: 1, updatedAt: 1, workspaceId: "w" };
+  const entries = {
+    "sessions/agent/theirs.jsonl": {},
+    "sessions/agent-sessions-index.json": { sessions: [session] },
+    "skills/active/weekly/SKILL.md": "---\nname: 周报\ndescription: 写周报\n---\n",
+    "workspaces/guest/workspace-files/一.txt": "一",
+    "manifest.json": { mode: "personal", version: "3.0", components: [...COMPONENTS], exportedAt: 1, ...workspace },
+  };
+  const path = await packageOf(entries, join(next.layout.configDir, "..", "one.riziro-backup"));
   const { tempDir, manifest, ...preview } = await opened(next, path);
   expect(preview).toMatchObject({ skillNames: ["weekly"], agentSessionCount: 1 });
   const { id: targetWorkspaceId } = await next.page.call("agent:create-workspace", "客户");
   await next.page.call("migration:confirmImport", { tempDir, manifest, pathMappings: {}, targetWorkspaceId });
   const sessions = await next.page.call("agent:list-sessions");
-  expect(sessions.find(({ id }) => id === old.sessionId)).toMatchObject({ workspaceId: targetWorkspaceId });
+  expect(sessions.find(({ id }) => id === "theirs")).toMatchObject({ workspaceId: targetWorkspaceId });
   const { slug: target } = (await next.page.call("agent:list-workspaces")).find(({ id }) => id === targetWorkspaceId)!;
   expect(readdirSync(join(next.layout.agentWorkspacesDir, target, "workspace-files"))).toEqual(["一.txt"]);
   const { skills } = await next.page.call("agent:get-capabilities", target);

@@ -8,8 +8,7 @@ export async function exported(host: AgentHost, name: string, options: object = 
   const path = join(host.layout.configDir, "..", name);
   host.desktop.dialogs.answerNext("saveFile", path);
   const outputPath = (await host.page.call("migration:saveFileDialog", "personal"))!;
-  const form = "workspaceId" in options ? "migration:export" : "migration:exportV2";
-  const result = await host.page.call(form, {
+  const result = await host.page.call("migration:exportV2", {
     mode: "personal",
     components: [...COMPONENTS],
     outputPath,

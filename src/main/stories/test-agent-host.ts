@@ -22,7 +22,9 @@ export const MODEL = "riziro-small";
 
 /** How each turn has ended, for all that this page has heard. */
 export const endsHeardBy = (page: MemoryPage): RunCompletion[] =>
-  page.received("agent:stream:event").flatMap(([{ payload }]) => (payload.kind === "run_complete" ? [payload.completion] : []));
+  page
+    .received("agent:stream:event")
+    .flatMap(([{ payload }]) => (payload.kind === "run_complete" ? [payload.completion] : []));
 
 export type AgentHost = Awaited<ReturnType<typeof startAgentHost>>;
 

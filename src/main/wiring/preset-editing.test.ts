@@ -67,7 +67,9 @@ test("a preset whose base is broken can be repaired, and a base stays while othe
   const { page, folder, create, presetOf, newSession, sessions, refusal } = await start();
   fileAt(join(folder, "torn.json"), { id: "torn", name: "旧", basePresetId: "gone" });
   const update = (id: string, updates: PresetUpdate) => page.call("agent:update-preset", "default", id, updates);
-  expect(await refusal(page.call("agent:set-default-preset-reference", "default", own("torn")))).toBe("非法派生基座: gone");
+  expect(await refusal(page.call("agent:set-default-preset-reference", "default", own("torn")))).toBe(
+    "非法派生基座: gone",
+  );
   expect(await update("torn", { name: "改名" })).toMatchObject({ migrationStatus: "invalid-base" });
   expect(await update("torn", { basePresetId: null })).not.toHaveProperty("migrationStatus");
   expect(await presetOf("torn")).toMatchObject({ name: "改名" });

@@ -157,7 +157,9 @@ test.each([
 ])("%s with %s refuses a write and stays", async (name, content, refusal) => {
   const { page, at } = await start();
   const path = fileAt(at(name), content);
-  await expect(page.call("agent:set-default-preset-reference", "default", { presetId: "code", presetScope: "builtin-meta" })).rejects.toThrow(refusal);
+  await expect(
+    page.call("agent:set-default-preset-reference", "default", { presetId: "code", presetScope: "builtin-meta" }),
+  ).rejects.toThrow(refusal);
   expect([readFileSync(path, "utf8"), await page.call("agent:get-default-preset", "default")]).toEqual([
     content,
     "standard",

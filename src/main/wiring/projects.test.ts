@@ -406,7 +406,10 @@ test("a project's preset counts once it is allowed, and no longer when a pull ha
     fileAt(join(rootPath, ".riziro/presets/_config.json"), pulled);
     expect([await usual(), (await claims()).filter(({ decision }) => !decision).length]).toEqual(["own", 1]);
   }
-  await page.call("agent:set-default-preset-reference", workspace.slug, { presetId: "code", presetScope: "builtin-meta" });
+  await page.call("agent:set-default-preset-reference", workspace.slug, {
+    presetId: "code",
+    presetScope: "builtin-meta",
+  });
   expect([await usual(), (await claims()).filter(({ decision }) => !decision).length]).toEqual(["code", 1]);
 
   write("bypassPermissions");

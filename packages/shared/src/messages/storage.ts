@@ -42,9 +42,6 @@ export const storageMessages = {
   "migration:inspectImportFile": request<[filePath: string], { encrypted: boolean }>()
     .servedByCore("maintenance")
     .as("migrationInspectImportFile"),
-  "migration:export": request<[options: BackupExportOptions], BackupExportResult>()
-    .servedByCore("maintenance")
-    .as("migrationExport"),
   "migration:exportV2": request<[options: BackupExportOptions], BackupExportResult>()
     .servedByCore("maintenance")
     .as("migrationExportV2"),

@@ -25,8 +25,6 @@ const PROJECT_REASON = "是项目工作区，内容随项目文件夹保存，�
 
 interface Target {
   workspace: AgentWorkspace;
-  /** Where its resources lie in the package: of a single one at the top. */
-  prefix: string;
   skillSlugs?: string[] | undefined;
   mcpServerNames?: string[] | undefined;
   leavesOutSessions?: boolean | undefined;
@@ -108,16 +106,12 @@ export async function exportPackage(ports: BackupPorts, run: ExportRun): Promise
       sourcePlatform: process.platform,
       sourceArch: process.arch,
       sourceHomeDir: ports.homeDir,
-      ...(options.workspaceId === undefined
-        ? {
-            workspaces: targets.map(({ workspace, skillSlugs, mcpServerNames }) => ({
-              ...identityOf(workspace),
-              ...(workspace.rootPath && { isProject: true }),
-              skillSlugs: skillSlugs ?? "all",
-              mcpServerNames: mcpServerNames ?? "all",
-            })),
-          }
-        : identityOf(workspaces[0]!)),
+      workspaces: targets.map(({ workspace, skillSlugs, mcpServerNames }) => ({
+        ...identityOf(workspace),
+        ...(workspace.rootPath && { isProject: true }),
+        skillSlugs: skillSlugs ?? "all",
+        mcpServerNames: mcpServerNames ?? "all",
+      })),
       ...(runtimeArtifacts && { runtimeArtifacts }),
       ...(isPersonal && {
         personal: {
@@ -159,19 +153,16 @@ const identityOf = ({ id, name, slug }: AgentWorkspace) => ({
 /** Others get no project unless it is named: its files are a team's already. The person themselves misses none. */
 function chooseTargets(
   { sessions }: BackupPorts,
-  { mode, workspaceId, workspaceSelections: chosen }: BackupExportOptions,
+  { mode, workspaceSelections: chosen }: BackupExportOptions,
 ): { targets: Target[]; excluded: NonNullable<Extract<BackupExportResult, { success: true }>["excluded"]> } {
   const all = sessions.listWorkspaces();
-  const single = all.find(({ id }) => id === workspaceId);
-  if (single) return { targets: [{ workspace: single, prefix: "" }], excluded: [] };
-  const prefixOf = ({ slug }: AgentWorkspace) => `workspaces/${slug}/`;
   const isLeftOut = ({ storageMode }: AgentWorkspace) => mode === "share" && storageMode === "project";
   const targets: Target[] = chosen?.length
     ? chosen.flatMap(({ workspaceId, ...selection }) => {
         const workspace = all.find(({ id }) => id === workspaceId);
-        return workspace ? [{ workspace, prefix: prefixOf(workspace), ...selection }] : [];
+        return workspace ? [{ workspace, ...selection }] : [];
       })
-    : all.filter((workspace) => !isLeftOut(workspace)).map((workspace) => ({ workspace, prefix: prefixOf(workspace) }));
+    : all.filter((workspace) => !isLeftOut(workspace)).map((workspace) => ({ workspace }));
   const excluded = (chosen?.length ? [] : all.filter(isLeftOut)).map((workspace) => ({
     ...identityOf(workspace),
     reason: PROJECT_REASON,
@@ -181,24 +172,21 @@ function chooseTargets(
   throw new Error(`没有可导出的工作区：${excluded.length} 个项目工作区已自动排除，请至少保留一个托管工作区`);
 }
 
-function skillSources(
-  { sessions }: BackupPorts,
-  { workspace, prefix, skillSlugs }: Target,
-  isSealed: boolean,
-): Source[] {
+function skillSources({ sessions }: BackupPorts, { workspace, skillSlugs }: Target, isSealed: boolean): Source[] {
   const { configDir, runtimeDir } = sessions.storageOf(workspace);
+  const packed = `workspaces/${workspace.slug}/skills`;
   const folders = { skills: "active", "skills-inactive": "inactive" };
   const found = Object.entries(folders).flatMap(([folder, kind]) =>
     namesInFolder(join(configDir, folder))
       .filter((slug) => !skillSlugs || skillSlugs.includes(slug))
       .map((slug) => ({
         path: join(configDir, folder, slug),
-        name: `${prefix}skills/${kind}/${slug}`,
+        name: `${packed}/${kind}/${slug}`,
         leavesOut: (name: string) => !isSealed && isSecretFile(name),
       })),
   );
   const overrides = "skill-overrides.json";
-  return [...found, { path: join(runtimeDir, overrides), name: `${prefix}skills/${overrides}` }];
+  return [...found, { path: join(runtimeDir, overrides), name: `${packed}/${overrides}` }];
 }
 
 function workspaceSources({ sessions }: BackupPorts, workspace: AgentWorkspace): Source[] {
@@ -209,7 +197,7 @@ function workspaceSources({ sessions }: BackupPorts, workspace: AgentWorkspace):
 async function packWorkspaceDocuments(
   { sessions }: BackupPorts,
   file: PackageFile,
-  { workspace, prefix, mcpServerNames }: Target,
+  { workspace, mcpServerNames }: Target,
   hasServers: boolean,
   isSealed: boolean,
 ): Promise<void> {
@@ -228,7 +216,7 @@ async function packWorkspaceDocuments(
       return undefined;
     }
   };
-  const folder = `${prefix}config`;
+  const folder = `workspaces/${workspace.slug}/config`;
   const config = mode === "managed" && (await read("config.json"));
   if (config) await file.addJson(config, `${folder}/workspace-config.json`);
   // What the person signs in with lies beside a project's own list.

@@ -14,8 +14,6 @@ export interface BackupExportOptions {
   drafts?: PackedDrafts;
   /** Names the export for its progress, and to cancel it. */
   taskId?: string;
-  /** Only this one, in the form for a single workspace. */
-  workspaceId?: string;
   workspaceSelections?: {
     workspaceId: string;
     skillSlugs?: string[];
