@@ -28,7 +28,7 @@ export function foldTaskGraphEvents(events: Iterable<unknown>, graph: TaskGraph 
 }
 
 /** The graph of these tasks: who waits for whom, and who took whose place. */
-export function linkTasks(tasks: readonly TaskGraphNode[], updatedAt: number): TaskGraph {
+function linkTasks(tasks: readonly TaskGraphNode[], updatedAt: number): TaskGraph {
   const nodes = new Map(tasks.map((task) => [task.id, { ...task, dependedBy: [] as string[] }]));
   const edges = tasks.flatMap(({ id, dependsOn }) => dependsOn.map((to) => ({ from: id, to })));
   for (const { from, to } of edges) nodes.get(to)?.dependedBy.push(from);

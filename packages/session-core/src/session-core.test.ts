@@ -1,12 +1,10 @@
 import type { SDKAssistantMessage, SDKContentBlock, SDKMessage } from "@riziro/shared/agent-messages";
 import { describe, expect, it } from "vitest";
 import {
-  buildSessionOutline,
   buildTranscriptRows,
   collectAssistantText,
   groupSdkMessages,
   renderTranscriptMarkdown,
-  selectTranscriptRows,
   summarizeToolUse,
   userMessageTitleText,
   type MessageGroup,
@@ -68,22 +66,6 @@ describe("groupSdkMessages", () => {
   });
 });
 
-it("outlines a session without what is not shown", () => {
-  const messages = [
-    prompt("写周报\n<attached_files>\n- a: /a\n</attached_files>\n"),
-    reply("好"),
-    notice("compacting"),
-    notice("interruption_record", "用户停止"),
-    prompt("go on", { _goalIteration: 2 }),
-  ];
-  expect(buildSessionOutline(messages).map(({ role, preview, matchKey }) => [role, preview, matchKey])).toEqual([
-    ["user", "写周报", "user::7"],
-    ["assistant", "好", "assistant::8"],
-    ["status", "用户停止", "status:interruption_record:9"],
-    ["user", "Goal 自动迭代 · 第 2 轮", "user::7"],
-  ]);
-});
-
 it.each<[unknown, string]>([
   [{ file_path: "a.txt", limit: null }, "Read file_path=a.txt"],
   [{ a: "", b: [], c: {}, d: false, e: 0 }, "Read d=false e=0"],
@@ -115,11 +97,7 @@ describe("transcript", () => {
   );
 
   it("renders as Markdown", () => {
-    expect(renderTranscriptMarkdown(rows, { sessionId: "s1" })).toBe(`# Session: s1
-
-> 自动清洗自会话 JSONL，流式快照与工具回包已过滤。
-
-## 用户
+    expect(renderTranscriptMarkdown(rows)).toBe(`## 用户
 
 改一下
 
@@ -141,24 +119,5 @@ describe("transcript", () => {
 
 上下文已压缩
 `);
-    expect(renderTranscriptMarkdown([])).toMatch(/^# Session:\n/);
-    expect(renderTranscriptMarkdown(rows.slice(1, 2), { header: false })).toBe("## 用户\n\n再短些\n");
-  });
-
-  it("estimates tokens", () => {
-    expect(rows.map(({ tokens }) => tokens)).toEqual([3, 3, 13, 6]);
-  });
-
-  it.each([
-    [{ range: [2, 1] as const, head: 1 }, [1, 2]],
-    [{ head: 1, tail: 1 }, [0]],
-    [{ head: -1 }, []],
-    [{ tail: 2 }, [2, 3]],
-    [{ tail: 0 }, []],
-    [{ offset: 2 }, [2, 3]],
-    [{ limit: 1 }, [0]],
-    [{}, [0, 1, 2, 3]],
-  ])("selects %j", (selection, expected) => {
-    expect(selectTranscriptRows(rows, selection).map(({ index }) => index)).toEqual(expected);
   });
 });

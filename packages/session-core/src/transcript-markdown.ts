@@ -2,18 +2,8 @@ import type { TranscriptRow } from "./transcript";
 
 const headings: Record<TranscriptRow["role"], string> = { user: "## 用户", assistant: "## 助手", system: "## 系统" };
 
-export interface TranscriptMarkdownOptions {
-  sessionId?: string;
-  header?: boolean;
-}
-
-export function renderTranscriptMarkdown(
-  rows: readonly TranscriptRow[],
-  { sessionId = "", header = true }: TranscriptMarkdownOptions = {},
-): string {
-  const paragraphs = header
-    ? [`# Session: ${sessionId}`.trimEnd(), "> 自动清洗自会话 JSONL，流式快照与工具回包已过滤。"]
-    : [];
+export function renderTranscriptMarkdown(rows: readonly TranscriptRow[]): string {
+  const paragraphs: string[] = [];
   rows.forEach(({ role, author, text, toolSummaries }, index) => {
     if (role !== rows[index - 1]?.role) paragraphs.push(headings[role]);
     if (author) paragraphs.push(`> 来源作者: ${author.type}${author.id ? ` (${author.id})` : ""}`);

@@ -87,7 +87,7 @@ function withCandidate(stored: AutomationRecommendation[], candidate: Candidate)
   return stored.map((one) => (one === known ? { ...next, updatedAt: now } : one));
 }
 
-export function suggestAutomationChanges(automations: readonly Automation[], now = Date.now()): Candidate[] {
+function suggestAutomationChanges(automations: readonly Automation[], now = Date.now()): Candidate[] {
   return automations.flatMap((automation) => {
     const { id, name, active, scheduleType } = automation;
     if (!active || scheduleType === "once") return [];

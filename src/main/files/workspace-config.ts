@@ -25,7 +25,7 @@ const UNCLEAR = /\0|[\\/]\.\.([\\/]|$)/;
 const isPath = (value: unknown): value is string =>
   typeof value === "string" && isAbsolute(value) && value.length <= LONGEST_PATH && !UNCLEAR.test(value);
 
-export const isWorktreeRepo = (value: unknown): value is WorktreeRepo =>
+const isWorktreeRepo = (value: unknown): value is WorktreeRepo =>
   isRecord(value) &&
   typeof value.name === "string" &&
   isPath(value.repoPath) &&

@@ -75,7 +75,7 @@ export function createGoalTurns(runs: Pick<Runs, "runAgentHeadless">) {
 }
 
 /** What claims to be done without a proof counts as a turn that has brought nothing. */
-export function normalizeGoalReport({ status, ...report }: z.output<typeof reportInput>): GoalTurnResult {
+function normalizeGoalReport({ status, ...report }: z.output<typeof reportInput>): GoalTurnResult {
   const summary = report.summary.trim();
   const evidence = report.evidence.map((item) => item.trim()).filter(Boolean);
   if (summary && (status !== "complete" || evidence.length > 0))
@@ -105,7 +105,7 @@ function resultOf(completion: RunCompletion | undefined, report: GoalTurnResult 
   }
 }
 
-export function activityIn(messages: readonly SDKMessage[]): "progress" | "nothing" | "failures" {
+function activityIn(messages: readonly SDKMessage[]): "progress" | "nothing" | "failures" {
   const blocks = messages.flatMap((message) =>
     (message.type === "assistant" || message.type === "user") && Array.isArray(message.message.content)
       ? message.message.content.map((block) => ({ ...block, from: message.type }))

@@ -7,7 +7,7 @@ import type { HarnessGoal } from "./snapshot";
 import { verificationCriterionKey } from "./tool-facts";
 
 /** Those of one task, oldest first, since its last change of a file: a change undoes every earlier proof. */
-export function freshFactsOf(taskId: string | undefined, facts: Iterable<ToolFact>): ToolFact[] {
+function freshFactsOf(taskId: string | undefined, facts: Iterable<ToolFact>): ToolFact[] {
   const own = [...facts].filter((fact) => fact.taskId === taskId).sort((a, b) => a.timestamp - b.timestamp);
   return own.slice(own.findLastIndex(({ kind, outcome }) => kind === "file_mutation" && outcome === "success") + 1);
 }

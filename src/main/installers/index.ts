@@ -78,7 +78,7 @@ export function findInstallerEntry(
 }
 
 /** Whatever a page names, only a file in our own folder is started. */
-export async function validateInstallerPath(filePath: unknown, folder: string): Promise<string> {
+async function validateInstallerPath(filePath: unknown, folder: string): Promise<string> {
   if (typeof filePath !== "string" || !filePath || filePath.includes("\0")) {
     throw new Error("安装包路径无效：路径为空或包含非法字符");
   }

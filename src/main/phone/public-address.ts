@@ -11,7 +11,7 @@ import type { Service } from "./service";
 
 const HOST_NAME = /^(?=.{1,253}$)([a-z\d]([a-z\d-]{0,61}[a-z\d])?\.)*[a-z\d]([a-z\d-]{0,61}[a-z\d])?$/i;
 
-export function checkPublicEndpoint(given: unknown): PublicEndpoint {
+function checkPublicEndpoint(given: unknown): PublicEndpoint {
   if (!isRecord(given)) throw new Error("公网地址参数无效");
   const host = typeof given.host === "string" ? given.host.trim().replace(/^\[(.*)\]$/, "$1") : "";
   if (!host) throw new Error("请填写公网 IP 或域名");

@@ -24,6 +24,6 @@ export async function exportMarkdown(
   });
   if (path === undefined) return null;
   const rows = buildTranscriptRows(groupSdkMessages(await readMessages()));
-  await atomicWriteFile(path, `# ${title}\n\n${renderTranscriptMarkdown(rows, { header: false })}`, 0o644);
+  await atomicWriteFile(path, `# ${title}\n\n${renderTranscriptMarkdown(rows)}`, 0o644);
   return path;
 }

@@ -6,7 +6,7 @@ import { readDocument } from "./document/read-document";
 /** A larger picture would make every save of the text slow. */
 const largestPicture = 10 * 1024 * 1024;
 
-export const isMarkdownFileName = (name: string) => /\.(?:md|markdown|mdown|mkdn)$/i.test(name);
+const isMarkdownFileName = (name: string) => /\.(?:md|markdown|mdown|mkdn)$/i.test(name);
 
 const readFileAsDataUrl = (file: File) => readFile(file, (reader) => reader.readAsDataURL(file));
 const readFileAsText = (file: File) => readFile(file, (reader) => reader.readAsText(file));

@@ -140,7 +140,7 @@ async function endTerminal({ pty, startedAt }: Terminal): Promise<void> {
   );
 }
 
-export function resolveTerminalCwd(wanted: unknown): string {
+function resolveTerminalCwd(wanted: unknown): string {
   const folder = typeof wanted === "string" && isFolder(wanted) ? wanted : homedir();
   if (!isFolder(folder)) throw new Error("终端工作目录不可用");
   return folder;

@@ -8,7 +8,7 @@ const STREAM_INTERRUPTED =
 const CONNECTION_FAILED =
   /terminated|socket hang up|ECONNRESET|ETIMEDOUT|ECONNABORTED|EPIPE|ENOTFOUND|EAI_AGAIN|ECONNREFUSED|fetch failed|network error|connection (?:error|closed|reset)|other side closed|AbortError|(?:operation|request) was aborted|timed out/i;
 
-export const NETWORK_ERROR_PATTERN = new RegExp(`${CONNECTION_FAILED.source}|${STREAM_INTERRUPTED.source}`, "i");
+const NETWORK_ERROR_PATTERN = new RegExp(`${CONNECTION_FAILED.source}|${STREAM_INTERRUPTED.source}`, "i");
 
 const NETWORK_FAILURES = [
   [

@@ -63,7 +63,7 @@ const endings: Record<string, readonly string[]> = {
 };
 
 /** Of a kind that nobody here knows, every file is shown. */
-export function filtersOf(accept: string): FileFilter[] {
+function filtersOf(accept: string): FileFilter[] {
   const kinds = accept.split(",").flatMap((kind) => kind.trim().toLowerCase() || []);
   const known = kinds.map((kind) => {
     if (/^\.[\w.-]+$/.test(kind)) return [kind.slice(1)];

@@ -34,6 +34,6 @@ export function isSameState(one: WindowState, other: WindowState): boolean {
   );
 }
 
-export function isSameRectangle(one: Rectangle, other: Rectangle): boolean {
+function isSameRectangle(one: Rectangle, other: Rectangle): boolean {
   return one.x === other.x && one.y === other.y && one.width === other.width && one.height === other.height;
 }

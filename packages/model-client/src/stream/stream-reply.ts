@@ -35,7 +35,7 @@ const doublingDelay: RetryDelay = (attempt, waitedMs) => {
 };
 
 /** The provider refused to answer. */
-export class ProviderRefusal extends Error {
+class ProviderRefusal extends Error {
   override name = "HTTPError";
   constructor(
     provider: string,

@@ -18,7 +18,7 @@ export function onDisk(path: string): string | Buffer {
   );
 }
 
-export function nameFromDisk(bytes: Uint8Array): string {
+function nameFromDisk(bytes: Uint8Array): string {
   try {
     return strict.decode(bytes);
   } catch {

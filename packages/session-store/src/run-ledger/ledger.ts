@@ -9,7 +9,7 @@ export interface RunLedgerFile {
   events: RunEvent[];
 }
 
-export const RUN_TRIGGER_KINDS = ["user_message", "delegation", "automation", "external_request", "resume"] as const;
+const RUN_TRIGGER_KINDS = ["user_message", "delegation", "automation", "external_request", "resume"] as const;
 export type RunTriggerKind = (typeof RUN_TRIGGER_KINDS)[number];
 
 export interface RunTrigger {

@@ -5,7 +5,7 @@ import type { ShadowCaptureRoot } from "./records";
 export type ShadowPaths = ReturnType<typeof shadowPathsOf>;
 
 /** Such an id can be the name of a folder, of a subtree and of a ref. */
-export const isSafeShadowId = (id: string) => /^[\w-]{1,128}$/.test(id);
+const isSafeShadowId = (id: string) => /^[\w-]{1,128}$/.test(id);
 
 /** What a workspace keeps under the folder of all shadow repositories. */
 export function shadowPathsOf(shadowDir: string, workspaceId: string) {

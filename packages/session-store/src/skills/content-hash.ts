@@ -66,7 +66,7 @@ const SMALL_BYTES = 2 ** 20;
 type Transform = (path: string, bytes: Buffer) => Uint8Array;
 
 /** The hash of each file that a copy of the Skill would have. `transform` may replace a file's bytes. */
-export async function hashSkillFiles(folder: string, transform?: Transform): Promise<Map<string, string>> {
+async function hashSkillFiles(folder: string, transform?: Transform): Promise<Map<string, string>> {
   const hashes = new Map<string, string>();
   for (const { path, isLink } of await filesIn(folder, isHashed)) {
     if (isLink) continue;

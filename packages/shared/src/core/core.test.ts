@@ -4,8 +4,6 @@ import {
   missingCapability,
   normalizeCoreBaseUrl,
   readInvitation,
-  readPairingKeys,
-  readProfileKeys,
   writeInvitationLink,
   type CoreInvitation,
 } from ".";
@@ -28,18 +26,6 @@ describe("what a Core is capable of", () => {
     [["chat.tools.v1", "chat.tools.credentials.v1"], "chat-tool:test", true],
   ])("%j, asked for %s: %s", (capabilities, request, expected) => {
     expect(missingCapability(capabilities, messageRow(request)!.core!) === undefined).toBe(expected);
-  });
-});
-
-describe("connection records", () => {
-  const profile = { schemaVersion: 1, deviceId: "d", deviceName: "n", updatedAt: 1, endpoints: [] };
-  it("pass with known keys only", () => {
-    expect(readProfileKeys(profile)).toEqual(profile);
-    expect(() => readProfileKeys({ ...profile, pairingCode: "0" })).toThrow("连接资料包含未知字段");
-    expect(readPairingKeys({ ...profile, pairingCode: "0" }).pairingCode).toBe("0");
-  });
-  it.each([null, "text", [profile], new Map()])("refuse %o", (value) => {
-    expect(() => readProfileKeys(value)).toThrow("连接资料必须是普通对象");
   });
 });
 

@@ -30,7 +30,7 @@ export interface CoreIdentity {
 }
 
 /** `:id` is a session. What has no route of its own is an operation of its family. */
-export const coreRoutes = {
+const coreRoutes = {
   identity: "GET /identity",
   createSession: "POST /sessions",
   sendMessage: "POST /sessions/:id/messages",

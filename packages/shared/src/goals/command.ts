@@ -20,7 +20,7 @@ const fieldsOfMarkers = {
   stop: "stopWhen",
 } as const satisfies Record<string, keyof GoalContract>;
 
-export function parseGoalContractLines(text: string): { goal: string; contract?: GoalContract } {
+function parseGoalContractLines(text: string): { goal: string; contract?: GoalContract } {
   const contract: GoalContract = {};
   const lines = text.split(/\r?\n/).filter((line) => {
     const [, marker, value] = /^@(verify|constraints?|stop):\s*(\S.*)$/i.exec(line.trim()) ?? [];

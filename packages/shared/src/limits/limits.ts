@@ -23,7 +23,6 @@ export const AGENT_PREVIEW_LIMITS = {
   maxFileBytes: 50 * MIB,
   maxPages: 80,
   maxImagesPerRequest: 80,
-  maxImagePixels: 16_000_000,
   maxPayloadBytes: 30 * MIB,
   maxTextChars: 50_000,
 } as const;
@@ -36,11 +35,9 @@ export const VISUALIZATION_LIMITS = {
   maxStateBytes: 16 * KIB,
   /** Alive at once in a page. */
   maxActiveInstances: 4,
-  maxCachedContents: 8,
   maxResultsPerSession: 128,
   /** All revisions of all visualizations of a session. */
   maxSessionStorageBytes: 64 * MIB,
-  maxCachedSessions: 24,
   maxTitleChars: 120,
   maxSummaryChars: 2_000,
 } as const;

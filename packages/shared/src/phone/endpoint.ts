@@ -29,7 +29,7 @@ const LAST_CHARACTERS_OF_DIGEST = "AEIMQUYcgkosw048";
 
 export const isPin = (value: unknown): value is string => typeof value === "string" && PIN.test(value);
 
-export function assertPlainRecord(value: unknown, allowed: readonly string[]): Record<string, unknown> {
+function assertPlainRecord(value: unknown, allowed: readonly string[]): Record<string, unknown> {
   const prototype: unknown = typeof value === "object" && value !== null ? Object.getPrototypeOf(value) : undefined;
   if (prototype !== null && prototype !== Object.prototype) throw new Error("连接资料必须是普通对象");
   const isKnown = (key: string | symbol) => typeof key === "string" && allowed.includes(key);

@@ -8,8 +8,8 @@ import { CODE_PROMPT_SECTIONS, MINIMAL_PROMPT_SECTIONS, STANDARD_PROMPT_SECTIONS
 import { SUPPRESSIBLE_PROMPT_SECTIONS } from "./capability";
 
 export const BUILTIN_PRESET_STANDARD = "standard";
-export const BUILTIN_PRESET_CODE = "code";
-export const BUILTIN_PRESET_MINIMAL = "minimal";
+const BUILTIN_PRESET_CODE = "code";
+const BUILTIN_PRESET_MINIMAL = "minimal";
 
 const builtin = { isBuiltin: true, scope: "builtin-meta", createdAt: 0, updatedAt: 0 } as const;
 

@@ -10,7 +10,7 @@ export interface Actor {
   id?: string;
 }
 
-export const MESSAGE_SOURCE_TYPES = ["session", "run", "automation", "task", "request", "message"] as const;
+const MESSAGE_SOURCE_TYPES = ["session", "run", "automation", "task", "request", "message"] as const;
 export type MessageSourceType = (typeof MESSAGE_SOURCE_TYPES)[number];
 
 /** Which message a stored line belongs to, who wrote it, and the run, task and source that led to it. */

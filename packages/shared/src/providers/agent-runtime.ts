@@ -2,7 +2,7 @@
 export type AgentRuntime = "claude" | "pi";
 
 /** For whoever names none, as records from before there was a choice. */
-export const DEFAULT_AGENT_RUNTIME: AgentRuntime = "pi";
+const DEFAULT_AGENT_RUNTIME: AgentRuntime = "pi";
 
 /** Any name that is not known means "claude". */
 export function normalizeAgentRuntime(value: unknown): AgentRuntime {

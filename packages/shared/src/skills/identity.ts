@@ -16,7 +16,7 @@ export interface SkillIdentity {
   };
 }
 
-export const DEFAULT_SKILL_VERSION = "0.0.0";
+const DEFAULT_SKILL_VERSION = "0.0.0";
 
 /** Who a Skill is: its card has the first word, then its text, then its folder. */
 export function resolveSkillIdentity(skill: {

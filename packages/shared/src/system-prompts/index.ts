@@ -1,6 +1,6 @@
 import type { SystemPrompt, SystemPromptConfig } from "../messages";
 
-export const BUILTIN_DEFAULT_PROMPT_ID = "builtin-default";
+const BUILTIN_DEFAULT_PROMPT_ID = "builtin-default";
 
 /** Says only what is true of this version: a model believes every word of it, and passes it on. */
 const DEFAULT_CHAT_SYSTEM_PROMPT = `你是 Riziro 桌面应用里的 AI 助手，正在 Chat 模式下与用户对话。请像一位可靠、能干的同事那样工作：弄清对方真正要的是什么，然后把它做好。

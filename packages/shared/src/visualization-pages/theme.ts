@@ -20,7 +20,7 @@ const lightColours: VisualizationTheme = {
 };
 
 export const defaultTheme: VisualizationTheme = { ...lightColours, "--radius": "8px", "color-scheme": "light" };
-export const themeNames = Object.keys(defaultTheme);
+const themeNames = Object.keys(defaultTheme);
 
 /** One that cannot end the rule that it is written in. */
 export const isStyleValue = (value: unknown): value is string =>

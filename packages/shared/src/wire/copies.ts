@@ -130,7 +130,7 @@ export interface ErrorRecord {
   readonly code?: unknown;
 }
 
-export function errorRecord(error: unknown): ErrorRecord {
+function errorRecord(error: unknown): ErrorRecord {
   if (!(error instanceof Error)) return { message: String(error) };
   const { name, message, code } = error as Error & { code?: unknown };
   return {

@@ -16,7 +16,7 @@ const CLASH_SUFFIX = "（导入）";
 const LARGEST_BYTES = 4 * 2 ** 20;
 const filters = [{ name: "Riziro 预设", extensions: ["json"] }];
 
-export class PresetImportError extends Error {}
+class PresetImportError extends Error {}
 
 export interface TransferPorts {
   dialogs: Pick<DesktopRuntime["dialogs"], "openFiles" | "saveFile">;

@@ -10,7 +10,7 @@ import { escapeMarkup, lines, paragraphs } from "@riziro/agent-core/markup";
 const MAX_INDEX_LENGTH = 8000;
 
 /** Empty without an index. */
-export function buildGlobalMemoryIndexBlock(indexText: string): string {
+function buildGlobalMemoryIndexBlock(indexText: string): string {
   const text = indexText.trim();
   if (!text) return "";
   const shown =

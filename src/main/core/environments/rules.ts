@@ -70,7 +70,7 @@ function checkedTarget(targetId: string | undefined, remotes: RemoteTargets): st
 }
 
 /** A destination as `ssh` takes it, and nothing that it would take for an option. */
-export function checkedSshHost(host: unknown): string {
+function checkedSshHost(host: unknown): string {
   const trimmed = typeof host === "string" ? host.trim() : "";
   const isOne = /^[^\s\p{Cc}-][^\s\p{Cc}]*$/u.test(trimmed) && !/@-/.test(trimmed);
   if (!isOne || trimmed.length > MOST_HOST_CHARACTERS) throw new Error("SSH 主机名无效");

@@ -33,7 +33,7 @@ export async function pairCore(text: string, tunnelUrl: unknown, ports: PairingP
 }
 
 /** The tunnel only leads there: the Core shows its own key through it. */
-export function tunnelOrigin(text: string): string {
+function tunnelOrigin(text: string): string {
   const url = URL.parse(text.trim());
   if (!url) throw new Error("请输入有效的 HTTPS 隧道地址");
   const isBare = !url.username && !url.password && !/[?#]/.test(url.href) && url.pathname === "/";

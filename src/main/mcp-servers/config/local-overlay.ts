@@ -23,7 +23,7 @@ function laidOver(shared: StoredEntry = {}, local: StoredEntry = {}): StoredEntr
 }
 
 /** The inverse: what of `next` belongs into the shared file. */
-export function stripLocalMcpOverlay(shared: StoredServers, local: StoredServers, next: StoredServers): StoredServers {
+function stripLocalMcpOverlay(shared: StoredServers, local: StoredServers, next: StoredServers): StoredServers {
   const kept = Object.entries(next).filter(([name]) => !isRecord(local[name]) || isRecord(shared[name]));
   return Object.fromEntries(
     kept.map(([name, entry]) => {

@@ -82,7 +82,7 @@ export function createControlIdentity(directory: string, { encryptToken, decrypt
   };
 }
 
-export function checkControlMaterial(material: ControlMaterial, now = Date.now()): void {
+function checkControlMaterial(material: ControlMaterial, now = Date.now()): void {
   const require = (isSo: unknown, refusal: string) => {
     if (!isSo) throw new Error(refusal);
   };

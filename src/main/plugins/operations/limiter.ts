@@ -2,7 +2,7 @@
 import type { PluginDocument } from "../pages/views";
 import { PluginHostError } from "./plugin-host-error";
 
-export const PLUGIN_REQUEST_LIMITS = { maxConcurrent: 4, maxPerMinute: 30, timeoutMs: 60_000 };
+const PLUGIN_REQUEST_LIMITS = { maxConcurrent: 4, maxPerMinute: 30, timeoutMs: 60_000 };
 const MINUTE_MS = 60_000;
 
 interface LimitedWork<Result> {

@@ -136,7 +136,7 @@ const cornerOf = ({ x, y, width, height }: Rectangle, size: Pick<Rectangle, "wid
   ]);
 
 /** The same place, inside the display on which most of it lies. */
-export function fitIntoDisplays(wanted: Rectangle, workAreas: readonly Rectangle[]): Rectangle {
+function fitIntoDisplays(wanted: Rectangle, workAreas: readonly Rectangle[]): Rectangle {
   const size = { width: atLeast(Math.round(wanted.width)), height: atLeast(Math.round(wanted.height)) };
   const seen = (area: Rectangle) =>
     overlap(wanted.x, size.width, area.x, area.width) * overlap(wanted.y, size.height, area.y, area.height);

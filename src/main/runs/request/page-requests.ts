@@ -50,10 +50,6 @@ function messageReader<Value extends { userMessage: string }>(schema: z.ZodType<
 
 export const readSendRequest = messageReader<AgentSendRequest>(sendRequest);
 export const readQueueRequest = messageReader<AgentQueueRequest>(queueRequest);
-export const readTitleRequest = reader(
-  z.object({ userMessage: z.string(), channelId: name, modelId: name }),
-  "生成标题的请求不完整",
-);
 export const readSessionIds = reader(names, "无效的会话列表");
 export const readPermissionMode = reader(permissionMode, "无效的权限模式");
 export const readRuntime = reader(runtime, "无效的 Agent 内核");

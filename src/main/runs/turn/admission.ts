@@ -18,7 +18,7 @@ export class TurnRefusal extends Error {
   }
 }
 
-export class AgentSessionWorkspaceMissingError extends TurnRefusal {
+class AgentSessionWorkspaceMissingError extends TurnRefusal {
   constructor(workspaceId: string) {
     const advice = `会话所属工作区已不存在（workspaceId=${workspaceId}），已拒绝执行；请重新选择项目或新建会话`;
     super("AGENT_WORKSPACE_NOT_FOUND", advice);

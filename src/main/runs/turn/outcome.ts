@@ -10,7 +10,7 @@ export type RunOutcome =
   | { status: "failed"; error: string }
   | { status: "stopped"; stopReason: StopReason; startedBy?: Actor };
 
-export const END_REASON_LABELS: Record<EndReason, string> = {
+const END_REASON_LABELS: Record<EndReason, string> = {
   stopped_by_user: "已手动停止",
   completed: "已完成",
   max_turns: "已达到最大轮次",

@@ -25,7 +25,7 @@ export async function enterDegradedStart(error: unknown, ports: DegradedStartPor
   }
 }
 
-export function degradedStartText(error: unknown, root: string, logDirectory: string): string {
+function degradedStartText(error: unknown, root: string, logDirectory: string): string {
   const cause = error instanceof Error ? (error.stack ?? error.message) : String(error);
   return [
     "部分功能可能不可用：",

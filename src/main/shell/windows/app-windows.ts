@@ -128,7 +128,7 @@ export function createAppWindows({ isQuitting, onPrimaryChanged }: AppWindowsPor
 }
 
 /** Who takes over from a closing primary window: best a window on screen whose page is complete. */
-export function pickNextPrimary(records: readonly AppWindowRecord[]): AppWindowRecord | undefined {
+function pickNextPrimary(records: readonly AppWindowRecord[]): AppWindowRecord | undefined {
   const candidates = records.filter((record) => !record.handoffId && !record.window.isClosed);
   const isVisible = (record: AppWindowRecord) => !record.window.state.isMinimized;
   return (

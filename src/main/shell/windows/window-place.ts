@@ -1,7 +1,7 @@
 import { movedInto, type DesktopWindow, type Rectangle, type WindowState } from "@riziro/desktop";
 import type { SavedWindowState } from "@riziro/shared/settings";
 
-export const MINIMUM_WINDOW_SIZE = { width: 800, height: 600 };
+const MINIMUM_WINDOW_SIZE = { width: 800, height: 600 };
 const FIRST_WINDOW_SIZE = { width: 1400, height: 900 };
 /** So much of a window stays on its display that it can be taken hold of. */
 const REACHABLE_PIXELS = 120;

@@ -4,7 +4,7 @@ import { isRecord } from "@riziro/shared";
 import type { Caller } from "../protocol/capabilities";
 import { ProtocolError } from "../protocol/protocol-error";
 
-export const MAX_REQUEST_BODY_BYTES = 1024 * 1024;
+const MAX_REQUEST_BODY_BYTES = 1024 * 1024;
 
 /**
  * A page in a browser of this machine can send requests here too, and a name of its own can lead here. Programs name

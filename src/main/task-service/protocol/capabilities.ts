@@ -51,7 +51,7 @@ interface CapabilityContext {
   policyAllowedCapabilities?: readonly string[] | undefined;
 }
 
-export function resolveEffectiveCapabilities(context: CapabilityContext): Set<string> {
+function resolveEffectiveCapabilities(context: CapabilityContext): Set<string> {
   const { callerGrants, callerTrust, nodeCapabilities, policyAllowedCapabilities } = context;
   const isInternal = (name: string) => TIERS[name as Capability] === "internal-only";
   return new Set(

@@ -100,7 +100,7 @@ export interface TransitionExtras {
   failureReason?: string;
 }
 
-export function assertTaskTransition(from: TaskStatus, to: TaskStatus): void {
+function assertTaskTransition(from: TaskStatus, to: TaskStatus): void {
   const following: readonly TaskStatus[] = FOLLOWING[from];
   const isGivenUp = (to === "cancelled" || to === "expired") && !isTerminalTaskStatus(from);
   if (isGivenUp || following.includes(to)) return;

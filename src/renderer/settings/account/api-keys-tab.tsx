@@ -139,7 +139,7 @@ function readKeys(data: unknown): ApiKey[] | undefined {
 }
 
 /** Null without a limit; undefined for what is no amount: a key without the limit that was meant could cost a lot. */
-export function readQuota(typed: string): number | null | undefined {
+function readQuota(typed: string): number | null | undefined {
   const text = typed.trim();
   if (!text) return null;
   const credits = /^\d+(\.\d+)?$/.test(text) ? Number(text) : NaN;

@@ -5,7 +5,7 @@ export function findTourTarget(name: string): HTMLElement | undefined {
   );
 }
 
-export function isTourTargetVisible(element: Element, { left, top, right, bottom }: DOMRect): boolean {
+function isTourTargetVisible(element: Element, { left, top, right, bottom }: DOMRect): boolean {
   if (!element.checkVisibility({ opacityProperty: true, visibilityProperty: true })) return false;
   for (let parent = element.parentElement; parent; parent = parent.parentElement) {
     if (!getComputedStyle(parent).overflow.includes("hidden")) continue;

@@ -48,7 +48,7 @@ export const toQuotaDisplayAmount = (amount?: number | null): number =>
 
 export const toQuota = (credits: number): number => Math.round(credits * QUOTA_PER_CREDIT);
 
-export function readCredits(data: unknown): AccountCredits | null {
+function readCredits(data: unknown): AccountCredits | null {
   if (!isRecord(data) || typeof data.balance !== "number") return null;
   const { balance, balancePackage, balanceReferral, balancePurchased, lifetimeConsumed, membershipTier } = data;
   const amount = (value: unknown) => shownCredits(typeof value === "number" ? value : 0);

@@ -53,7 +53,7 @@ export function followPages(store: Store): void {
 }
 
 /** The same list when nothing has changed. */
-export function syncSessionBrowserTabs(
+function syncSessionBrowserTabs(
   tabs: readonly TabRecord[],
   sessionId: string,
   { tabs: pages }: Pick<BrowserSessionState, "tabs">,

@@ -14,7 +14,7 @@ let renderer: Promise<Mermaid> | undefined;
 let renderCount = 0;
 
 /** Loads the renderer with its additions, once. After a failure the next diagram tries again. */
-export function registerDiagramExtensions(): Promise<Mermaid> {
+function registerDiagramExtensions(): Promise<Mermaid> {
   renderer ??= loadRenderer().catch((error: unknown) => {
     renderer = undefined;
     console.error("[Mermaid] 官方扩展注册失败，将在下次渲染时重试:", error);

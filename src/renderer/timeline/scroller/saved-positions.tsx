@@ -3,7 +3,7 @@ import { useConversationScroll } from "./conversation";
 import type { ConversationScrollPosition } from "./scroll-position";
 
 /** Where the reader was in each conversation, for as long as the page lives. */
-export const scrollSnapshotStore = new Map<string, ConversationScrollPosition>();
+const scrollSnapshotStore = new Map<string, ConversationScrollPosition>();
 
 /** Brings the reader back to where they were; a conversation opened for the first time starts at its newest message. */
 export function ConversationScrollRestorer({ id, isReady }: { id: string; isReady: boolean }) {

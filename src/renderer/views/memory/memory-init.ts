@@ -16,7 +16,7 @@ export const historyRanges: readonly { value: MemoryHistoryRange; label: string 
 const phrases = { "1m": "最近 1 个月内", "2m": "最近 2 个月内", "3m": "最近 3 个月内", all: "全部可用历史" };
 
 /** The agent finds the files that are named here in its own instructions, with their places. */
-export function buildMemoryInitPrompt(range: MemoryHistoryRange): string {
+function buildMemoryInitPrompt(range: MemoryHistoryRange): string {
   const phrase = phrases[range];
   const steps =
     "先看会话的标题和时间，第一批最多读取 3 个近期、信息量大、已经完成并且与工作区直接相关的会话，按需读取片段";

@@ -93,7 +93,7 @@ export function createWorkspaceMemoryFolder(slug: string): TextFolder {
 }
 
 /** The index can always be opened: the host answers an empty one. */
-export function ensureMemoryIndexEntry(tree: TextFileTree): TextFileTree {
+function ensureMemoryIndexEntry(tree: TextFileTree): TextFileTree {
   if (tree.some(({ relativePath }) => relativePath === INDEX)) return tree;
   return [{ type: "file", relativePath: INDEX, name: INDEX, size: 0, isText: true }, ...tree];
 }

@@ -20,7 +20,7 @@ export async function showInFolder(file: string): Promise<void> {
   if (exitCode !== 0) await openWithDefault(path.dirname(file));
 }
 
-export function showItemsArguments(file: string): string[] {
+function showItemsArguments(file: string): string[] {
   // The address stands in single quotes there, and an address may contain them.
   const address = pathToFileURL(file).href.replaceAll("'", "%27");
   const name = "org.freedesktop.FileManager1";

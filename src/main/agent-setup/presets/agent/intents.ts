@@ -2,7 +2,7 @@
  * What a person's message asks the agent to do with presets. The patterns decide which tools the turn gets, so they are
  * narrow: whoever denies something or only asks about it has asked for nothing.
  */
-export const PRESET_INTENTS = ["copy", "create", "switch", "propose_update", "propose_default"] as const;
+const PRESET_INTENTS = ["copy", "create", "switch", "propose_update", "propose_default"] as const;
 export type PresetIntent = (typeof PRESET_INTENTS)[number];
 /** The last one comes only from a confirmation. */
 export type PresetOperation = PresetIntent | "commit_change";

@@ -27,7 +27,7 @@ function gramsOf(text: string): Set<string> {
   );
 }
 
-export function scoreSkillsLexically(message: string, candidates: readonly HintCandidate[]): LexicalScore[] {
+function scoreSkillsLexically(message: string, candidates: readonly HintCandidate[]): LexicalScore[] {
   const query = [...gramsOf(message.trim().slice(0, LONGEST_MESSAGE))];
   if (query.join("").length < SHORTEST_MESSAGE) return [];
   const fields = candidates.map(({ slug, name, description }) => ({

@@ -12,7 +12,7 @@ import { agentFileChangesIn } from "./changes/agent-file-changes";
 
 export const PANEL_WIDTHS = { narrowest: 280, widest: 760 };
 const usualWidth = 340;
-export const FILE_VIEWS = ["session", "workspace", "changes"] as const;
+const FILE_VIEWS = ["session", "workspace", "changes"] as const;
 export type FileView = (typeof FILE_VIEWS)[number];
 
 /**

@@ -76,7 +76,7 @@ async function startGoal(
 const unfinished = (goal: AgentGoal | null) => (goal && goal.status !== "completed" ? goal : undefined);
 
 /** `confirmedId` is the unfinished goal that the person has given up for this one. */
-export async function replaceGoal(
+async function replaceGoal(
   sessionId: string,
   { goal, contract }: Omit<StartCommand, "type">,
   confirmedId: string | undefined,

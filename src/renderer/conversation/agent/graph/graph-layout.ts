@@ -76,7 +76,7 @@ const isBetter = (one: Chain, other: Chain | undefined) =>
   !other || one.ids.length > other.ids.length || (one.ids.length === other.ids.length && one.latest > other.latest);
 
 /** The longest chain of tasks that wait for each other, and among equals the one that has changed last. */
-export function pickTaskGraphMainline(graph: TaskGraph, children: Neighbours, parents: Neighbours): string[] {
+function pickTaskGraphMainline(graph: TaskGraph, children: Neighbours, parents: Neighbours): string[] {
   const chains = new Map<string, Chain>();
   const path = new Set<string>();
 
@@ -108,7 +108,7 @@ export function pickTaskGraphMainline(graph: TaskGraph, children: Neighbours, pa
 }
 
 /** The task on the main line to which this one leads back in the fewest steps, and among those the last. */
-export function findMainlineAnchor(id: string, mainIndex: ReadonlyMap<string, number>, parents: Neighbours) {
+function findMainlineAnchor(id: string, mainIndex: ReadonlyMap<string, number>, parents: Neighbours) {
   const seen = new Set([id]);
   let level = [id];
   for (let depth = 1; level.length > 0; depth++) {
@@ -121,7 +121,7 @@ export function findMainlineAnchor(id: string, mainIndex: ReadonlyMap<string, nu
   return undefined;
 }
 
-export function routeTaskGraphEdge(link: Link, positions: ReadonlyMap<string, PlacedTask>): DrawnEdge | undefined {
+function routeTaskGraphEdge(link: Link, positions: ReadonlyMap<string, PlacedTask>): DrawnEdge | undefined {
   const [from, to] = [positions.get(link.from), positions.get(link.to)];
   if (!from || !to) return undefined;
   const { width, height } = CARD;

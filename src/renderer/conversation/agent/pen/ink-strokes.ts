@@ -92,7 +92,7 @@ export function strokeBounds(strokes: readonly InkStroke[], padding = 0) {
   };
 }
 
-export function renderStrokesToCanvas(
+function renderStrokesToCanvas(
   strokes: readonly InkStroke[],
   { scale = 2, padding = 16, background = "#ffffff", color = "#111827", weight = 1 }: InkOptions = {},
 ): HTMLCanvasElement | undefined {

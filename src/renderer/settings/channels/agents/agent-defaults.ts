@@ -31,7 +31,7 @@ const firstModelOf = ({ models }: Channel): string | undefined => models.find(({
 let lastChange: Promise<unknown> = Promise.resolve();
 
 /** One change after the other, so that two channels that are switched together both get into the settings. */
-export function changeAgentDefaults(
+function changeAgentDefaults(
   change: (defaults: AgentDefaults) => AgentDefaults | Promise<AgentDefaults>,
 ): Promise<unknown> {
   const saved = lastChange.then(async () => desktopAPI.updateSettings(await change(await desktopAPI.getSettings())));

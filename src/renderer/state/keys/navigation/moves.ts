@@ -91,7 +91,7 @@ export function moveToPart(target: Element | null, direction: Direction): boolea
   }
 }
 
-export function focusComposerToolbar(): boolean {
+function focusComposerToolbar(): boolean {
   const toolbar = marks.findToolbar();
   return toolbar !== undefined && marks.focusOn(focusableIn(toolbar, "textarea")[0] ?? toolbar);
 }
