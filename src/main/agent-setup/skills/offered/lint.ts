@@ -1,16 +1,16 @@
 /** What could keep a Skill from being found or from working. It changes nothing. */
 import { statSync } from "node:fs";
 import { join } from "node:path";
+import { findProgram } from "@riziro/desktop/processes";
 import { describeSkill, type SkillDescriptor } from "@riziro/session-store/skills";
 import type { SkillCard } from "@riziro/shared/messages";
 import { toSlugKey } from "@riziro/shared/paths";
-import type { AgentPresetPolicy } from "@riziro/shared/presets";
+import { isPresetToolName } from "@riziro/shared/presets";
 import { skillManifestToRoutingHints } from "@riziro/shared/skills";
 import { builtinRulesOf } from "./routing";
 import { combineRoutingRules, readRoutingFile, type SkillRoutingRules } from "./routing-rules";
 import type { SkillPlace } from "./skill-facts";
 import { readSkillHeader } from "./skill-text";
-import { isToolAvailable } from "./snapshot";
 
 export type SkillLintDiagnostic = SkillCard["doctor"][number];
 
@@ -19,9 +19,6 @@ export interface SkillToLint extends SkillPlace {
   frontmatterError?: string | undefined;
   /** Those of its routing file. */
   sidecar?: SkillRoutingRules | undefined;
-  rules?: SkillRoutingRules;
-  toolNames?: readonly string[];
-  policy?: AgentPresetPolicy;
 }
 
 const SHORTEST_DESCRIPTION = 20;
@@ -34,7 +31,7 @@ export function lintSkill(input: SkillToLint): SkillLintDiagnostic[] {
   const { frontmatterError, sidecar = {} } = input;
   const skill = { ...describeSkill(input.path), slug: input.slug };
   const hints = skillManifestToRoutingHints(skill.manifest);
-  const rules = combineRoutingRules(builtinRulesOf(toSlugKey(skill.slug)), sidecar, hints, input.rules ?? {});
+  const rules = combineRoutingRules(builtinRulesOf(toSlugKey(skill.slug)), sidecar, hints);
   const findings: SkillLintDiagnostic[] = [];
   const report: Report = (code, severity, message, field) =>
     void findings.push({ code, severity, ...(field && { field }), message });
@@ -51,7 +48,7 @@ export function lintSkill(input: SkillToLint): SkillLintDiagnostic[] {
   }
   lintDescription(skill.description, report);
   lintKeywords(rules, skill.description, report);
-  lintNeeds(skill, rules, input, report);
+  lintNeeds(skill, rules, report);
   const kib = (statSync(join(input.path, "SKILL.md"), { throwIfNoEntry: false })?.size ?? 0) / 1024;
   if (kib > LARGEST_KIB) {
     report("body-oversize", "warning", `SKILL.md 体积 ${Math.round(kib)} KiB，超过建议上限 ${LARGEST_KIB} KiB`);
@@ -131,17 +128,17 @@ function lintKeywords({ keywords = [], implicit }: SkillRoutingRules, descriptio
 
 function lintNeeds(
   { manifest }: SkillDescriptor,
-  { requiredTools = [], requiredToolGroups = [] }: SkillRoutingRules,
-  { toolNames, policy }: SkillToLint,
+  { requiredTools = [], requiredMcpServers = [] }: SkillRoutingRules,
   report: Report,
 ): void {
-  for (const tool of toolNames ? requiredTools : []) {
-    if (isToolAvailable(tool, { toolNames, policy })) continue;
+  // Which tools other servers offer is known only in a turn.
+  for (const tool of requiredMcpServers.length > 0 ? [] : requiredTools) {
+    if (tool.startsWith("mcp__") || isPresetToolName(tool)) continue;
     report("dependency-tool-unavailable", "warning", `依赖的工具当前不可用: ${tool}`);
   }
-  for (const group of requiredToolGroups) {
-    if (!policy?.disabledToolGroups.includes(group)) continue;
-    report("dependency-group-disabled", "warning", `依赖的能力组被预设关闭: ${group}`);
+  for (const command of manifest?.dependencies?.commands ?? []) {
+    if (findProgram(command)) continue;
+    report("dependency-command-missing", "warning", `这台电脑上没有找到需要的程序: ${command}`);
   }
   for (const hostClass of manifest?.requires?.hostClasses ?? []) {
     if (HOST_CLASSES.includes(hostClass)) continue;

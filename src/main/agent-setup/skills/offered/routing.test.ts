@@ -73,6 +73,12 @@ test("what could keep a Skill from being found is told", () => {
     },
     words: { "SKILL.md": skillText(long), "SKILL.json": manifest({ slug: "other", triggers: { keywords: ["周报"] } }) },
     quiet: { "SKILL.md": skillText(long), "SKILL.json": manifest({ policy: { implicit: false }, colour: 1 }) },
+    needy: {
+      "SKILL.md": skillText(long),
+      "SKILL.json": manifest({
+        dependencies: { tools: ["WebSearch", "WebSerch"], commands: ["node", "no-such-program"] },
+      }),
+    },
   });
   const codes = folders.map((path) =>
     lintSkill({ path, slug: basename(path).replace("folder-of-", "") }).map(({ code }) => code),
@@ -82,6 +88,7 @@ test("what could keep a Skill from being found is told", () => {
     ["description-too-short", "description-no-usage-marker", "keywords-deprecated", "triggers-in-manifest"],
     ["manifest-slug-mismatch", "keywords-deprecated", "keywords-redundant"],
     ["manifest-unknown-field"],
+    ["keywords-missing", "dependency-tool-unavailable", "dependency-command-missing"],
   ]);
   expect(lintSkill({ path: folders[1]!, slug: "short" }).at(-1)!.message).toContain(
     "有 1 个词表词描述里没写（如 图表）",

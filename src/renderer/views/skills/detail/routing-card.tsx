@@ -97,6 +97,7 @@ interface CardEditorProps extends Omit<RoutingCardProps, "onChanged"> {
 
 function CardEditor({ card, target, isReadOnly, onSaved }: CardEditorProps) {
   const stored = cardFormOf(card.manifest ?? {});
+  const example = card.manifest?.interface?.defaultPrompt;
   const [edits, setEdits] = useState<Partial<CardForm>>({});
   const form = { ...stored, ...edits };
   const isDirty = JSON.stringify(form) !== JSON.stringify(stored);
@@ -125,6 +126,7 @@ function CardEditor({ card, target, isReadOnly, onSaved }: CardEditorProps) {
       <ScrollRegion className="min-h-0 flex-1 px-6 py-5">
         <fieldset disabled={isReadOnly} className="flex max-w-160 flex-col gap-5">
           <Faults title="这张卡片有需要留意的地方" card={card} />
+          {example && <p className="text-control text-muted-foreground select-text">可以这样说：“{example}”</p>}
           <Checkbox
             label="Agent 可以自己选用"
             description="关闭后，只有你在对话里点名时才会使用。"
