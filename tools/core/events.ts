@@ -98,9 +98,6 @@ export function createEvents({ page, desktop, coreId }: { page: MemoryPage; desk
       }
     }
   }
-  page.on("planning:agent-operation", (operation) =>
-    tell({ kind: "planning_event", payload: { type: "agent_operation", operation: operation as object } }),
-  );
   page.on("planning:changed", (change) => tell({ kind: "planning_event", payload: { type: "changed", ...change } }));
   page.on("planning:reminder-due", (reminders) =>
     tell({ kind: "planning_event", payload: { type: "reminders_due", reminders } }),

@@ -118,6 +118,7 @@ export function createBridges(ports: BridgesPorts) {
     registerHandlers(messages: PageMessages): void {
       registerBotHandlers(messages, "dingtalk", dingtalk, dingTalkApps);
       registerBotHandlers(messages, "feishu", feishu, feishuApps, registrations);
+      messages.handle("feishu:update-binding", (_, change) => feishu.updateBinding(change));
       registrations.registerHandlers(messages);
       weChatAccount.registerHandlers(messages);
       messages.handle("bots:allow-sender", (_, platform, botId, userId) => {

@@ -63,9 +63,6 @@ export function relayEvent(event: CoreEvent, core: NamedCore, { windows, runs, r
       const { payload } = event;
       if (payload.type === "changed") return tell("planning:changed", { resources: payload.resources });
       if (payload.type === "reminders_due") return tell("planning:reminder-due", [...payload.reminders]);
-      if (payload.type === "agent_operation") {
-        return tell("planning:agent-operation", withPageNames(payload.operation, core));
-      }
       return;
     }
   }

@@ -66,7 +66,6 @@ export function createPlanning(ports: PlanningPorts) {
         changed,
         sessionId,
         workspaceId: sessions.getSession(sessionId)?.workspaceId ?? undefined,
-        announce: (operation) => windows.sendToAll("planning:agent-operation", { sessionId, ...operation }),
       }),
   };
 }

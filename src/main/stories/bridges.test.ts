@@ -224,7 +224,8 @@ test("a chat goes where its session goes, and where the person sends it", async 
   await answered("第二");
   expect(answersIn().at(-2)).toContain("别处 → ");
 
-  await host.page.call("dingtalk:update-binding", { chatId: "cid-1", workspaceId: host.workspace.id });
+  await dingtalk.write({ text: `/ws ${host.workspace.name}` });
+  await answered(`已切换到工作区: ${host.workspace.name}`);
   await dingtalk.write({ text: "回来" });
   await answered("第三");
   const [moved] = await host.page.call("dingtalk:list-bindings");
@@ -233,7 +234,7 @@ test("a chat goes where its session goes, and where the person sends it", async 
 
   // Chats do not need the bot's own workspace to be there for ever.
   await dingtalk.write({ text: "/ws 别处" });
-  await answered("已切换到工作区");
+  await answered("已切换到工作区: 别处");
   await host.page.call("agent:delete-workspace", other.id);
   host.provider.play({ steps: [{ say: "第四" }] });
   await dingtalk.write({ text: "再来" });

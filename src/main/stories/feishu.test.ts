@@ -78,9 +78,11 @@ test.each<AgentRuntime>(["pi", "claude"])(
     await answered("换成日报了");
     expect(host.asked().at(-1)).toContain("改成日报");
     expect(host.asked().join()).not.toContain("删掉旧的");
-    expect(await host.page.call("feishu:list-bindings")).toMatchObject([
-      { userId: "ou_1", chatType: "p2p", source: "feishu" },
-    ]);
+    const [binding] = await host.page.call("feishu:list-bindings");
+    expect(binding).toMatchObject({ userId: "ou_1", chatType: "p2p", source: "feishu" });
+    const { id: workspaceId } = await host.page.call("agent:create-workspace", "别处");
+    const moved = await host.page.call("feishu:update-binding", { chatId: binding!.chatId, workspaceId });
+    expect(moved).toMatchObject({ botName: "小助手", workspaceId, sessionId: "" });
   },
 );
 

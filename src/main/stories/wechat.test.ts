@@ -101,7 +101,6 @@ test("a login that has run out is told, and another one helps", async () => {
   wechat.endLogin();
   await hasStatus("error");
   expect((await state()).errorMessage).toBe("微信会话已过期，请重新扫码登录");
-  await expect(host.page.call("wechat:start-bridge")).rejects.toThrow("微信会话已过期");
 
   const expired = expect(host.page.call("wechat:start-login")).rejects.toThrow("二维码已过期");
   await until(async () => (await state()).qrCodeData);
@@ -112,7 +111,7 @@ test("a login that has run out is told, and another one helps", async () => {
   await host.page.call("wechat:cancel-login");
   await cancelled;
   expect((await state()).status).toBe("error");
-  await host.page.call("wechat:stop-bridge");
+  await host.page.call("wechat:save-config", { enabled: false });
   expect((await state()).status).toBe("disconnected");
 
   await logIn();
@@ -123,5 +122,5 @@ test("a login that has run out is told, and another one helps", async () => {
   await until(async () => (await state()).refusedSenders?.some(({ userId }) => userId === "wx-owner"));
   await host.page.call("wechat:logout");
   expect(await host.page.call("wechat:get-config")).toEqual({ enabled: false, credentials: null });
-  await expect(host.page.call("wechat:start-bridge")).rejects.toThrow("请先扫码登录");
+  await expect(host.page.call("wechat:save-config", { enabled: true })).rejects.toThrow("请先扫码登录");
 });

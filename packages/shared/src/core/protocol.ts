@@ -142,7 +142,7 @@ export type HostResponse = Pick<HostRequest, "coreId" | "sessionId" | "runId" | 
 export type CorePlanningEvent =
   | ({ type: "changed" } & PlanningChange)
   | { type: "reminders_due"; reminders: readonly DuePlanningReminder[] }
-  /** What an agent has done to the plans. */
+  /** What an agent has done to the plans. Each such change is told too, and nobody needs more. */
   | { type: "agent_operation"; operation: object };
 
 /** `eventId` is the name of a run of the Core, a colon and a number that only grows. */

@@ -53,7 +53,6 @@ export const messagingBridgeMessages = {
   "dingtalk:remove-bot": request<[botId: string], boolean>().as("removeDingTalkBot"),
   "dingtalk:get-multi-status": request<[], { bots: Record<string, BotStatus> }>().as("getDingTalkMultiStatus"),
   "dingtalk:list-bindings": request<[], ImChatBinding[]>().as("listDingTalkBindings"),
-  "dingtalk:update-binding": request<[input: ImBindingUpdate], ImChatBinding | null>().as("updateDingTalkBinding"),
   "dingtalk:remove-binding": request<[chatId: string, botId?: string], boolean>().as("removeDingTalkBinding"),
   "dingtalk:status-changed": push<[status: BotStatus]>().as("onDingTalkStatusChanged"),
 
@@ -63,11 +62,8 @@ export const messagingBridgeMessages = {
   /** Another one that holds goes on. */
   "wechat:cancel-login": request<[], void>().as("cancelWeChatLogin"),
   "wechat:logout": request<[], void>().as("logoutWeChat"),
-  "wechat:start-bridge": request<[], void>().as("startWeChatBridge"),
-  "wechat:stop-bridge": request<[], void>().as("stopWeChatBridge"),
   "wechat:get-status": request<[], WeChatBridgeState>().as("getWeChatStatus"),
   "wechat:list-bindings": request<[], ImChatBinding[]>().as("listWeChatBindings"),
-  "wechat:update-binding": request<[input: ImBindingUpdate], ImChatBinding | null>().as("updateWeChatBinding"),
   "wechat:remove-binding": request<[chatId: string], boolean>().as("removeWeChatBinding"),
   "wechat:status-changed": push<[state: WeChatBridgeState]>().as("onWeChatStatusChanged"),
 

@@ -85,5 +85,4 @@ export const planningMessages = {
   "planning:changed": push<[change: PlanningChange]>().servedByCore("planning").as("onPlanningChanged"),
   /** To the main window: the person has clicked on a notice. */
   "planning:show": push<[place: PlanningPlace]>().as("onShowPlanning"),
-  "planning:agent-operation": push<[payload: unknown]>().servedByCore("planning").as("onPlanningAgentOperation"),
 };

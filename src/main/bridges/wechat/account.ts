@@ -100,20 +100,8 @@ export function createWeChatAccount({ http, address, bots, windows }: AccountPar
         bots.remove(WECHAT_BOT);
         show();
       });
-      messages.handle("wechat:start-bridge", async () => {
-        const { id, enabled, ...bot } = loggedIn();
-        endLogin();
-        if (!enabled) store.save({ ...bot, id, enabled: true, secret: "" });
-        await bots.start(id);
-      });
-      messages.handle("wechat:stop-bridge", () => {
-        endLogin();
-        bots.stopAll();
-        show();
-      });
       messages.handle("wechat:get-status", state);
       messages.handle("wechat:list-bindings", () => bots.listBindings());
-      messages.handle("wechat:update-binding", (_, change) => bots.updateBinding(change));
       messages.handle("wechat:remove-binding", (_, chatId) => bots.removeBinding(chatId));
     },
   };

@@ -17,11 +17,6 @@ const MOST_ITEMS = 500;
 export interface PlanningAgentPorts {
   store: PlanningStore;
   changed(...resources: NonNullable<PlanningChange["resources"]>): void;
-  announce(operation: {
-    target: "todo" | "calendar_event";
-    action: "created" | "updated" | "deleted";
-    title: string;
-  }): void;
   sessionId: string;
   /** Absent for a session without a workspace. */
   workspaceId: string | undefined;
@@ -34,7 +29,7 @@ type Item = PlanningTodo | PlanningCalendarEvent;
  * what belongs to the agent's own. It changes only records that it has read.
  */
 export function createPlanningAgentOperations(ports: PlanningAgentPorts) {
-  const { store, changed, announce, sessionId } = ports;
+  const { store, changed, sessionId } = ports;
   const workspaceId = ports.workspaceId ?? null;
   const isOwn = (item: Item) => !item.workspaceId || item.workspaceId === workspaceId;
 
@@ -46,17 +41,12 @@ export function createPlanningAgentOperations(ports: PlanningAgentPorts) {
   const ownTodo = (id: string) => owned("Todo ", store.getTodo(id));
   const ownEvent = (id: string) => owned("日程", store.getCalendarEvent(id));
 
-  function todoWritten(action: "created" | "updated", todo: PlanningTodo): PlanningTodo {
+  function todoWritten(todo: PlanningTodo): PlanningTodo {
     changed("todos", "reminders");
-    announce({ target: "todo", action, title: todo.title });
     return todo;
   }
-  function eventWritten(
-    action: "created" | "updated" | "deleted",
-    event: PlanningCalendarEvent,
-  ): PlanningCalendarEvent {
+  function eventWritten(event: PlanningCalendarEvent): PlanningCalendarEvent {
     changed("calendar_events", "reminders");
-    announce({ target: "calendar_event", action, title: event.title });
     return event;
   }
 
@@ -71,30 +61,29 @@ export function createPlanningAgentOperations(ports: PlanningAgentPorts) {
     listTodos: ({ status, dueBefore, limit = MOST_ITEMS }: TodoQuery): PlanningTodo[] =>
       store.listTodos({ status, dueBefore }).filter(isOwn).slice(0, Math.min(limit, MOST_ITEMS)),
     getTodo: ownTodo,
-    createTodo: (input: TodoInput) => todoWritten("created", store.createTodo({ ...input, workspaceId, sessionId })),
+    createTodo: (input: TodoInput) => todoWritten(store.createTodo({ ...input, workspaceId, sessionId })),
     updateTodo(update: TodoUpdate): PlanningTodo {
       ownTodo(update.id);
       if (!update.expectedUpdatedAt)
         throw new Error("更新 Todo 前必须提供 expectedUpdatedAt；请先读取 Todo 的最新记录");
       const todo = owned("Todo ", store.updateTodo(update));
       store.touchTodoSession(todo.id, sessionId);
-      return todoWritten("updated", store.getTodo(todo.id)!);
+      return todoWritten(store.getTodo(todo.id)!);
     },
 
     listEvents: ({ from, to, limit = MOST_ITEMS }: CalendarEventQuery): PlanningCalendarEvent[] =>
       store.listCalendarEvents({ from, to }).filter(isOwn).slice(0, Math.min(limit, MOST_ITEMS)),
     getEvent: ownEvent,
-    createEvent: (input: CalendarEventInput) =>
-      eventWritten("created", store.createCalendarEvent({ ...input, workspaceId })),
+    createEvent: (input: CalendarEventInput) => eventWritten(store.createCalendarEvent({ ...input, workspaceId })),
     updateEvent(update: PlanningUpdate<CalendarEventInput>): PlanningCalendarEvent {
       ownEvent(update.id);
       if (!update.expectedUpdatedAt) throw new Error("更新日程前必须提供 expectedUpdatedAt；请先读取日程的最新记录");
-      return eventWritten("updated", owned("日程", store.updateCalendarEvent(update)));
+      return eventWritten(owned("日程", store.updateCalendarEvent(update)));
     },
     deleteEvent(id: string): boolean {
-      const event = ownEvent(id);
+      ownEvent(id);
       store.deleteCalendarEvent(id);
-      eventWritten("deleted", event);
+      changed("calendar_events", "reminders");
       return true;
     },
   };

@@ -3,6 +3,7 @@ import { Button } from "../../../ui/button";
 import { SettingGroup } from "../../../ui/setting-group";
 import { Spinner } from "../../../ui/spinner";
 import { PairedPhones } from "./paired-phones";
+import { RefusedPhone } from "./refused-phone";
 import { usePairing } from "./use-pairing";
 
 /** The code for a new phone, and the phones that have scanned one. */
@@ -48,6 +49,7 @@ export function PairingPanel() {
           </div>
         </div>
       </SettingGroup>
+      <RefusedPhone />
       <PairedPhones {...pairing} />
     </>
   );
