@@ -44,7 +44,10 @@ test("sessions work side by side and out of sight: marks, a reload in mid-turn, 
     await page.getByRole("button", { name: "新建会话", exact: true }).click();
     await expect.poll(() => sessionInFront(page)).not.toBe(before);
     const id = await sessionInFront(page);
-    await page.evaluate(([id, mode]) => window.desktopAPI.updateSessionPermissionMode(id, mode), [id, mode] as const);
+    await page.evaluate(([id, mode]) => window.desktopAPI.composer.agent.updatePermissionMode(id, mode), [
+      id,
+      mode,
+    ] as const);
     await send(page, text);
     await rowOf(page, id).waitFor();
     return id;

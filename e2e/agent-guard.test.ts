@@ -59,7 +59,7 @@ test.for(["pi", "claude"] as const)(
     await page.getByText("都被拒绝了。").waitFor();
     await turnHasEnded(page);
 
-    await page.evaluate((id) => window.desktopAPI.updateSessionPermissionMode(id, "plan"), sessionId);
+    await page.evaluate((id) => window.desktopAPI.composer.agent.updatePermissionMode(id, "plan"), sessionId);
     const write = (name: string) =>
       reply({ call: "Write", with: { file_path: path.join(cwd, name), content: "# 计划" } });
     provider.play(

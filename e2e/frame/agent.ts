@@ -91,7 +91,7 @@ async function openSession(
   const sessionId = await sessionInFront(page);
   const { permissionMode } = options;
   if (permissionMode) {
-    await page.evaluate(([id, mode]) => window.desktopAPI.updateSessionPermissionMode(id, mode), [
+    await page.evaluate(([id, mode]) => window.desktopAPI.composer.agent.updatePermissionMode(id, mode), [
       sessionId,
       permissionMode,
     ] as const);

@@ -58,7 +58,7 @@ test("a conversation is read along its active branch, the newest page first", as
 
   conversations.forkBranchAt(id, first!.id, { role: "user", content: "另一个开头" });
   expect(texts(await page.call("chat:get-branch", id))).toEqual(["另一个开头"]);
-  expect(texts(await page.call("chat:get-messages", id))).toEqual(["一", "二", "三", "另一个开头"]);
+  expect(texts(conversations.getConversationMessages(id))).toEqual(["一", "二", "三", "另一个开头"]);
   expect(await page.call("chat:get-message-content", id, first!.id)).toBe("一");
 });
 

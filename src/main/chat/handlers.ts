@@ -118,7 +118,6 @@ export function registerChatHandlers(messages: PageMessages, ports: ChatHandlerP
     return { ...page, reply };
   });
   messages.handle("chat:get-branch", (_, id) => conversations.getConversationBranch(existing(id).id));
-  messages.handle("chat:get-messages", (_, id) => conversations.getConversationMessages(existing(id).id));
   messages.handle("chat:get-message-content", (_, id, messageId) =>
     conversations.getMessageContent(existing(id).id, messageId),
   );

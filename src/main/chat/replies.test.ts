@@ -177,7 +177,7 @@ test("what can go nowhere is refused before anything is stored", async () => {
   await expect(ask("openai", { ...question, userMessage: " " })).rejects.toThrow("消息不能为空");
   chat.addChannel({ id: "codex", provider: "openai-codex", baseUrl: "", models: [MODEL] });
   await expect(ask("codex", question)).rejects.toThrow("不支持的供应商: openai-codex");
-  expect(await chat.page.call("chat:get-messages", id)).toEqual([]);
+  expect(chat.conversations.getConversationMessages(id)).toEqual([]);
 });
 
 test("the model is given the branch, its documents and pictures, and as many turns as wanted", async () => {
@@ -230,7 +230,7 @@ test("a question is sent again or anew: every reply stays, in a branch of its ow
   });
   await hear(await ask("openai", { conversationId, pendingUserMessageId: edited.id }));
   expect(provider.requests.at(-1)!.body).toMatchObject({ messages: [{ content: "为什么海是蓝的？" }] });
-  expect(await chat.page.call("chat:get-messages", conversationId)).toHaveLength(5);
+  expect(chat.conversations.getConversationMessages(conversationId)).toHaveLength(5);
   await expect(ask("openai", { conversationId, pendingUserMessageId: branch[0]!.id })).rejects.toThrow("当前分支");
 });
 

@@ -167,7 +167,7 @@ test("two windows work with two targets side by side, also when a line breaks", 
   const titles = async (asking: typeof ask) => (await asking("chat:list-conversations")).map((each) => each.title);
   expect(await titles(ask)).toEqual(["这里的对话"]);
   expect(await titles(askBeside)).toContain("那边的对话");
-  await expect(ask("chat:get-messages", far.id)).rejects.toThrow("与当前目标不一致");
+  await expect(ask("chat:get-branch", far.id)).rejects.toThrow("与当前目标不一致");
 
   const { generation } = await ask("core-target:list");
   const before = await beside.call("core-target:list");
@@ -357,7 +357,7 @@ test("a question to a Core is taken on once, and what was planned there is told 
   await until(async () => (await ask("chat:request-status", run)).state === "completed");
   expect(await ask("chat:request-status", run)).toMatchObject({ live: false, userMessageSaved: true });
   expect(await ask("chat:request-status", { ...run, runId: "never" })).toMatchObject({ found: false });
-  expect((await ask("chat:get-messages", conversationId)).map(({ content }) => content)).toEqual([
+  expect((await ask("chat:get-branch", conversationId)).map(({ content }) => content)).toEqual([
     "在吗",
     "在。一直在。",
   ]);

@@ -127,7 +127,7 @@ test("a page gets the message for which it was opened, however long ago that was
   const run = { conversationId: sessionId, runId: "run", channelId, modelId: "riziro-small" };
   await page.call("chat:send-message", { ...run, messageHistory: [], userMessage: "说吧" });
   await until(() => page.received("chat:stream:complete").length > 0);
-  const messageId = (await page.call("chat:get-messages", sessionId)).at(-1)!.id;
+  const messageId = (await page.call("chat:get-branch", sessionId)).at(-1)!.id;
   await page.call("plugin:activate", ID, "main", { kind: "chat", sessionId, messageId });
   const { id } = await page.call("plugin:open-view", ID, "main", { kind: "tab", sessionId }, "load");
   expect(await asking(host, id)("context.read")).toEqual({

@@ -55,29 +55,23 @@ export const agentRunMessages = {
     AgentSessionRecord
   >()
     .servedByCore("session", undefined, { answers: "session" })
-    .as("composer.agent.updatePermissionMode")
-    .as("updateSessionPermissionMode"),
+    .as("composer.agent.updatePermissionMode"),
   "agent:update-session-codex-fast-mode": request<[sessionId: string, enabled: boolean], AgentSessionRecord>()
     .servedByCore("session", undefined, { answers: "session" })
     .as("updateSessionCodexFastMode"),
   "agent:update-session-openai-thinking": request<[sessionId: string, level: string], AgentSessionRecord>()
     .servedByCore("session", undefined, { answers: "session" })
-    .as("composer.agent.updateOpenAIThinkingLevel")
-    .as("updateSessionOpenAIThinkingLevel"),
+    .as("composer.agent.updateOpenAIThinkingLevel"),
   "agent:update-session-agent-effort": request<[sessionId: string, effort?: string | null], AgentSessionRecord>()
     .servedByCore("session", undefined, { answers: "session" })
-    .as("composer.agent.updateEffort")
-    .as("updateSessionAgentEffort"),
+    .as("composer.agent.updateEffort"),
   "agent:update-session-agent-runtime": request<[sessionId: string, runtime: AgentRuntime], AgentSessionRecord>()
     .servedByCore("session", undefined, { answers: "session" })
-    .as("composer.agent.updateRuntime")
-    .as("updateSessionAgentRuntime"),
+    .as("composer.agent.updateRuntime"),
   "agent:get-pi-reasoning-capability": request<
     [provider: string, modelId: string, baseUrl?: string],
     ReasoningCapability | null
-  >()
-    .as("composer.agent.getReasoningCapability")
-    .as("getPiReasoningCapability"),
+  >().as("composer.agent.getReasoningCapability"),
 
   "agent:get-task-output": request<[input: TaskOutputRequest], TaskOutput>()
     .servedByCore("session")

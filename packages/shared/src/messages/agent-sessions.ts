@@ -63,7 +63,6 @@ export const agentSessionMessages = {
     .as("regenerateAgentSessionTitle"),
   "agent:update-session-model": request<[id: string, channelId: string, modelId: string], AgentSessionRecord>()
     .servedByCore("session", undefined, { answers: "session" })
-    .as("updateAgentSessionModel")
     .as("composer.agent.updateModel"),
   "agent:delete-session": request<[id: string], { requestId: string } | null>()
     .servedByCore("session")

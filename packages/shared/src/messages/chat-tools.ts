@@ -6,14 +6,12 @@ import type { ChatToolInfo, ChatToolMeta, SystemPrompt, SystemPromptConfig } fro
 export const chatToolMessages = {
   "chat-tool:get-all-tools": request<[], ChatToolInfo[]>()
     .servedByCore("chat-tool", "chat_tools_list", { scopeAt: 0 })
-    .as("composer.tools.list")
     .as("getChatTools"),
   "chat-tool:get-credentials": request<[toolId: string, provider?: string], Record<string, string>>().as(
     "getChatToolCredentials",
   ),
   "chat-tool:update-state": request<[toolId: string, state: { enabled: boolean }, scope?: CoreResourceScope | null]>()
     .servedByCore("chat-tool", "chat_tools_update_state", { scopeAt: 2, needs: "chat.tools.configure.v1" })
-    .as("composer.tools.updateState")
     .as("updateChatToolState"),
   "chat-tool:update-credentials": request<
     [toolId: string, credentials: Record<string, string>, scope?: CoreResourceScope | null]

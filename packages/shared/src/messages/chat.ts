@@ -39,7 +39,6 @@ export const chatMessages = {
     [title?: string, modelId?: string, channelId?: string],
     ConversationMeta
   >().as("createConversation"),
-  "chat:get-messages": chatRequest<[id: string], ConversationMessage[]>().as("getConversationMessages"),
   "chat:get-recent-messages": chatRequest<
     [id: string, limit: number, options?: RecentMessagesOptions],
     RecentMessages
@@ -58,9 +57,7 @@ export const chatMessages = {
   "chat:update-conversation-model": conversationRequest<
     [id: string, modelId: string, channelId: string],
     ConversationMeta
-  >()
-    .as("updateConversationModel")
-    .as("composer.chat.updateModel"),
+  >().as("composer.chat.updateModel"),
   "chat:send-message": chatRequest<[input: ChatSendRequest]>().scopedAt("sendMessage", 1),
   "chat:submit-request": request<[input: ChatSendRequest], ChatRequestReceipt>()
     .servedByCore("chat-submission", "chat:submit-request", { needs: "chat.requests.v1" })
@@ -84,7 +81,8 @@ export const chatMessages = {
       preserveFirstMessageAttachments,
     ])
     .as("truncateMessagesFrom"),
-  "chat:get-branch": chatRequest<[conversationId: string], ConversationMessage[]>().as("getBranch"),
+  /** For plugins: the host asks the Core that has the conversation. */
+  "chat:get-branch": chatRequest<[conversationId: string], ConversationMessage[]>(),
   "chat:set-active-path": conversationRequest<[conversationId: string, path: string[]], ConversationMeta>().as(
     "setActivePath",
   ),
@@ -116,10 +114,7 @@ export const chatMessages = {
   /** Answers where a copy lies that other views and programs can open. */
   "attachment:copy-to-open": copiedRequest<[localPath: string, filename: string], string>().as("copyAttachmentToOpen"),
   "chat:delete-attachment": chatRequest<[localPath: string]>().as("deleteAttachment"),
-  "chat:open-file-dialog": requestHere<[], FileDialogSelection>()
-    .as("openFileDialog")
-    .as("composer.chat.openFileDialog")
-    .as("composer.agent.openFileDialog"),
+  "chat:open-file-dialog": requestHere<[], FileDialogSelection>().as("openFileDialog"),
   "chat:extract-attachment-text": draftFileRequest<[localPath: string, sessionId?: string], string>().as(
     "extractAttachmentText",
   ),

@@ -5,10 +5,10 @@ import type {
   AgentPreviewApi,
   AnswerOf,
   ArgumentsOf,
-  ConversationMessage,
   DesktopApi,
   BrowserGuestVisibility,
   SkinInstallResult,
+  UserProfile,
   WindowNavigationRequest,
 } from ".";
 
@@ -16,7 +16,7 @@ type Scope = CoreResourceScope | null | undefined;
 
 it("types each kind of operation from its row", () => {
   expectTypeOf<DesktopApi["getSettings"]>().toEqualTypeOf<() => Promise<AppSettings>>();
-  expectTypeOf<DesktopApi["getConversationMessages"]>().toEqualTypeOf<(id: string) => Promise<ConversationMessage[]>>();
+  expectTypeOf<DesktopApi["getUserProfile"]>().toEqualTypeOf<() => Promise<UserProfile>>();
   expectTypeOf<DesktopApi["stopGeneration"]>().parameters.toEqualTypeOf<
     [conversationId: string, runId?: string, expected?: Scope]
   >();
@@ -43,7 +43,7 @@ it("takes an operation's own parameters where they are not the message's argumen
 });
 
 it("nests groups, and keeps the preview page's operations apart", () => {
-  expectTypeOf<DesktopApi["composer"]["settings"]["update"]>().returns.resolves.toEqualTypeOf<AppSettings>();
+  expectTypeOf<DesktopApi["composer"]["voice"]["toggle"]>().returns.resolves.toEqualTypeOf<void>();
   expectTypeOf<DesktopApi["globalSkill"]["read"]>().returns.resolves.toEqualTypeOf<AnswerOf<"global-skill:read">>();
   expectTypeOf<DesktopApi>().not.toHaveProperty("sendResult");
   expectTypeOf<keyof AgentPreviewApi>().toEqualTypeOf<

@@ -31,7 +31,6 @@ export const goalMessages = {
   "agent:get-graph": request<[sessionId: string], TaskGraph | null>().servedByCore("session").as("getGraph"),
   "agent:get-graph-summary": request<[sessionId: string], TaskGraphSummary | null>()
     .servedByCore("session")
-    .as("composer.agent.getGraphSummary")
     .as("getGraphSummary"),
   "agent:append-graph-event": request<[sessionId: string, event: unknown]>()
     .servedByCore("session", undefined, { about: "session" })

@@ -16,9 +16,7 @@ export const quickInputMessages = {
   "quick-task:open-session": push<[task: QuickTask]>().as("onQuickTaskOpenSession"),
   "quick-task:focus": push().as("onQuickTaskFocus"),
 
-  "voice-dictation:get-settings": request<[], VoiceDictationSettings>()
-    .as("composer.voice.getSettings")
-    .as("getVoiceDictationSettings"),
+  "voice-dictation:get-settings": request<[], VoiceDictationSettings>().as("getVoiceDictationSettings"),
   "voice-dictation:update-settings": request<[updates: VoiceDictationUpdate], VoiceDictationSettings>().as(
     "updateVoiceDictationSettings",
   ),

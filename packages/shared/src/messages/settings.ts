@@ -7,9 +7,7 @@ import type { SkinInfo, SkinInstallResult } from "./types/skin";
 /** Settings, skins, and reaching this desktop from a phone. */
 export const settingsMessages = {
   "settings:get": request<[], AppSettings>().as("getSettings"),
-  "settings:update": request<[updates: AppSettingsUpdate], AppSettings>()
-    .as("updateSettings")
-    .as("composer.settings.update"),
+  "settings:update": request<[updates: AppSettingsUpdate], AppSettings>().as("updateSettings"),
   "settings:get-system-theme": request<[], boolean>().as("getSystemTheme"),
   "settings:get-auto-launch": request<[], boolean>().as("getAutoLaunch"),
   "settings:set-auto-launch": request<[enabled: boolean], void>().as("setAutoLaunch"),

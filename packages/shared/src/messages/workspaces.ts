@@ -58,15 +58,12 @@ export const workspaceMessages = {
   "agent:open-folder-dialog": request<
     [options?: { title: string; startIn: string }],
     { path: string; name: string } | null
-  >()
-    .as("composer.agent.openFolderDialog")
-    .as("openFolderDialog"),
+  >().as("openFolderDialog"),
   "agent:select-and-upload-folder": request<[request: FolderUploadRequest], UploadedFolder | null>().as(
     "selectAndUploadFolder",
   ),
   "agent:attach-directory": request<[input: { sessionId: string; directoryPath: string }], string[]>()
     .servedByCore("session")
-    .as("composer.agent.attachDirectory")
     .as("attachDirectory"),
   "agent:detach-directory": request<[input: { sessionId: string; directoryPath: string }], string[]>()
     .servedByCore("session")
