@@ -1,7 +1,7 @@
 import { basename } from "node:path";
-import type { DesktopWindow, PageMessages } from "@riziro/desktop";
+import type { PageMessages } from "@riziro/desktop";
 import { isSealed } from "@riziro/session-store/archives";
-import type { BackupExportOptions, BackupExportResult, BackupImportOptions, BackupMode } from "@riziro/shared/messages";
+import type { BackupExportOptions, BackupImportOptions, BackupMode } from "@riziro/shared/messages";
 import * as z from "zod";
 import type { Backup } from ".";
 import { forgetDrafts, waitingDrafts } from "./import/drafts";

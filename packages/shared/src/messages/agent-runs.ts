@@ -11,7 +11,6 @@ import type {
   PermissionResponse,
   ReasoningCapability,
   RestoredStream,
-  RunCompletion,
   SessionProcess,
   TaskOutput,
   TaskOutputRequest,

@@ -1,4 +1,4 @@
-import { push, request } from "./row";
+import { request } from "./row";
 import type { SDKMessagePage, SDKMessagePageRequest, SDKMessagePayload } from "./types/agent-message";
 import type { ContextUsageReading } from "./types/agent-run";
 import type {
