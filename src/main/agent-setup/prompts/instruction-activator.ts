@@ -13,6 +13,8 @@ export interface ProjectInstructionActivator {
   /** Comes before the verdict, so that nobody is asked about a call that is going to be made anew. */
   before(verdict: CanUseTool): CanUseTool;
   takePendingInstructions(subagentId?: string): string | undefined;
+  /** The main agent's context was compacted: what it was told on the way is no longer in it. */
+  forgetTold(): void;
 }
 
 const HEADING = "## 已按访问路径激活的项目指令";
@@ -53,5 +55,6 @@ export function createInstructionActivator(
       for (const { key } of sources) delivered.add(key);
       return sources.length > 0 ? paragraphs(HEADING, PREAMBLE, ...sources.map(renderSource)) : undefined;
     },
+    forgetTold: () => void readers.delete(undefined),
   };
 }

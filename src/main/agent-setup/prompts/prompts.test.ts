@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import type { AgentTool } from "@riziro/agent-core/contract";
+import type { AgentTool, CanUseTool } from "@riziro/agent-core/contract";
 import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentSessionRecord } from "@riziro/shared/messages";
@@ -181,6 +181,19 @@ test("a folder's instructions are passed on, but not through a link that leaves 
   const prompt = await systemPromptOf(turnOf());
   expect(prompt).toContain("用两个空格缩进");
   expect(prompt).not.toContain("PRIVATE");
+});
+
+test("a sub-folder's instructions come before its first call, and anew once the context was compacted", async () => {
+  fileAt("cwd/web/AGENTS.md", "只用函数组件");
+  const { instructions } = await turnOf();
+  const canUseTool = instructions.before(async () => ({ behavior: "allow", updatedInput: {} }));
+  const read = async () =>
+    (await canUseTool("Read", { file_path: join(root, "cwd/web/a.ts") }, {} as Parameters<CanUseTool>[2])).behavior;
+  expect(await read()).toBe("deny");
+  expect(instructions.takePendingInstructions()).toContain("只用函数组件");
+  expect(await read()).toBe("allow");
+  instructions.forgetTold();
+  expect(await read()).toBe("deny");
 });
 
 test("a turn gets the tools of the servers that its preset leaves, also when one fails", async () => {

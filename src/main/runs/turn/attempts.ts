@@ -171,6 +171,9 @@ async function runAttempt(
         showsRetry = false;
         tellRetry({ status: "cleared" });
       }
+      if (message.type === "system" && message.subtype === "compact_boundary" && !message.parent_tool_use_id) {
+        prompts.instructions.forgetTold();
+      }
       transcript.addFromRuntime(message.type === "assistant" && message.error ? keyless(message, Infinity) : message);
     }
   }

@@ -41,7 +41,12 @@ export function followRuns(store: Store): () => void {
   function take({ sessionId, payload }: AgentStreamEnvelope): void {
     if (payload.kind === "sdk_message") {
       followContextUsage(store, sessionId, payload);
-      return messages.add(sessionId, payload.message, restores > 0);
+      const { message } = payload;
+      // Otherwise the sign of a compaction goes away as after a success.
+      if (message.type === "system" && message.compact_error && sessionId === store.get(seenSessionIdAtom)) {
+        toast.warning("上下文没能压缩", { id: `compaction:${sessionId}`, description: message.compact_error });
+      }
+      return messages.add(sessionId, message, restores > 0);
     }
     messages.show(sessionId);
     if (payload.kind === "riziro_event") takeEvent(sessionId, payload.event);
