@@ -1,12 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { messageRow } from "../messages";
-import {
-  missingCapability,
-  normalizeCoreBaseUrl,
-  readInvitation,
-  writeInvitationLink,
-  type CoreInvitation,
-} from ".";
+import { missingCapability, normalizeCoreBaseUrl, readInvitation, writeInvitationLink, type CoreInvitation } from ".";
 
 describe("what a Core is capable of", () => {
   const manage = "resources.manage";
