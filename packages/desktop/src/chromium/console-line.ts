@@ -1,6 +1,6 @@
 import type { Protocol } from "devtools-protocol";
 import type { ConsoleLine } from "../runtime";
-import type { DevToolsEvent } from "../devtools";
+import type { DevToolsEvent, DevToolsSession } from "../devtools";
 
 const levels: Readonly<Record<string, ConsoleLine["level"]>> = {
   debug: "verbose",
@@ -34,6 +34,15 @@ export function consoleLineOf({ name, payload }: DevToolsEvent): ConsoleLine | u
     default:
       return undefined;
   }
+}
+
+/** The page keeps every object that it tells of alive, until whoever heard it lets go. */
+export function letGoOfLogged({ name, payload }: DevToolsEvent, session: DevToolsSession): void {
+  const hasObjects =
+    (name === "Runtime.consoleAPICalled" && payload.args.some(({ objectId }) => objectId)) ||
+    (name === "Log.entryAdded" && payload.entry.args) ||
+    name === "Runtime.exceptionThrown";
+  if (hasObjects) session.tell("Runtime.releaseObjectGroup", { objectGroup: "console" });
 }
 
 function textOf(value: Protocol.Runtime.RemoteObject): string {

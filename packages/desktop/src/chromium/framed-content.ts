@@ -1,6 +1,7 @@
 import type { Release } from "../runtime";
 import type { DevToolsEvent } from "../devtools";
 import { framedKeysScript, pressedAgain } from "./browser-keys";
+import { letGoOfLogged } from "./console-line";
 import { attachToFrames, tellOfCrash } from "./frame-processes";
 import type { PageTarget } from "./page-arrivals";
 
@@ -64,6 +65,7 @@ export function keepFramedContent(page: PageTarget, { onFrameEvent, onLink }: Fr
       frames.delete(payload.sessionId);
     } else if (framed) {
       onFrameEvent(event);
+      letGoOfLogged(event, pipe.session(sessionId!));
       if (name === "Inspector.targetCrashed") tellOfCrash(pipe.session(page.sessionId), framed.frameId);
       if (name === "Runtime.bindingCalled" && payload.name === linkBinding) onLink(payload.payload);
       if (name === "Runtime.bindingCalled" && payload.name === keyBinding) {

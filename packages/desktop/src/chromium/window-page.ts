@@ -1,6 +1,6 @@
 import type { ConsoleLine } from "../runtime";
 import { browserKeysScript } from "./browser-keys";
-import { consoleLineOf } from "./console-line";
+import { consoleLineOf, letGoOfLogged } from "./console-line";
 import { createCrashLimit } from "./crash-limit";
 import type { DevToolsEvent } from "../devtools";
 import { answerFileChooser, type AskedFiles } from "./file-chooser";
@@ -124,16 +124,11 @@ export function createWindowPage(target: PageTarget, options: WindowPageOptions)
       leaveReasons.note(event);
       const line = consoleLineOf(event);
       if (line && isOurs) options.onConsole(line);
+      letGoOfLogged(event, session);
       const { name, payload } = event;
       switch (name) {
         case "Runtime.bindingCalled":
           if (payload.name === watchBinding) options.onMessage(JSON.parse(payload.payload) as WatchMessage);
-          return;
-        case "Runtime.consoleAPICalled":
-          // The page keeps every logged object alive for us otherwise.
-          if (payload.args.some(({ objectId }) => objectId)) {
-            session.tell("Runtime.releaseObjectGroup", { objectGroup: "console" });
-          }
           return;
         case "Page.frameNavigated":
           if (payload.frame.parentId) return;
