@@ -152,6 +152,7 @@ test("a picture is made, changed, and still there after a restart", async ({ sta
   await page.getByRole("button", { name: "xAI Grok Imagine" }).click();
   await page.getByLabel("xAI API Key", { exact: true }).waitFor();
   await page.getByRole("button", { name: "OpenAI Images" }).click();
+  await page.getByLabel("OpenAI API Key", { exact: true }).waitFor();
   await page.getByRole("button", { name: "接口地址和模型" }).click();
   await page.getByLabel("接口地址", { exact: true }).fill(`${service.url}/v1/`);
   await page.getByLabel("OpenAI API Key", { exact: true }).fill(KEY);

@@ -14,13 +14,16 @@ test("a person lets their phone in by a code, and sends it away again", async ({
   await picture.waitFor();
   await page.getByText(/配对码 \d+ 秒后过期/).waitFor();
   const code = scan((await picture.getAttribute("src"))!);
-  const phone = await connect(await pair(code, atHome(code), "我的手机"), atHome(code));
+  const known = await pair(code, atHome(code), "我的手机");
+  const phone = await connect(known, atHome(code));
   expect((await phone.command<{ channels: object[] }>("list_channels")).channels).toHaveLength(1);
 
   await page.getByRole("button", { name: "撤销 我的手机 的配对" }).click();
   await page.getByRole("button", { name: "撤销配对" }).click();
   await page.getByText("暂无配对设备").waitFor();
   expect(await phone.ended()).toBe("4001 unauthorized");
+  await expect(connect(known, atHome(code))).rejects.toThrow("authentication failed");
+  await page.getByText("它没有有效的授权，请重新扫码配对。").waitFor();
 });
 
 test.skipIf(process.platform !== "linux")(

@@ -2,8 +2,6 @@
 import { isInvitationDuration, writeInvitationLink, type CoreInvitation, type CoreSharing } from "@riziro/shared/core";
 import type { CoreTargetManager } from "./targets";
 
-export type Sharing = ReturnType<typeof createSharing>;
-
 const NOBODY = { isPossible: false, isEnabled: false, bindings: [] };
 
 export function createSharing({

@@ -4,7 +4,6 @@ export * from "./chat-thinking";
 export * from "./effort-levels";
 export {
   lowestEffortWireValue,
-  normalizeReasoningLevel,
   type EffortMap,
   type EncodingKind,
   type ReasoningEncoding,

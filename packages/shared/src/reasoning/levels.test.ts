@@ -5,7 +5,7 @@ import { resolveAnthropicThinkingPolicy } from "./anthropic-thinking";
 import { chatProtocolOf, hasThinkingSwitch } from "./chat-thinking";
 import { buildReasoningCapability, type ReasoningCatalogEntry } from "./capability";
 import { REASONING_MODEL_FAMILIES } from "./model-families";
-import { lowestEffortWireValue, normalizeReasoningLevel } from "./reasoning-profile";
+import { lowestEffortWireValue } from "./reasoning-profile";
 import { resolveReasoningProfile } from "./resolve";
 
 function profileOf(modelId: string, transport: WireProtocol = "anthropic-messages") {
@@ -24,11 +24,6 @@ test.each([
   ["glm-4.6", "max", "high"],
 ] as const)("%s uses for the level %s the level %s", (modelId, wanted, used) => {
   expect(profileOf(modelId).normalize(wanted)).toBe(used);
-});
-
-test("a stored text that is no level is not written into a request", () => {
-  expect(normalizeReasoningLevel(profileOf("claude-opus-5"), "ultra")).toBeNull();
-  expect(normalizeReasoningLevel(profileOf("claude-opus-5"), null)).toBeNull();
 });
 
 test("every level that a profile offers can be written in each of its protocols", () => {

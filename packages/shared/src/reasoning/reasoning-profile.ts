@@ -1,5 +1,5 @@
 import type { WireProtocol } from "../providers";
-import { EFFORT_LEVELS, isEffortLevel, nearestLevel, type EffortLevel } from "./effort-levels";
+import { EFFORT_LEVELS, nearestLevel, type EffortLevel } from "./effort-levels";
 
 /**
  * The provider's own names of the levels. Null: the models have no such level. Without an entry a level goes by its own
@@ -40,11 +40,6 @@ export interface ReasoningProfile {
 export function reasoningProfile(profile: Omit<ReasoningProfile, "normalize">): ReasoningProfile {
   const { levels, defaultLevel } = profile;
   return { ...profile, normalize: (level) => (level ? nearestLevel(levels, level) : defaultLevel) };
-}
-
-/** The level to write into a request, or null when none was chosen or the stored text is no level. */
-export function normalizeReasoningLevel(profile: ReasoningProfile, level: unknown): EffortLevel | null {
-  return isEffortLevel(level) ? profile.normalize(level) : null;
 }
 
 /** What makes a model answer soonest, for titles and other small requests. */

@@ -2,7 +2,7 @@ export * from "../providers/agent-runtime";
 export { removeTaggedBlocks, stripContextBlocks } from "./context-blocks";
 export * from "./delegation-tree";
 export { canSwitchAgentRuntime, describeChannelRuntimeMismatch } from "./runtime-choice";
-export { normalizeAgentSessionRecord, type AgentSessionProjection } from "./session-projection";
+export { normalizeAgentSessionRecord } from "./session-projection";
 export * from "./session-record";
 export { unsavedText } from "./unsaved-text";
 export { haveSameEffect, withIncluded } from "./rewind-effect";

@@ -4,8 +4,6 @@ import { normalizeAgentRuntime } from "../providers/agent-runtime";
 import { canSwitchAgentRuntime } from "./runtime-choice";
 import type { AgentSessionRecord, AgentSessionRuntimeState } from "./session-record";
 
-export type AgentSessionProjection = ReturnType<typeof normalizeAgentSessionRecord>;
-
 /**
  * The session as windows and Cores get it: every field is there, in this order, and nothing of what the engines keep.
  */

@@ -16,7 +16,7 @@ export type TraceAction =
   | "script"
   | "screenshot";
 
-export type Trace = (action: TraceAction, summary: string, status?: BrowserTraceEntry["status"]) => void;
+type Trace = (action: TraceAction, summary: string, status?: BrowserTraceEntry["status"]) => void;
 
 const MOST_ENTRIES = 100;
 const SHOWN_ENTRIES = 30;
