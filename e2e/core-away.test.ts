@@ -74,3 +74,33 @@ test("plans that are written while a Core is silent, dead or replaced by another
   const stored = await page.evaluate(() => window.desktopAPI.listAutomations());
   expect(stored.map(({ prompt }) => prompt)).toEqual(["数一数文件"]);
 });
+
+test("what saves itself is saved with the Core that the window leaves, and never with the next one", async ({
+  startAgent,
+}) => {
+  const { page } = await startAgent({ onCore: true });
+  const turnTo = async (name: string) => {
+    await page.getByRole("button", { name: /^当前内核/ }).click();
+    await page.getByRole("group", { name: "切换 Core" }).getByRole("button", { name }).click();
+    await page.getByRole("button", { name: `当前内核：${name}` }).waitFor();
+    await page.keyboard.press("Escape");
+  };
+  await page.getByRole("button", { name: "我的画像" }).click();
+  await page.getByRole("textbox", { name: "职业与角色" }).fill("写在工作室的话");
+  await turnTo("Desktop");
+  const role = page.getByRole("textbox", { name: "职业与角色" });
+  await expect.poll(() => role.inputValue()).toBe("");
+  await turnTo("工作室");
+  await expect.poll(() => role.inputValue()).toBe("写在工作室的话");
+
+  await page.getByRole("button", { name: "定时任务", exact: true }).click();
+  await page.getByRole("button", { name: "新建定时任务" }).first().click();
+  await page.getByRole("textbox", { name: "任务描述" }).click();
+  await page.keyboard.type("数一数文件");
+  await turnTo("Desktop");
+  const prompts = () =>
+    page.evaluate(async () => (await window.desktopAPI.listAutomations()).map(({ prompt }) => prompt));
+  expect(await prompts()).toEqual([]);
+  await turnTo("工作室");
+  expect(await prompts()).toEqual(["数一数文件"]);
+});

@@ -52,7 +52,9 @@ test("a new connection to a Core reads what its sessions have anew, and the rest
   const [ofSession, own] = [vi.fn(async () => "a"), vi.fn(async () => "b")];
   const ends = [follow(ofSession, { isOfSession: true }), follow(own)];
   await Promise.resolve();
-  readWhatIsMissing();
+  readWhatIsMissing({ hasSameSessions: true });
+  expect([ofSession.mock.calls.length, own.mock.calls.length]).toEqual([2, 1]);
+  readWhatIsMissing({ hasSameSessions: false });
   expect([ofSession.mock.calls.length, own.mock.calls.length]).toEqual([2, 1]);
   ends.forEach(({ end }) => end());
 });

@@ -11,10 +11,14 @@ interface HostValue<Value> {
   failed?(error: unknown): void;
 }
 
-const followers = new Set<() => void>();
+const followers = new Set<(hasSameSessions: boolean) => void>();
 
-/** There is a new connection to whoever serves the window: what could not be read, or heard of, is read now. */
-export const readWhatIsMissing = (): void => followers.forEach((readIfMissing) => readIfMissing());
+/**
+ * There is a new connection to whoever serves the window: what could not be read, or heard of, is read now. Another Core knows
+ * nothing of the sessions that are still shown for a moment.
+ */
+export const readWhatIsMissing = ({ hasSameSessions }: { hasSameSessions: boolean }): void =>
+  followers.forEach((readIfMissing) => readIfMissing(hasSameSessions));
 
 /**
  * Loads a value from the host and follows its changes; returns the end of it. An answer that a push has overtaken is
@@ -48,7 +52,7 @@ export function followHost<Value>({ load, subscribe, take, name, failed, isOfSes
   const onLine = ({ detail }: WindowEventMap["riziro:line"]) => {
     if (detail.connected && (isMissing || !detail.isComplete)) reload();
   };
-  const readIfMissing = () => void ((isMissing || isOfSession) && reload());
+  const readIfMissing = (hasSameSessions: boolean) => void ((isOfSession ? hasSameSessions : isMissing) && reload());
   window.addEventListener("riziro:line", onLine);
   followers.add(readIfMissing);
   reload();

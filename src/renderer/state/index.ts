@@ -59,7 +59,7 @@ export * from "./tabs/split-groups";
 export * from "./tabs/tab-atoms";
 export * from "./tabs/tab-record";
 export * from "./tabs/work-surfaces";
-export { openTerminal, toggleTerminal } from "./terminals/open-terminal";
+export { noTerminalReasonAtom, openTerminal, toggleTerminal } from "./terminals/open-terminal";
 export { TerminalTabsReconciler } from "./terminals/terminal-tabs-reconciler";
 export { canLeaveAtom, dropOutside, moveSessionHere, moveToMainWindow, moveToNewWindow } from "./window/move-session";
 export * from "./window/window-atoms";

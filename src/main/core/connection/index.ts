@@ -1,5 +1,5 @@
 /** A connection to one Core: who it is, what it can do, requests, and its events as long as somebody works with it. */
-import { messageOf } from "@riziro/shared";
+import { isRecord, messageOf } from "@riziro/shared";
 import { CORE_PROTOCOL_VERSION, LENDS_DESKTOP, OLDEST_CORE_VERSION, type CoreIdentity } from "@riziro/shared/core";
 import type { CoreClient } from "../selection";
 import { createDesktopHost } from "./desktop-host";
@@ -21,12 +21,19 @@ export interface CoreConnection extends CoreClient {
 }
 
 const CONNECT_MS = 10_000;
+const NO_CORE = "这个地址不是 Core";
 const CLOSED = "远程 Core 连接已关闭";
 
 /** Asks who is there, and refuses another one than expected. */
 export async function identifyCore(way: CoreWay, expectedCoreId?: string): Promise<CoreIdentity> {
-  const identity = await createCoreRequests(way).identity(CONNECT_MS);
-  const { protocolVersion, version, coreId } = identity ?? {};
+  const identity = await createCoreRequests(way)
+    .identity(CONNECT_MS)
+    .catch((error: unknown) => {
+      throw error instanceof CoreClientError && error.status === 404 ? new CoreClientError(NO_CORE, 404) : error;
+    });
+  // Some other server's page.
+  if (!isRecord(identity)) throw new CoreClientError(NO_CORE);
+  const { protocolVersion, version, coreId } = identity;
   if (protocolVersion !== CORE_PROTOCOL_VERSION) throw new Error(`Core 协议版本不兼容: ${protocolVersion}`);
   if (!version || version.localeCompare(OLDEST_CORE_VERSION, "en", { numeric: true }) < 0) {
     const found = version || "(未知)";

@@ -1,12 +1,10 @@
 import type { ExecutionEnvironment } from "@riziro/shared/messages";
-import { useSetAtom } from "jotai";
 import { Plus, RefreshCw, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
-import { useAction } from "../../lib/use-action";
 import { useHostData } from "../../lib/use-host-data";
-import { leaveEditsAtom } from "../../state/main-view/unsaved-edits";
+import { useTurn } from "../../state/core-target/leave-target";
 import { AskingFirst } from "../../ui/asking-first";
 import { Badge } from "../../ui/badge";
 import { Button } from "../../ui/button";
@@ -22,8 +20,7 @@ export function EnvironmentsTab() {
   const { value: list, failure, isLoading, reload, show } = useHostData("执行环境", desktopAPI.listEnvironments);
   const [edited, setEdited] = useState<ExecutionEnvironment | "new" | null>(null);
   const [openingId, setOpeningId] = useState<string>();
-  const leaveEdits = useSetAtom(leaveEditsAtom);
-  const open = useAction("环境没能打开", async ({ id, name }: ExecutionEnvironment) => {
+  const open = useTurn("环境没能打开", async ({ id, name }: ExecutionEnvironment) => {
     setOpeningId(id);
     await desktopAPI.openEnvironment(id);
     toast.success(`已打开环境：${name}`);
@@ -68,7 +65,7 @@ export function EnvironmentsTab() {
             size="small"
             disabled={open.isBusy && openingId !== environment.id}
             isBusy={open.isBusy && openingId === environment.id}
-            onClick={() => leaveEdits(() => open.run(environment))}
+            onClick={() => open.run(environment)}
           >
             打开
           </Button>

@@ -1,12 +1,13 @@
-import { useAtomValue, useSetAtom } from "jotai";
+import { useAtomValue } from "jotai";
 import { CloudOff } from "lucide-react";
 import { useEffect, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
 import { currentTarget } from "../../state/core-target/core-rules";
 import { coreTargetStateAtom } from "../../state/core-target/core-target-atoms";
-import { leaveEditsAtom } from "../../state/main-view/unsaved-edits";
+import { useTurn } from "../../state/core-target/leave-target";
 import { Button } from "../../ui/button";
+import { Spinner } from "../../ui/spinner";
 
 /** A short interruption heals before anybody needs to know of it. */
 const patienceMs = 1500;
@@ -19,8 +20,7 @@ export function CoreAwayBar() {
   const isAway = target !== undefined && target.status !== "connected";
   const [isShown, setIsShown] = useState(false);
   const retry = useAction("还是连不上", select);
-  const leaveEdits = useSetAtom(leaveEditsAtom);
-  const goHome = useAction("没能切回本机", select);
+  const goHome = useTurn("没能切回本机", select);
 
   useEffect(() => {
     if (!isAway) return;
@@ -34,16 +34,21 @@ export function CoreAwayBar() {
   if (!isShown || !isAway) return null;
   const { lastError, reconnecting } = target.kind === "remote" ? target : { reconnecting: true };
   const name = target.kind === "remote" ? `「${target.name}」` : "这台电脑上的内核";
+  // It is started whenever it is missing.
+  const isStarting = target.kind === "local" && target.status === "connecting";
   return (
     <div
       role="status"
       className="flex min-h-10 flex-wrap items-center gap-x-3 gap-y-1 border-b border-border bg-warning-soft px-4 py-1 text-control"
     >
-      <CloudOff aria-hidden className="size-4 shrink-0 text-warning" />
+      <span className="flex shrink-0 text-warning *:size-4">{isStarting ? <Spinner /> : <CloudOff aria-hidden />}</span>
       <p className="min-w-0 flex-1 basis-64 wrap-anywhere">
-        <span className="font-medium">连不上{name}</span>
+        <span className="font-medium">
+          {isStarting ? "正在启动" : "连不上"}
+          {name}
+        </span>
         <span className="text-muted-foreground">
-          {lastError && `：${lastError}`}。{reconnecting ? "正在自动重试，" : ""}已输入的内容会保留。
+          {lastError && `：${lastError}`}。{reconnecting && !isStarting ? "正在自动重试，" : ""}已输入的内容会保留。
         </span>
       </p>
       {target.kind === "remote" && (
@@ -51,12 +56,7 @@ export function CoreAwayBar() {
           <Button size="small" isBusy={retry.isBusy} onClick={() => retry.run(target.id)}>
             立即重试
           </Button>
-          <Button
-            size="small"
-            kind="quiet"
-            isBusy={goHome.isBusy}
-            onClick={() => leaveEdits(() => goHome.run("local"))}
-          >
+          <Button size="small" kind="quiet" isBusy={goHome.isBusy} onClick={() => goHome.run("local")}>
             切回本机
           </Button>
         </>

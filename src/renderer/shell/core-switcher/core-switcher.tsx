@@ -1,11 +1,11 @@
 import type { CoreTarget } from "@riziro/shared";
-import { useAtomValue, useSetAtom } from "jotai";
+import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { canChoose, currentTarget, isCoreReady } from "../../state/core-target/core-rules";
 import { coreTargetStateAtom } from "../../state/core-target/core-target-atoms";
-import { leaveEditsAtom } from "../../state/main-view/unsaved-edits";
+import { isTurningAtom, leaveTarget } from "../../state/core-target/leave-target";
 import { openSettingsAtom, shownConnectionAtom } from "../../state/settings/settings-dialog";
 import { IconButton } from "../../ui/icon-button";
 import { Popover } from "../../ui/popover";
@@ -17,30 +17,33 @@ export function CoreSwitcher() {
   const state = useAtomValue(coreTargetStateAtom);
   const openSettings = useSetAtom(openSettingsAtom);
   const showConnection = useSetAtom(shownConnectionAtom);
-  const leave = useSetAtom(leaveEditsAtom);
+  const store = useStore();
+  const isBusy = useAtomValue(isTurningAtom);
   const [isOpen, setIsOpen] = useState(false);
-  const [isBusy, setIsBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const current = currentTarget(state);
   if (!current) return null;
 
   async function select(target: CoreTarget): Promise<void> {
-    if (isBusy || !canChoose(state, target)) return;
-    setIsBusy(true);
     setError(null);
     try {
       await desktopAPI.selectCoreTarget(target.id);
     } catch (reason) {
       setError(failureText(reason) || "连接未完成，请重试。");
-    } finally {
-      setIsBusy(false);
     }
+  }
+
+  function choose(target: CoreTarget): void {
+    if (isBusy || !canChoose(state, target)) return;
+    // The one in use is only tried again.
+    if (target.id === state.currentId) void select(target);
+    else leaveTarget(store, () => select(target));
   }
 
   const isFailing = current.status === "error" && state.startup !== "restoring";
   const dot = isCoreReady(state) ? "bg-success" : isFailing ? "bg-danger" : "bg-muted-foreground/50";
   return (
-    <span className="relative flex">
+    <span className="relative flex flex-col items-center">
       <Popover
         label="切换内核"
         side="right"
@@ -76,7 +79,7 @@ export function CoreSwitcher() {
           <CoreTargetStrip
             state={state}
             isBusy={isBusy}
-            onSelect={(target) => leave(() => void select(target))}
+            onSelect={choose}
             onManage={() => {
               setIsOpen(false);
               showConnection("core");
@@ -90,7 +93,16 @@ export function CoreSwitcher() {
           )}
         </div>
       </Popover>
-      <span aria-hidden className={`pointer-events-none absolute top-1 right-1 size-1.5 rounded-full ${dot}`} />
+      <span aria-hidden className={`pointer-events-none absolute top-1 right-2.5 size-1.5 rounded-full ${dot}`} />
+      {/* Who has windows on two machines sees at a glance which is which. */}
+      {current.kind === "remote" && (
+        <span
+          aria-hidden
+          className="pointer-events-none mt-0.5 line-clamp-2 w-11 text-center text-caption leading-tight wrap-anywhere text-primary"
+        >
+          {current.name}
+        </span>
+      )}
     </span>
   );
 }

@@ -9,9 +9,10 @@ import { aloud } from "../../lib/aloud";
 import { fileOfBase64 } from "../../lib/base64";
 import { desktopAPI } from "../../lib/desktop-api";
 import { activeMainViewAtom, coreTargetStateAtom, createAgentSession, createSession } from "../../state";
-import { leaveEditsAtom, openSession, type Store } from "../../state";
+import { openSession, type Store } from "../../state";
 import { sendWhenShown } from "../../state/agents";
 import { showAutomationAtom } from "../../state/automations/automations";
+import { leaveTarget } from "../../state/core-target/leave-target";
 import { showTodoAtom } from "../../state/planning/selected-todo";
 import { startTodoSession } from "../../state/planning/start-todo-session";
 import { pressShortcut } from "../../state/keys";
@@ -49,11 +50,9 @@ export function DesktopCalls() {
   return null;
 }
 
-/** Another Core has other things to show, so it is asked first what becomes of unsaved edits. */
 function workWith(store: Store, targetId: string, goOn = () => {}): void {
   if (store.get(coreTargetStateAtom).currentId === targetId) return goOn();
-  const select = async () => (await aloud("没能切换", desktopAPI.selectCoreTarget(targetId))) && goOn();
-  store.set(leaveEditsAtom, () => void select());
+  leaveTarget(store, async () => (await aloud("没能切换", desktopAPI.selectCoreTarget(targetId))) && goOn());
 }
 
 async function startQuickTask(store: Store, { mode, text, files }: QuickTask): Promise<void> {

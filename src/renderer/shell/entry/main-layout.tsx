@@ -4,6 +4,7 @@ import { disableDraggingForPen } from "../../lib/pen-guard";
 import { useAction } from "../../lib/use-action";
 import { Settings } from "../../settings/dialog/settings";
 import { StatusNotice } from "../../ui/status-notice";
+import { HeldTurn } from "../core-switcher/held-turn";
 import { CoreAwayBar } from "../core-switcher/core-away-bar";
 import { Sidebar } from "../sidebar";
 import {
@@ -17,6 +18,7 @@ import {
   toggleTerminal,
 } from "../../state";
 import { ownerAtom } from "../../state/core-target/core-target-atoms";
+import { isTurningAtom } from "../../state/core-target/leave-target";
 import { useShortcut } from "../../state/keys";
 import { mainViews } from "../../views/main-views";
 import { PlanningReminderStack } from "../../views/planning/reminders/reminder-stack";
@@ -31,6 +33,7 @@ export function MainLayout() {
   const mainView = useAtomValue(activeMainViewAtom);
   const page = mainViews.find(({ id }) => id === mainView);
   const owner = useAtomValue(ownerAtom);
+  const isTurning = useAtomValue(isTurningAtom);
   const store = useStore();
   useEffect(disableDraggingForPen, []);
   useShortcut("toggle-terminal", () => toggleTerminal(store));
@@ -41,7 +44,7 @@ export function MainLayout() {
       <div className="flex min-h-0 flex-1">
         <Sidebar />
         {page ? (
-          <main className={`${room} bg-card`}>
+          <main inert={isTurning} className={`${room} bg-card`}>
             {/* What stands there belongs to one owner, and would be saved to the next. */}
             <Suspense key={owner}>
               <page.Page />
@@ -54,6 +57,7 @@ export function MainLayout() {
       </div>
       <Settings />
       <PlanningReminderStack />
+      <HeldTurn />
     </div>
   );
 }

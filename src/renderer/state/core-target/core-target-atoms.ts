@@ -27,7 +27,9 @@ export function followCoreTarget(store: Store): () => void {
     take(state) {
       const before = store.get(coreTargetStateAtom);
       store.set(coreTargetStateAtom, state);
-      if (isCoreReady(state) && !isSameCore(before, state)) readWhatIsMissing();
+      if (isCoreReady(state) && !isSameCore(before, state)) {
+        readWhatIsMissing({ hasSameSessions: coreKey(before) === coreKey(state) });
+      }
     },
   });
 }

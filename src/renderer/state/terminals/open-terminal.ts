@@ -1,4 +1,7 @@
+import { isCoreSessionId } from "@riziro/shared/core-target";
+import { atom } from "jotai";
 import { flushSync } from "react-dom";
+import { toast } from "sonner";
 import type { Store } from "../core-target/core-target-atoms";
 import { focusHome } from "../keys";
 import { activateTab } from "../sessions/activate-tab";
@@ -6,6 +9,12 @@ import { openHere } from "../sessions/open-session";
 import { activeTabAtom, tabMruAtom, tabsAtom } from "../tabs/tab-atoms";
 import { isWorkTab, mruKeyOf, scratchTabId, type TabRecord } from "../tabs/tab-record";
 import { newTerminalTitle } from "./terminal-title";
+
+/** Why the session in front has no terminal, if it has none. */
+export const noTerminalReasonAtom = atom((get) => {
+  const isFarAway = isCoreSessionId(get(activeTabAtom)?.sessionId ?? "");
+  return isFarAway ? "这个会话在另一台设备上工作，终端只能打开这台电脑上的文件夹" : undefined;
+});
 
 /** Opens one more terminal beside a session; it begins where that works. */
 export function openTerminal(store: Store, sessionId: string): void {
@@ -21,6 +30,8 @@ export function openTerminal(store: Store, sessionId: string): void {
 
 /** One key leads from the conversation to its terminal, which opens when there is none, and back again. */
 export function toggleTerminal(store: Store): void {
+  const reason = store.get(noTerminalReasonAtom);
+  if (reason) return void toast.info(reason, { id: "no-terminal" });
   const active = store.get(activeTabAtom);
   const focused = document.activeElement?.closest<HTMLElement>("[data-terminal-id]");
   if (focused) {

@@ -1,17 +1,27 @@
 import { atom } from "jotai";
-import type { Store } from "../core-target/core-target-atoms";
+import { currentTarget } from "../core-target/core-rules";
+import { coreTargetStateAtom, type Store } from "../core-target/core-target-atoms";
 import { activeTabIdAtom, tabsAtom } from "../tabs/tab-atoms";
 import { isMainWindowAtom, windowBootstrapAtom } from "./window-atoms";
+
+/** The Core on another machine with which this window works. */
+export const coreNameAtom = atom((get) => {
+  const target = currentTarget(get(coreTargetStateAtom));
+  return target?.kind === "remote" ? target.name : undefined;
+});
 
 const ownTitleAtom = atom((get) => {
   if (!get(windowBootstrapAtom) || get(isMainWindowAtom)) return undefined;
   return get(tabsAtom).find(({ id }) => id === get(activeTabIdAtom))?.title;
 });
 
-/** A window beside the main one is named after what it shows, so that it can be told apart in the taskbar. */
+/** A window is named after what it shows, beside the main one, and where that is, so that it is told apart in the taskbar. */
 export function nameWindow(store: Store): () => void {
   const usualTitle = document.title;
-  const follow = () => void (document.title = store.get(ownTitleAtom) ?? usualTitle);
+  const titleAtom = atom((get) =>
+    [get(ownTitleAtom) ?? usualTitle, get(coreNameAtom)].filter((part) => part !== undefined).join(" · "),
+  );
+  const follow = () => void (document.title = store.get(titleAtom));
   follow();
-  return store.sub(ownTitleAtom, follow);
+  return store.sub(titleAtom, follow);
 }

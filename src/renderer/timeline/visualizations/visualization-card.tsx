@@ -8,8 +8,8 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { useAction } from "../../lib/use-action";
 import { useHostData } from "../../lib/use-host-data";
-import { useOnLeaving } from "../../lib/use-on-leaving";
 import { addToComposer } from "../../state/agents";
+import { useLastSave } from "../../state/core-target/leave-target";
 import { Button } from "../../ui/button";
 import { IconButton } from "../../ui/icon-button";
 import { StatusNotice } from "../../ui/status-notice";
@@ -204,7 +204,10 @@ function useSavedState(sessionId: string, id: string, revision: string) {
     pending.current = undefined;
     await save?.();
   }
-  useOnLeaving(() => void now());
+  useLastSave(async () => {
+    await now();
+    return true;
+  });
   return {
     now,
     soon(state: ViewState) {

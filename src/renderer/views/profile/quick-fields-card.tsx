@@ -2,7 +2,7 @@ import { Check } from "lucide-react";
 import { useState } from "react";
 import { failureText } from "../../lib/failure-text";
 import { createLatestValueQueue } from "../../lib/latest-value-queue";
-import { useOnLeaving } from "../../lib/use-on-leaving";
+import { useLastSave } from "../../state/core-target/leave-target";
 import { Spinner } from "../../ui/spinner";
 import { TextField } from "../../ui/text-field";
 import { ProfileCard } from "./profile-card";
@@ -51,9 +51,12 @@ function Row({ field, isFirst, stored, onSave }: RowProps) {
 
   const [queue] = useState(() => createLatestValueQueue(onSave));
 
-  async function commit(): Promise<void> {
-    if (typed === null) return;
-    if (typed.trim() === stored && !queue.hasPending()) return setTyped(null);
+  async function commit(): Promise<boolean> {
+    if (typed === null) return true;
+    if (typed.trim() === stored && !queue.hasPending()) {
+      setTyped(null);
+      return true;
+    }
     queue.replace(typed);
     setState("saving");
     try {
@@ -61,12 +64,14 @@ function Row({ field, isFirst, stored, onSave }: RowProps) {
       setState("saved");
       // What is being typed by now is saved when the field is left again.
       setTyped((now) => (now === typed ? null : now));
+      return true;
     } catch (error) {
       console.error(`[我的画像] 保存“${label}”失败:`, failureText(error));
       setState("error");
+      return false;
     }
   }
-  useOnLeaving(() => void commit());
+  useLastSave(commit);
   return (
     <div className="flex min-w-0 flex-col gap-1.5">
       <div className="flex items-center gap-2 text-control">

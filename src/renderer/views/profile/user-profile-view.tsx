@@ -1,7 +1,8 @@
-import { useSetAtom } from "jotai";
+import { useSetAtom, useStore } from "jotai";
 import { useState } from "react";
 import { useHostData } from "../../lib/use-host-data";
 import { activeMainViewAtom } from "../../state";
+import { ownerAtom } from "../../state/core-target/core-target-atoms";
 import { Button } from "../../ui/button";
 import { StatusNotice } from "../../ui/status-notice";
 import { FullScreenBody, FullScreenFrame, FullScreenHeader } from "../frame";
@@ -56,9 +57,15 @@ function ProfileCards({ data }: { data: ProfileData }) {
   const [changed, setChanged] = useState<Partial<ProfileContents>>({});
   const contents = { ...data.contents, ...changed };
   const values = fieldValues(contents);
+  const store = useStore();
+  const [owner] = useState(() => store.get(ownerAtom));
 
   async function change(path: ProfileTopic, edit: (text: string) => string): Promise<void> {
-    const text = await changeMemoryTopic(path, edit);
+    const text = await changeMemoryTopic(path, (stored) => {
+      // What was read on one machine is not written on another.
+      if (store.get(ownerAtom) !== owner) throw new Error("窗口已切换到另一台内核，这里的修改没有保存");
+      return edit(stored);
+    });
     setChanged((now) => ({ ...now, [path]: text }));
   }
   return (

@@ -1,6 +1,6 @@
-import { useStore } from "jotai";
+import { useAtomValue, useStore } from "jotai";
 import { SquareTerminal } from "lucide-react";
-import { toggleTerminal } from "../../state";
+import { noTerminalReasonAtom, toggleTerminal } from "../../state";
 import { shortcutOf } from "../../state/keys";
 import { IconButton } from "../../ui/icon-button";
 
@@ -8,10 +8,12 @@ import { IconButton } from "../../ui/icon-button";
 export function TerminalButton() {
   const store = useStore();
   const { name, text } = shortcutOf("toggle-terminal");
+  const reason = useAtomValue(noTerminalReasonAtom);
   return (
     <IconButton
       label={name}
-      tooltip={text ? `${name} (${text})` : name}
+      aria-disabled={reason !== undefined || undefined}
+      tooltip={reason ?? (text ? `${name} (${text})` : name)}
       tooltipSide="bottom"
       icon={<SquareTerminal />}
       onClick={() => toggleTerminal(store)}

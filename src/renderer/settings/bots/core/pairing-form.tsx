@@ -1,9 +1,7 @@
-import { useSetAtom } from "jotai";
 import { useState } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
-import { useAction } from "../../../lib/use-action";
-import { leaveEditsAtom } from "../../../state/main-view/unsaved-edits";
+import { useTurn } from "../../../state/core-target/leave-target";
 import { FormDialog } from "../../../ui/form-dialog";
 import { SettingRow } from "../../../ui/setting-row";
 import { Switch } from "../../../ui/switch";
@@ -15,8 +13,7 @@ export function PairingForm({ onClose }: { onClose(): void }) {
   const [invitation, setInvitation] = useState("");
   const [hasTunnel, setHasTunnel] = useState(false);
   const [tunnelUrl, setTunnelUrl] = useState("");
-  const leaveEdits = useSetAtom(leaveEditsAtom);
-  const pair = useAction("没能连接", async () => {
+  const pair = useTurn("没能连接", async () => {
     const tunnel = hasTunnel ? tunnelUrl.trim() : "";
     await desktopAPI.pairAndSelectCoreInvitation(invitation.trim(), ...(tunnel ? [tunnel] : []));
     toast.success("已连接并使用此设备。");
@@ -31,7 +28,7 @@ export function PairingForm({ onClose }: { onClose(): void }) {
       submitLabel="连接并使用"
       canSubmit={invitation.trim() !== "" && (!hasTunnel || tunnelUrl.trim() !== "")}
       isBusy={pair.isBusy}
-      onSubmit={() => leaveEdits(pair.run)}
+      onSubmit={pair.run}
     >
       <div className="flex flex-col gap-4">
         <TextArea label="邀请" placeholder="riziro://…" value={invitation} onChange={setInvitation} />

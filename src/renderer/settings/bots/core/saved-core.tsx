@@ -1,11 +1,10 @@
 import type { CoreTargetEndpoint, RemoteCoreTarget } from "@riziro/shared";
-import { useSetAtom } from "jotai";
 import { MoreHorizontal } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
-import { leaveEditsAtom } from "../../../state/main-view/unsaved-edits";
+import { useTurn } from "../../../state/core-target/leave-target";
 import { AskingFirst } from "../../../ui/asking-first";
 import { Badge } from "../../../ui/badge";
 import { Button } from "../../../ui/button";
@@ -24,8 +23,7 @@ interface SavedCoreProps {
 /** One Core, with the addresses under which it can be reached. */
 export function SavedCore({ core, isCurrent, onEdit }: SavedCoreProps) {
   const { id, name, endpoints, expiresAt } = core;
-  const leaveEdits = useSetAtom(leaveEditsAtom);
-  const use = useAction("没能切换", async () => void (await desktopAPI.selectCoreTarget(id)));
+  const use = useTurn("没能切换", () => desktopAPI.selectCoreTarget(id));
   const details = [
     isCurrent ? (core.status === "connected" ? "正在使用" : "正在使用，但连不上") : undefined,
     core.version && `版本 ${core.version}`,
@@ -38,7 +36,7 @@ export function SavedCore({ core, isCurrent, onEdit }: SavedCoreProps) {
       actions={
         <>
           {!isCurrent && (
-            <Button size="small" isBusy={use.isBusy} onClick={() => leaveEdits(use.run)}>
+            <Button size="small" isBusy={use.isBusy} onClick={use.run}>
               切换到它
             </Button>
           )}
@@ -57,7 +55,12 @@ export function SavedCore({ core, isCurrent, onEdit }: SavedCoreProps) {
             action={async () => void (await desktopAPI.removeCoreTarget(id))}
           >
             {(ask) => (
-              <Button size="small" kind="quiet" tone="danger" onClick={ask}>
+              <Button
+                size="small"
+                kind="quiet"
+                tone="danger"
+                onClick={() => (isCurrent ? toast.info("请先切回本机，再移除此连接") : ask())}
+              >
                 移除
               </Button>
             )}

@@ -1,9 +1,11 @@
 import type { PlanningCalendarEvent } from "@riziro/shared/messages";
 import { useAtomValue, useSetAtom } from "jotai";
-import { useEffect, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
+import { useSaves } from "../../../lib/use-saves";
 import { connectionAtom } from "../../../state/core-target/core-target-atoms";
+import { useLastSave } from "../../../state/core-target/leave-target";
 import { calendarEventsAtom } from "../../../state/planning/planning-lists";
 import { Button } from "../../../ui/button";
 import { Confirmation } from "../../../ui/confirmation";
@@ -52,35 +54,45 @@ export function CalendarEventEditor({ event, onDelete, onClose }: CalendarEventE
     else adopt(event);
   }
 
-  const canSave =
-    isChanged && !hasConflict && !isSaving && connection !== null && isComplete(draft) && attempt !== failed;
+  /** Known as soon as it is stored: the editor may have gone by then, with more to save. */
+  const basedOn = useRef(base.updatedAt);
+  useEffect(() => void (basedOn.current = base.updatedAt), [base]);
+  async function save(its: CalendarEventDraft): Promise<void> {
+    setIsSaving(true);
+    try {
+      const saved = await desktopAPI.updateCalendarEvent({
+        ...inputOf(its),
+        id: event.id,
+        expectedUpdatedAt: basedOn.current,
+      });
+      if (!saved) throw new Error("日程不存在");
+      basedOn.current = saved.updatedAt;
+      setBase({ draft: its, updatedAt: saved.updatedAt });
+      setFailed("");
+      setEvents((all) => all.map((each) => (each.id === saved.id ? saved : each)).sort(byStart));
+    } catch (error) {
+      if (failureText(error) === CONFLICT) setHasConflict(true);
+      else {
+        console.error("[日程] 保存失败:", error);
+        setFailed(attempt);
+      }
+      throw error;
+    } finally {
+      setIsSaving(false);
+    }
+  }
+  const saved = useSaves(save);
+  const commit = () => saved(draft);
+  const isWhole = isChanged && !hasConflict && isComplete(draft);
+  const canSave = isWhole && !isSaving && connection !== null && attempt !== failed;
+  const saveSoon = useEffectEvent(commit);
   useEffect(() => {
     if (!canSave) return;
-    const save = async () => {
-      setIsSaving(true);
-      const its = JSON.parse(text) as CalendarEventDraft;
-      try {
-        const saved = await desktopAPI.updateCalendarEvent({
-          ...inputOf(its),
-          id: event.id,
-          expectedUpdatedAt: base.updatedAt,
-        });
-        if (!saved) throw new Error("日程不存在");
-        setBase({ draft: its, updatedAt: saved.updatedAt });
-        setFailed("");
-        setEvents((all) => all.map((each) => (each.id === saved.id ? saved : each)).sort(byStart));
-      } catch (error) {
-        if (failureText(error) === CONFLICT) setHasConflict(true);
-        else {
-          console.error("[日程] 保存失败:", error);
-          setFailed(attempt);
-        }
-      }
-      setIsSaving(false);
-    };
-    const timer = setTimeout(() => void save(), SAVE_DELAY_MS);
+    const timer = setTimeout(() => void saveSoon(), SAVE_DELAY_MS);
     return () => clearTimeout(timer);
-  }, [canSave, attempt, text, event.id, base.updatedAt, setEvents]);
+  }, [canSave, attempt]);
+  const isGivenUp = useRef(false);
+  useLastSave(async () => !isWhole || isGivenUp.current || commit());
 
   const state = hasConflict
     ? "此日程已在其他窗口更新"
@@ -120,7 +132,10 @@ export function CalendarEventEditor({ event, onDelete, onClose }: CalendarEventE
         title="有未保存的日程修改，确定关闭吗？"
         description="刚才的修改还没有保存。"
         confirmLabel="关闭"
-        onConfirm={onClose}
+        onConfirm={() => {
+          isGivenUp.current = true;
+          onClose();
+        }}
         onCancel={() => setIsLeaving(false)}
       />
     </PlanningDrawer>

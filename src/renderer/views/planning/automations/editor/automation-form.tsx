@@ -1,16 +1,18 @@
 import type { Automation } from "@riziro/shared/messages";
 import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { ArrowLeft, Play } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../../../lib/desktop-api";
 import { failureText } from "../../../../lib/failure-text";
 import { useAction } from "../../../../lib/use-action";
+import { useSaves } from "../../../../lib/use-saves";
 import { UnsavedEditsGuard } from "../../../../controls/unsaved-edits-guard";
 import { MarkdownRichEditor } from "../../../../markdown-editor";
 import { agentDefaultsAtom, currentWorkspaceIdAtom } from "../../../../state/agents";
 import { automationEditorAtom, automationsAtom } from "../../../../state/automations/automations";
 import { connectionAtom, ownerAtom } from "../../../../state/core-target/core-target-atoms";
+import { useLastSave } from "../../../../state/core-target/leave-target";
 import { leaveEditsAtom } from "../../../../state/main-view/unsaved-edits";
 import { todayAtom } from "../../../../state/planning/today";
 import { Button } from "../../../../ui/button";
@@ -87,51 +89,45 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
     setDraft(withForeignChanges(draft, base.draft, theirs));
     setBase({ draft: withForeignChanges(base.draft, base.draft, theirs), updatedAt: automation.updatedAt });
   }
-  const latest = useRef(toStore);
-  useEffect(() => void (latest.current = toStore));
 
-  /** Answers the automation's id. */
-  async function save(): Promise<string | undefined> {
-    const current = latest.current;
+  /** Known as soon as it is stored: the form may have gone by then, with more to save. */
+  const id = useRef(draft.id);
+  async function save(current: AutomationDraft): Promise<void> {
     setIsSaving(true);
     try {
-      const stored: Automation | null = current.id
-        ? await desktopAPI.updateAutomation(buildAutomationUpdateInput(current, current.id))
+      const stored: Automation | null = id.current
+        ? await desktopAPI.updateAutomation(buildAutomationUpdateInput(current, id.current))
         : await desktopAPI.createAutomation({ ...buildAutomationCreateInput(current), operationId });
       if (!stored) throw new Error("定时任务已不存在");
       // An earlier try may have come through unheard: then that one is stored, and what was written since is a change.
-      const isEarlier = !current.id && failed !== null;
+      const isEarlier = !id.current && failed !== null;
       const known = isEarlier ? withForeignChanges(current, current, normalizeAutomationDraft(stored)) : current;
+      id.current = stored.id;
       change({ id: stored.id });
       setBase({ draft: { ...known, id: stored.id }, updatedAt: stored.updatedAt });
       setFailed(null);
       setIsFresh(true);
-      return stored.id;
     } catch (error) {
-      // The window works with another Core by now. The one that has got it cannot say so here any more.
-      if (store.get(ownerAtom) !== owner) return undefined;
       setFailed(attempt);
-      toast.error("保存失败", { description: failureText(error) });
-      return undefined;
+      // The window may work with another Core by now. The one that has got it cannot say so here any more.
+      if (store.get(ownerAtom) === owner) toast.error("保存失败", { description: failureText(error) });
+      throw error;
     } finally {
       setIsSaving(false);
     }
   }
+  const saved = useSaves(save);
+  const commit = () => saved(toStore);
   const isAway = connection === null;
   const canSave = isChanged && !isSaving && !isAway && canBeStored(draft) && attempt !== failed;
-  const saveNow = useRef(save);
-  const saveLast = useRef(() => {});
-  useEffect(() => {
-    saveNow.current = save;
-    saveLast.current = () => canSave && store.get(ownerAtom) === owner && void save();
-  });
-  // Whoever goes to another page, by whatever way, keeps what they have just written.
-  useEffect(() => () => saveLast.current(), []);
+  const saveSoon = useEffectEvent(commit);
   useEffect(() => {
     if (!canSave) return;
-    const timer = setTimeout(() => void saveNow.current(), SAVE_DELAY_MS);
+    const timer = setTimeout(() => void saveSoon(), SAVE_DELAY_MS);
     return () => clearTimeout(timer);
   }, [canSave, attempt]);
+  // Of a Core that is away, the person has said what becomes of it.
+  useLastSave(async () => !isChanged || isAway || !canBeStored(draft) || commit());
   useEffect(() => {
     if (!isFresh) return;
     const timer = setTimeout(() => setIsFresh(false), FRESH_MS);
@@ -140,9 +136,9 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
 
   const run = useAction("立即运行失败", async () => {
     if (missing.length > 0) return void toast.error(`请先补全：${missing.join("、")}`);
-    const id = isChanged ? await save() : draft.id;
-    if (!id) throw new Error("任务尚未创建");
-    await desktopAPI.runAutomationNow(id);
+    const isStored = !isChanged || (await commit());
+    if (!isStored || !id.current) throw new Error("任务尚未创建");
+    await desktopAPI.runAutomationNow(id.current);
     toast.success("已开始运行定时任务", {
       description: draft.bindToSession ? "任务将在指定会话中执行，忙碌时会排队。" : "可在运行记录里打开它的会话",
     });
@@ -158,11 +154,7 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
           : "idle";
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      <UnsavedEditsGuard
-        isDirty={isChanged && isAway && canBeStored(draft)}
-        save={async () => (await save()) !== undefined}
-        discard={() => {}}
-      />
+      <UnsavedEditsGuard isDirty={isChanged && isAway && canBeStored(draft)} save={commit} discard={() => {}} />
       <header className="flex flex-wrap items-center gap-3 pb-3">
         <Button kind="quiet" icon={<ArrowLeft />} onClick={() => leaveEdits(() => close(null))}>
           定时任务
