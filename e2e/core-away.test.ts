@@ -93,6 +93,7 @@ test("what saves itself is saved with the Core that the window leaves, and never
   await turnTo("工作室");
   await expect.poll(() => role.inputValue()).toBe("写在工作室的话");
 
+  await page.getByRole("button", { name: /^Todo，/ }).click();
   await page.getByRole("button", { name: "定时任务", exact: true }).click();
   await page.getByRole("button", { name: "新建定时任务" }).first().click();
   await page.getByRole("textbox", { name: "任务描述" }).click();

@@ -60,7 +60,8 @@ export function followCapabilities(store: Store): () => void {
       const isSeen = store.get(activeMainViewAtom) === "agent-skills" || !store.get(isMainWindowAtom);
       if (before && !isSeen) notifyWorkspaceConfigChanges(diffWorkspaceCapabilities(before, after));
     } catch (error) {
-      console.error("[AgentSettings] 读取工作区能力失败:", error);
+      // The window shows another workspace by now, or another Core's.
+      if (reading === newest) console.error("[AgentSettings] 读取工作区能力失败:", error);
     }
   }
 
