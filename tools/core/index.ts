@@ -127,12 +127,12 @@ export async function startCore(options: CoreOptions) {
       const granted = sharing.accept(body as never);
       return granted ? [200, granted] : [410, { error: "invitation is used up" }];
     }
-    if (found.route === "operation" && found.id === "sharing") {
+    const isOwner = request.headers.authorization === `Bearer ${token}`;
+    if (found.route === "operation" && found.id === "sharing" && isOwner) {
       return [200, { result: sharing.run(body.operation!, (body.args as unknown[] | undefined) ?? []) }];
     }
     if (found.route === "identity") return [200, who];
     const { operation, args: given = [] } = body as Partial<CoreOperation>;
-    const isOwner = request.headers.authorization === `Bearer ${token}`;
     if (found.id === "account" && operation && isOwner) {
       const work = accountOperations[operation];
       if (!work) throw new Error(`unsupported operation: ${operation}`);

@@ -1,11 +1,14 @@
+import { spawnSync } from "node:child_process";
 import { mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { HttpClient } from "@riziro/desktop/network";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { createLocalCore } from "./local-core";
 
-function start(work: string[]) {
+const nobody = () => Promise.reject(new Error("没有人回答"));
+
+function start(work: string[], send: () => Promise<unknown> = nobody) {
   const folder = mkdtempSync(join(tmpdir(), "local-core-"));
   const done: string[] = [];
   const ownership = {
@@ -16,7 +19,7 @@ function start(work: string[]) {
   const core = createLocalCore({
     layout: { configDir: folder, localCorePath: join(folder, "core.json"), logsDir: folder },
     ownership,
-    http: () => ({ send: () => Promise.reject(new Error("没有人回答")) }) as unknown as HttpClient,
+    http: () => ({ send }) as unknown as HttpClient,
     findProgram: () => {
       throw new Error("没有内核");
     },
@@ -45,4 +48,14 @@ test("data that a killed Core had is used only after all have heard that it has 
   };
   await core.appears();
   expect([isHeard, done]).toEqual([true, ["changed: true"]]);
+});
+
+test("who listens where a killed Core did is told nothing", async () => {
+  const asked = vi.fn(nobody);
+  const { core, ownership, localCorePath } = start([], asked);
+  const { pid } = spawnSync(process.execPath, ["--version"]);
+  writeFileSync(localCorePath, JSON.stringify({ version: 1, pid, port: 1, token: "t", coreId: "here" }));
+  ownership.isOurs = false;
+  await core.appears();
+  expect(asked).not.toHaveBeenCalled();
 });

@@ -7,7 +7,7 @@ import { closeSync, mkdirSync, openSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { HttpClient } from "@riziro/desktop/network";
-import type { ConfigLayout, RootOwnership } from "@riziro/session-store/root";
+import { isProcessAlive, type ConfigLayout, type RootOwnership } from "@riziro/session-store/root";
 import { messageOf } from "@riziro/shared";
 import type { CoreWay } from "./connection";
 import { createCoreRequests } from "./connection/requests";
@@ -60,7 +60,8 @@ export function createLocalCore(ports: LocalCorePorts) {
   /** What it has left behind says nothing: it has to answer. */
   async function find(): Promise<LocalCore | undefined> {
     const found = readDescriptor();
-    if (!found) return undefined;
+    // The port of a dead one may be a stranger's by now, who would be shown its token and told everything.
+    if (!found || !isProcessAlive(found.pid)) return undefined;
     const way = { http: ports.http(), baseUrl: `http://127.0.0.1:${found.port}`, token: found.token };
     try {
       const { coreId } = await createCoreRequests(way).identity(ANSWER_MS);
@@ -86,8 +87,12 @@ export function createLocalCore(ports: LocalCorePorts) {
       },
     });
     closeSync(log);
-    program.on("error", (error) => console.error("[Core] 本机内核无法启动:", error));
-    program.once("exit", () => (expectedUntil = 0));
+    const isGone = () => (expectedUntil = 0);
+    program.on("error", (error) => {
+      console.error("[Core] 本机内核无法启动:", error);
+      isGone();
+    });
+    program.once("exit", isGone);
     program.unref();
     return program;
   }

@@ -1,7 +1,6 @@
 /** Which places a page may see or change on whose behalf. Only real paths are ever compared. */
-import { tmpdir } from "node:os";
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
-import { isOfProcess, isWithin, personalFolders, realPathOf } from "@riziro/session-store/files";
+import { isOfProcess, isWithin, personalFolders, realPathOf, temporaryFolder } from "@riziro/session-store/files";
 import { findSecretPlaces, isServerSettings } from "@riziro/session-store/root";
 import { isRecord } from "@riziro/shared";
 import type { AgentWorkspace, FileAccess } from "@riziro/shared/messages";
@@ -130,9 +129,9 @@ export function createReach({ layout, homeDir, sessions, storageOf }: FilesPorts
   const shown = async (access?: unknown) =>
     checkOver([
       layout.agentWorkspacesDir,
-      join(tmpdir(), "riziro-preview"),
+      temporaryFolder("riziro-preview"),
       // Copies of files that lie with a Core.
-      join(tmpdir(), "riziro-core-host"),
+      temporaryFolder("riziro-core-host"),
       // Some programs know only the usual names.
       ...Object.entries(await personalFolders(homeDir)).flatMap(([usual, folder]) => [join(homeDir, usual), folder]),
       ...workRoots(normalizeFileAccess(access)),

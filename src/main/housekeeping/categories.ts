@@ -1,8 +1,8 @@
 /** What takes room on the disk, as a person sees it. Whatever lies in the root belongs to exactly one of these. */
 import { createHash } from "node:crypto";
 import { readdir } from "node:fs/promises";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { temporaryFolder } from "@riziro/session-store/files";
 import { rootPlaces, type ConfigLayout } from "@riziro/session-store/root";
 
 type PlaceName = keyof typeof rootPlaces;
@@ -44,7 +44,7 @@ const keyByPath = new Map(
  * one beside it.
  */
 export const previewDir = ({ configDir }: Pick<ConfigLayout, "configDir">): string =>
-  join(tmpdir(), "riziro-preview", createHash("sha256").update(configDir).digest("hex").slice(0, 12));
+  join(temporaryFolder("riziro-preview"), createHash("sha256").update(configDir).digest("hex").slice(0, 12));
 
 /** The paths that make up each category, also those that no part of the program knows. */
 export async function pathsByCategory(layout: ConfigLayout): Promise<Map<CategoryKey, string[]>> {

@@ -25,7 +25,7 @@ export { createLineLog, type LineLog, type LinePage } from "./line-log";
 export { namesIn } from "./names-in";
 export { personalFolders } from "./personal-folders";
 export { assertPlainFile } from "./plain-file";
-export { ensurePrivateFolder } from "./private-folder";
+export { ensurePrivateFolder, temporaryFolder } from "./private-folder";
 export { putInPlace } from "./put-in-place";
 export { folded, isOfProcess, isWithin, realPathOf, realPathsOf } from "./real-path";
 export { separated, textOfRecord } from "./record-texts";

@@ -11,3 +11,4 @@ export {
   isServerSettings,
 } from "./credential-paths";
 export { placeOf, rootPlaces, type PlaceKind, type RootPlace } from "./places";
+export { isProcessAlive } from "../process-life";

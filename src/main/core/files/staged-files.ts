@@ -5,16 +5,21 @@
 import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
 import { readdir, rm, rmdir, stat } from "node:fs/promises";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { atomicWriteFile, ensurePrivateFolder, hashFile, isWithin } from "@riziro/session-store/files";
+import {
+  atomicWriteFile,
+  ensurePrivateFolder,
+  hashFile,
+  isWithin,
+  temporaryFolder,
+} from "@riziro/session-store/files";
 
 export interface StagedFile {
   filePath: string;
   sha256: string;
 }
 
-export const stagedFilesDir = (): string => join(tmpdir(), "riziro-core-host");
+export const stagedFilesDir = (): string => temporaryFolder("riziro-core-host");
 
 export type StagedFiles = ReturnType<typeof createStagedFiles>;
 
