@@ -34,6 +34,7 @@ import { borrowAttachment } from "./files/borrowed-file";
 import { createChosenFiles, type FolderContent } from "./files/chosen-files";
 import { createStagedFiles, stagedFilesDir } from "./files/staged-files";
 import { createCoreHere, type CoreHere } from "./here";
+import { createHints } from "./hints";
 import { createHostRequests } from "./host-requests";
 import { sessionNameFor, withPageNames, type NamedCore } from "./names";
 import { keepNewsApart } from "./news";
@@ -124,6 +125,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     replies.set(targetId, known);
     return known;
   }
+  const hints = createHints();
   const returned: (() => void)[] = [];
   const localCore = createLocalCore({
     ...{ layout, ownership },
@@ -148,10 +150,12 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     discover: (core) => surroundings!.discover(core),
     otherWindows: () => surroundings?.otherWindows() ?? [],
     hear(targetId, core, event) {
-      tellOfCore(() => {
-        const windows = targets.windowsOf(targetId);
-        relayEvent(event, core, { windows, runs: runsOf(targetId), replies: repliesOf(targetId) });
-      });
+      hints(targetId, event, () =>
+        tellOfCore(() => {
+          const windows = targets.windowsOf(targetId);
+          relayEvent(event, core, { windows, runs: runsOf(targetId), replies: repliesOf(targetId) });
+        }),
+      );
       if (targetId === "local") hearOther(event);
       if (targetId === "local" && /^(account|workspace)_event$/.test(event.kind)) account.hearOfChange();
       for (const listener of listeners) listener(targetId, event);

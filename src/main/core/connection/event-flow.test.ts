@@ -21,6 +21,19 @@ test("missed events come first, each once and in their order", () => {
   expect(heard).toEqual(["a:1", "a:2", "a:3", "a:5", "a:6", "a:7"]);
 });
 
+test("an event that nobody understands keeps none of the others back", () => {
+  const heard: string[] = [];
+  const flow = createEventFlow(({ eventId, kind }) => {
+    if (kind === "planning_event") throw new Error("未知的计划");
+    heard.push(eventId);
+  });
+  flow.hold();
+  flow.take({ kind: "planning_event", eventId: "a:1" } as NumberedEvent);
+  flow.take({ kind: "workspace_event", eventId: "a:2" });
+  flow.release();
+  expect([heard, flow.cursor]).toEqual([["a:2"], "a:2"]);
+});
+
 test("a snapshot stands for all events before it, and a Core that counts anew is heard", () => {
   const { heard, flow, take } = startFlow();
   take("a:900");

@@ -24,7 +24,12 @@ export function createEventFlow(deliver: (event: NumberedEvent) => void): EventF
       if (now.run === last.run && now.number <= last.number) return;
       cursor = event.eventId;
     }
-    deliver(event);
+    try {
+      deliver(event);
+    } catch (error) {
+      // Another version may tell what nobody here understands. What comes after it is heard all the same.
+      console.warn("[Core] 无法理解的事件:", event.kind, error);
+    }
   }
 
   return {
