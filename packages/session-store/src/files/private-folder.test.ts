@@ -7,7 +7,7 @@ import { temporaryFolder } from "./private-folder";
 test.skipIf(process.platform === "win32")("two users of one machine do not get in each other's way", () => {
   const shared = mkdtempSync(join(tmpdir(), "shared-"));
   vi.stubEnv("TMPDIR", shared);
-  const user = vi.spyOn(process, "getuid" as never);
+  const user = vi.spyOn(process as { getuid(): number }, "getuid");
   onTestFinished(() => {
     vi.unstubAllEnvs();
     user.mockRestore();
@@ -15,6 +15,6 @@ test.skipIf(process.platform === "win32")("two users of one machine do not get i
   });
   expect(temporaryFolder("copies")).toBe(join(shared, "copies"));
   expect(temporaryFolder("copies")).toBe(join(shared, "copies"));
-  user.mockReturnValue(4242 as never);
+  user.mockReturnValue(4242);
   expect(temporaryFolder("copies")).toBe(join(shared, "copies-4242"));
 });

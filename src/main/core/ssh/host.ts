@@ -1,5 +1,8 @@
 /** What is done on another host, with the person's own `ssh` and its settings. It never asks anything. */
+import { mkdtemp, rm } from "node:fs/promises";
 import { connect, createServer, type AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { setTimeout as wait } from "node:timers/promises";
 import { runProcess, startProcess, type ProcessResult } from "@riziro/desktop/processes";
@@ -61,23 +64,40 @@ export function createSshHost(host: string) {
     }
   }
 
-  /** A port of this machine that leads to one of the host. It comes back by itself, under the same number. */
+  /**
+   * A port of this machine that leads to one of the host. It comes back by itself, under the same number. This process has
+   * the port all the while, and `ssh` a place that only the person can reach: whoever else came to listen there would be
+   * told the Core's key.
+   */
   async function forward(remotePort: number): Promise<Forward> {
-    const localPort = await freePort();
-    const way = `127.0.0.1:${localPort}:127.0.0.1:${remotePort}`;
-    const options = ["-o", "BatchMode=yes", "-o", "ExitOnForwardFailure=yes", "-o", "ServerAliveInterval=15"];
-    const start = () => startProcess("ssh", ["-N", ...options, "-L", way, host]);
+    const folder = await mkdtemp(join(tmpdir(), "riziro-ssh-"));
+    const place = join(folder, "core");
+    const server = createServer((line) => {
+      // When one end is gone, so is the other.
+      pipeline(line, connect(place), line).catch(() => {});
+    });
+    const settings = [
+      "BatchMode=yes",
+      "ExitOnForwardFailure=yes",
+      "ServerAliveInterval=15",
+      "StreamLocalBindUnlink=yes",
+    ];
+    const options = settings.flatMap((setting) => ["-o", setting]);
+    const start = () => startProcess("ssh", ["-N", ...options, "-L", `${place}:127.0.0.1:${remotePort}`, host]);
     const stopping = new AbortController();
     let tunnel = await start();
     const stop = async () => {
       stopping.abort();
+      server.close();
       await tunnel.stop();
+      await rm(folder, { recursive: true, force: true });
     };
     try {
       await Promise.race([
-        waitForPort(localPort),
+        waitForAnswer(place),
         tunnel.exited.then(() => Promise.reject(new Error("SSH 端口转发提前退出"))),
       ]);
+      await new Promise<void>((resolve, reject) => server.once("error", reject).listen(0, "127.0.0.1", resolve));
     } catch (error) {
       await stop();
       throw error;
@@ -89,7 +109,7 @@ export function createSshHost(host: string) {
         if (!stopping.signal.aborted) tunnel = await start();
       }
     })().catch((error: unknown) => console.error("[Core] SSH 端口转发没能恢复:", error));
-    return { localPort, stop };
+    return { localPort: (server.address() as AddressInfo).port, stop };
   }
 
   return { name: host, run, must, upload, forward };
@@ -98,26 +118,18 @@ export function createSshHost(host: string) {
 export const reasonOf = ({ stderr, exitCode }: Pick<ProcessResult, "stderr" | "exitCode">): string =>
   stderr.trim() || `退出码 ${exitCode}`;
 
-async function freePort(): Promise<number> {
-  const server = createServer();
-  await new Promise<void>((resolve, reject) => server.once("error", reject).listen(0, "127.0.0.1", resolve));
-  const { port } = server.address() as AddressInfo;
-  await new Promise((resolve) => server.close(resolve));
-  return port;
-}
-
-async function waitForPort(port: number): Promise<void> {
+async function waitForAnswer(place: string): Promise<void> {
   const until = Date.now() + FORWARD_MS;
   while (Date.now() < until) {
-    if (await answers(port)) return;
+    if (await answers(place)) return;
     await wait(100);
   }
   throw new Error("SSH 端口转发未建立（检查密钥/known_hosts/网络）");
 }
 
-const answers = (port: number) =>
+const answers = (place: string) =>
   new Promise<boolean>((resolve) => {
-    const socket = connect(port, "127.0.0.1", () => resolve(true));
+    const socket = connect(place, () => resolve(true));
     socket.once("error", () => resolve(false));
     socket.once("connect", () => socket.destroy());
   });
