@@ -6,13 +6,7 @@ import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
 import { readdir, rm, rmdir, stat } from "node:fs/promises";
 import { join } from "node:path";
-import {
-  atomicWriteFile,
-  ensurePrivateFolder,
-  hashFile,
-  isWithin,
-  temporaryFolder,
-} from "@riziro/session-store/files";
+import { atomicWriteFile, ensurePrivateFolder, hashFile, isWithin, temporaryFolder } from "@riziro/session-store/files";
 
 export interface StagedFile {
   filePath: string;
