@@ -28,6 +28,8 @@ export async function startLoopbackServer(
   { port = 0, identity, explain = (error) => ({ error: String(error) }) }: LoopbackOptions = {},
 ): Promise<LoopbackServer> {
   const server = identity ? createSecureServer(identity) : createServer();
+  // Else it can close a connection just when somebody asks on it again.
+  server.keepAliveTimeout = 0;
   const sockets = new Set<Socket>();
   server.on("connection", (socket: Socket) => {
     sockets.add(socket);

@@ -16,6 +16,8 @@ export interface CoreCall {
   body?: unknown;
   /** For what is answered at once or not at all. */
   timeoutMs?: number;
+  /** A session: it must not overtake a message that is on its way there. */
+  behindMessageTo?: string;
 }
 
 type OwnRoutes = { readonly [Name in RequestName]?: (...args: ArgumentsOf<Name>) => CoreCall };
@@ -124,6 +126,7 @@ export function callFor(
     route: "operation",
     id: operationPlace(family),
     ...(promptOperations.has(operation) && { timeoutMs: PROMPT_MS }),
+    ...(name === "agent:stop" && { behindMessageTo: String(args[0]) }),
     body: { operation, args, ...(profilePassword && { profilePassword }) } satisfies CoreOperation,
   };
 }

@@ -7,7 +7,7 @@ import { createHttpClient } from ".";
 async function openLine({ autoPong }: { autoPong: boolean }) {
   const server = new WebSocketServer({ port: 0, host: "127.0.0.1", autoPong });
   await once(server, "listening");
-  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval", "performance"] });
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   const client = createHttpClient({
     proxyUrl: () => Promise.reject(new Error("asked for a proxy")),
     userAgent: "Riziro",
@@ -60,6 +60,23 @@ test("a line on which nobody answers any more is given up, and the other side is
   await passMinutes(1, peer);
   await closed;
   expect(heard).toEqual(["broken"]);
+});
+
+test("who stood still itself does not take the other side for dead", async () => {
+  const server = new WebSocketServer({ port: 0, host: "127.0.0.1" });
+  await once(server, "listening");
+  const client = createHttpClient({ proxyUrl: async () => undefined, userAgent: "Riziro" });
+  const lost = vi.fn();
+  const connected = once(server, "connection");
+  const url = `ws://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const line = await client.openSocket({ url, beatMs: 50, hear() {}, lost });
+  const [peer] = (await connected) as [WebSocket];
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 300);
+  await Promise.race([once(peer, "ping"), once(peer, "close")]);
+  expect(lost).not.toHaveBeenCalled();
+  line.close();
+  await client.close();
+  server.close();
 });
 
 test.each([

@@ -53,7 +53,8 @@ export async function openLiveSocket(
     ...(protocol && { protocols: protocol }),
   });
   socket.binaryType = "arraybuffer";
-  let lastSign = 0;
+  /** Beats since the last sign of life. Time would tell nothing: who stood still itself has not listened, either. */
+  let silentBeats = 0;
   let isOver = false;
   let stopBeating = () => {};
 
@@ -67,7 +68,7 @@ export async function openLiveSocket(
     return true;
   }
   const onPong = (news: unknown) => {
-    if ((news as { websocket: unknown }).websocket === socket) lastSign = performance.now();
+    if ((news as { websocket: unknown }).websocket === socket) silentBeats = 0;
   };
   subscribe(PONGS, onPong);
 
@@ -88,15 +89,15 @@ export async function openLiveSocket(
     end();
     throw error;
   }
-  lastSign = performance.now();
   const beat = setInterval(() => {
-    if (performance.now() - lastSign > 2.5 * beatMs) return void (end() && lost(true));
+    if (silentBeats === 2) return void (end() && lost(true));
+    silentBeats += 1;
     if (socket.readyState === WebSocket.OPEN) ping(socket);
   }, beatMs).unref();
   stopBeating = () => clearInterval(beat);
   socket.addEventListener("close", ({ wasClean }) => void (end() && lost(!wasClean)));
   socket.addEventListener("message", ({ data }) => {
-    lastSign = performance.now();
+    silentBeats = 0;
     if (!isOver) hear(typeof data === "string" ? data : new Uint8Array(data as ArrayBuffer));
   });
   return {

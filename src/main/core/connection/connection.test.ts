@@ -81,6 +81,20 @@ test("what is on its way is answered after the person has left, and given up whe
   await expect(never).rejects.toThrow("已关闭");
 });
 
+test("a stop does not overtake the message that it is meant for", async () => {
+  const core = startCore();
+  const { connection } = connect();
+  await connection.open(core.way);
+  const sent = connection.ask(message);
+  const stopped = connection.ask({ route: "operation", id: "sessions", behindMessageTo: "s" });
+  await vi.waitFor(() => expect(core.asked).toHaveLength(1));
+  core.asked[0]!.resolve(answerOf("taken"));
+  expect(await sent).toBe("taken");
+  await vi.waitFor(() => expect(core.asked).toHaveLength(2));
+  core.asked[1]!.resolve(answerOf({ result: "stopped" }));
+  expect(await stopped).toBe("stopped");
+});
+
 test.each([
   ["its owner", {}, true],
   ["a guest", { isPaired: true }, false],

@@ -1,6 +1,8 @@
 /** A connection to one Core: who it is, what it can do, requests, and its events as long as somebody works with it. */
+import { setTimeout as wait } from "node:timers/promises";
 import { isRecord, messageOf } from "@riziro/shared";
 import { CORE_PROTOCOL_VERSION, LENDS_DESKTOP, OLDEST_CORE_VERSION, type CoreIdentity } from "@riziro/shared/core";
+import type { CoreCall } from "../requests";
 import type { CoreClient } from "../selection";
 import { createDesktopHost } from "./desktop-host";
 import { createCoreLine, type CoreLine, type CoreLinePorts } from "./line";
@@ -21,6 +23,8 @@ export interface CoreConnection extends CoreClient {
 }
 
 const CONNECT_MS = 10_000;
+/** Whoever stops an agent does not wait longer for a message before it. */
+const LONGEST_ARRIVAL_MS = 5000;
 const NO_CORE = "这个地址不是 Core";
 const CLOSED = "远程 Core 连接已关闭";
 
@@ -70,6 +74,13 @@ export function createCoreConnection(coreId: string, ports: CoreLinePorts): Core
 
   const host = createDesktopHost(line.command);
   const isOpen = () => isReady && line.isOpen;
+  /** Resolves when the last message to the session has been answered. */
+  const arrivals = new Map<string, Promise<unknown>>();
+
+  async function sendMessage(call: CoreCall, sessionId: string): Promise<unknown> {
+    if (lendsDesktop) await host.bind(sessionId);
+    return requests!.ask(call);
+  }
 
   function hangUp(): void {
     isOver = true;
@@ -106,10 +117,15 @@ export function createCoreConnection(coreId: string, ports: CoreLinePorts): Core
       if (!line.isOpen) throw new CoreClientError("Core 连接已断开");
       isReady = true;
     },
-    async ask(call) {
+    async ask({ behindMessageTo, ...call }) {
       if (!requests) throw new CoreClientError("Core 尚未连接");
-      if (call.route === "sendMessage" && call.id && lendsDesktop) await host.bind(call.id);
-      return requests.ask(call);
+      const arrival = behindMessageTo && arrivals.get(behindMessageTo);
+      if (arrival) await Promise.race([arrival, wait(LONGEST_ARRIVAL_MS, undefined, { ref: false })]);
+      const { route, id } = call;
+      if (route !== "sendMessage" || !id) return requests.ask(call);
+      const answer = sendMessage(call, id);
+      arrivals.set(id, Promise.allSettled([answer]));
+      return answer;
     },
     probeLatency: line.probeLatency,
     hangUp,

@@ -38,7 +38,7 @@ export interface CoreRequests {
 export function createCoreRequests({ http, baseUrl, token }: CoreWay, signal?: AbortSignal): CoreRequests {
   async function send(
     route: CoreRoute,
-    { id, query, body }: Omit<CoreCall, "route" | "timeoutMs">,
+    { id, query, body }: Pick<CoreCall, "id" | "query" | "body">,
     timeoutMs = LONGEST_ANSWER_MS,
   ) {
     const { method, path } = routeTo(route, id);
