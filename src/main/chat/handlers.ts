@@ -137,10 +137,6 @@ export function registerChatHandlers(messages: PageMessages, ports: ChatHandlerP
     await service.stop(id);
     return conversations.deleteMessageFromTree(id, messageId);
   });
-  messages.handle("chat:truncate-messages-from", async (_, id, messageId, keepsFirstAttachments) => {
-    await service.stop(id);
-    return conversations.truncateMessagesFrom(id, messageId, keepsFirstAttachments);
-  });
   messages.handle("chat:update-context-dividers", (_, id, dividers) => {
     if (!Array.isArray(dividers) || !dividers.every(optionalText)) throw new Error("上下文分隔线无效");
     conversations.updateContextDividers(existing(id).id, dividers);

@@ -81,8 +81,6 @@ export function openChats(root: string): OpenSubject<Chats, ChatStep> {
         return ask(step);
       case "delete":
         return store.deleteMessageFromTree(idOf(chat), messageId(chat, step.name));
-      case "take back":
-        return store.truncateMessagesFrom(idOf(chat), messageId(chat, step.name));
     }
   }
 
@@ -103,10 +101,6 @@ export function openChats(root: string): OpenSubject<Chats, ChatStep> {
     return {
       messages: Object.fromEntries(messages),
       shown: isSame && recent.total === shown.length ? shown : ["what is shown first differs from the branch"],
-      discarded: store
-        .listDiscardedSegments(id)
-        .flatMap(({ segment }) => segment.map(({ content }) => nameOf(content)))
-        .sort(),
     };
   }
 

@@ -8,8 +8,6 @@ export interface Chat {
   messages: Record<string, string | null>;
   /** The branch that the user sees. */
   shown: string[];
-  /** What was taken back and can still be searched. */
-  discarded: string[];
 }
 
 /** By title. */
@@ -24,7 +22,7 @@ export type ChatStep = { chat: string } & (
   | { kind: "choose"; branch: string[] }
   /** A question and its reply. When it was interrupted, it is asked again as it was. */
   | { kind: "ask"; name: string; reply: string; after: string[] }
-  | { kind: "delete" | "take back"; name: string }
+  | { kind: "delete"; name: string }
 );
 
 const MOST_CHATS = 4;
@@ -45,12 +43,12 @@ export const chats: Subject<Chats, ChatStep> = {
     }
     const title = random.pick(titles);
     const chat = state[title]!;
-    if (random.onceIn(50) || chat.discarded.length > MOST_MESSAGES) return { kind: "remove", chat: title };
+    if (random.onceIn(50)) return { kind: "remove", chat: title };
     return { chat: title, ...proposeIn(chat, random) } as ChatStep;
   },
 
   outcomes(state, step) {
-    const { [step.chat]: chat = { messages: {}, shown: [], discarded: [] }, ...others } = state;
+    const { [step.chat]: chat = { messages: {}, shown: [] }, ...others } = state;
     if (step.kind === "remove") return { done: others };
     const withChat = (changed: Chat): Chats => ({ ...others, [step.chat]: changed });
     const { done, refused = [] } = outcomesIn(chat, step);
@@ -64,10 +62,8 @@ function proposeIn(chat: Chat, random: Random): object {
   const names = Object.keys(chat.messages);
   const isFull = names.length > MOST_MESSAGES;
   const newName = (prefix: string) => freshName(prefix, random, chat.messages);
-  const kinds = isFull
-    ? ["delete", "take back"]
-    : ["say", "say", "say", "say", "ask", "ask", "edit", "choose", "delete"];
-  const kind = names.length === 0 ? "say" : random.pick(random.onceIn(15) ? ["take back"] : kinds);
+  const kinds = isFull ? ["delete"] : ["say", "say", "say", "say", "ask", "ask", "edit", "choose", "delete"];
+  const kind = names.length === 0 ? "say" : random.pick(kinds);
   if (kind === "ask") return { kind, ...requestOf(newName("q"), chat.shown) };
   if (kind === "say") {
     return { kind, name: newName("m"), ...(names.length > 0 && random.onceIn(8) && { under: random.pick(names) }) };
@@ -89,7 +85,7 @@ function unfinishedRequest({ messages, shown }: Chat) {
 }
 
 function outcomesIn(chat: Chat, step: ChatStep): Outcomes<Chat> {
-  const { messages, shown, discarded } = chat;
+  const { messages, shown } = chat;
   const adding = (name: string, branch: string[]): Outcomes<Chat> => {
     const added = { ...messages, [name]: branch.at(-1) ?? null };
     const done = { ...chat, messages: added, shown: [...branch, name] };
@@ -109,21 +105,16 @@ function outcomesIn(chat: Chat, step: ChatStep): Outcomes<Chat> {
       const answered = outcomesIn(asked.done, { kind: "say", chat: step.chat, name: step.reply });
       return { done: answered.done, refused: [asked.done, ...asked.refused!, ...answered.refused!] };
     }
-    case "delete":
-    case "take back": {
+    case "delete": {
       const removed = new Set(Object.keys(messages).filter((name) => branchTo(messages, name).includes(step.name)));
       const left = Object.fromEntries(Object.entries(messages).filter(([name]) => !removed.has(name)));
       const root = Object.keys(left).find((name) => left[name] === null);
       const cut = shown.filter((name) => !removed.has(name));
       const branch = cut.length === 0 && root ? [root] : cut;
-      const noted = step.kind === "delete" ? discarded : [...discarded, ...removed].sort();
+      // First the branch is cut, if anything will be left to show, then the messages go.
       return {
-        done: { messages: left, shown: branch, discarded: noted },
-        // First it is noted, then the branch is cut, if anything will be left to show, then the messages go.
-        refused: [
-          { ...chat, discarded: noted },
-          { ...chat, discarded: noted, shown: branch.length > 0 ? branch : shown },
-        ],
+        done: { messages: left, shown: branch },
+        refused: [{ ...chat, shown: branch.length > 0 ? branch : shown }],
       };
     }
     default:

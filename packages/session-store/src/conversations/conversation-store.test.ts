@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
@@ -137,12 +137,14 @@ test("a message that is written while a removal reads the log calls it off, and 
   expect(answers.map(texts)).toEqual(["a b", "a"]);
 });
 
-test("what a conversation was taken back from can still be found, and goes with the conversation", async () => {
-  const { id, ids } = conversation("第一问", "第一答", "写错的问题", "错答");
-  expect(texts(await store.truncateMessagesFrom(id, ids[2]!))).toBe("第一问 第一答");
-  expect(store.listDiscardedSegments(id)).toMatchObject([{ segment: [{ id: ids[2] }, { id: ids[3] }] }]);
+test("what an earlier version cut off from a conversation can still be found, and goes with it", async () => {
+  const { id } = conversation("第一问", "第一答");
+  const wrong = { id: "wrong", role: "user", content: "写错的问题", createdAt: 1, parentId: null };
+  const segment = { entryId: "e", discardedAt: 1, reason: "truncated", segment: [wrong] };
+  mkdirSync(join(root, "conversations/discarded"), { recursive: true });
+  writeFileSync(join(root, "conversations/discarded", `${id}.jsonl`), `${JSON.stringify(segment)}\n`);
   expect(await store.searchConversationMessages("写错")).toMatchObject([
-    { messageId: ids[2], version: { source: "discarded" }, segmentEntryId: expect.any(String) },
+    { messageId: "wrong", version: { source: "discarded" }, segmentEntryId: "e" },
   ]);
   store.deleteConversation(id);
   expect(readdirSync(join(root, "conversations"), { recursive: true })).toEqual(["discarded"]);

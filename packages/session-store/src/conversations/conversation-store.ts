@@ -1,4 +1,4 @@
-import type { ConversationSearchHit, DiscardedSegment } from "@riziro/shared/conversations";
+import type { ConversationSearchHit } from "@riziro/shared/conversations";
 import { CHAT_INLINE_PAYLOAD_MAX_LENGTH } from "@riziro/shared/limits";
 import { createBlobStore, createChatPayloadCodec } from "../blobs";
 import { createSingleFlight } from "../work";
@@ -7,7 +7,6 @@ import { createConversationGrowth, type ConversationGrowth } from "./adding-mess
 import { createChatRequests, type ChatRequests } from "./chat-requests";
 import { createConversationFiles } from "./conversation-files";
 import { createConversationList } from "./conversation-list";
-import { createDiscardedSegments } from "./discarded-segments";
 import type { ConversationStorePorts } from "./ports";
 import { createConversationReading, type ConversationReading } from "./reading";
 import { rebuildConversationList } from "./rebuild-list";
@@ -32,9 +31,6 @@ export interface ConversationStore
     ChatRequests {
   /** At most 30 hits, in the order of the list. */
   searchConversationMessages(query: string): Promise<ConversationSearchHit[]>;
-  /** Earlier versions of a conversation's end, the newest first. */
-  listDiscardedSegments(id: string): DiscardedSegment[];
-  deleteDiscardedSegments(id: string): void;
   /** For a person whose list of conversations cannot be read any more. */
   rebuildConversationList(): Promise<void>;
 }
@@ -62,18 +58,15 @@ export function createConversationStore(ports: ConversationStorePorts): Conversa
   });
   const trees = createConversationTrees(list, files, isWritable);
   const rebuilding = createSingleFlight<void>();
-  const discarded = createDiscardedSegments(files, ports);
 
   return {
-    ...createConversationRecords(list, files, ports, discarded.delete),
+    ...createConversationRecords(list, files, ports),
     ...createConversationReading(list, files, trees, codec, ports),
     ...createConversationGrowth(list, files, trees, ports),
-    ...createConversationPruning(list, files, trees, discarded, ports),
+    ...createConversationPruning(list, files, trees, ports),
     ...createConversationAdoption(list, files, ports),
     ...createChatRequests(list, files, trees, codec, ports),
     searchConversationMessages: (query) => searchConversations(query, list, files, codec, ports),
-    listDiscardedSegments: discarded.list,
-    deleteDiscardedSegments: discarded.delete,
     async rebuildConversationList() {
       ports.assertWritable?.();
       await rebuilding.run("list", () => rebuildConversationList(list, files));

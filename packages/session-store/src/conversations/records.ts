@@ -31,7 +31,6 @@ export function createConversationRecords(
   list: ConversationList,
   files: ConversationFiles,
   ports: ConversationStorePorts,
-  deleteDiscardedSegments: (id: string) => void,
 ): ConversationRecords {
   const assertWritable = () => ports.assertWritable?.();
 
@@ -48,12 +47,13 @@ export function createConversationRecords(
   }
 
   function deleteFiles(id: string): void {
-    try {
-      rmSync(files.logPath(id), { force: true });
-    } catch (error) {
-      console.warn(`[对话管理] 删除消息文件失败 (${id}):`, error);
+    for (const pathOf of [files.logPath, files.discardedPath]) {
+      try {
+        rmSync(pathOf(id), { force: true });
+      } catch (error) {
+        console.warn(`[对话管理] 删除消息文件失败 (${id}):`, error);
+      }
     }
-    deleteDiscardedSegments(id);
     try {
       ports.deleteConversationAttachments(id);
     } catch (error) {

@@ -164,7 +164,6 @@ test("while somebody else owns the data nothing is written", async () => {
     expect(change).toThrow("taken over");
   }
   await expect(store.deleteMessageFromTree("chat", "b")).rejects.toThrow("taken over");
-  await expect(store.truncateMessagesFrom("chat", "b")).rejects.toThrow("taken over");
   await expect(store.rebuildConversationList()).rejects.toThrow("taken over");
   expect(files()).toEqual(before);
 });
@@ -241,7 +240,6 @@ test.each(["../settings", "a/b", "a\\b", "..", "", "C:", "CON", "a\u0000", "a ",
     for (const read of [store.getRecentMessages, store.getConversationBranch, store.deleteConversation]) {
       expect(() => read(id, 1)).toThrow();
     }
-    expect(store.listDiscardedSegments(id)).toEqual([]);
     expect(() => store.createConversation("", "", "", id || "/")).toThrow("INVALID_DOMAIN_REQUEST");
   },
 );

@@ -1,25 +1,14 @@
-import { randomUUID } from "node:crypto";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { subtreeOf, type ConversationMessage } from "@riziro/shared/conversations";
 import { createKeyedQueue } from "../work";
 import type { ConversationFiles } from "./conversation-files";
 import type { ConversationList } from "./conversation-list";
-import type { DiscardedSegments } from "./discarded-segments";
 import type { ConversationStorePorts } from "./ports";
 import type { ConversationTrees } from "./shown-branch";
 
-/** Deleting and truncating take all that hangs under the message along, and answer how the active branch ends then. */
+/** Deleting takes all that hangs under the message along, and answers how the active branch ends then. */
 export interface ConversationPruning {
   deleteMessageFromTree(id: string, messageId: string): Promise<ConversationMessage[]>;
-  /**
-   * Takes back the conversation to before this message. What was there can still be searched. The attachments of the
-   * message itself can be kept for the one that takes its place.
-   */
-  truncateMessagesFrom(
-    id: string,
-    messageId: string,
-    preserveFirstMessageAttachments?: boolean,
-  ): Promise<ConversationMessage[]>;
   /** Whether a message of any branch has this file, which then leaves with the last such message. */
   namesAttachment(id: string, localPath: string): boolean;
 }
@@ -31,7 +20,6 @@ export function createConversationPruning(
   list: ConversationList,
   files: ConversationFiles,
   trees: ConversationTrees,
-  discarded: DiscardedSegments,
   ports: ConversationStorePorts,
 ): ConversationPruning {
   const removals = createKeyedQueue();
@@ -65,7 +53,7 @@ export function createConversationPruning(
    * Tells how many messages went; none when there is no such message. A long log is read while other work goes on, and
    * what is written meanwhile calls the removal off: nobody shall lose a message that they have not seen.
    */
-  async function remove(id: string, messageId: string, { keepsSegment = false, keepsFirstAttachments = false } = {}) {
+  async function remove(id: string, messageId: string): Promise<number> {
     ports.assertWritable?.();
     list.get(id);
     const log = files.log(id);
@@ -76,20 +64,11 @@ export function createConversationPruning(
     if (!messages.has(messageId)) return 0;
     assertUnchanged = log.expectUnchanged(); // a legacy log has just been written anew
     const subtree = subtreeOf(messages, messageId);
-    const paths = await log.loadAttachmentPaths(
-      (other) => subtree.has(other) && !(keepsFirstAttachments && other === messageId),
-    );
-    const segment: ConversationMessage[] = [];
-    for (const batch of log.read(keepsSegment ? [...messages.values()].filter((place) => subtree.has(place.id)) : [])) {
-      segment.push(...batch);
-      await nextTurn();
-    }
+    const paths = await log.loadAttachmentPaths((other) => subtree.has(other));
     await nextTurn();
     await log.remove(subtree, () => {
       ports.assertWritable?.();
       assertUnchanged();
-      if (keepsSegment)
-        discarded.add(id, { entryId: randomUUID(), discardedAt: Date.now(), reason: "truncated", segment });
       // Before the log changes: a crash between the two then costs nobody the branch that they were on.
       cutBranch(id, subtree);
     });
@@ -104,13 +83,6 @@ export function createConversationPruning(
       const count = await removals.run(id, () => remove(id, messageId));
       if (count > 0) console.info(`[对话管理] 已删除子树 (${messageId}, 共 ${count} 节点)`);
       else console.warn("[对话管理] 消息不存在:", messageId);
-      return shownMessages(id);
-    },
-
-    async truncateMessagesFrom(id, messageId, keepsFirstAttachments = false) {
-      const count = await removals.run(id, () => remove(id, messageId, { keepsSegment: true, keepsFirstAttachments }));
-      if (count > 0) console.info(`[对话管理] 已从消息截断: ${messageId} (对话 ${id})`);
-      else console.warn(`[对话管理] 截断起点消息不存在: ${messageId}`);
       return shownMessages(id);
     },
   };

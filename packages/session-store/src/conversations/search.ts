@@ -4,18 +4,18 @@ import {
   type ConversationMessage,
   type ConversationMeta,
   type ConversationSearchHit,
+  type DiscardedSegment,
 } from "@riziro/shared/conversations";
 import type { PayloadCodec } from "../blobs";
 import { linesThatMayHold } from "../blobs/line-filter";
 import { createPacedReader } from "../files/paced-lines";
 import type { ConversationFiles } from "./conversation-files";
 import type { ConversationList } from "./conversation-list";
-import { parseSegment } from "./discarded-segments";
 import type { ConversationStorePorts } from "./ports";
 
 const MAX_HITS = 30;
 
-/** Looks through all messages of all branches, and through what was cut off from them. */
+/** Looks through all messages of all branches, and through what earlier versions cut off from them. */
 export async function searchConversations(
   query: string,
   list: ConversationList,
@@ -80,4 +80,17 @@ export async function searchConversations(
     }
   }
   return hits;
+}
+
+/** Undefined, with a word about it, when the line holds none. */
+function parseSegment(line: string): DiscardedSegment | undefined {
+  if (line.trim() === "") return undefined;
+  try {
+    const segment = JSON.parse(line) as DiscardedSegment;
+    if (Array.isArray(segment.segment)) return segment;
+  } catch {
+    // The last line can be cut off.
+  }
+  console.warn("[对话管理] 丢弃段 JSON 解析失败，已跳过:", line.slice(0, 80));
+  return undefined;
 }

@@ -38,7 +38,6 @@ describe("operations with parameters of their own", () => {
   it.each([
     { name: "desktop-notification:show", parameters: ["a", "b"], sent: [{ title: "a", body: "b" }] },
     { name: "agent:create-handoff-session", parameters: ["s"], sent: [{ sessionId: "s" }] },
-    { name: "chat:truncate-messages-from", parameters: ["c", "m"], sent: ["c", "m", false] },
     { name: "skins:install-zip", parameters: ["p"], sent: ["p", false] },
     { name: "skins:install-folder", parameters: ["p", true], sent: ["p", true] },
     { name: "plugin:install", parameters: ["p"], sent: ["p", false] },

@@ -71,16 +71,6 @@ export const chatMessages = {
   "chat:delete-message": chatRequest<[conversationId: string, messageId: string], ConversationMessage[]>().as(
     "deleteMessage",
   ),
-  "chat:truncate-messages-from": chatRequest<
-    [conversationId: string, messageId: string, preserveFirstMessageAttachments: boolean],
-    ConversationMessage[]
-  >()
-    .sending((conversationId: string, messageId: string, preserveFirstMessageAttachments: boolean = false) => [
-      conversationId,
-      messageId,
-      preserveFirstMessageAttachments,
-    ])
-    .as("truncateMessagesFrom"),
   /** For plugins: the host asks the Core that has the conversation. */
   "chat:get-branch": chatRequest<[conversationId: string], ConversationMessage[]>(),
   "chat:set-active-path": conversationRequest<[conversationId: string, path: string[]], ConversationMeta>().as(
