@@ -1,6 +1,7 @@
 import { isImageAttachment, type ChatAttachment } from "@riziro/shared/conversations";
 import { TriangleAlert, X } from "lucide-react";
 import { useState, type ReactNode } from "react";
+import { legiblePath } from "../lib/display-path";
 import { formatBytes } from "../lib/format-bytes";
 import { FileTypeIcon } from "../ui/file-type-icon";
 import { IconButton } from "../ui/icon-button";
@@ -90,7 +91,7 @@ function FileTile({ entry: { filename, attachment, problem }, removal, onTakeTex
         {problem ? <TriangleAlert aria-hidden /> : attachment ? <FileTypeIcon name={filename} /> : <Spinner />}
       </span>
       <span className="flex min-w-0 flex-col gap-2.5">
-        <span className="pr-0.5 one-line">{filename}</span>
+        <span className="pr-0.5 one-line">{legiblePath(filename)}</span>
         <span className={`text-caption one-line ${problem ? "text-warning" : "text-muted-foreground"}`}>
           {problem ? "无法读取" : attachment ? formatBytes(attachment.size) : "正在添加…"}
         </span>

@@ -5,6 +5,7 @@
 import { isCoreSessionId } from "@riziro/shared/core-target";
 import { createStore, del, get, set } from "idb-keyval";
 import { toast } from "sonner";
+import { nameOf } from "../lib/paths";
 import { desktopAPI } from "../lib/desktop-api";
 import { base64Of } from "../lib/base64";
 import type { FileKeeper } from "./file-keeper";
@@ -65,7 +66,7 @@ const pathOf = (file: File) => desktopAPI.getPathForFile(file).catch(() => "");
 /** The session's agent may read and change it from its next turn on. */
 export async function attachFolder(sessionId: string, directoryPath: string): Promise<void> {
   await desktopAPI.attachDirectory({ sessionId, directoryPath });
-  toast.success(`已附加目录: ${directoryPath.split(/[\\/]/).findLast(Boolean) ?? directoryPath}`);
+  toast.success(`已附加目录: ${nameOf(directoryPath)}`);
 }
 
 /** As base64. */

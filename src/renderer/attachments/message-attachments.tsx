@@ -2,6 +2,7 @@ import { conversationOfFile } from "@riziro/shared/core-target";
 import { isImageAttachment } from "@riziro/shared/conversations";
 import { Download, FileText, FileX, TriangleAlert } from "lucide-react";
 import { use, useState } from "react";
+import { legiblePath } from "../lib/display-path";
 import { desktopAPI } from "../lib/desktop-api";
 import { useAction } from "../lib/use-action";
 import { useOpenFilePreview } from "../state";
@@ -89,8 +90,9 @@ function StoredFile({ path, name, label, problem }: StoredFileProps) {
 }
 
 function shortened(filename: string): string {
-  const characters = [...filename];
-  return characters.length > 20 ? `${characters.slice(0, 17).join("")}...` : filename;
+  const name = legiblePath(filename);
+  const characters = [...name];
+  return characters.length > 20 ? `${characters.slice(0, 17).join("")}...` : name;
 }
 
 function AttachedPicture({ attachment, isAlone }: { attachment: ShownAttachment; isAlone: boolean }) {

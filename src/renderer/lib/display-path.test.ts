@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
 import { legiblePath, splitDisplayPath } from "./display-path";
 
-test("a name in GBK can be read", () => {
+test("a name in GBK can be read, and marks that would turn it around are seen", () => {
   expect(legiblePath("docs/\udcce\udcc4\udcb1\udcbe/🙂.txt")).toBe("docs/文本/🙂.txt");
+  expect(legiblePath("图片/\u202etxt.exe")).toBe("图片/[U+202E]txt.exe");
 });
 
 test.each([

@@ -5,11 +5,20 @@ export interface DisplayPath {
   separator: "/" | "\\";
 }
 
-/** The host spells the bytes of a name that is no UTF-8 as halves of pairs. In old Chinese archives they are GBK. */
+/** Marks that turn the letters around them could make a program look like a picture. */
+const HIDDEN = /[\p{Cc}\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/gu;
+const spelledOut = (mark: string) => `[U+${mark.charCodeAt(0).toString(16).toUpperCase().padStart(4, "0")}]`;
+
+/**
+ * A path or name as people can trust it, only for them to read. The host spells the bytes of a name that is no UTF-8 as
+ * halves of pairs; in old Chinese archives they are GBK.
+ */
 export const legiblePath = (path: string) =>
-  path.replace(/[\udc80-\udcff]+/gu, (halves) =>
-    new TextDecoder("gb18030").decode(Uint8Array.from(halves, (half) => half.charCodeAt(0) & 0xff)),
-  );
+  path
+    .replace(/[\udc80-\udcff]+/gu, (halves) =>
+      new TextDecoder("gb18030").decode(Uint8Array.from(halves, (half) => half.charCodeAt(0) & 0xff)),
+    )
+    .replace(HIDDEN, spelledOut);
 
 /** Parts a path into where it begins (home, a drive, a network share, the root) and what follows. */
 export function splitDisplayPath(path: string): DisplayPath {

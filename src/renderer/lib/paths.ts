@@ -1,6 +1,9 @@
 /** Paths of the host's system, which may be another than the page thinks. */
+import { legiblePath } from "./display-path";
 
-export const nameOf = (path: string) => path.split(/[\\/]/).findLast(Boolean) ?? path;
+export const lastPartOf = (path: string) => path.split(/[\\/]/).findLast(Boolean) ?? path;
+/** For people to read. */
+export const nameOf = (path: string) => legiblePath(lastPartOf(path));
 export const parentOf = (path: string) => path.replace(/[\\/]?[^\\/]*$/, "");
 
 export function joinPath(root: string, path: string): string {

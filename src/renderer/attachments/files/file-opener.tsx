@@ -1,5 +1,6 @@
 import { FileText } from "lucide-react";
 import type { ReactElement, ReactNode } from "react";
+import { legiblePath } from "../../lib/display-path";
 import { ContextMenu } from "../../ui/menu";
 import { Spinner } from "../../ui/spinner";
 import { Tooltip } from "../../ui/tooltip";
@@ -23,7 +24,9 @@ export function FileOpener({ label, isGone, className, colours, ...naming }: Fil
   return (
     <WithFileMenu naming={naming} file={file}>
       <span className="max-w-full">
-        <Tooltip text={`${file.fullPath ?? naming.path}\n${isLost ? "这个文件已不在这里" : "单击预览，右键查看更多"}`}>
+        <Tooltip
+          text={`${legiblePath(file.fullPath ?? naming.path)}\n${isLost ? "这个文件已不在这里" : "单击预览，右键查看更多"}`}
+        >
           <button
             type="button"
             data-file-chip={naming.path}
@@ -54,7 +57,7 @@ export function FileLink({
         tabIndex={0}
         data-file-chip={naming.path}
         aria-busy={file.isBusy}
-        title={isLost ? `未找到：${naming.path}` : (file.fullPath ?? naming.path)}
+        title={(isLost ? "未找到：" : "") + legiblePath(file.fullPath ?? naming.path)}
         // What lies below it may open and close on a click.
         onClick={(event) => {
           event.stopPropagation();

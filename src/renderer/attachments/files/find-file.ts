@@ -2,7 +2,7 @@ import type { FileAccess } from "@riziro/shared/messages";
 import { use, useMemo, useRef } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { splitDisplayPath } from "../../lib/display-path";
-import { nameOf } from "../../lib/paths";
+import { lastPartOf } from "../../lib/paths";
 import { useOnLeaving } from "../../lib/use-on-leaving";
 import { BasePathsContext } from "../picture-address";
 
@@ -35,7 +35,7 @@ export async function findFile(
   const { candidate, error } = await desktopAPI.searchFileCandidate({
     sessionId: access.sessionId!,
     requestId,
-    targetName: nameOf(path),
+    targetName: lastPartOf(path),
     mode: "deep",
   });
   searching(undefined);

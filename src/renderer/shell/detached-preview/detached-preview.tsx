@@ -1,6 +1,7 @@
 import { useAtom, useSetAtom } from "jotai";
 import { ArrowLeft, RefreshCw } from "lucide-react";
 import { useEffect, useState } from "react";
+import { legiblePath } from "../../lib/display-path";
 import { FilePlaceButton } from "../../attachments";
 import { nameOf } from "../../lib/paths";
 import { detachedPreviewsAtom, sessionFileRefreshCountersAtom } from "../../state";
@@ -40,11 +41,11 @@ export function DetachedPreview({ sessionId }: { sessionId: string }) {
               onClick={() => setShown(shown!.slice(0, -1))}
             />
           )}
-          <Tooltip text={filePath}>
+          <Tooltip text={legiblePath(filePath)}>
             <div className="min-w-24 flex-1">
               <h1 className="truncate text-control font-medium">{name}</h1>
               <p className="flex text-caption text-muted-foreground">
-                <PathText>{filePath}</PathText>
+                <PathText>{legiblePath(filePath)}</PathText>
               </p>
             </div>
           </Tooltip>

@@ -1,6 +1,7 @@
 import type { BrowserDownloadStatus, BrowserDownloadUse } from "@riziro/shared/messages";
 import { atom } from "jotai";
 import { toast } from "sonner";
+import { legiblePath } from "../../lib/display-path";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { formatBytes } from "../../lib/format-bytes";
@@ -83,7 +84,7 @@ export function wordsOfDownload(download: BrowserDownloadStatus): DownloadWords 
         tone: "success",
         title: "下载完成",
         detail: "已保存到：",
-        path: withVisibleControls(path),
+        path: legiblePath(path),
         uses: toFind,
       };
     case "cancelled":
@@ -100,11 +101,3 @@ const reasons = {
   timeout: "等待太久，网站没有把文件传完。",
   request: "网站没有给出文件，请稍后重试。",
 };
-
-/** A name must not be able to turn the letters of its path around. */
-const withVisibleControls = (path: string): string =>
-  path.replace(
-    // eslint-disable-next-line no-control-regex
-    /[\u0000-\u001f\u007f-\u009f\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g,
-    (sign) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, "0")}`,
-  );

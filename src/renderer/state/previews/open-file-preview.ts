@@ -2,6 +2,7 @@ import { useStore } from "jotai";
 import { useCallback } from "react";
 import { flushSync } from "react-dom";
 import { toast } from "sonner";
+import { nameOf } from "../../lib/paths";
 import type { Store } from "../core-target/core-target-atoms";
 import { focusTabView, isEditable } from "../keys";
 import { activateTab } from "../sessions/activate-tab";
@@ -58,7 +59,7 @@ export function openFilePreview(
     const before = states.get(tabId);
     return !isAwaited && before && isAwaitedByAgent(before) ? states : new Map(states).set(tabId, record);
   });
-  const title = record.filePath.split(/[\\/]/).findLast(Boolean) ?? record.filePath;
+  const title = nameOf(record.filePath);
   const workSurface = isAwaited || isPaired ? "main" : "right";
   const opened = { type: "preview", sessionId, title, filePath: record.filePath, workSurface } as const;
   store.set(tabsAtom, (tabs) => openTab(tabs, opened).tabs);

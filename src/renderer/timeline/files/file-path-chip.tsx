@@ -1,5 +1,6 @@
 import { FileText } from "lucide-react";
 import { use, type ReactNode } from "react";
+import { legiblePath } from "../../lib/display-path";
 import { FileLink, FileOpener, PictureSessionContext, type FileNaming } from "../../attachments";
 import { nameOf } from "../../lib/paths";
 
@@ -29,7 +30,7 @@ export function FilePathChip({ isGone, ...file }: Naming & { isGone?: boolean })
     );
   }
   return (
-    <span title={path} className={`${inlineChip} bg-primary-soft text-primary`}>
+    <span title={legiblePath(path)} className={`${inlineChip} bg-primary-soft text-primary`}>
       <FileText aria-hidden />
       <span className="truncate">{label}</span>
     </span>
@@ -42,7 +43,7 @@ export function FileWords({ children, className, ...file }: Naming & { children:
   if (sessionId && file.path)
     return <FileLink key={file.path} {...file} sessionId={sessionId} className={className} children={children} />;
   return (
-    <span title={file.path} className={className}>
+    <span title={legiblePath(file.path)} className={className}>
       {children}
     </span>
   );

@@ -1,5 +1,6 @@
 import { FileText } from "lucide-react";
 import { useMemo, useState, type ReactNode } from "react";
+import { legiblePath } from "../../lib/display-path";
 import { nameOf } from "../../lib/paths";
 import { Button } from "../../ui/button";
 import { PathText } from "../../ui/path-text";
@@ -30,9 +31,9 @@ function FileHeading({ path, opens = path, isEdited, children }: FileHeadingProp
   return (
     <p className="flex h-7 items-center gap-1.5 border-b border-border bg-field-hover px-3 text-caption text-muted-foreground">
       <FileText aria-hidden className="size-3.5 shrink-0" />
-      <PathText title={path}>
+      <PathText title={legiblePath(path)}>
         <FileWords path={opens} isEdited={isEdited}>
-          {path}
+          {legiblePath(path)}
         </FileWords>
       </PathText>
       {children}
@@ -146,7 +147,7 @@ export function GlobResultView({ input, result }: CardProps) {
               <li key={index} className="flex h-5.5 items-center gap-1.5">
                 <FileText aria-hidden className="size-3.5 shrink-0 text-muted-foreground" />
                 <span className="truncate font-mono">
-                  <FileWords path={foundFile(searched, path)}>{path}</FileWords>
+                  <FileWords path={foundFile(searched, path)}>{legiblePath(path)}</FileWords>
                 </span>
               </li>
             ))}

@@ -1,5 +1,5 @@
 /** What can be recognised in the answers of the tools that read and search files. */
-import { joinPath, nameOf } from "../../lib/paths";
+import { joinPath, lastPartOf } from "../../lib/paths";
 import type { CodeLine } from "../code/code-lines";
 
 const numberedLine = /^\s*(\d{1,15})(?:\t|→\s?|\s+|$)/;
@@ -39,7 +39,7 @@ export function parseGrepOutput(result: string): GrepMatchGroup[] {
 export function foundFile(searched: string, file: string): string {
   const folder = searched.replace(/^\.[\\/]|[\\/]+$/g, "");
   if (!folder || folder === "." || file.startsWith(`${folder}/`)) return file;
-  return nameOf(folder) === file && /\.\w+$/.test(file) ? folder : joinPath(folder, file);
+  return lastPartOf(folder) === file && /\.\w+$/.test(file) ? folder : joinPath(folder, file);
 }
 
 export function limitGrepMatches(groups: readonly GrepMatchGroup[], limit: number): GrepMatchGroup[] {

@@ -1,5 +1,6 @@
 import { ChevronRight } from "lucide-react";
 import type { ComponentProps } from "react";
+import { legiblePath } from "../../lib/display-path";
 import { FileTypeIcon } from "../file-type-icon";
 import { fileRow, indentOf, selectedRow } from "./row-look";
 
@@ -32,7 +33,7 @@ export function TreeRow({
     <div
       role="treeitem"
       data-file-row
-      aria-label={name}
+      aria-label={legiblePath(name)}
       aria-level={depth + 1}
       aria-selected={isSelected}
       aria-expanded={isDirectory ? isExpanded : undefined}

@@ -2,6 +2,7 @@ import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { X } from "lucide-react";
 import { useState, type ReactNode } from "react";
 import { toast } from "sonner";
+import { legiblePath } from "../../lib/display-path";
 import { FilePlaceButton } from "../../attachments";
 import { nameOf } from "../../lib/paths";
 import { closeTabsOf, filePreviewStatesAtom, foregroundTabIdAtom, isOnRightSurface, type TabRecord } from "../../state";
@@ -70,7 +71,7 @@ function Header({ name, path, children }: { name: string; path: string; children
   return (
     <header className="@container shrink-0 border-b border-border">
       <div className="flex min-h-10 flex-wrap items-center justify-end gap-x-1 gap-y-0.5 py-1 pr-2 pl-3">
-        <Tooltip text={path}>
+        <Tooltip text={legiblePath(path)}>
           <h2 className="min-w-16 flex-1 truncate text-control font-medium @lg:min-w-0 @lg:max-w-[30%] @lg:flex-none">
             {name}
           </h2>
@@ -92,13 +93,13 @@ function PathButton({ path }: { path: string }) {
   }
   return (
     <span className="hidden min-w-0 flex-1 @lg:flex">
-      <Tooltip text={`${path}（点击复制完整路径）`}>
+      <Tooltip text={`${legiblePath(path)}（点击复制完整路径）`}>
         <button
           type="button"
           onClick={() => void copy()}
           className="min-w-0 rounded-sm px-1 text-caption text-muted-foreground hover:text-primary hover:underline"
         >
-          <PathText>{path}</PathText>
+          <PathText>{legiblePath(path)}</PathText>
         </button>
       </Tooltip>
     </span>

@@ -1,5 +1,6 @@
 import { FilePlus, FolderPlus, Pencil, Trash2 } from "lucide-react";
 import { useRef, useState, type KeyboardEvent } from "react";
+import { legiblePath } from "../../lib/display-path";
 import { useShortcut } from "../../state/keys";
 import { IconButton } from "../../ui/icon-button";
 import { NameField } from "../../ui/tree/name-field";
@@ -60,7 +61,7 @@ export function TextFileRow(props: TextFileRowProps) {
       isExpanded={isExpanded}
       isSelected={isSelected}
       isStop={isStop}
-      title={entry.relativePath}
+      title={legiblePath(entry.relativePath)}
       onClick={() => !isRenamed && activate()}
       onKeyDown={onKeyDown}
       onFocus={(event) => setHasFocus(event.target === row.current)}
@@ -70,7 +71,7 @@ export function TextFileRow(props: TextFileRowProps) {
         <NameField name={entry.name} onEnd={endRenaming} />
       ) : (
         <>
-          <span className="min-w-0 flex-1 one-line">{entry.name}</span>
+          <span className="min-w-0 flex-1 one-line">{legiblePath(entry.name)}</span>
           {entry.type === "file" && (
             <span
               className={`pr-1.5 text-caption text-muted-foreground tabular-nums ${onRename || onDelete ? rowNote : ""}`}

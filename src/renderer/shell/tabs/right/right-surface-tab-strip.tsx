@@ -1,6 +1,7 @@
 import { useAtomValue, useStore } from "jotai";
 import { FolderTree } from "lucide-react";
 import { useEffect, useRef, type KeyboardEvent, type PointerEvent } from "react";
+import { legiblePath } from "../../../lib/display-path";
 import { moveRightSurfaceTab, rightSurfaceTabsAtom, type TabRecord } from "../../../state";
 import { ActionItems } from "../../../controls/actions";
 import { ContextMenu } from "../../../ui/menu";
@@ -95,7 +96,7 @@ function RightTab({ tab, isSelected, drag }: RightTabProps) {
       data-right-tab-id={tab.id}
       icon={<TabKindIcon tab={tab} />}
       title={tab.title}
-      tooltip={tab.filePath ?? tab.title}
+      tooltip={legiblePath(tab.filePath ?? tab.title)}
       isSelected={isSelected}
       onSelect={() => chooseTab(store, tab)}
       onClose={close}

@@ -1,6 +1,7 @@
 import type { DirectoryEntry, FileAccess } from "@riziro/shared/messages";
 import { ChevronUp } from "lucide-react";
 import { useCallback, useState } from "react";
+import { legiblePath } from "../../../lib/display-path";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { nameOf, parentOf } from "../../../lib/paths";
 import { useHostData } from "../../../lib/use-host-data";
@@ -75,7 +76,7 @@ export function DirectoryBrowser({ directory, access }: DirectoryBrowserProps) {
               className="flex h-8 w-full items-center gap-2 rounded-md px-2 text-left text-control transition-colors hover:bg-hover"
             >
               <FileTypeIcon name={entry.name} isDirectory={entry.isDirectory} />
-              <span className="min-w-0 flex-1 truncate">{entry.name}</span>
+              <span className="min-w-0 flex-1 truncate">{legiblePath(entry.name)}</span>
               <span className="text-caption text-muted-foreground tabular-nums">{formatFileSize(entry.size)}</span>
             </button>
           ))

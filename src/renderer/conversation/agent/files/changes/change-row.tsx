@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { legiblePath } from "../../../../lib/display-path";
 import type { FilePreviewRequest } from "../../../../state";
 import { FileTypeIcon } from "../../../../ui/file-type-icon";
 import { ContextMenu } from "../../../../ui/menu";
@@ -30,7 +31,7 @@ export function ChangeRow({ path, note, preview, isSelected = false, isUnseen, o
       <button
         type="button"
         data-file-row
-        title={path}
+        title={legiblePath(path)}
         draggable
         onDragStart={({ dataTransfer }) => dragAsMentions(dataTransfer, cwd, [path])}
         onClick={({ detail }) => detail <= 1 && onClick()}

@@ -2,6 +2,7 @@ import type { DirectoryEntry } from "@riziro/shared/messages";
 import { useAtom, useAtomValue, useStore } from "jotai";
 import { Ellipsis } from "lucide-react";
 import { useEffect, useRef, useState, type DragEvent, type KeyboardEvent, type MouseEvent } from "react";
+import { legiblePath } from "../../../../lib/display-path";
 import { aloud } from "../../../../lib/aloud";
 import { desktopAPI } from "../../../../lib/desktop-api";
 import { formatBytes } from "../../../../lib/format-bytes";
@@ -110,7 +111,7 @@ export function EntryRow({ entry, depth, isStop, isExpanded, onDetach, onDelete 
           isSelected={isSelected}
           isStop={isStop}
           isTarget={target.isOver && isDirectory}
-          title={path}
+          title={legiblePath(path)}
           draggable={!isRenamed}
           onDragStart={onDragStart}
           onClick={activate}
@@ -124,7 +125,7 @@ export function EntryRow({ entry, depth, isStop, isExpanded, onDetach, onDelete 
             <NameField name={name} onEnd={(...ending) => void rename(...ending)} />
           ) : (
             <>
-              <span className="min-w-0 flex-1 one-line">{name}</span>
+              <span className="min-w-0 flex-1 one-line">{legiblePath(name)}</span>
               {size !== undefined && (
                 <span className={`pr-1.5 text-caption text-muted-foreground tabular-nums ${rowNote}`}>
                   {formatBytes(size)}
