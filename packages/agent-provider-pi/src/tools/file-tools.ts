@@ -28,6 +28,7 @@ export function createReadTool({ pi, cwd, versions }: Place): PiTool {
       const input = { ...(given as object), path: await meantFile(pathOf(given)) };
       // Before the reading: a change in between then counts as one that the agent has not seen.
       const seen = await observeFile(pathOf(input));
+      if (seen && seen.size > LARGEST_READ_BYTES) throw new Error(`${TOO_LARGE}: ${pathOf(input)}`);
       const result = await tool.execute(id, input, ...rest);
       if (isBinary(result)) throw new Error(`${BINARY}: ${pathOf(input)}`);
       const { offset = 1 } = input as { offset?: number };
@@ -37,6 +38,10 @@ export function createReadTool({ pi, cwd, versions }: Place): PiTool {
     },
   };
 }
+
+/** The library goes through a file to its end, to say how many lines it has. */
+const LARGEST_READ_BYTES = 2 ** 30;
+const TOO_LARGE = "这个文件超过 1 GB，不能这样读取。用 Grep 查找，或用命令（head、tail、sed -n）读取需要的部分";
 
 const BINARY =
   "这个文件不是文本，不能这样读取。文档用 inspect_preview（mode=content）读取文字，其他格式用相应的 Skill、命令或脚本";

@@ -20,6 +20,9 @@ const ALWAYS = ["--no-config", "--hidden", "--no-require-git", "--color=never", 
 const NEVER = ["--glob=!.git", `--glob=${WITHOUT_SERVER_KEYS}`];
 const LONGEST_LINE = 500;
 const MOST_BYTES = 50 * 1024;
+/** A folder of a server that has gone, or a pipe that is called .gitignore, would keep it waiting for ever. */
+const LONGEST_SEARCH_MS = 60_000;
+const TOO_LONG = "搜索用时过长，已停止，结果不完整。请用 path 缩小搜索范围";
 
 export function createSearchTools({ pi, cwd, shell }: { pi: PiLibrary; cwd: string; shell: Shell }): PiTool[] {
   async function search({ options, within, limit, signal, nothingFound }: Search): Promise<PiToolResult> {
@@ -32,8 +35,9 @@ export function createSearchTools({ pi, cwd, shell }: { pi: PiLibrary; cwd: stri
     const output: Buffer[] = [];
     const complaints: Buffer[] = [];
     let bytes = 0;
-    const { exitCode } = await shell.runProgram(rgPath, [...ALWAYS, ...options, ...NEVER, "--", target], {
+    const { exitCode, timedOut } = await shell.runProgram(rgPath, [...ALWAYS, ...options, ...NEVER, "--", target], {
       cwd: folder,
+      timeoutMs: LONGEST_SEARCH_MS,
       signal: AbortSignal.any([enough.signal, ...(signal ? [signal] : [])]),
       onStdout(piece) {
         output.push(piece);
@@ -44,10 +48,11 @@ export function createSearchTools({ pi, cwd, shell }: { pi: PiLibrary; cwd: stri
     signal?.throwIfAborted();
 
     const text = Buffer.concat(output).toString().replace(/^\.\//gm, "").trimEnd();
+    if (timedOut && !text) throw new Error(TOO_LONG);
     if (!text && exitCode !== 0 && exitCode !== 1) throw new Error(Buffer.concat(complaints).toString().trim());
     const { content, truncated } = pi.truncateHead(text, { maxLines: Math.max(1, limit), maxBytes: MOST_BYTES });
     const notice = truncated ? "\n\n[There are more results. Narrow the search or raise the limit.]" : "";
-    return textResult(text ? content + notice : nothingFound);
+    return textResult(text ? content + notice + (timedOut ? `\n\n[${TOO_LONG}]` : "") : nothingFound);
   }
 
   const grep: PiTool = {
