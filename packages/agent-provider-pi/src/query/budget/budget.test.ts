@@ -9,7 +9,7 @@ const image = (length: number): ImageContent => ({ type: "image", data: "i".repe
 const rounds = (...contents: ToolResultMessage["content"][]) =>
   contents.flatMap((content, id) => [{ role: "assistant" }, { role: "toolResult", toolCallId: `c${id}`, content }]);
 
-async function sent(messages: object[], transcode: TranscodeImage = async () => null, file?: string) {
+async function sent(messages: object[], transcode: TranscodeImage = async (given) => given, file?: string) {
   const before = structuredClone(messages);
   const fit = createContextBudget({ transcode, persist: async () => file });
   await fit(messages as ContextMessage[]);
@@ -56,8 +56,15 @@ test("of seven pictures three stay, and each of those is encoded once", async ()
   expect(transcode).toHaveBeenCalledTimes(3);
 });
 
+test("what no provider would take is sent in a form that they do, or told in words", async () => {
+  const narrower: TranscodeImage = async () => ({ data: "longer", mimeType: "image/png", wasResized: true });
+  expect(lengthsOf(await sent(rounds([image(3)]), narrower))).toEqual([6]);
+  const [[broken]] = (await sent(rounds([image(3)]), async () => null)) as [[object]];
+  expect(broken).toMatchObject({ type: "text", text: expect.stringContaining("已损坏") });
+});
+
 test("too much data: older pictures shrink, and go when that is not enough", async () => {
-  const smaller: TranscodeImage = async (_, { maxSide }) => (maxSide < 1600 ? image(maxSide) : null);
+  const smaller: TranscodeImage = async (given, { maxSide }) => (maxSide < 1600 ? image(maxSide) : given);
   const large = (...megabytes: number[]) => rounds(...megabytes.map((size) => [image(size * 1e6)]));
   expect(lengthsOf(await sent(large(3, 2, 2), smaller))).toEqual([1024, 2e6, 2e6]);
   expect(lengthsOf(await sent(large(7), smaller))).toEqual([800]);

@@ -8,16 +8,16 @@ interface ImageLevel {
   maxBase64Bytes: number;
 }
 
-export type TranscodeImage = (
-  image: ImageContent,
-  level: ImageLevel,
-) => Promise<Pick<ImageContent, "data" | "mimeType"> | null>;
+type Transcoded = Pick<ImageContent, "data" | "mimeType"> & { wasResized?: boolean };
+/** Null for what is no picture that can be drawn. */
+export type TranscodeImage = (image: ImageContent, level: ImageLevel) => Promise<Transcoded | null>;
 
 type Block = TextContent | ImageContent;
 
 /** One image of the context, and what is sent for it: nothing once it is dropped. */
 interface Slot {
   source: ImageContent;
+  isOfTool: boolean;
   sent: ImageContent | undefined;
 }
 
@@ -30,8 +30,8 @@ const SECOND: ImageLevel = { maxSide: 1024, quality: 70, maxBase64Bytes: 300_000
 const LAST_RESORT: ImageLevel = { maxSide: 800, quality: 60, maxBase64Bytes: 300_000 };
 
 const OMITTED = "[Riziro context budget: 已省略较早的工具图片以节省上下文；如需查看，请重新调用对应工具。]";
-const EMPTY =
-  "[图像内容不可用：工具返回了空图像数据，已从发送给模型的上下文中移除。请改用文本方式获取信息（例如 BrowserObserve）。]";
+const UNUSABLE =
+  "[图像内容不可用：工具返回的图像是空的或已损坏，已从发送给模型的上下文中移除。请改用文本方式获取信息（例如 BrowserObserve）。]";
 
 /** The library does it in a worker. */
 export const createImageTranscoder =
@@ -49,15 +49,18 @@ const transcoded = new WeakMap<ImageContent, Map<ImageLevel, ImageContent>>();
 
 export function createImageBudget(transcode: TranscodeImage) {
   async function shrink(slot: Slot, level: ImageLevel): Promise<void> {
-    const { source } = slot;
+    const { source, isOfTool } = slot;
     const known = transcoded.get(source) ?? new Map<ImageLevel, ImageContent>();
     transcoded.set(source, known);
     if (!known.has(level)) {
-      const { data, mimeType } = (await transcode(source, level).catch(() => null)) ?? source;
-      const isBetter = data !== "" && data.length < source.data.length;
+      const made: Transcoded | null = await transcode(source, level).catch(() => source);
+      // A provider would refuse one that cannot be drawn, or is too wide, with every request that holds it.
+      const { data, mimeType, wasResized }: Transcoded = made ?? (isOfTool ? { ...source, data: "" } : source);
+      const isBetter = wasResized || data.length < source.data.length;
       known.set(level, isBetter ? { ...source, data, mimeType: mimeType || "image/jpeg" } : source);
     }
-    if (known.get(level)!.data.length < slot.sent!.data.length) slot.sent = known.get(level);
+    const { sent } = slot;
+    if (sent === source || known.get(level)!.data.length < sent!.data.length) slot.sent = known.get(level);
   }
 
   /** `isFinal` is false for a look at what their number alone would drop. */
@@ -77,18 +80,23 @@ export function createImageBudget(transcode: TranscodeImage) {
   }
 
   return async (messages: ContextMessage[]): Promise<ContextMessage[]> => {
-    const images = messages.flatMap(blocksOf).filter((block) => block.type === "image");
-    if (images.length === 0) return messages;
-    const slots = images.filter(({ data }) => data).map((source): Slot => ({ source, sent: source }));
+    const slots = messages.flatMap((message) =>
+      blocksOf(message).flatMap((block): Slot | [] =>
+        block.type === "image" ? { source: block, isOfTool: message.role === "toolResult", sent: block } : [],
+      ),
+    );
+    if (slots.length === 0) return messages;
     // What goes anyway is not encoded first: after a restart that would be every picture of the session.
-    await roll(await roll(slots, false), true);
+    const filled = slots.filter(({ source }) => source.data);
+    await roll(await roll(filled, false), true);
 
     return messages.map((message) => {
       const blocks = blocksOf(message);
       if (!blocks.some(({ type }) => type === "image")) return message;
       const content = blocks.flatMap((block): Block | [] => {
         if (block.type !== "image") return block;
-        return block.data ? (slots.shift()!.sent ?? []) : { type: "text", text: EMPTY };
+        const { sent } = slots.shift()!;
+        return sent?.data === "" ? { type: "text", text: UNUSABLE } : (sent ?? []);
       });
       const dropped = blocks.length - content.length;
       if (dropped > 0) content.push({ type: "text", text: `${OMITTED}（${dropped} 张）` });
