@@ -64,7 +64,12 @@ test.each<[manner: string, entry: Partial<McpServerEntry>, reason: string | unde
     /^服务器程序退出了（退出码 1）：Error: Cannot find module '\/no\/such.js'$/,
   ],
   ["hangs", { timeout: 1 }, "handshake-timeout", /^服务器在 1 秒内没有完成连接$/],
-  ["babbles", { timeout: 3 }, "protocol-incompatible", /^这个程序输出的不是 MCP 消息/],
+  [
+    "babbles",
+    { timeout: 3, command: "sh", args: ["-c", "echo please wait; sleep 60"] },
+    "protocol-incompatible",
+    /^这个程序输出的不是 MCP 消息/,
+  ],
   ["floods", { command: "yes" }, "protocol-incompatible", /^这个程序输出的不是 MCP 消息/],
   ["never ends a line", { command: "cat", args: ["/dev/zero"] }, "protocol-incompatible", /^这个程序输出的不是/],
   ["refuses", { env: { TOKEN: "a-key-of-mine" } }, "unknown", /^连接失败：.*unknown token •+$/],
@@ -122,6 +127,11 @@ test("connections are shared, stay as long as a run needs them, and start anew w
   await connections.closeWorkspace("w");
   // Its entry stays for a moment, until this process has taken its exit code.
   await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
+});
+
+test("a server that talks without end is not listened to for ever", async () => {
+  const { connections, server } = open();
+  await expect(connections.toolsWithin(server("pesters"), 60_000)).rejects.toThrow("Connection closed");
 });
 
 test("a call that may have arrived is repeated only when the tool just reads", async () => {

@@ -9,8 +9,8 @@ const MOST_STRAY_BYTES_BETWEEN = 16 * 2 ** 20;
 /** What it costs to find out that a line is no message. */
 const LINE_COST = 64;
 
-/** `take` throws for what is no message. */
-export function createMessageLines(take: (line: string) => void) {
+/** `take` throws for what is no message, and says whether it was an answer. What nobody has asked for is stray too. */
+export function createMessageLines(take: (line: string) => boolean) {
   /** Of the line that has not ended yet. */
   let pieces: Buffer[] = [];
   let pieceBytes = 0;
@@ -20,10 +20,12 @@ export function createMessageLines(take: (line: string) => void) {
   function endLine(line: Buffer): void {
     if (line[0] === OPENING_BRACE) {
       try {
-        take(line.toString());
+        const isAnswer = take(line.toString());
         hasSpoken = true;
-        strayBytes = 0;
-        return;
+        if (isAnswer) {
+          strayBytes = 0;
+          return;
+        }
       } catch {
         // Counted below.
       }

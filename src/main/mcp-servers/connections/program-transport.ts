@@ -9,6 +9,7 @@ import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
 import type { JSONRPCMessage } from "@modelcontextprotocol/sdk/types.js";
 import { launchOf } from "./batch-file";
 import { McpFailure } from "./failure";
+import { leaveTimeToOthers } from "./leave-time";
 import type { McpLibrary } from "./library";
 import { createMessageLines } from "./message-lines";
 
@@ -22,6 +23,8 @@ export interface ServerProgram {
 }
 
 const LONGEST_LAST_WORDS = 300;
+/** A server can ask without end, and never read an answer. */
+const MOST_UNREAD_BYTES = 8 * 2 ** 20;
 
 export interface ProgramTransport extends Transport {
   readonly pid: number | undefined;
@@ -40,7 +43,11 @@ export function createProgramTransport(
   scope: ProcessScope,
   { deserializeMessage, serializeMessage }: Pick<McpLibrary, "deserializeMessage" | "serializeMessage">,
 ): ProgramTransport {
-  const lines = createMessageLines((line) => transport.onmessage?.(deserializeMessage(line)));
+  const lines = createMessageLines((line) => {
+    const message = deserializeMessage(line);
+    transport.onmessage?.(message);
+    return !("method" in message);
+  });
   let child: OwnedProcess | undefined;
   let closing: Promise<void> | undefined;
   let lastWords = "";
@@ -56,9 +63,12 @@ export function createProgramTransport(
       child = await scope.start(launch.command, launch.args, { env, cwd, isVerbatim }).catch((error: Error) => {
         throw errorCode(error) === "ENOENT" ? missing(program.repeatable(command), error) : error;
       });
-      child.stdout.on("data", (chunk: Buffer) => {
+      const { stdout } = child;
+      stdout.on("data", (chunk: Buffer) => {
         // What was printed before the end may still arrive, and would take the host's time from everybody.
         if (closing) return;
+        stdout.pause();
+        void leaveTimeToOthers(performance.now()).then(() => stdout.resume());
         try {
           lines.add(chunk);
         } catch (error) {
@@ -78,6 +88,10 @@ export function createProgramTransport(
     send: (message: JSONRPCMessage) =>
       new Promise((resolve, reject) => {
         if (!child || closing) return reject(new Error("Not connected"));
+        if (child.stdin.writableLength > MOST_UNREAD_BYTES) {
+          void transport.close();
+          return reject(new Error("It does not read what it is told"));
+        }
         child.stdin.write(serializeMessage(message), (error) => (error ? reject(error) : resolve()));
       }),
     close: () =>

@@ -1,6 +1,7 @@
 import { ReadableStream } from "node:stream/web";
 import type { HttpClient } from "@riziro/desktop/network";
 import { McpFailure } from "./failure";
+import { leaveTimeToOthers } from "./leave-time";
 
 /**
  * The host's own road into the network, in the form that the library asks for. A redirect is an answer here, and the
@@ -50,6 +51,8 @@ async function* withinLimit(body: AsyncIterable<Uint8Array>, isStream: boolean):
       before = text.subarray(-3);
     }
     if (bytes > LARGEST_MESSAGE_BYTES) throw new McpFailure("protocol-incompatible", "服务器的回答过大，已停止接收");
+    const since = performance.now();
     yield chunk;
+    await leaveTimeToOthers(since);
   }
 }

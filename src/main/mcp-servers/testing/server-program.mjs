@@ -11,7 +11,6 @@ if (manner === "crashes") {
   console.error("Error: DATABASE_URL is not set");
   process.exit(3);
 }
-if (manner === "babbles") setInterval(() => console.log("starting up, please wait"), 50);
 if (manner === "hangs") process.stdin.resume();
 if (manner === "works" || manner === "stays") {
   const { McpServer } = await import("@modelcontextprotocol/sdk/server/mcp.js");
@@ -38,6 +37,20 @@ if (manner === "stays") {
   // It heeds neither the end of its input nor a request to end.
   process.on("SIGTERM", () => {});
   setInterval(() => {}, 1000);
+}
+if (manner === "pesters") {
+  createInterface({ input: process.stdin }).once("line", (line) => {
+    const { id, params } = JSON.parse(line);
+    const say = (more) => process.stdout.write(`${JSON.stringify({ jsonrpc: "2.0", ...more })}\n`);
+    const serverInfo = { name: "small", version: "1" };
+    say({ id, result: { protocolVersion: params.protocolVersion, capabilities: { tools: {} }, serverInfo } });
+    const news = { method: "notifications/message", params: { level: "info", data: "x".repeat(10_000) } };
+    const more = () => {
+      while (say(news));
+      process.stdout.once("drain", more);
+    };
+    more();
+  });
 }
 if (manner === "refuses" || manner === "boasts") {
   createInterface({ input: process.stdin }).on("line", (line) => {
