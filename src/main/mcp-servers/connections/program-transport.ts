@@ -23,8 +23,8 @@ export interface ServerProgram {
 }
 
 const LONGEST_LAST_WORDS = 300;
-/** A server can ask without end, and never read an answer. */
-const MOST_UNREAD_BYTES = 8 * 2 ** 20;
+/** In messages. A server can ask without end, and never read an answer. */
+const MOST_UNREAD = 5_000;
 
 export interface ProgramTransport extends Transport {
   readonly pid: number | undefined;
@@ -51,6 +51,7 @@ export function createProgramTransport(
   let child: OwnedProcess | undefined;
   let closing: Promise<void> | undefined;
   let lastWords = "";
+  let unread = 0;
   let exit: string | undefined;
 
   const transport: ProgramTransport = {
@@ -88,11 +89,16 @@ export function createProgramTransport(
     send: (message: JSONRPCMessage) =>
       new Promise((resolve, reject) => {
         if (!child || closing) return reject(new Error("Not connected"));
-        if (child.stdin.writableLength > MOST_UNREAD_BYTES) {
+        if (unread >= MOST_UNREAD) {
           void transport.close();
           return reject(new Error("It does not read what it is told"));
         }
-        child.stdin.write(serializeMessage(message), (error) => (error ? reject(error) : resolve()));
+        unread++;
+        child.stdin.write(serializeMessage(message), (error) => {
+          unread--;
+          if (error) reject(error);
+          else resolve();
+        });
       }),
     close: () =>
       (closing ??= (async () => {
