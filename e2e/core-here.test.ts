@@ -89,3 +89,24 @@ test("a Core on this computer goes on with the same sessions, also after it was 
     "最后一句",
   ]);
 });
+
+test("a Core on this computer that hangs can be ended, and its sessions come back", async ({
+  startAgent,
+  onTestFinished,
+}) => {
+  const program = path.join(import.meta.dirname, "../dist/core/program");
+  await writeArtifacts(program);
+  const keychain = mkdtempSync(path.join(tmpdir(), "riziro-keychain-"));
+  const environment = { RIZIRO_CORE_PROGRAM: program, PATH: provideKeychain(keychain) };
+  const { riziro, page, provider } = await startAgent({ onCore: false, environment });
+  await page.evaluate(() => window.desktopAPI.startLocalCore());
+  const { pid } = JSON.parse(readFileSync(path.join(riziro.root, "core-connection.json"), "utf8")) as { pid: number };
+  process.kill(pid, "SIGSTOP");
+  onTestFinished(() => void (existsSync(`/proc/${pid}`) && process.kill(pid, "SIGKILL")));
+  await page.getByText("连不上这台电脑上的内核").waitFor();
+  await page.evaluate(() => window.desktopAPI.endLocalCore());
+  await page.getByText("连不上这台电脑上的内核").waitFor({ state: "detached" });
+  provider.play(reply({ say: "桌面接着回答。" }));
+  await askAgent(page, "又能写了");
+  await messagesOf(page, "assistant").filter({ hasText: "桌面接着回答。" }).waitFor();
+});

@@ -1,7 +1,7 @@
 import { layoutOf, type RootOwnership } from "@riziro/session-store/root";
 import type { Ground } from "../../src/main/ground";
 
-const nobodyElse: RootOwnership = { isOurs: true, take() {}, giveUp() {} };
+const nobodyElse: RootOwnership = { isOurs: true, take() {}, giveUp() {}, otherOwner: () => undefined };
 
 /** For a host in the process of a trial, where no second start comes. */
 export const trialGround = (root: string, ownership = nobodyElse): Ground => ({

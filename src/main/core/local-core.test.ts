@@ -15,6 +15,7 @@ function start(work: string[], send: () => Promise<unknown> = nobody) {
     isOurs: true,
     take: () => void (ownership.isOurs = true),
     giveUp: () => void (ownership.isOurs = false),
+    otherOwner: () => undefined,
   };
   const core = createLocalCore({
     layout: { configDir: folder, localCorePath: join(folder, "core.json"), logsDir: folder },

@@ -192,6 +192,15 @@ export function createLocalCore(ports: LocalCorePorts) {
       ports.changed();
     },
 
+    /** One that does not hear that it is to end. What it has stored comes back, and nobody starts it again. */
+    endByForce(): void {
+      // It has heard, and is bringing its work to an end.
+      if (readDescriptor() === undefined) return;
+      const owner = ownership.otherOwner();
+      rmSync(localCorePath, { force: true });
+      if (owner !== undefined) process.kill(owner, "SIGKILL");
+    },
+
     /** It has been told to end. */
     async hasEnded(): Promise<void> {
       const until = Date.now() + END_MS;

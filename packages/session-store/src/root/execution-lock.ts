@@ -48,6 +48,12 @@ export function acquireCoreExecutionLock(root: string): () => void {
   throw new Error("Core 存储锁竞争，请重试");
 }
 
+/** The process that has the lock, unless it is this one or nobody. */
+export function otherOwnerOf(root: string): number | undefined {
+  const owner = readHolder(join(realpathSync(root), ".core-execution-lock"), "owner");
+  return owner && owner.pid !== process.pid && !isAbandoned(owner) ? owner.pid : undefined;
+}
+
 function createFolder(lock: string): boolean {
   try {
     mkdirSync(lock, { mode: 0o700 });

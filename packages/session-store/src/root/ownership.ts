@@ -1,4 +1,4 @@
-import { acquireCoreExecutionLock } from "./execution-lock";
+import { acquireCoreExecutionLock, otherOwnerOf } from "./execution-lock";
 
 /** Who works with the data of a root: one process at a time, the one that holds its execution lock. */
 export interface RootOwnership {
@@ -7,6 +7,8 @@ export interface RootOwnership {
   take(): void;
   /** From now on another process can take it. */
   giveUp(): void;
+  /** The other process that has it. */
+  otherOwner(): number | undefined;
 }
 
 export function createRootOwnership(root: string): RootOwnership {
@@ -20,5 +22,6 @@ export function createRootOwnership(root: string): RootOwnership {
       release?.();
       release = undefined;
     },
+    otherOwner: () => otherOwnerOf(root),
   };
 }

@@ -1,4 +1,6 @@
 /** The Core on this machine as a target. While there is one it has this desktop's own data, and stands under "local". */
+import { messageOf } from "@riziro/shared";
+import { isRefusal } from "../chat-requests";
 import type { CoreConnection } from "../connection";
 import type { createLocalCore } from "../local-core";
 import type { CoreClient } from "../selection";
@@ -38,7 +40,15 @@ export function createHere({ localCore, connect, connection }: HerePorts) {
     },
     async end(): Promise<void> {
       const call = { route: "operation", id: "lifecycle", body: { operation: "end" }, timeoutMs: FAREWELL_MS } as const;
-      await connection()?.ask(call);
+      try {
+        const open = connection();
+        if (!open) throw new Error("这台电脑上的内核没有回答");
+        await open.ask(call);
+      } catch (error) {
+        if (isRefusal(error)) throw error;
+        console.warn("[Core] 本机内核没有回答:", messageOf(error));
+        localCore.endByForce();
+      }
       await localCore.hasEnded();
     },
   };
