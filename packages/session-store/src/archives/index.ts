@@ -1,8 +1,8 @@
 /** ZIP archives that carry a person's work to another computer, plain or sealed with a pass phrase. */
 export { openArchiveFile, type ArchiveFile } from "./archive-file";
 export { ArchiveRefusal, portableName } from "./entry-names";
-export { isSealed, SealError, unsealFile } from "./seal";
+export { isSealed, unsealFile } from "./seal";
 export { startPackingThreads, type PackingThreads } from "./packing-threads";
 export type { ArchivedFile } from "./small-files";
-export { ArchiveSourceError, createZipWriter, type ZipWriter } from "./zip-writer";
+export { createZipWriter, type ZipWriter } from "./zip-writer";
 export { unpackArchive, type Unpacked } from "./zip-reader";

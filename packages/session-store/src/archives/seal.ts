@@ -22,7 +22,7 @@ const deriveKey = promisify<string, Buffer, number, typeof COST, Buffer>(scrypt)
 const keyFor = (passphrase: string, salt: Buffer) => deriveKey(passphrase.normalize("NFKC"), salt, 32, COST);
 
 /** The content cannot be had. */
-export class SealError extends Error {
+class SealError extends Error {
   override name = "SealError";
   constructor(message = "口令不正确，或者备份文件已损坏") {
     super(message);

@@ -35,7 +35,7 @@ const TRIES = 3;
 const deflated = promisify<Buffer, typeof LEVEL, Buffer>(deflateRaw);
 
 /** This file could not be read. The archive can go on. */
-export class ArchiveSourceError extends Error {
+class ArchiveSourceError extends Error {
   override name = "ArchiveSourceError";
 }
 

@@ -31,7 +31,7 @@ const inOtherHomes = [
 ];
 
 /** Files and folders that hold keys and sign-ins. The list is the same on every system. */
-export function getProtectedCredentialPaths(configRoot: string, home: string): string[] {
+function getProtectedCredentialPaths(configRoot: string, home: string): string[] {
   const { accountTokensPath, remoteTokenPath, channelsPath, sdkConfigDir } = layoutOf(configRoot);
   return [...inHome.map((path) => join(home, path)), accountTokensPath, remoteTokenPath, channelsPath, sdkConfigDir];
 }

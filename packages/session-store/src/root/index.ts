@@ -4,11 +4,6 @@ export { moveFormerRoot } from "./former-root";
 export { layoutOf, resolveSessionStorePaths, type ConfigLayout, type SessionStorePaths } from "./layout";
 export { createRootOwnership, type RootOwnership } from "./ownership";
 export { assertProjectSessionPathInside } from "./project-session-path";
-export {
-  findProjectServerSettings,
-  findSecretPlaces,
-  getProtectedCredentialPaths,
-  isServerSettings,
-} from "./credential-paths";
+export { findProjectServerSettings, findSecretPlaces, isServerSettings } from "./credential-paths";
 export { placeOf, rootPlaces, type PlaceKind, type RootPlace } from "./places";
 export { isProcessAlive } from "../process-life";

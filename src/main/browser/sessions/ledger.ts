@@ -16,8 +16,6 @@ export type TraceAction =
   | "script"
   | "screenshot";
 
-type Trace = (action: TraceAction, summary: string, status?: BrowserTraceEntry["status"]) => void;
-
 const MOST_ENTRIES = 100;
 const SHOWN_ENTRIES = 30;
 
