@@ -2,6 +2,7 @@ import type { BrowserFileSelection } from "@riziro/shared/messages";
 import { mentionLabel, quoteFrom, type Chip, type Mention, type Quote } from "@riziro/shared/quotes";
 import { atom, useAtomValue, type Getter } from "jotai";
 import { useMemo } from "react";
+import { legiblePath } from "../../lib/display-path";
 import type { Store } from "../core-target/core-target-atoms";
 import { agentSessionsAtom } from "./session-list";
 import { skillNamesAtom } from "./skill-names";
@@ -41,7 +42,7 @@ function nameIn(get: Getter, mention: Mention): string {
     kind === "session"
       ? get(agentSessionsAtom).find((session) => session.id === id)?.title
       : kind === "skill" && get(skillNamesAtom).get(id);
-  return known || mentionLabel(mention);
+  return known || legiblePath(mentionLabel(mention));
 }
 
 export const mentionNameOf = (store: Store, mention: Mention) => nameIn(store.get, mention);

@@ -1,6 +1,7 @@
 /** What a list of suggestions shows, and how keys move through it. */
 import type { WorkspaceFileEntry } from "@riziro/shared/messages";
 import { byName } from "../../../lib/by-name";
+import { legiblePath } from "../../../lib/display-path";
 
 export interface Suggestion {
   id: string;
@@ -40,12 +41,12 @@ export function splitMentionEntryBudget(first: number, second: number, budget: n
 const parentOf = (path: string) => path.replace(/(^|[\\/])[^\\/]*$/, "");
 
 function suggestionOf({ name, path, type }: WorkspaceFileEntry, group: string): Suggestion {
-  return { id: path, label: name, icon: type === "dir" ? "folder" : "file", group };
+  return { id: path, label: legiblePath(name), icon: type === "dir" ? "folder" : "file", group };
 }
 
 /** Hits stand side by side in the order of their rank, so that Enter takes the best, and not the folder it lies in. */
 export const listFileHits = (entries: readonly WorkspaceFileEntry[], group: string): Suggestion[] =>
-  entries.map((entry) => ({ ...suggestionOf(entry, group), description: parentOf(entry.path) }));
+  entries.map((entry) => ({ ...suggestionOf(entry, group), description: legiblePath(parentOf(entry.path)) }));
 
 const rankOf = ({ name, type }: WorkspaceFileEntry) => (name.startsWith(".") ? 2 : 0) + (type === "dir" ? 0 : 1);
 
@@ -57,7 +58,7 @@ export function buildFileMentionTree(entries: readonly WorkspaceFileEntry[], gro
   for (const node of nodes.values()) {
     const parent = nodes.get(parentOf(node.id));
     if (parent && parent !== node) (parent.children ??= []).push(node);
-    else roots.push(Object.assign(node, { description: parentOf(node.id) }));
+    else roots.push(Object.assign(node, { description: legiblePath(parentOf(node.id)) }));
   }
   return roots;
 }
