@@ -6,6 +6,7 @@ import { channelScreens } from "./channel-screens";
 import { composerScreens } from "./composer-screens";
 import { diskScreens } from "./disk-screens";
 import { fileScreens } from "./file-screens";
+import { workScreens } from "./work-screens";
 import { workerScreens } from "./worker-screens";
 import { longWorkScreens } from "./long-work-screens";
 import { memoryScreens } from "./memory-screens";
@@ -97,6 +98,7 @@ export const screens: Screen[] = [
   ...projectScreens,
   ...rewindScreens,
   ...longWorkScreens,
+  ...workScreens,
   ...workerScreens,
   ...viewScreens,
   ...scratchPadScreens,
