@@ -70,7 +70,7 @@ export function createMessageStore(paths: SessionStorePaths, options: MessageSto
   const { messagePath = messagePathIn(paths) } = options;
   const { payloadCodec = createAgentPayloadCodec(createBlobStore(() => paths.blobsDir)) } = options;
   /** Kept, because each remembers where its lines begin. */
-  const logs = new Map<string, LineLog>();
+  const logs = new Map<string, { path: string; log: LineLog }>();
   /** Each holds as long as its log only grows. */
   const outlines = new Map<string, { known: Outline }>();
 
@@ -78,8 +78,10 @@ export function createMessageStore(paths: SessionStorePaths, options: MessageSto
 
   function logOf(sessionId: string): LineLog {
     const path = messagePath(sessionId);
-    const log = logs.get(path) ?? createLineLog(path, indexPathOf(sessionId));
-    logs.set(path, log);
+    const known = logs.get(sessionId);
+    if (known?.path === path) return known.log;
+    const log = createLineLog(path, indexPathOf(sessionId));
+    logs.set(sessionId, { path, log });
     return log;
   }
 
@@ -221,7 +223,7 @@ export function createMessageStore(paths: SessionStorePaths, options: MessageSto
         ...companionPaths(paths, sessionId, options.messagePath),
       ];
       outlines.delete(sessionId);
-      logs.delete(messagePath(sessionId));
+      logs.delete(sessionId);
       await Promise.all(files.map((path) => rm(path, { force: true })));
     },
   };
