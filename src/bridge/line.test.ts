@@ -1,4 +1,10 @@
-import { createFrameReader, toMessages, type FrameFromHost, type FrameFromPage } from "@riziro/shared/wire";
+import {
+  createFrameReader,
+  parcelMarks,
+  toMessages,
+  type FrameFromHost,
+  type FrameFromPage,
+} from "@riziro/shared/wire";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { openLine, type HostLine, type LineEvents } from "./line";
 
@@ -49,6 +55,30 @@ test("what is said before the line is open goes out in order once it is", async 
   ]);
   latest().answer(["answer", 1, { theme: "dark" }]);
   expect(await call).toEqual({ theme: "dark" });
+});
+
+test("what waited for a large message is read as if it came one after the other", async () => {
+  const request = {
+    open() {},
+    setRequestHeader() {},
+    send() {},
+    status: 200,
+    response: new ArrayBuffer(),
+    onload() {},
+  };
+  vi.stubGlobal("XMLHttpRequest", function () {
+    return request;
+  });
+  latest().answer(["connected", true]);
+  const seen: string[] = [];
+  void line.call("settings:get", []).finally(() => seen.push("answer"));
+  events.push.mockImplementation((name) => seen.push(name));
+  latest().onmessage({ data: `${parcelMarks.text}1` });
+  latest().answer(["answer", 1, {}]);
+  latest().answer(["push", "settings:developer-settings-changed", []]);
+  request.response = new TextEncoder().encode(JSON.stringify(["push", "planning:changed", []])).buffer;
+  request.onload();
+  await vi.waitFor(() => expect(seen).toEqual(["planning:changed", "answer", "settings:developer-settings-changed"]));
 });
 
 test("a break fails the waiting calls, repeats none of them, and the line comes back by itself", async () => {

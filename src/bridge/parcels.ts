@@ -5,36 +5,53 @@ type Message = string | Uint8Array<ArrayBuffer>;
 /** Reads the messages of a connection in their order, also when a large one has to be fetched first. */
 export function inOrder(ticket: string, read: (message: Message) => void, onLost: () => void) {
   const waiting: (string | ArrayBuffer)[] = [];
-  let isFetching = false;
+  let isReading = false;
 
-  function readAll(): void {
-    while (!isFetching && waiting.length > 0) {
-      const data = waiting.shift()!;
-      if (typeof data !== "string") read(new Uint8Array(data));
-      else if (data[0] === parcelMarks.text) fetchParcel(data, (bytes) => new TextDecoder().decode(bytes));
-      else if (data[0] === parcelMarks.bytes) fetchParcel(data, (bytes) => new Uint8Array(bytes));
-      else read(data);
+  async function readAll(): Promise<void> {
+    isReading = true;
+    try {
+      for (;;) {
+        const message = messageOf(waiting.shift()!);
+        read(message instanceof Promise ? await message : message);
+        if (waiting.length === 0) return;
+        // As if it came only now: whoever gets an answer must have it before the push that makes it old.
+        await nextTask();
+      }
+    } finally {
+      isReading = false;
     }
   }
 
-  function fetchParcel(data: string, toMessage: (bytes: ArrayBuffer) => Message): void {
-    isFetching = true;
-    const request = new XMLHttpRequest();
-    request.open("GET", parcelPath + data.slice(1));
-    request.setRequestHeader(ticketHeader, ticket);
-    request.responseType = "arraybuffer";
-    request.onload = () => {
-      if (request.status !== 200) return onLost();
-      isFetching = false;
-      read(toMessage(request.response as ArrayBuffer));
-      readAll();
-    };
-    request.onerror = onLost;
-    request.send();
+  function messageOf(data: string | ArrayBuffer): Message | Promise<Message> {
+    if (typeof data !== "string") return new Uint8Array(data);
+    if (data[0] === parcelMarks.text) return fetchParcel(data).then((bytes) => new TextDecoder().decode(bytes));
+    if (data[0] === parcelMarks.bytes) return fetchParcel(data).then((bytes) => new Uint8Array(bytes));
+    return data;
+  }
+
+  /** Never answers when the parcel is lost: the connection ends then. */
+  function fetchParcel(data: string): Promise<ArrayBuffer> {
+    return new Promise((resolve) => {
+      const request = new XMLHttpRequest();
+      request.open("GET", parcelPath + data.slice(1));
+      request.setRequestHeader(ticketHeader, ticket);
+      request.responseType = "arraybuffer";
+      request.onload = () => (request.status === 200 ? resolve(request.response as ArrayBuffer) : onLost());
+      request.onerror = onLost;
+      request.send();
+    });
   }
 
   return ({ data }: MessageEvent<string | ArrayBuffer>): void => {
     waiting.push(data);
-    readAll();
+    if (!isReading) void readAll();
   };
+}
+
+function nextTask(): Promise<void> {
+  const { port1, port2 } = new MessageChannel();
+  return new Promise<void>((resolve) => {
+    port1.onmessage = () => resolve();
+    port2.postMessage(null);
+  }).finally(() => port1.close());
 }
