@@ -1,5 +1,5 @@
 import { atom } from "jotai";
-import { calendarEventsAtom, todosAtom } from "./planning-lists";
+import { todaysEventsAtom, todosAtom } from "./planning-lists";
 import { addDays, todayAtom } from "./today";
 
 export const openTodoCountAtom = atom((get) => get(todosAtom).filter(({ status }) => status === "open").length);
@@ -7,7 +7,7 @@ export const openTodoCountAtom = atom((get) => get(todosAtom).filter(({ status }
 export const todaysEventCountAtom = atom((get) => {
   const today = get(todayAtom);
   const tomorrow = addDays(today, 1);
-  return get(calendarEventsAtom).filter(
+  return get(todaysEventsAtom).filter(
     ({ startAt, endAt = startAt + 1 }) => startAt < tomorrow && Math.max(endAt, startAt + 1) > today,
   ).length;
 });

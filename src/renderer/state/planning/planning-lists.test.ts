@@ -4,7 +4,7 @@ import type { PlanningChange } from "@riziro/shared/messages";
 import { createStore } from "jotai";
 import { expect, test, vi } from "vitest";
 import { coreTargetStateAtom } from "../core-target/core-target-atoms";
-import { followPlanning, planningTagsAtom, todosAtom } from "./planning-lists";
+import { calendarEventsAtom, followPlanning, followWholeCalendar, planningTagsAtom, todosAtom } from "./planning-lists";
 
 const host = vi.hoisted(() => ({
   asked: [] as string[],
@@ -16,7 +16,7 @@ vi.mock("../../lib/desktop-api", () => {
   return {
     desktopAPI: {
       listTodos: list("todos"),
-      listCalendarEvents: list("events"),
+      listCalendarEvents: (query?: object) => list(query ? "today" : "events")(),
       listPlanningGroups: (scope: string) => list(`${scope} groups`)(),
       listPlanningTags: list("tags"),
       onPlanningChanged(listener: (change: PlanningChange) => void) {
@@ -36,12 +36,12 @@ const at = (currentId: string, generation: number) =>
   ({ currentId, generation, targets }) as unknown as CoreTargetSnapshot;
 
 test("the lists are those of the chosen Core, and one without planning is named once", async () => {
-  vi.stubGlobal("window", new EventTarget());
+  vi.stubGlobal("window", Object.assign(new EventTarget(), { setTimeout }));
   const store = createStore();
   store.set(coreTargetStateAtom, at("local", 1));
   const end = followPlanning(store);
   await vi.waitFor(() => expect(store.get(planningTagsAtom)).toHaveLength(1));
-  expect(host.asked.sort()).toEqual(["calendar groups", "events", "tags", "todo groups", "todos"]);
+  expect(host.asked.sort()).toEqual(["calendar groups", "tags", "today", "todo groups", "todos"]);
 
   host.asked = [];
   host.listeners.forEach((tell) => tell({ resources: ["tags"] } as PlanningChange));
@@ -55,6 +55,13 @@ test("the lists are those of the chosen Core, and one without planning is named 
 
   store.set(coreTargetStateAtom, at("local", 3));
   await vi.waitFor(() => expect(store.get(todosAtom)).toHaveLength(1));
+
+  const leavePlanning = followWholeCalendar(store);
+  await vi.waitFor(() => expect(store.get(calendarEventsAtom)).toHaveLength(1));
+  leavePlanning();
+  host.asked = [];
+  host.listeners.forEach((tell) => tell({ resources: ["calendar_events"] } as PlanningChange));
+  expect(host.asked).toEqual(["today"]);
   end();
   expect(host.listeners.size).toBe(0);
 });

@@ -1,11 +1,12 @@
-import { useAtomValue, useSetAtom } from "jotai";
+import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { AppWindow } from "lucide-react";
+import { useEffect } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { remembered } from "../../lib/remembered";
 import { useAction } from "../../lib/use-action";
 import { activeMainViewAtom } from "../../state";
 import { automationEditorAtom } from "../../state/automations/automations";
-import { todosAtom } from "../../state/planning/planning-lists";
+import { followWholeCalendar, todosAtom } from "../../state/planning/planning-lists";
 import { isPlanningWindow } from "../../state/window/window-kind";
 import { IconButton } from "../../ui/icon-button";
 import { SegmentedChoice } from "../../ui/segmented-choice";
@@ -37,6 +38,8 @@ interface PlanningViewProps {
 /** Where the person keeps what is to be done, and when. */
 export function PlanningView({ section, onSection }: PlanningViewProps) {
   const isAlone = isPlanningWindow();
+  const store = useStore();
+  useEffect(() => followWholeCalendar(store), [store]);
   const show = useSetAtom(activeMainViewAtom);
   const openCount = useAtomValue(todosAtom).filter(({ status }) => status === "open").length;
   const setWindowSection = useSetAtom(windowSectionAtom);
