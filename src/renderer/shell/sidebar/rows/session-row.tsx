@@ -2,7 +2,7 @@ import { GOAL_STATUS_LABELS } from "@riziro/shared/goals";
 import { MENTIONS_DRAG_TYPE, mentionToken } from "@riziro/shared/quotes";
 import { atom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { AppWindow, CalendarClock, Compass, Ellipsis, Globe, PencilLine, Pin, Users, X } from "lucide-react";
-import { memo, useMemo, useState, type ReactNode } from "react";
+import { memo, useMemo, useState, type ComponentProps, type ReactNode } from "react";
 import { ActionItems } from "../../../controls/actions";
 import { GoalStatusIcon } from "../../../goals";
 import { useGoal } from "../../../state/goals/goals";
@@ -66,6 +66,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
   const setRenamed = useSetAtom(renamedRowAtom);
   const isRegenerating = useAtomValue(regeneratingTitleIdsAtom).includes(id);
   const open = () => void openSession(type, id, title);
+  const [isTouched, setIsTouched] = useState(false);
   const preview = useSessionPreview({ type, id, title }, { side: "right", isDisabled: isActive });
 
   if (props.isRenaming) {
@@ -95,6 +96,8 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
         <div
           data-row
           {...preview.anchor}
+          onPointerOver={() => setIsTouched(true)}
+          onFocus={() => setIsTouched(true)}
           // The middle button would begin to scroll, and on Linux paste into the composer when it is let go.
           onMouseDown={(event) => event.button === 1 && event.preventDefault()}
           onMouseUp={(event) => event.button === 1 && event.preventDefault()}
@@ -166,7 +169,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
               {hasDraft && (
                 <PencilLine aria-label="输入框有未发送内容" className="size-3.5 shrink-0 text-muted-foreground" />
               )}
-              {!isInWorkspace && <WorkspaceName sessionId={id} />}
+              {type === "agent" && !isInWorkspace && <WorkspaceName sessionId={id} />}
             </button>
           </Tooltip>
           {family && <FamilyToggle parentId={id} family={family} />}
@@ -180,7 +183,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
                 onClick={tab.close}
               />
             </span>
-          ) : (
+          ) : isTouched ? (
             <RowActions
               type={type}
               session={session}
@@ -190,6 +193,8 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
             >
               {menu}
             </RowActions>
+          ) : (
+            <ChangeTime at={session.updatedAt} now={props.now ?? 0} hasFamily={family !== undefined} />
           )}
           {preview.panel}
         </div>
@@ -218,13 +223,15 @@ interface RowActionsProps {
   type: SessionType;
   session: ListedSession;
   isStop: boolean;
-  /** The button beside them must not move away when the pointer comes. */
   hasFamily: boolean;
   now: number;
   children: ReactNode;
 }
 
-/** When the session last changed; under the pointer, what can be done with it. */
+/**
+ * When the session last changed; under the pointer, what can be done with it. Most rows only pass by while the list is
+ * scrolled, so this is built for those that the pointer or the focus has reached.
+ */
 function RowActions({ type, session, isStop, hasFamily, now, children }: RowActionsProps) {
   const { id, archived = false, updatedAt } = session;
   const store = useStore();
@@ -235,13 +242,12 @@ function RowActions({ type, session, isStop, hasFamily, now, children }: RowActi
   return (
     <>
       <Tooltip text={`最后更新：${new Date(updatedAt).toLocaleString("zh-CN")}`}>
-        <time
-          className={`shrink-0 pr-1 text-right text-caption text-muted-foreground tabular-nums ${hasFamily ? "min-w-12" : ""} ${
-            areShown ? "hidden" : "group-hover:hidden group-focus-within:hidden"
-          }`}
-        >
-          {relativeTime(updatedAt, now)}
-        </time>
+        <ChangeTime
+          at={updatedAt}
+          now={now}
+          hasFamily={hasFamily}
+          hiding={areShown ? "hidden" : "group-hover:hidden group-focus-within:hidden"}
+        />
       </Tooltip>
       <span className={areShown ? "flex" : "hidden group-hover:flex group-focus-within:flex"}>
         <ArchiveButton
@@ -261,3 +267,20 @@ function RowActions({ type, session, isStop, hasFamily, now, children }: RowActi
     </>
   );
 }
+
+interface ChangeTimeProps extends ComponentProps<"time"> {
+  at: number;
+  now: number;
+  /** The button beside it must not move away when the pointer comes. */
+  hasFamily: boolean;
+  hiding?: string;
+}
+
+const ChangeTime = ({ at, now, hasFamily, hiding = "", ...time }: ChangeTimeProps) => (
+  <time
+    {...time}
+    className={`shrink-0 pr-1 text-right text-caption text-muted-foreground tabular-nums ${hasFamily ? "min-w-12" : ""} ${hiding}`}
+  >
+    {relativeTime(at, now)}
+  </time>
+);
