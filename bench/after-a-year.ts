@@ -22,6 +22,9 @@ const planningPages = {
   "定时任务，": "[data-planning-primary-action=automations]",
 };
 
+/** Nobody has said them, so everything is read. */
+const unheardWords = ["量子纠缠", "Kubernetes", "走失的猫"];
+
 const noTimes = (): Times => ({ ours: [], bare: [] });
 
 const recorded = once(async () => {
@@ -29,7 +32,7 @@ const recorded = once(async () => {
   const homes = { bare: homeWithOpenConversations([first, second]), ours: year.home };
   const times = {
     ...{ start: noTimes(), quit: noTimes(), switching: noTimes(), scrolling: noTimes(), planning: noTimes() },
-    ...{ typing: noTimes(), host: noTimes(), page: noTimes() },
+    ...{ typing: noTimes(), searching: noTimes(), host: noTimes(), page: noTimes() },
   };
   for (let run = 0; run <= runs; run++) {
     for (const [side, home] of Object.entries(homes) as [keyof Times, string][]) {
@@ -63,6 +66,7 @@ const recorded = once(async () => {
     for (let run = 0; run < runs; run++)
       for (const [name, content] of Object.entries(planningPages))
         times.planning[side].push(await timeUntilOpen(page, name, content));
+    for (const words of unheardWords) times.searching[side].push(await timeToSearch(page, words));
     const memory = await memoryOf({ riziro, page });
     times.host[side].push(memory.host);
     times.page[side].push(memory.page);
@@ -83,6 +87,17 @@ const timeUntilOpen = (page: Page, name: string, content: string): Promise<numbe
     [name, content],
   );
 
+/** As the search dialog asks. */
+const timeToSearch = (page: Page, words: string): Promise<number> =>
+  page.evaluate(async (query) => {
+    const startedAt = performance.now();
+    await Promise.all([
+      window.desktopAPI.searchConversationMessages(query),
+      window.desktopAPI.searchAgentSessionMessages(query),
+    ]);
+    return performance.now() - startedAt;
+  }, words);
+
 const row = (
   name: keyof Awaited<ReturnType<typeof recorded>>,
   title: string,
@@ -102,6 +117,7 @@ export const afterAYear = [
   row("scrolling", "滚动侧边栏时最慢的百分之五的帧", { atMostTimesBare: 1.5 }, { bare: "静止窗口的帧" }),
   row("typing", "打字时从按键到画面", { atMostMs: 33 }),
   row("planning", "打开规划的各页", { atMostMs: 200 }),
+  row("searching", "在所有对话和会话的内容里搜索", { atMostMs: 1000 }),
   row("quit", "退出", { atMostTimesBare: 1.5 }),
   row("host", "主进程的内存", { atMostTimesBare: 1.5 }, { unit: "MB" }),
   row("page", "页面的内存", { atMostTimesBare: 1.5 }, { unit: "MB" }),

@@ -44,7 +44,7 @@ export function createQuitPasses({ table, askToQuitAgain, recordEvent }: QuitPas
 
   const remoteCleanup = createPass(
     async () => {
-      const result = await raceWithTimeout(runAll(table.remoteCleanup), QUIT_CLEANUP_BUDGET_MS);
+      const result = await runWithin(QUIT_CLEANUP_BUDGET_MS, table.remoteCleanup);
       logOutcome("[quit] Remote service cleanup:", result);
       recordEvent("quit.remote-cleanup", { ...result, timeoutMs: QUIT_CLEANUP_BUDGET_MS });
     },
@@ -52,7 +52,7 @@ export function createQuitPasses({ table, askToQuitAgain, recordEvent }: QuitPas
   );
   const flush = createPass(
     async () => {
-      const result = await raceWithTimeout(runAll(table.flush), QUIT_FLUSH_BUDGET_MS);
+      const result = await runWithin(QUIT_FLUSH_BUDGET_MS, table.flush);
       if (result.outcome !== "completed") {
         logOutcome(`[退出] 会话持久化 flush 未完成 (${result.outcome})，继续退出`, result);
       }
@@ -104,14 +104,25 @@ function createPass(work: () => Promise<void>, whenDone: () => void) {
 }
 
 /** Side by side, so that one that hangs costs the others nothing; the first failure is the outcome. */
-async function runAll(tasks: readonly QuitTask[]): Promise<void> {
-  const results = await Promise.allSettled(tasks.map(async (task) => task.run()));
-  const failures = results.flatMap((result, index) => {
-    if (result.status === "fulfilled") return [];
-    console.error(`[退出] ${tasks[index]?.label} 失败:`, result.reason);
-    return [result.reason as unknown];
-  });
-  if (failures.length > 0) throw failures[0];
+async function runWithin(budgetMs: number, tasks: readonly QuitTask[]) {
+  const unfinished = new Set(tasks);
+  async function runAll(): Promise<void> {
+    const results = await Promise.allSettled(
+      tasks.map(async (task) => {
+        await task.run();
+        unfinished.delete(task);
+      }),
+    );
+    const failures = results.flatMap((result, index) => {
+      if (result.status === "fulfilled") return [];
+      console.error(`[退出] ${tasks[index]?.label} 失败:`, result.reason);
+      return [result.reason as unknown];
+    });
+    if (failures.length > 0) throw failures[0];
+  }
+  const result = await raceWithTimeout(runAll(), budgetMs);
+  if (result.outcome !== "timeout") return result;
+  return { ...result, unfinished: Array.from(unfinished, ({ label }) => label) };
 }
 
 async function runLogged(task: QuitTask): Promise<void> {
