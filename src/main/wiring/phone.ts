@@ -17,7 +17,12 @@ export function wirePhone(areas: Areas, { shared }: { shared: SharedWork }): voi
       releases: addresses.tunnelReleases,
       copy: desktop.clipboard.writeText,
       askWhereToSave: (window, suggestedPath) =>
-        desktop.dialogs.saveFile({ window, suggestedPath, filters: [{ name: "ZIP", extensions: ["zip"] }] }),
+        desktop.dialogs.saveFile({
+          window,
+          title: "导出部署文件",
+          suggestedPath,
+          filters: [{ name: "ZIP", extensions: ["zip"] }],
+        }),
     },
     relay: {
       address: addresses.relay,

@@ -15,7 +15,7 @@ export function ChoiceChips<Id extends string | number>({ choices, value, onChan
           type="button"
           aria-pressed={value.includes(id)}
           onClick={() => toggle(id)}
-          className="h-6 max-w-full truncate rounded-sm bg-foreground/7 px-2 text-caption text-muted-foreground transition-colors hover:text-foreground aria-pressed:bg-primary-soft aria-pressed:text-primary"
+          className="h-6 max-w-full truncate rounded-md border border-line bg-field px-2 text-caption transition-colors hover:bg-field-hover aria-pressed:border-primary aria-pressed:bg-primary-soft aria-pressed:text-primary"
         >
           {label}
         </button>

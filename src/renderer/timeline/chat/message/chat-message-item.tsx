@@ -128,7 +128,10 @@ function Reply(props: ChatMessageItemProps) {
 function Waiting({ since }: { since: number }) {
   const seconds = useElapsedSeconds(true, since);
   return (
-    <p role="status" className="flex h-6 items-center gap-1.5 text-control text-muted-foreground tabular-nums *:size-4">
+    <p
+      role="status"
+      className="flex h-6 items-center gap-1.5 text-control text-muted-foreground tabular-nums [&>svg]:size-4"
+    >
       <Spinner />
       正在等待回复{seconds > 0 && <span aria-live="off">（{seconds} 秒）</span>}
     </p>
