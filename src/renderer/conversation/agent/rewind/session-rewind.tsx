@@ -7,6 +7,7 @@ import { agentStateOf } from "../../../state/agents";
 import { Button } from "../../../ui/button";
 import { IconButton } from "../../../ui/icon-button";
 import { Notice } from "../../../ui/notice";
+import { keepClear } from "../../../ui/kept-clear";
 import { readRecords, startRewind } from "./rewind-commands";
 import { UndoButton } from "./rewind-records";
 import { rewindStateOf } from "./rewind-state";
@@ -41,7 +42,7 @@ export function SessionRewind({ sessionId }: { sessionId: string }) {
   return (
     <>
       {current && current.recoveryId !== dismissedId && !isBusy && (
-        <div className="chat-column shrink-0 pb-2">
+        <div ref={keepClear} className="chat-column shrink-0 pb-2">
           <Line sessionId={sessionId} record={current} onDismiss={() => dismiss(current.recoveryId)} />
         </div>
       )}
