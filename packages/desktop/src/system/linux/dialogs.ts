@@ -55,7 +55,8 @@ function dialogsOfProgram(name: keyof typeof programs): Dialogs {
 
   /** Programs end with 1 when the user cancelled, and also when they found no display. */
   async function run(args: string[], signal?: AbortSignal): Promise<ProcessResult> {
-    const result = await runProcess(name, args, { ...(signal && { signal }) });
+    // What has no folder of its own is looked for, and saved, where the person's files are.
+    const result = await runProcess(name, args, { cwd: homedir(), ...(signal && { signal }) });
     if (result.interruption) return result;
     const isAnswered = result.exitCode !== null && result.exitCode <= 2;
     if (!isAnswered || /(open|connect to) display/.test(result.stderr)) throw notShown();

@@ -1,4 +1,5 @@
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, realpathSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
 import path from "node:path";
 import { describe, expect, test, vi } from "vitest";
 import { createSystemServices } from "..";
@@ -40,6 +41,12 @@ describe.skipIf(process.platform !== "linux")("the system's own programs", () =>
     ])("%s answers chosen files: %s", async (name, behaviour, expected) => {
       programs.install(name, behaviour);
       expect(await services().dialogs.openFiles({ multiple: true })).toEqual(expected);
+    });
+
+    test("what names no folder is saved where the person's files are", async () => {
+      programs.install("zenity", `console.log(process.cwd() + "/" + args.at(-1).split("=")[1]);`);
+      const chosen = await services().dialogs.saveFile({ suggestedPath: "备份.zip" });
+      expect(chosen).toBe(path.join(realpathSync(homedir()), "备份.zip"));
     });
 
     test("a program that cannot show itself is no user who cancelled", async () => {
