@@ -109,7 +109,7 @@ for (const runtime of ["pi", "claude"] as const) {
     expect(host.asked().at(-1)).toMatch(/用蓝色.*不要红色/);
 
     play(calls({ call: "Bash", with: { command: "touch never" } }));
-    const said = session.say("算了，再来");
+    const said = host.send("算了，再来");
     expect(await page.call("agent:stop", sessionId)).toBe("stopped");
     await said;
     expect([await page.call("agent:get-session-activity", sessionId), isThere("never")]).toEqual([false, false]);
