@@ -93,7 +93,7 @@ export function CoreSwitcher() {
           )}
         </div>
       </Popover>
-      <span aria-hidden className={`pointer-events-none absolute top-1 right-2.5 size-1.5 rounded-full ${dot}`} />
+      <span aria-hidden className={`pointer-events-none absolute top-1 left-1/2 ml-1.5 size-1.5 rounded-full ${dot}`} />
       {/* Who has windows on two machines sees at a glance which is which. */}
       {current.kind === "remote" && (
         <span
