@@ -81,7 +81,7 @@ describe.skipIf(process.platform !== "linux")("the system's own programs", () =>
     const editors = await system.installedEditors();
     expect(editors).toEqual([{ name: "Sublime Text", appPath: path.join(programs.folder(), "bin/subl") }]);
     await system.openInEditor(editors[0]!, "/a/报告 1.md");
-    expect(programs.calls()).toMatchObject([{ name: "subl", args: ["/a/报告 1.md"] }]);
+    await expect.poll(programs.calls).toMatchObject([{ name: "subl", args: ["/a/报告 1.md"] }]);
   });
 
   describe("clipboard", () => {
@@ -183,7 +183,7 @@ describe.skipIf(process.platform !== "linux")("the system's own programs", () =>
     ])("a web or mail address goes to the system: %s", async (address, expected) => {
       programs.install("xdg-open");
       await services().system.openExternal(address);
-      expect(programs.calls().map(({ args }) => args)).toEqual([[expected]]);
+      await expect.poll(() => programs.calls().map(({ args }) => args)).toEqual([[expected]]);
     });
 
     test.each(["file:///etc/passwd", "javascript:alert(1)", "riziro://pair", "/etc/passwd", "--help", ""])(
@@ -200,7 +200,7 @@ describe.skipIf(process.platform !== "linux")("the system's own programs", () =>
       const { system } = services();
       await expect(system.openPath("/a/b.xyz")).rejects.toThrow("系统没有能打开它的程序");
       await system.showInFolder("/a/it's, 新.md");
-      expect(programs.calls().at(-1)!.args).toEqual(["/a"]);
+      await expect.poll(() => programs.calls().at(-1)?.args).toEqual(["/a"]);
       programs.install("gdbus");
       await system.showInFolder("/a/it's, 新.md");
       expect(programs.calls().at(-1)!.args.slice(-2)).toEqual(["['file:///a/it%27s,%20%E6%96%B0.md']", ""]);
