@@ -1,4 +1,4 @@
-import { readFile, readlink, rm } from "node:fs/promises";
+import { readFile, readlink, rm, rmdir } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { runProcess } from "../processes";
@@ -27,7 +27,17 @@ export async function freeProfile(profileDirectory: string): Promise<boolean> {
   }
   // The browser takes the lock of a machine that has changed its name for the lock of another machine.
   await rm(lock, { force: true });
+  await removeMeetingPlace(profileDirectory);
   return true;
+}
+
+/** A browser that was killed leaves a folder among the system's temporary files, where others would have reached it. */
+async function removeMeetingPlace(profileDirectory: string): Promise<void> {
+  const socket = await readlink(path.join(profileDirectory, "SingletonSocket")).catch(() => undefined);
+  if (!socket) return;
+  const folder = path.dirname(socket);
+  for (const name of ["SingletonSocket", "SingletonCookie"]) await rm(path.join(folder, name), { force: true });
+  await rmdir(folder).catch(() => {}); // It has gone, or is not that folder.
 }
 
 /**
