@@ -53,9 +53,7 @@ export function registerAttachmentHandlers(messages: PageMessages, ports: Attach
   });
 
   messages.handle("chat:open-file-dialog", async ({ window }) =>
-    readPickedFiles(
-      await desktop.dialogs.openFiles({ window, title: "添加附件", multiple: true, filters: attachmentFilters }),
-    ),
+    readPickedFiles(await desktop.dialogs.openFiles({ window, multiple: true, filters: attachmentFilters })),
   );
   messages.handle("chat:save-image-as", async ({ window }, path, name, sessionId) => {
     const bytes = await attachments.read(path, sessionId);

@@ -10,6 +10,9 @@ import { hasDisplay, installedProgram } from "./programs";
 import { zenity } from "./zenity";
 
 const programs = { zenity, kdialog } satisfies Record<string, DialogProgram>;
+const openTitle = ({ title, directories }: { title?: string; directories?: boolean }) =>
+  title ?? (directories ? "选择文件夹" : "选择文件");
+const saveTitle = "保存文件";
 const notShown = () => new UnavailableError("file-dialogs", "对话框无法显示，请检查图形桌面是否正常。");
 
 export const dialogProgram = () =>
@@ -65,8 +68,9 @@ function dialogsOfProgram(name: keyof typeof programs): Dialogs {
   const chosen = ({ exitCode, stdout }: ProcessResult) => (exitCode === 0 ? form.chosenPaths(stdout) : []);
 
   return {
-    openFiles: async (options) => chosen(await run(form.openFiles(options), options.signal)),
-    saveFile: async (options) => chosen(await run(form.saveFile(options)))[0],
+    openFiles: async (options) =>
+      chosen(await run(form.openFiles({ ...options, title: openTitle(options) }), options.signal)),
+    saveFile: async (options) => chosen(await run(form.saveFile({ title: saveTitle, ...options })))[0],
     async showMessage(options) {
       const buttons = messageButtons(options);
       const { exitCode, stdout } = await run(form.message(options, buttons));
@@ -88,14 +92,22 @@ const gtkFilters = (filters: FileFilter[] = []) =>
   }));
 
 const gtkDialogs: Dialogs = {
-  async openFiles({ title, startIn: folder = homedir(), filters, multiple, directories, signal }) {
+  async openFiles(options) {
+    const { startIn: folder = homedir(), filters, multiple, directories, signal } = options;
     const subject = directories
-      ? ({ kind: "folder", title: title ?? "选择文件夹" } as const)
-      : ({ kind: "open", title: title ?? "选择文件", filters: gtkFilters(filters) } as const);
-    const request = { ...subject, folder, multiple, buttons: ["取消", "选择"], defaultButton: 1 };
+      ? ({ kind: "folder" } as const)
+      : ({ kind: "open", filters: gtkFilters(filters) } as const);
+    const request = {
+      ...subject,
+      title: openTitle(options),
+      folder,
+      multiple,
+      buttons: ["取消", "选择"],
+      defaultButton: 1,
+    };
     return (await ask(request, signal)).paths;
   },
-  async saveFile({ title = "保存文件", suggestedPath = "", filters }) {
+  async saveFile({ title = saveTitle, suggestedPath = "", filters }) {
     const folder = isAbsolute(suggestedPath) ? dirname(suggestedPath) : homedir();
     const place = { folder, fileName: basename(suggestedPath), filters: gtkFilters(filters) };
     return (await ask({ kind: "save", title, ...place, buttons: ["取消", "保存"], defaultButton: 1 })).paths[0];

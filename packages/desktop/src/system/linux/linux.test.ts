@@ -41,6 +41,7 @@ describe.skipIf(process.platform !== "linux")("the system's own programs", () =>
     ])("%s answers chosen files: %s", async (name, behaviour, expected) => {
       programs.install(name, behaviour);
       expect(await services().dialogs.openFiles({ multiple: true })).toEqual(expected);
+      expect(programs.calls()[0]!.args).toContain("--title=选择文件");
     });
 
     test("what names no folder is saved where the person's files are", async () => {
