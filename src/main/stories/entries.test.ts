@@ -6,15 +6,13 @@ import type { RunCompletion } from "@riziro/shared/messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
-import { createRuns, type Runs } from "../runs";
-import { KEY, MODEL, startAgentHost, until, type AgentHost } from "./test-agent-host";
+import { KEY, MODEL, runsAtWork, startAgentHost, until, type AgentHost } from "./test-agent-host";
 
 vi.mock("../runs", { spy: true });
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });
 
 let home: string;
 let host: AgentHost;
-const runs = () => vi.mocked(createRuns).mock.results.at(-1)!.value as Runs;
 
 beforeEach(async () => {
   home = mkdtempSync(join(tmpdir(), "riziro-home-"));
@@ -36,7 +34,7 @@ async function runHeadless(source: string, triggerId?: string) {
   const heard: (string | RunCompletion)[] = [];
   const hear = (news: string | RunCompletion) => void heard.push(news);
   const request = { sessionId: host.sessionId, userMessage: "整理日报", triggerId };
-  await runs().runAgentHeadless(request, { source, onError: hear, onComplete: hear });
+  await runsAtWork().runAgentHeadless(request, { source, onError: hear, onComplete: hear });
   return heard;
 }
 

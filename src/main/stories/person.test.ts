@@ -4,8 +4,7 @@ import { join } from "node:path";
 import type { ApprovalEvent } from "@riziro/shared/messages";
 import { permissionChoices } from "@riziro/shared/permissions";
 import { expect, test, vi } from "vitest";
-import { createRuns, type Runs } from "../runs";
-import { startAgentHost, until } from "./test-agent-host";
+import { runsAtWork, startAgentHost, until } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
 vi.mock("../runs", { spy: true });
@@ -17,7 +16,7 @@ test("a turn is sent, reined in, answered and stopped from outside, and the firs
   const host = await startAgentHost("pi");
   onTestFinished(host.end);
   const { sessionId, page } = host;
-  const { person } = vi.mocked(createRuns).mock.results.at(-1)!.value as Runs;
+  const { person } = runsAtWork();
   const heard: ApprovalEvent["type"][] = [];
   const stopListening = person.follow((_, { type }) => void heard.push(type));
 

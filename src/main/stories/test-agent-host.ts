@@ -16,6 +16,7 @@ import { trialGround } from "../../../tools/testing/trial-ground";
 import { startModelProvider, type ModelProviderOptions } from "../../../tools/model-provider";
 import { createHost } from "../app";
 import { buildShadowThread } from "../captures/test-thread";
+import { createRuns, type Runs } from "../runs";
 
 export const KEY = "sk-scripted-0123456789";
 export const MODEL = "riziro-small";
@@ -36,6 +37,11 @@ async function startCoreHere(root: string, shadowThreadProgram: string) {
   writeFileSync(localCorePath, JSON.stringify({ version: 1, pid: process.pid, port, token: "t0ken", coreId: "here" }));
   return { ownership: createRootOwnership(root), close: core.close };
 }
+
+/** Those of the host that has the data. The test has put a spy on `../runs`. */
+export const runsAtWork = () =>
+  // The desktop's host is made after that of its Core.
+  vi.mocked(createRuns).mock.results.at(process.env.ON_CORE ? -2 : -1)!.value as Runs;
 
 /** Says with each request for whom it is meant, as the bridge of a real page does. */
 function withScope(page: MemoryPage): MemoryPage {
