@@ -79,7 +79,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const servers = wireMcpServers(areas);
   const shared = shareWork({ sessions, chat, ...agents, goals }, base.core.here, base.core.ownsBusinessData);
   wireBridges(areas, { ...servers, automations, shared });
-  wirePlugins(areas, servers);
+  wirePlugins(areas, { ...servers, shared });
   wirePhone(areas, { shared });
   wireTaskService(areas, { shared });
   for (const wire of Object.values(features)) wire(areas);
@@ -92,8 +92,8 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     { label: "showMainWindow", kind: "essential", run: () => shell.mainWindow.show() },
     { label: "startDebugChannel", kind: "background", run: diagnosis.startDebugChannel },
     { label: "initializeRuntime", kind: "after-start", run: environment.initializeRuntime },
-    { label: "seedDefaultSkills", kind: "after-start", run: agentSetup.skills.seedDefaults },
-    { label: "ensureGlobalSkillSystemReady", kind: "after-start", run: agentSetup.skills.ensureReady },
+    { label: "seedDefaultSkills", kind: "with-data", run: agentSetup.skills.seedDefaults },
+    { label: "ensureGlobalSkillSystemReady", kind: "with-data", run: agentSetup.skills.ensureReady },
     { label: "ensurePresetSystemReady", kind: "after-start", run: agentSetup.presets.ensurePresetSystemReady },
     { label: "recoverConversations", kind: "with-data", run: chat.recoverList },
     { label: "recoverSessions", kind: "with-data", afterMs: 0, run: sessions.recover },

@@ -24,6 +24,7 @@ import type {
 import { exportPackage } from "./export";
 import { isPackageName, registerBackupHandlers } from "./handlers";
 import { importPackage, settleImports } from "./import";
+import { removeUndecidedImports } from "./import/journal";
 import { readJson } from "./import/read-json";
 import { openPackage, type OpenPackage } from "./import/unpack";
 import type { BackupPorts } from "./ports";
@@ -148,6 +149,7 @@ export function createBackup(ports: BackupPorts) {
       };
     },
 
+    removeUndecided: () => removeUndecidedImports(ports.layout.importsDir),
     /** An import that the last run could not finish goes on. */
     settle: () => imports.run("", () => settleImports(ports, end.signal)),
     /** Exports end without a trace, and an import stands still in a state from which the next start goes on. */

@@ -25,7 +25,7 @@ test("after too much was missed, runs and requests stand as the Core says", asyn
       event: { type: "external_run_started", source: "bridge", sessionId, runId: `of ${sessionId}`, startedAt: 1 },
     });
   const request = (sessionId: string, requestId: string) => ({ sessionId, requestId }) as PermissionRequest;
-  ["ended", "lost", "goes on"].forEach(start);
+  ["ended", "lost", "goes on", "begun anew"].forEach(start);
   for (const [sessionId, requestId] of [
     ["lost", "old"],
     ["goes on", "kept"],
@@ -40,7 +40,12 @@ test("after too much was missed, runs and requests stand as the Core says", asyn
   });
   runs.restore({
     cursor: "a:1",
-    runs: [run("ended", "completed"), run("goes on", "running"), run("new", "waiting")],
+    runs: [
+      run("ended", "completed"),
+      run("goes on", "running"),
+      run("new", "waiting"),
+      { ...run("begun anew", "running"), id: "next" },
+    ],
     pending: [
       { sessionId: "goes on", permissions: [request("goes on", "kept")], askUsers: [], exitPlans: [] },
       { sessionId: "new", permissions: [request("new", "asked")], askUsers: [], exitPlans: [] },
@@ -57,12 +62,16 @@ test("after too much was missed, runs and requests stand as the Core says", asyn
   expect(told).toEqual([
     ...["ended: run_completed", "ended: run_complete", "ended: run_idle"],
     ...["lost: run_completed", "lost: run_complete", "lost: run_idle"],
-    ...["new: external_run_started", "lost: permission_resolved", "new: permission_request"],
+    ...["begun anew: run_completed", "begun anew: run_complete", "begun anew: run_idle"],
+    ...["new: external_run_started", "begun anew: external_run_started"],
+    ...["lost: permission_resolved", "new: permission_request"],
   ]);
   const ends = heard.flatMap(({ payload }) => (payload.kind === "run_complete" ? [payload.completion] : []));
   expect(ends.map((end) => [end.runId, end.outcomeStatus])).toEqual([
     ["of ended", "completed"],
     ["of lost", "failed"],
+    ["of begun anew", "completed"],
   ]);
+  expect(runs.isRunning("begun anew", "next")).toBe(true);
   expect([runs.isRunning("goes on", "of goes on"), runs.isRunning("ended", "of ended")]).toEqual([true, false]);
 });

@@ -80,9 +80,11 @@ export function createCoreRuns(openStream: (isActive: (sessionId: string) => boo
     restore({ runs, pending }) {
       const last = new Map(runs.toSorted((a, b) => a.createdAt - b.createdAt).map((run) => [run.sessionRef, run]));
       for (const [sessionId, runId] of [...running]) {
-        const run = last.get(sessionId);
+        const run = runs.find(({ id }) => id === runId);
         if (run && isActive(run)) continue;
-        hearEvent(sessionId, { type: "run_completed", sessionId, ...endOf(run), runId });
+        const hasSuccessor = !run && last.has(sessionId);
+        const end = endOf(hasSuccessor ? { status: "completed" } : run);
+        hearEvent(sessionId, { type: "run_completed", sessionId, ...end, runId });
         hearEvent(sessionId, { type: "run_idle", sessionId });
       }
       for (const [sessionId, run] of last) {
@@ -134,7 +136,7 @@ function resolutionOf(event: RiziroEvent) {
 const isActive = ({ status }: CoreRun): boolean => /^(queued|running|waiting)$/.test(status);
 
 /** A Core that was restarted may know nothing of the run any more. */
-function endOf(run?: CoreRun): CompletionFields {
+function endOf(run?: Pick<CoreRun, "status" | "startedAt" | "failureReason">): CompletionFields {
   const { status = "failed", startedAt, failureReason } = run ?? {};
   const isStopped = status === "stopped";
   const end = { ...(startedAt && { startedAt }), stoppedByUser: isStopped };

@@ -71,6 +71,9 @@ export function wireBackup(areas: Areas): void {
     },
   });
   startListeners.push(backup.hearStart);
-  startup.push({ label: "settleImports", kind: "after-start", run: backup.settle });
+  startup.push(
+    { label: "removeUndecidedImports", kind: "after-start", run: backup.removeUndecided },
+    { label: "settleImports", kind: "with-data", run: backup.settle },
+  );
   quit.remoteCleanup.push({ label: "backups", run: backup.close });
 }

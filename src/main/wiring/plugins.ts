@@ -7,10 +7,13 @@ import type { WorkspaceCapabilities } from "@riziro/shared/messages";
 import { version } from "../../../package.json";
 import type { AskForWindow } from "../core/ask-core";
 import { readWholeMessages } from "../core/export-markdown";
+import type { SharedWork } from "../core/shared-work";
 import { createPlugins, type HostPorts } from "../plugins";
 import type { Areas } from "./areas";
 
 interface PluginsNeeds {
+  /** What runs may run in a Core on this machine. */
+  shared: SharedWork;
   capabilitiesOf(workspaceSlug: string): Promise<WorkspaceCapabilities>;
 }
 
@@ -27,7 +30,7 @@ export function wirePlugins(areas: Areas, needs: PluginsNeeds): void {
     openLinksOf: shell.openLinksOf,
     isDark: shell.skins.isDarkThemeActive,
     nameOfWorkspace: (id) => sessions.getWorkspace(id)?.name,
-    host: { ...models(areas), ...conversations(areas), ...workspaces(areas, needs), ...agentSessions(areas) },
+    host: { ...models(areas), ...conversations(areas), ...workspaces(areas, needs), ...agentSessions(areas, needs) },
   });
   shell.onThemeChanged(() => void plugins.themeChanged());
   runs.addTools({ name: "plugins", toolsFor: plugins.toolsFor });
@@ -161,13 +164,10 @@ function workspaces(
   };
 }
 
-function agentSessions({
-  sessions,
-  runs,
-  approvals,
-  agentSetup: { presets },
-  services,
-}: Areas): Some<"sessions" | "presets" | "stateOf" | "canUseModel" | "stop"> {
+function agentSessions(
+  { sessions, approvals, agentSetup: { presets }, services }: Areas,
+  { shared: { runs, person } }: PluginsNeeds,
+): Some<"sessions" | "presets" | "stateOf" | "canUseModel" | "stop"> {
   return {
     sessions,
     presets: {
@@ -182,6 +182,6 @@ function agentSessions({
     canUseModel: ({ channelId }, modelId) =>
       services.channels.store.find(channelId ?? "")?.models.some(({ id, enabled }) => id === modelId && enabled) ===
       true,
-    stop: (id) => runs.person.stop(id),
+    stop: (id) => person.stop(id),
   };
 }

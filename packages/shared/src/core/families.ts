@@ -187,8 +187,13 @@ const families = {
   "session-submission": { ...session, isHeardLate: true },
   planning: {
     ...session,
-    outOfReach: "当前 Core 未连接，不能访问任务和日程；不会回退本机",
+    outOfReach: "当前 Core 未连接，不能访问任务/日程",
     capabilities: () => ["planning"],
+    carried: {
+      foreign: "Planning 会话不属于当前 Core",
+      incapable: () => "当前 Core 尚不支持任务/日程，请更新 Core；不会回退到本机数据",
+      switched: "Core 已切换，忽略旧 Core 的任务/日程响应",
+    },
   },
   automation,
   /** Its copies in projects, and its notices. */

@@ -30,18 +30,25 @@ export async function removeImport(folder: string): Promise<void> {
   await rm(folder, { recursive: true, force: true });
 }
 
-/** The imports that the last run has left undone. Packages that nobody decided about go. */
+/** The imports that were cut off. */
 export async function unfinishedImports(importsDir: string): Promise<[folder: string, ImportJournal][]> {
   const unfinished: [string, ImportJournal][] = [];
-  const names = await readdir(importsDir).catch((): string[] => []);
-  for (const name of names) {
+  for (const name of await namesIn(importsDir)) {
     const folder = join(importsDir, name);
     const journal = name.startsWith(UNPACKED) && !name.endsWith(".json") && (await readJson(pathOf(folder)));
     if (isRecord(journal)) unfinished.push([folder, journal as unknown as ImportJournal]);
   }
-  const kept = new Set(unfinished.flatMap(([folder]) => [folder, pathOf(folder)]));
-  for (const path of names.map((name) => join(importsDir, name))) {
-    if (!kept.has(path)) await rm(path, { recursive: true, force: true });
-  }
   return unfinished;
 }
+
+/** What the last run has left of packages that nobody decided about. */
+export async function removeUndecidedImports(importsDir: string): Promise<void> {
+  const unfinished = await unfinishedImports(importsDir);
+  const kept = new Set(unfinished.flatMap(([folder]) => [folder, pathOf(folder)]));
+  for (const name of await namesIn(importsDir)) {
+    const path = join(importsDir, name);
+    if (!kept.has(path)) await rm(path, { recursive: true, force: true });
+  }
+}
+
+const namesIn = (folder: string) => readdir(folder).catch((): string[] => []);

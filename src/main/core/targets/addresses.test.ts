@@ -1,4 +1,4 @@
-import { mkdtempSync } from "node:fs";
+import { mkdirSync, mkdtempSync, renameSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
@@ -29,7 +29,7 @@ function start(keys: Readonly<Record<string, string>>) {
   const path = join(mkdtempSync(join(tmpdir(), "riziro-targets-")), "targets.json");
   const forwards = createForwards();
   const known = createKnownCores({ path, secureStorage, http }, forwards);
-  return { asked, forwards, known, addresses: createAddresses({ known, http, secureStorage }) };
+  return { path, asked, forwards, known, addresses: createAddresses({ known, http, secureStorage }) };
 }
 
 test.each([
@@ -61,4 +61,21 @@ test("the key of a Core is shown to a port of this machine only while that leads
   await expect(addresses.testEndpoint(id, endpoints[0]!.id)).rejects.toThrow("重新打开");
   expect(() => known.wayThrough(endpoints[0]!)).toThrow("重新打开");
   expect(asked).toHaveLength(2);
+});
+
+test("Cores that cannot be read for a moment are not replaced by the next one that is added", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const { path, addresses, known } = start({ "https://studio": pinOf("A") });
+  const add = () => addresses.add({ name: "工作室", baseUrl: "https://studio", token: "t" });
+  mkdirSync(path);
+  expect(known.list()).toEqual([]);
+  await expect(add()).rejects.toThrow();
+
+  const elsewhere = start({ "https://attic": pinOf("B") });
+  await elsewhere.addresses.add({ name: "阁楼", baseUrl: "https://attic", token: "t" });
+  renameSync(path, `${path}.away`);
+  renameSync(elsewhere.path, path);
+  expect(known.list()).toMatchObject([{ name: "阁楼" }]);
+  await add().catch(() => {});
+  expect(known.list()[0]).toMatchObject({ name: "阁楼" });
 });

@@ -22,22 +22,27 @@ export interface KnownCorePorts {
 /** Of a Core that only a port of an ended program leads to. */
 export const GONE = "它是通过 SSH 连接的，请在“设置 → 环境”里重新打开";
 
+const NOTHING: StoredTargets = { preferredId: "local", targets: [] };
+
 export type KnownCores = ReturnType<typeof createKnownCores>;
 
 export function createKnownCores({ path, secureStorage, http }: KnownCorePorts, { leads }: Pick<Forwards, "leads">) {
   const document = openStoredTargets(path);
   /** This process alone writes it. */
   let stored: StoredTargets | undefined;
+  let wasUnreadable = false;
 
-  /** Whoever cannot read the list still works with this desktop; it is not replaced then. */
-  function read(): StoredTargets {
+  const read = (): StoredTargets => (stored ??= document.read().value);
+
+  /** Whoever cannot read the list still works with this desktop. Nothing is written then. */
+  function readable(): StoredTargets {
     try {
-      stored ??= document.read().value;
+      return read();
     } catch (error) {
-      console.error("[Core] 内核连接无法读取:", error);
-      stored = { preferredId: "local", targets: [] };
+      if (!wasUnreadable) console.error("[Core] 内核连接无法读取:", error);
+      wasUnreadable = true;
+      return NOTHING;
     }
-    return stored;
   }
 
   /** Nothing changes when the edit throws, or the disk refuses. */
@@ -50,7 +55,7 @@ export function createKnownCores({ path, secureStorage, http }: KnownCorePorts, 
 
   /** For the next start. When it cannot be stored, the choice counts all the same. */
   function choose(choice: Partial<Pick<StoredTargets, "preferredId" | "keepsCoreHere">>): void {
-    const isKnown = Object.entries(choice).every(([key, value]) => read()[key as keyof typeof choice] === value);
+    const isKnown = Object.entries(choice).every(([key, value]) => readable()[key as keyof typeof choice] === value);
     try {
       if (!isKnown) change((list) => Object.assign(list, choice));
     } catch (error) {
@@ -66,8 +71,8 @@ export function createKnownCores({ path, secureStorage, http }: KnownCorePorts, 
   const changeTarget = (id: string, edit: (target: StoredTarget) => void) => change((list) => edit(findIn(list, id)));
 
   return {
-    list: (): readonly StoredTarget[] => read().targets,
-    find: (id: string) => findIn(read(), id),
+    list: (): readonly StoredTarget[] => readable().targets,
+    find: (id: string) => findIn(readable(), id),
     change,
     changeTarget,
 
@@ -80,9 +85,9 @@ export function createKnownCores({ path, secureStorage, http }: KnownCorePorts, 
     },
 
     /** The target with which the next start begins. */
-    preferredId: () => read().preferredId,
+    preferredId: () => readable().preferredId,
     prefer: (preferredId: string) => choose({ preferredId }),
-    keepsCoreHere: () => read().keepsCoreHere === true,
+    keepsCoreHere: () => readable().keepsCoreHere === true,
     keepCoreHere: (keepsCoreHere: boolean) => choose({ keepsCoreHere }),
 
     /** It has answered there, and that is where it is asked first from now on. */
