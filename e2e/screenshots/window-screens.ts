@@ -45,7 +45,7 @@ export const windowScreens: Screen[] = [
     agent: {
       homeFiles: agentSessions,
       answer: ({ text }) => ({
-        steps: [text.includes("改好") ? { call: "write", with: { path: "login.ts", content: "" } } : "silence"],
+        steps: [text.includes("改好") ? { call: "Bash", with: { command: "npm install left-pad" } } : "silence"],
       }),
     },
     async show(page) {
