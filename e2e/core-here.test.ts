@@ -53,9 +53,9 @@ test("a Core on this computer goes on with the same sessions, also after it was 
   const killed = pidOfCore()!;
   await composerOf(page).fill("还没有发送的话");
   process.kill(killed, "SIGKILL");
-  await page.getByText("正在启动这台电脑上的内核").waitFor();
   await until("it runs again", () => pidOfCore() !== undefined && pidOfCore() !== killed);
-  await page.getByText("正在启动这台电脑上的内核").waitFor({ state: "detached" });
+  // Where that takes longer, a bar says so.
+  await page.getByText(/(正在启动|连不上)这台电脑上的内核/).waitFor({ state: "detached" });
   expect(await composerOf(page).innerText()).toContain("还没有发送的话");
   provider.play(reply({ say: "又回来了。" }));
   await composerOf(page).press("Enter");

@@ -142,6 +142,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
       }
       targets.localOwnerChanged();
     },
+    startingChanged: () => targets.tellWindows(),
   });
   const targets = createCoreTargets({
     ...{ path: layout.coreTargetsPath, desktop, localCore },

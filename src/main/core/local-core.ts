@@ -31,6 +31,8 @@ export interface LocalCorePorts {
   flush(): Promise<void>;
   /** The data has another owner from now on. */
   changed(): void;
+  /** Its program has been started, or answers now. */
+  startingChanged(): void;
 }
 
 const ANSWER_MS = 2000;
@@ -47,7 +49,15 @@ export function createLocalCore(ports: LocalCorePorts) {
   const logPath = join(logsDir, "core.log");
   /** Until then somebody may be about to take the data. */
   let expectedUntil = 0;
+  /** It has been started, and has not answered yet. */
+  let isStarting = false;
   let startedAgainAt = -SOUND_LIFE_MS;
+
+  function setStarting(value: boolean): void {
+    if (isStarting === value) return;
+    isStarting = value;
+    ports.startingChanged();
+  }
 
   function readDescriptor() {
     try {
@@ -65,7 +75,9 @@ export function createLocalCore(ports: LocalCorePorts) {
     const way = { http: ports.http(), baseUrl: `http://127.0.0.1:${found.port}`, token: found.token };
     try {
       const { coreId } = await createCoreRequests(way).identity(ANSWER_MS);
-      return coreId === found.coreId ? { coreId, way } : undefined;
+      if (coreId !== found.coreId) return undefined;
+      setStarting(false);
+      return { coreId, way };
     } catch {
       return undefined;
     }
@@ -134,6 +146,7 @@ export function createLocalCore(ports: LocalCorePorts) {
   function makeRoom(): void {
     ownership.giveUp();
     expectedUntil = Date.now() + START_MS;
+    setStarting(true);
   }
 
   async function assertFree(): Promise<void> {
@@ -142,6 +155,7 @@ export function createLocalCore(ports: LocalCorePorts) {
   }
 
   return {
+    isStarting: () => isStarting && Date.now() < expectedUntil,
     canStart(): boolean {
       try {
         return Boolean(ports.findProgram());

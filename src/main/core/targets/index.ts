@@ -92,7 +92,7 @@ export function createCoreTargets(ports: TargetPorts) {
     connect: () => links.connect("local"),
     connection: () => links.get("local")?.connection,
   });
-  const descriptions = createDescriptions(known, links);
+  const descriptions = createDescriptions(known, links, localCore);
   const changes = createChanges({ known, addresses, links, descriptions, isUsed, changed: tellWindows });
 
   function snapshot(windowId?: string): CoreTargetSnapshot {
@@ -139,6 +139,7 @@ export function createCoreTargets(ports: TargetPorts) {
 
   return {
     snapshot,
+    tellWindows,
     selection: (windowId?: string) => selectionOf(choices.of(windowId)),
     /** As a window has it that works with this computer's own data. */
     here: { snapshot, selection: () => selectionOf({ targetId: "local", generation: 0 }) } satisfies CoreTargets,
