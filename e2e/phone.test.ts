@@ -1,6 +1,7 @@
 import { expect, onTestFinished } from "vitest";
 import { atHome, connect, fromElsewhere, pair } from "../tools/phone";
 import { scan } from "../tools/phone/scan";
+import { freePort } from "../tools/testing/loopback-server";
 import { startTunnelReleases } from "../tools/tunnel-service";
 import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
@@ -42,7 +43,7 @@ test.skipIf(process.platform !== "linux")(
     await page.getByRole("button", { name: "在外面也能连接" }).click();
     await page.getByLabel("服务器地址").fill("127.0.0.1");
     await page.getByRole("button", { name: "高级" }).click();
-    const port = 20_000 + Math.floor(Math.random() * 20_000);
+    const port = await freePort();
     await page.getByLabel("手机端口").fill(String(port));
     await page.getByRole("button", { name: "准备" }).click();
     await page.getByText("已准备好").waitFor();

@@ -55,11 +55,15 @@ export async function startLoopbackServer(
   };
 }
 
-/** One that nobody has at this moment. */
+/** One that nobody has. It lies below those that outgoing connections take, which keep them for a minute afterwards. */
 export async function freePort(): Promise<number> {
-  const { url, close } = await startLoopbackServer(() => {});
-  await close();
-  return Number(new URL(url).port);
+  for (;;) {
+    const port = 20_000 + Math.floor(Math.random() * 12_000);
+    const server = await startLoopbackServer(() => {}, { port }).catch(() => undefined);
+    if (!server) continue;
+    await server.close();
+    return port;
+  }
 }
 
 export function sendJson(response: ServerResponse, status: number, body: unknown): void {

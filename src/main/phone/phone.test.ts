@@ -7,6 +7,7 @@ import type { RemoteServiceStatus } from "@riziro/shared/messages";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { connect, pair } from "../../../tools/phone";
 import { scan } from "../../../tools/phone/scan";
+import { freePort } from "../../../tools/testing/loopback-server";
 import { createPhone, type PhonePorts } from ".";
 
 let folder: string;
@@ -18,11 +19,11 @@ const call = async <Answer = RemoteServiceStatus>(name: string, ...given: unknow
   (await handlers.get(name)!({}, ...given)) as Answer;
 const at = (name: string) => join(folder, name);
 
-beforeEach(() => {
+beforeEach(async () => {
   for (const level of ["info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
   folder = mkdtempSync(join(tmpdir(), "riziro-phone-"));
   isLocked = isFull = false;
-  const settings = { kelvoModePort: 20_000 + Math.floor(Math.random() * 20_000) };
+  const settings = { kelvoModePort: await freePort() };
   const nothing = () => () => {};
   phone = createPhone({
     layout: {

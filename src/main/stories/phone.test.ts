@@ -6,6 +6,7 @@ import type { AgentRuntime } from "@riziro/shared/sessions";
 import { afterEach, expect, test, vi } from "vitest";
 import { atHome, connect, fromElsewhere, pair, type Phone } from "../../../tools/phone";
 import { scan } from "../../../tools/phone/scan";
+import { freePort } from "../../../tools/testing/loopback-server";
 import { MODEL, startAgentHost, until, type AgentHost } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
@@ -21,7 +22,7 @@ afterEach(async () => {
 
 async function turnOn(runtime: AgentRuntime = "pi"): Promise<void> {
   host = await startAgentHost(runtime);
-  await host.page.call("settings:set-kelvo-mode-port", 20_000 + Math.floor(Math.random() * 20_000));
+  await host.page.call("settings:set-kelvo-mode-port", await freePort());
   expect(await host.page.call("settings:set-kelvo-mode-enabled", true)).toMatchObject({ enabled: true, running: true });
 }
 const showCode = async () => scan((await host.page.call("remote:pairing-qr")).dataUrl);

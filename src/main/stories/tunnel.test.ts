@@ -4,6 +4,7 @@ import type { TunnelStatus } from "@riziro/shared/messages";
 import { afterEach, expect, test, vi } from "vitest";
 import { connect, fromElsewhere, pair } from "../../../tools/phone";
 import { scan } from "../../../tools/phone/scan";
+import { freePort } from "../../../tools/testing/loopback-server";
 import { startTunnelReleases } from "../../../tools/tunnel-service";
 import { startAgentHost, until, type AgentHost } from "./test-agent-host";
 import { provideHome } from "./test-home";
@@ -12,7 +13,7 @@ provideHome({ RIZIRO_REMOTE_HOST: "127.0.0.1" });
 vi.setConfig({ testTimeout: 120_000 });
 
 const version = "0.71.0";
-const remotePort = 20_000 + Math.floor(Math.random() * 20_000);
+const remotePort = await freePort();
 const settings = {
   ...{ serverAddr: "127.0.0.1", serverPort: 7000, remotePort, authToken: "a'b\"$(c)", serverVersion: version },
   ...{ startOnLaunch: false, trustedCaFile: "" },
@@ -34,7 +35,7 @@ async function start(isForged = false) {
 test.skipIf(process.platform !== "linux")("a phone scans, and comes through the tunnel", async () => {
   const act = await start();
   await expect(act("start")).rejects.toThrow("请先开启移动模式");
-  await host.page.call("settings:set-kelvo-mode-port", remotePort + 10);
+  await host.page.call("settings:set-kelvo-mode-port", await freePort());
   await host.page.call("settings:set-kelvo-mode-enabled", true);
   expect(await act("check")).toMatchObject({ recommendedVersion: version });
   await act("generate", settings);
@@ -57,7 +58,7 @@ test.skipIf(process.platform !== "linux")("a phone scans, and comes through the 
   phone.leave();
 
   // It comes back with a service that has moved, and goes with it.
-  const { codeKey } = await host.page.call("settings:set-kelvo-mode-port", remotePort + 20);
+  const { codeKey } = await host.page.call("settings:set-kelvo-mode-port", await freePort());
   const moved = await act("status");
   expect(moved).toMatchObject({ running: true });
   expect(moved.pid).not.toBe(pid);
