@@ -77,7 +77,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const rewind = wireRewind(areas, { captures, retrospective });
   const diagnosis = wireDiagnosis(areas, { captures, rewind });
   const servers = wireMcpServers(areas);
-  const shared = shareWork({ sessions, chat, ...agents, goals }, base.core.here, base.core.ownsBusinessData);
+  const shared = shareWork({ sessions, chat, ...agents, goals }, base.core.localCore, base.coreHasData);
   wireBridges(areas, { ...servers, automations, shared });
   wirePlugins(areas, { ...servers, shared });
   wirePhone(areas, { shared });
@@ -146,7 +146,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     shell.servePages(developmentServer);
     application.onAllWindowsClosed(() => application.quit());
     const tellStart = (start: StartMessage) => base.startListeners.forEach((listener) => listener(start));
-    const { core } = base;
+    const { core, coreHasData } = base;
     core.onDataReturned(() => void runStartupSteps(startup.filter(({ kind }) => kind === "with-data")));
     const ignoreStarts = ground.onSecondStart((start) => {
       if (start.args.includes(GIVE_DATA_ARGUMENT)) {
@@ -166,8 +166,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     });
     try {
       tellStart({ args: process.argv.slice(2), cwd: process.cwd() });
-      const isLeftOut = ({ kind }: StartupStep) =>
-        quitPasses.hasBegun || (kind === "with-data" && core.ownsBusinessData());
+      const isLeftOut = ({ kind }: StartupStep) => quitPasses.hasBegun || (kind === "with-data" && coreHasData());
       await runStartupSteps(startup, isLeftOut, shell.firstPage);
     } catch (error) {
       // A window that was closed while it opened is no fault.

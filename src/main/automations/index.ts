@@ -31,7 +31,7 @@ export interface AutomationsPorts {
   windows: Pick<DesktopRuntime["messages"], "sendToAll">;
   presence: Pick<DesktopRuntime["presence"], "onPower">;
   /** Another Core runs the person's automations. */
-  isOwnedByCore(): boolean;
+  coreHasData(): boolean;
   coreGeneration(): number;
   sessions: Pick<
     Sessions,
@@ -127,7 +127,7 @@ export function createAutomations(ports: AutomationsPorts) {
   /** The file is read when it is first needed, and the copy in a project as soon as that is there. */
   let opened: ReturnType<typeof open> | undefined;
   function ownService(): AutomationService | undefined {
-    if (ports.isOwnedByCore()) return undefined;
+    if (ports.coreHasData()) return undefined;
     opened ??= open();
     if (mirrors.mergeInto(opened.file)) tellOfChange();
     return opened.service;

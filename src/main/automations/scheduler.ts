@@ -11,7 +11,7 @@ interface SchedulerPorts {
   service: Pick<AutomationService, "listAutomations" | "getAutomation" | "correctDueTimes">;
   presence: Pick<DesktopRuntime["presence"], "onPower">;
   /** Another Core runs them. */
-  isOwnedByCore(): boolean;
+  coreHasData(): boolean;
   run(automation: Automation): Promise<void>;
   /** Its run has asked the person something, and may wait for hours. */
   waitsForPerson(id: string): boolean;
@@ -25,7 +25,7 @@ function isDue({ active, nextRunAt = Infinity, pendingTriggers = [] }: Automatio
 
 /** Starts what is due. What is waiting for its session stays due, and is looked at again. */
 export function createAutomationScheduler(ports: SchedulerPorts) {
-  const { service, presence, isOwnedByCore, run, waitsForPerson } = ports;
+  const { service, presence, coreHasData, run, waitsForPerson } = ports;
   let timer: NodeJS.Timeout | undefined;
   let ignorePower: Release | undefined;
   let lastLookAt = Infinity;
@@ -37,7 +37,7 @@ export function createAutomationScheduler(ports: SchedulerPorts) {
     clearTimeout(timer);
     let wait = LONGEST_WAIT_MS;
     try {
-      if (!isOwnedByCore()) wait = Math.min(wait, startDue());
+      if (!coreHasData()) wait = Math.min(wait, startDue());
     } catch (error) {
       console.error("[定时任务] 检查到期任务失败:", error);
     }
@@ -88,7 +88,7 @@ export function createAutomationScheduler(ports: SchedulerPorts) {
       ignorePower = presence.onPower((event) => event === "resumed" && look());
       timer = setTimeout(look, 0);
       // It does nothing then, and goes on when they are the desktop's again.
-      if (isOwnedByCore()) console.info("[定时任务] 本地Core已接管，桌面调度器不启动");
+      if (coreHasData()) console.info("[定时任务] 本地Core已接管，桌面调度器不启动");
       console.info(`[定时任务] 调度器已启动，tick 周期 ${LONGEST_WAIT_MS / 1000}s`);
     },
     /** Something has changed: a due time may be nearer now. */

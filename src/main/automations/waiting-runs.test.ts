@@ -62,7 +62,7 @@ function open(schedule: Partial<AutomationCreateInput> = {}) {
     presence: { onPower: () => () => {} },
     run: runner.run,
     waitsForPerson,
-    isOwnedByCore: () => false,
+    coreHasData: () => false,
   });
   const create = (given: Partial<AutomationCreateInput> = {}) =>
     service.createAutomation({

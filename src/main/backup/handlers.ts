@@ -51,10 +51,10 @@ const importSchema = z.object({
 
 /** A page says what is wanted. The paths are those that the person has chosen in a dialog of the host's, or opened. */
 export function registerBackupHandlers(messages: PageMessages, ports: BackupPorts, backup: Backup): void {
-  const { dialogs, isOwnedByCore } = ports;
+  const { dialogs, coreHasData } = ports;
 
   function assertOwn(): void {
-    if (isOwnedByCore()) throw new Error("当前数据由 Core 管理，不能在这里备份或导入");
+    if (coreHasData()) throw new Error("当前数据由 Core 管理，不能在这里备份或导入");
   }
   function checked<Value>(schema: z.ZodType<Value>, value: unknown): Value {
     const { data, success } = schema.safeParse(value);

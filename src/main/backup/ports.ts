@@ -13,7 +13,7 @@ export interface BackupPorts {
   secrets: SecretBox;
   carried: Carried;
   /** Another Core keeps the person's work. */
-  isOwnedByCore(): boolean;
+  coreHasData(): boolean;
   dialogs: Pick<DesktopRuntime["dialogs"], "openFiles" | "saveFile">;
   openFolder(path: string): Promise<void>;
   homeDir: string;

@@ -45,8 +45,8 @@ export interface ChannelPorts {
   openAddress(address: string): Promise<void>;
   /** Undefined for this desktop, where nobody else is meant. */
   keeperOfLogin(window: DesktopWindow, login: ChannelLogin): Promise<ChannelKeeper | undefined>;
-  /** While false, a Core on this machine works with the same channels. */
-  isOurs(): boolean;
+  /** A Core on this machine works with the same channels. */
+  coreHasData(): boolean;
   /** Every window loads its list of channels again. */
   channelsChanged(): void;
 }
@@ -58,7 +58,7 @@ export function createChannels(ports: ChannelPorts): Channels {
   const http = createHttpClient({ proxyUrl: proxy.address, userAgent: productUserAgent(productVersion) });
   const probes = createChannelProbes({ store, http, productVersion });
   const services = createSubscriptionServices(http, productVersion);
-  const subscriptions = createSubscriptions({ store, services, openAddress, mayRenew: ports.isOurs });
+  const subscriptions = createSubscriptions({ store, services, openAddress, coreHasData: ports.coreHasData });
   const models: ModelAccessPorts = {
     findChannel: store.find,
     keyOf: (id) => store.keyOf(store.find(id)!),

@@ -42,7 +42,7 @@ export async function startTestDesktop(): Promise<TestDesktop> {
     productVersion: "1.2.3",
     openAddress: desktop.system.openExternal,
     keeperOfLogin: async () => undefined,
-    isOurs: () => true,
+    coreHasData: () => false,
     channelsChanged: () =>
       desktop.messages.sendToAll("agent:stream:event", {
         sessionId: "",

@@ -142,7 +142,7 @@ test("the welcome conversation greets and holds the tutorial; under a Core there
     await chat.page.call("chat:get-tutorial-content"),
   );
 
-  const owned = await startTestChat({ isOwnedByCore: true });
+  const owned = await startTestChat({ coreHasData: true });
   expect(await owned.page.call("chat:create-welcome-conversation")).toBeNull();
   await owned.end();
 });

@@ -8,8 +8,8 @@ afterEach(async () => {
   for (const release of releases.splice(0)) await release();
 });
 
-async function openPage(isOwnedByCore = false) {
-  const chat = await startTestChat({ isOwnedByCore });
+async function openPage(coreHasData = false) {
+  const chat = await startTestChat({ coreHasData });
   releases.push(chat.end);
   return chat;
 }

@@ -23,7 +23,7 @@ export interface ChatPorts
   secrets: SecretBox;
   attachments: Attachments;
   /** A Core owns the conversations, and the desktop's own must stay as they are. */
-  isOwnedByCore(): boolean;
+  coreHasData(): boolean;
   /** Every window must look at the list of conversations again. */
   listChanged(): void;
   /** A page asked for the list, and it cannot be read. */
@@ -58,7 +58,7 @@ export interface Chat {
 }
 
 export function createChat(ports: ChatPorts): Chat {
-  const { layout, secrets, isOwnedByCore, listChanged, listUnreadable, promptsChanged, ...modelPorts } = ports;
+  const { layout, secrets, coreHasData, listChanged, listUnreadable, promptsChanged, ...modelPorts } = ports;
   const { conversationsIndexPath, conversationsDir, blobsDir } = layout;
   const { attachments } = ports;
   const conversationData = [attachments.removeConversation];
@@ -69,7 +69,7 @@ export function createChat(ports: ChatPorts): Chat {
     deleteAttachment: attachments.remove,
     deleteConversationAttachments: (id) => conversationData.forEach((remove) => remove(id)),
     assertWritable() {
-      if (isOwnedByCore()) throw new Error("Core 已接管 Chat 业务数据，禁止桌面直接写入对话存储");
+      if (coreHasData()) throw new Error("Core 已接管 Chat 业务数据，禁止桌面直接写入对话存储");
     },
   });
   const tools = createChatTools({ ...modelPorts, secrets, path: layout.chatToolsPath });

@@ -18,7 +18,7 @@ import { createChat } from "./index";
 export const TEST_KEY = "sk-riziro-test";
 
 /** Chat on a folder of its own, with a page that uses it and channels that a test adds. */
-export async function startTestChat({ isOwnedByCore = false } = {}) {
+export async function startTestChat({ coreHasData = false } = {}) {
   const root = mkdtempSync(join(tmpdir(), "riziro-chat-"));
   for (const level of ["info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
   const desktop = createMemoryDesktop();
@@ -38,7 +38,7 @@ export async function startTestChat({ isOwnedByCore = false } = {}) {
     layout,
     secrets: createSecretBox({ ...layout, secureStorage: desktop.secureStorage }),
     promptsChanged: () => {},
-    isOwnedByCore: () => isOwnedByCore,
+    coreHasData: () => coreHasData,
     listChanged,
     listUnreadable: () => {},
     channels: { findChannel: (id) => channels.get(id), keyOf: () => TEST_KEY, routeOf: () => undefined },

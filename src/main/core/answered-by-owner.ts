@@ -9,17 +9,17 @@ import type { StagedFiles } from "./files/staged-files";
 import type { CoreTargets } from "./selection";
 
 /** What the desktop answers itself for a Core: it has heard all of it, or the person wants it here. */
-export type Heard = {
+export type DesktopAnswers = {
   readonly [Name in RequestName]?: (
     request: PageRequest,
     ...args: ArgumentsOf<Name>
   ) => AnswerOf<Name> | Promise<AnswerOf<Name>>;
 };
 
-interface Here {
+interface Desktop {
   /** A turn is asked of a Core. */
   onSend?(window: DesktopWindow, sessionId: string): void;
-  heard?: Heard;
+  answers?: DesktopAnswers;
   stagedFiles?: StagedFiles;
 }
 
@@ -27,7 +27,7 @@ interface Here {
  * The messages on which all features register. A request that a Core may serve is answered only while the target that the
  * page meant is selected: by its handler when the data is the desktop's, and by the Core when that owns it.
  */
-export function answeredByOwner(messages: PageMessages, targets: CoreTargets, here: Here = {}): PageMessages {
+export function answeredByOwner(messages: PageMessages, targets: CoreTargets, desktop: Desktop = {}): PageMessages {
   return {
     ...messages,
     handle(name, handler) {
@@ -44,34 +44,34 @@ export function answeredByOwner(messages: PageMessages, targets: CoreTargets, he
           const isSelected = scope.targetId === selection.targetId && scope.generation === selection.generation;
           if (!isSelected) throw refusal(family.stale);
         }
-        const isHere = service.byDesktop || args.some((each) => here.stagedFiles?.holds(pathIn(each)));
-        const isMeant = !isHere && (!service.byName || args.some(namesCoreSession));
-        const isOwnedByCore = selection.owner !== "desktop" && isMeant;
-        if (isOwnedByCore && family.outOfReach) {
+        const isOfDesktop = service.byDesktop || args.some((each) => desktop.stagedFiles?.holds(pathIn(each)));
+        const isMeant = !isOfDesktop && (!service.byName || args.some(namesCoreSession));
+        const isForCore = selection.owner !== "desktop" && isMeant;
+        if (isForCore && family.outOfReach) {
           if (!selection.client || !family.carried) throw refusal(family.outOfReach);
           if (scope == null && family.carried.unscoped) throw refusal(family.carried.unscoped);
-          const answer = here.heard?.[name] as typeof handler | undefined;
+          const answer = desktop.answers?.[name] as typeof handler | undefined;
           if (answer) return answer(request, ...(args as typeof sent));
           const asking = { name, args, windowId };
           if (service.family === "copied-attachment") {
-            return borrowAttachment(targets, here.stagedFiles!, selection, asking).then((args) =>
+            return borrowAttachment(targets, desktop.stagedFiles!, selection, asking).then((args) =>
               handler(request, ...(args as typeof sent)),
             ) as ReturnType<typeof handler>;
           }
           if (service.family === "copied-file") {
-            return borrowFile(targets, here.stagedFiles!, selection, asking).then(async ({ args, source }) => {
+            return borrowFile(targets, desktop.stagedFiles!, selection, asking).then(async ({ args, source }) => {
               const answer = await handler(request, ...(args as typeof sent));
               return isRecord(answer) && "resolvedPath" in answer ? { ...answer, resolvedPath: source } : answer;
             }) as ReturnType<typeof handler>;
           }
           if (name === "agent:send-message" && "window" in request && isRecord(args[0])) {
-            here.onSend?.(request.window, String(args[0].sessionId));
+            desktop.onSend?.(request.window, String(args[0].sessionId));
           }
           return askCore(targets, { ...asking, service }) as ReturnType<typeof handler>;
         }
-        if (!isOwnedByCore) family.checkForDesktop?.(args[0]);
+        if (!isForCore) family.checkForDesktop?.(args[0]);
         // A window may still show what another machine has; here a file of that name is another one.
-        if (!isOwnedByCore && !isHere && args.some(namesCoreSession)) throw refusal("会话不属于当前 Core");
+        if (!isForCore && !isOfDesktop && args.some(namesCoreSession)) throw refusal("会话不属于当前 Core");
         return handler(request, ...(args as typeof sent));
       });
     },

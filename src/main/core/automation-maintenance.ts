@@ -1,11 +1,11 @@
 import { assertMaintainable, readMaintenanceRequest } from "@riziro/shared/automations";
 import { messageCatalog } from "@riziro/shared/messages";
-import type { Heard } from "./answered-by-owner";
+import type { DesktopAnswers } from "./answered-by-owner";
 import { askCore } from "./ask-core";
 import type { CoreTargets } from "./selection";
 
 /** With the answer comes the connection that it belongs to: what the person decides later is only for that one. */
-export function createAutomationMaintenance(targets: CoreTargets): Heard {
+export function createAutomationMaintenance(targets: CoreTargets): DesktopAnswers {
   const name = "automation:maintenance";
   return {
     async [name]({ window }, given) {

@@ -1,7 +1,7 @@
 import type { DesktopWindow } from "@riziro/desktop";
 import type { CoreCatalogCache } from "@riziro/shared/messages";
 import type { Core } from ".";
-import type { Heard } from "./answered-by-owner";
+import type { DesktopAnswers } from "./answered-by-owner";
 
 /**
  * The lists that each Core gave last: a window that comes to it shows them until it has answered anew. They are held in
@@ -15,7 +15,7 @@ export function createCatalogCache({ targets, askFor }: Pick<Core, "targets" | "
     const { targetId, coreId } = selection;
     caches.set(targetId, { ...caches.get(targetId), ...lists, targetId, coreId, savedAt: Date.now() });
   }
-  const answers: Heard = {
+  const answers: DesktopAnswers = {
     async "agent:list-sessions"({ window }, isWhole) {
       const sessions = await askFor(window)("agent:list-sessions", isWhole);
       if (isWhole) note(window, { sessions });

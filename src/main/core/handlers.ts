@@ -34,7 +34,7 @@ const refusals: Record<string, readonly RequestName[]> = {
 export function registerCoreHandlers(messages: PageMessages, core: Core): void {
   const { targets, pair } = core;
   const catalogs = createCatalogCache(core);
-  core.answerHere(catalogs.answers);
+  core.answerOnDesktop(catalogs.answers);
   messages.handle("core-target:list", ({ window }) => targets.snapshot(window.id));
   messages.handle("core-target:select", ({ window }, targetId) => targets.select(targetId, window));
   messages.handle("core-target:test", (_, input) => targets.test(input));

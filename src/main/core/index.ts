@@ -25,7 +25,7 @@ import type { RunStream } from "../runs";
 import type { AccountKeeper } from "../account";
 import type { ChannelKeeper, ChannelLogin } from "../channels";
 import { createCoreAccount } from "./account";
-import { answeredByOwner, type Heard } from "./answered-by-owner";
+import { answeredByOwner, type DesktopAnswers } from "./answered-by-owner";
 import { askingFor, type AskForWindow } from "./ask-core";
 import { keeperOfLogin } from "./channel-logins";
 import { exportMarkdownOf, type SaveMarkdown } from "./export-markdown";
@@ -33,12 +33,12 @@ import { createAutomationMaintenance } from "./automation-maintenance";
 import { borrowAttachment } from "./files/borrowed-file";
 import { createChosenFiles, type FolderContent } from "./files/chosen-files";
 import { createStagedFiles, stagedFilesDir } from "./files/staged-files";
-import { createCoreHere, type CoreHere } from "./here";
 import { createHints } from "./hints";
 import { createHostRequests } from "./host-requests";
 import { sessionNameFor, withPageNames, type NamedCore } from "./names";
 import { keepNewsApart } from "./news";
-import { createLocalCore, type LocalCorePorts } from "./local-core";
+import { createLocalCore, type LocalCore } from "./local-core";
+import { createCoreProgram, type CoreProgramPorts } from "./local-core/program";
 import { pairCore } from "./pairing";
 import { createProfileAccess } from "./profile-access";
 import { relayEvent } from "./relay";
@@ -50,7 +50,7 @@ export type { CoreClient, CoreSelection, CoreTargets } from "./selection";
 export type { SharedGoals, SharedPerson, SharedRuns, SharedSessions } from "./shared-work";
 
 /** What is there only when the features are joined. */
-export interface CoreSurroundings extends Pick<LocalCorePorts, "findProgram" | "listWork" | "flush"> {
+export interface CoreSurroundings extends Pick<CoreProgramPorts, "findProgram" | "listWork" | "flush"> {
   http(identityPin?: string): HttpClient;
   /** Where a Core says that it can be reached in the local network. */
   discover(core: { coreId: string; pin: string }): Promise<readonly string[]>;
@@ -79,9 +79,9 @@ export interface Core {
    * While true, a Core on this machine has taken this desktop's stores over, and they refuse writes here. Another machine's
    * Core has data of its own: what this desktop has begun goes on beside it.
    */
-  ownsBusinessData(): boolean;
+  hasData(): boolean;
   /** The one on this machine. */
-  here: CoreHere;
+  localCore: LocalCore;
   /** Of the team account, while a Core on this machine has the data. */
   accountKeeper(): AccountKeeper | undefined;
   /** The stores are this desktop's again, and hold what that Core has written meanwhile. */
@@ -93,7 +93,7 @@ export interface Core {
   /** Tells the page that shows a session of a Core. */
   emitEvent(sessionId: string, event: RiziroEvent): void;
   /** What a feature does on this desktop although a Core owns the data, for which it asks. */
-  answerHere(answers: Heard): void;
+  answerOnDesktop(answers: DesktopAnswers): void;
   askFor(window: DesktopWindow): AskForWindow;
   keeperOfLogin(window: DesktopWindow, login: ChannelLogin): Promise<ChannelKeeper | undefined>;
   /** The agents of a Core may use them in the windows of their sessions. */
@@ -104,6 +104,7 @@ export interface Core {
 }
 
 export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, ownership: RootOwnership): Core {
+  const coreHasData = () => !ownership.isOurs;
   let surroundings: CoreSurroundings | undefined;
   const stagedFiles = createStagedFiles(stagedFilesDir());
   const lentTools: LentTools[] = [];
@@ -115,7 +116,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
   }
   function openStream(targetId: string, isActive: (sessionId: string) => boolean): RunStream {
     const stream = surroundings!.openStream(targetId, isActive);
-    if (targetId === "local") stream.follow(hearHere);
+    if (targetId === "local") stream.follow(onLocalRunEvent);
     return stream;
   }
   const listeners: CoreEventListener[] = [];
@@ -127,14 +128,14 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
   }
   const hints = createHints();
   const returned: (() => void)[] = [];
-  const localCore = createLocalCore({
+  const program = createCoreProgram({
     ...{ layout, ownership },
     http: () => surroundings!.http(),
     findProgram: () => surroundings!.findProgram(),
     listWork: () => surroundings!.listWork(),
     flush: () => surroundings!.flush(),
     changed() {
-      if (ownership.isOurs) {
+      if (!coreHasData()) {
         returned.forEach((hear) => hear());
         // Nobody else tells how its runs have ended.
         runsOf("local").restore({ cursor: "", runs: [], pending: [] });
@@ -145,8 +146,8 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     startingChanged: () => targets.tellWindows(),
   });
   const targets = createCoreTargets({
-    ...{ path: layout.coreTargetsPath, desktop, localCore },
-    ownsData: () => ownership.isOurs,
+    ...{ path: layout.coreTargetsPath, desktop, program },
+    coreHasData,
     http: (identityPin) => surroundings!.http(identityPin),
     discover: (core) => surroundings!.discover(core),
     otherWindows: () => surroundings?.otherWindows() ?? [],
@@ -157,7 +158,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
           relayEvent(event, core, { windows, runs: runsOf(targetId), replies: repliesOf(targetId) });
         }),
       );
-      if (targetId === "local") hearOther(event);
+      if (targetId === "local") onOtherLocalEvent(event);
       if (targetId === "local" && /^(account|workspace)_event$/.test(event.kind)) account.hearOfChange();
       for (const listener of listeners) listener(targetId, event);
     },
@@ -190,19 +191,19 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     tellOfCore(() => runsOf(targetId).tell(sessionId, told));
   }
   const {
-    here,
-    hear: hearHere,
-    hearOther,
+    localCore,
+    onRunEvent: onLocalRunEvent,
+    onOtherEvent: onOtherLocalEvent,
     giveUpUnknown,
-  } = createCoreHere({
-    targets: targets.here,
+  } = createLocalCore({
+    targets: targets.local,
     isRunning: (sessionId) => runsOf("local").isRunning(sessionId),
   });
   const account = createCoreAccount({ client: targets.localClient, changed: () => surroundings?.accountChanged() });
   const tellOfCore = keepNewsApart(desktop.messages, targets);
-  const heard: Heard = {
+  const desktopAnswers: DesktopAnswers = {
     ...createProfileAccess(targets),
-    ...chosenFiles.heard,
+    ...chosenFiles.answers,
     ...createAutomationMaintenance(targets),
     "agent:restore-active-streams": ({ window }, sessionIds) =>
       tellOfCore(() => runsOf(targets.selection(window.id).targetId).replay(window, sessionIds)),
@@ -216,9 +217,9 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     async "chat:get-recent-messages"({ window }, ...args) {
       const read = () => askingFor(targets, window.id)("chat:get-recent-messages", ...args);
       const page = await read();
-      const heard = repliesOf(targets.selection(window.id).targetId);
-      if (page.reply && !heard.isWhole(args[0])) await wait(NEWS_BEHIND_MS);
-      return heard.join(args[0], page) ?? read();
+      const replies = repliesOf(targets.selection(window.id).targetId);
+      if (page.reply && !replies.isWhole(args[0])) await wait(NEWS_BEHIND_MS);
+      return replies.join(args[0], page) ?? read();
     },
   };
   async function isSameCore(name: string): Promise<boolean> {
@@ -231,10 +232,10 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
   }
   return {
     targets,
-    here,
-    accountKeeper: () => (ownership.isOurs ? undefined : account.keeper),
+    localCore,
+    accountKeeper: () => (coreHasData() ? account.keeper : undefined),
     emitEvent,
-    answerHere: (answers) => void Object.assign(heard, answers),
+    answerOnDesktop: (answers) => void Object.assign(desktopAnswers, answers),
     askFor: (window) => askingFor(targets, window.id),
     keeperOfLogin: (window, login) => keeperOfLogin(targets, window, login),
     lendTools: (toolsFor) => void lentTools.push(toolsFor),
@@ -247,14 +248,14 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
       }),
     uploadFolder: chosenFiles.uploadFolder,
     listTargets: targets.snapshot,
-    ownsBusinessData: () => !ownership.isOurs,
+    hasData: coreHasData,
     onDataReturned: (listener) => void returned.push(listener),
-    giveData: localCore.giveData,
+    giveData: program.giveData,
     answeredByOwner: (messages) =>
       answeredByOwner(messages, targets, {
         stagedFiles,
         onSend: (window, sessionId) => runsOf(targets.selection(window.id).targetId).askedBy(window, sessionId),
-        heard,
+        answers: desktopAnswers,
       }),
     follow: (listener) => void listeners.push(listener),
     join: (given) => void (surroundings = given),

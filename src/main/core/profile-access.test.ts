@@ -25,7 +25,7 @@ test("another device unlocks a Core's profile once for each connection, and a pa
   };
   const desktop = createMemoryDesktop();
   const { page } = await desktop.windows.open({ address: "app:///index.html" });
-  const messages = answeredByOwner(desktop.messages, targets, { heard: createProfileAccess(targets) });
+  const messages = answeredByOwner(desktop.messages, targets, { answers: createProfileAccess(targets) });
   const here = () => Promise.reject(new Error("answered by the desktop"));
   for (const name of ["get", "get-access-state", "unlock"] as const) messages.handle(`user-profile:${name}`, here);
   const ask = (name: RequestName, ...args: unknown[]) =>

@@ -5,7 +5,7 @@
 import { isRecord } from "@riziro/shared";
 import { checkProfilePassword } from "@riziro/shared/core";
 import type { ProfileAccessState, RequestName, UserProfile } from "@riziro/shared/messages";
-import type { Heard } from "./answered-by-owner";
+import type { DesktopAnswers } from "./answered-by-owner";
 import { askCore } from "./ask-core";
 import { CoreClientError } from "./connection";
 import type { CoreTargets } from "./selection";
@@ -18,7 +18,7 @@ interface ProfileRequest {
   password?: string | undefined;
 }
 
-export function createProfileAccess(targets: CoreTargets): Heard {
+export function createProfileAccess(targets: CoreTargets): DesktopAnswers {
   /** By target and connection. */
   const unlocked = new Map<string, string>();
   function keyOf(windowId: string): string {

@@ -8,7 +8,7 @@ import type { Approvals } from "../approvals";
 import type { Chat } from "../chat";
 import type { PersonActions, Runs, SessionOwner, TurnListener } from "../runs";
 import type { NewSession, SessionPatch, Sessions } from "../sessions";
-import type { CoreHere } from "./here";
+import type { LocalCore } from "./local-core";
 
 /** The same, for who can wait for the answer. */
 export type Patient<Part> = {
@@ -43,12 +43,16 @@ interface Own {
   goals: SharedGoals;
 }
 
-export function shareWork({ sessions, runs, approvals, chat, goals }: Own, here: CoreHere, isOfCore: () => boolean) {
+export function shareWork(
+  { sessions, runs, approvals, chat, goals }: Own,
+  localCore: LocalCore,
+  coreHasData: () => boolean,
+) {
   const { person } = runs;
   const either =
     <Args extends unknown[], Mine, Theirs>(mine: (...args: Args) => Mine, theirs: (...args: Args) => Theirs) =>
     (...args: Args): Mine | Theirs =>
-      isOfCore() ? theirs(...args) : mine(...args);
+      coreHasData() ? theirs(...args) : mine(...args);
   const known = (id: string) => sessions.getSession(id)!;
   const changed = async (id: string, change: Promise<unknown> | false | undefined) => {
     await change;
@@ -60,24 +64,24 @@ export function shareWork({ sessions, runs, approvals, chat, goals }: Own, here:
     createSession: either(
       sessions.createSession,
       async ({ title, channelId, workspaceId, modelId, presetId, agentRuntime }: NewSession = {}) => {
-        const made = await here.ask("agent:create-session", title, channelId, workspaceId, modelId, presetId);
+        const made = await localCore.ask("agent:create-session", title, channelId, workspaceId, modelId, presetId);
         const isOther = agentRuntime && agentRuntime !== made.agentRuntime;
-        if (isOther) await here.ask("agent:update-session-agent-runtime", made.id, agentRuntime);
+        if (isOther) await localCore.ask("agent:update-session-agent-runtime", made.id, agentRuntime);
         return known(made.id);
       },
     ),
     renameSession: either(sessions.renameSession, (id: string, title: unknown) =>
-      changed(id, here.ask("agent:update-title", id, String(title))),
+      changed(id, localCore.ask("agent:update-title", id, String(title))),
     ),
     archiveSession: either(sessions.archiveSession, (id: string, isArchived: boolean) =>
-      changed(id, isArchived !== Boolean(known(id).archived) && here.ask("agent:toggle-archive", id)),
+      changed(id, isArchived !== Boolean(known(id).archived) && localCore.ask("agent:toggle-archive", id)),
     ),
-    deleteSession: either(sessions.deleteSession, (id: string) => here.ask("agent:delete-session", id)),
+    deleteSession: either(sessions.deleteSession, (id: string) => localCore.ask("agent:delete-session", id)),
     updateSession: either(sessions.updateSession, async (id: string, patch: SessionPatch) => {
       const { pinned, channelId, modelId, completedButUnconfirmed } = patch;
-      if (pinned !== undefined && pinned !== Boolean(known(id).pinned)) await here.ask("agent:toggle-pin", id);
-      if (channelId && modelId) await here.ask("agent:update-session-model", id, channelId, modelId);
-      if (completedButUnconfirmed === false) await here.ask("agent:confirm-working-done", id);
+      if (pinned !== undefined && pinned !== Boolean(known(id).pinned)) await localCore.ask("agent:toggle-pin", id);
+      if (channelId && modelId) await localCore.ask("agent:update-session-model", id, channelId, modelId);
+      if (completedButUnconfirmed === false) await localCore.ask("agent:confirm-working-done", id);
       return known(id);
     }),
   };
@@ -86,49 +90,49 @@ export function shareWork({ sessions, runs, approvals, chat, goals }: Own, here:
     findRunByTrigger: runs.findRunByTrigger,
     runUnattended: runs.runUnattended,
     stop: runs.stop,
-    isRunning: either(runs.isRunning, here.isRunning),
-    follow: both(runs.follow, here.follow),
+    isRunning: either(runs.isRunning, localCore.isRunning),
+    follow: both(runs.follow, localCore.follow),
     ownerOf: either(runs.ownerOf, (id: string) => {
       const owner = {
         ...{ isWaiting: false, isStopping: false },
         get released() {
-          return untilIdle(here, id);
+          return untilIdle(localCore, id);
         },
       };
-      return here.isRunning(id) ? owner : undefined;
+      return localCore.isRunning(id) ? owner : undefined;
     }),
     async deliver(request, options = {}) {
       const { uuid = crypto.randomUUID(), sessionId } = request;
-      if (!isOfCore() || !here.isRunning(sessionId)) return runs.deliver(request, options);
+      if (!coreHasData() || !localCore.isRunning(sessionId)) return runs.deliver(request, options);
       const { userMessage, channelId, modelId } = request;
       const message = { sessionId, userMessage, ...(channelId && { channelId }), ...(modelId && { modelId }) };
-      await here.ask("agent:queue-message", { ...message, uuid, interrupt: options.interrupt === true });
+      await localCore.ask("agent:queue-message", { ...message, uuid, interrupt: options.interrupt === true });
     },
   };
 
   const sharedPerson: SharedPerson = {
     send: person.send,
     stop: either(person.stop, async (id: string, runId?: string) => {
-      const idle = here.isRunning(id) ? untilIdle(here, id) : undefined;
-      const outcome = await here.ask("agent:stop", id, runId);
+      const idle = localCore.isRunning(id) ? untilIdle(localCore, id) : undefined;
+      const outcome = await localCore.ask("agent:stop", id, runId);
       // It has ended there, and is about to say so.
       await Promise.race([idle, wait(2000, undefined, { ref: false })]);
       return outcome === "stopped" ? "stopped" : "already_finished";
     }),
-    pendingRequests: either(person.pendingRequests, () => here.ask("agent:get-pending-requests")),
-    answerPermission: either(person.answerPermission, (answer) => here.ask("agent:permission:respond", answer)),
-    answerQuestions: either(person.answerQuestions, (answer) => here.ask("agent:ask-user:respond", answer)),
-    answerPlan: either(person.answerPlan, (answer) => here.ask("agent:exit-plan-mode:respond", answer)),
+    pendingRequests: either(person.pendingRequests, () => localCore.ask("agent:get-pending-requests")),
+    answerPermission: either(person.answerPermission, (answer) => localCore.ask("agent:permission:respond", answer)),
+    answerQuestions: either(person.answerQuestions, (answer) => localCore.ask("agent:ask-user:respond", answer)),
+    answerPlan: either(person.answerPlan, (answer) => localCore.ask("agent:exit-plan-mode:respond", answer)),
     setPermissionMode: either(person.setPermissionMode, (id, mode) =>
-      here.ask("agent:update-session-permission-mode", id, mode),
+      localCore.ask("agent:update-session-permission-mode", id, mode),
     ),
-    setEffort: either(person.setEffort, (id, level) => here.ask("agent:update-session-agent-effort", id, level)),
+    setEffort: either(person.setEffort, (id, level) => localCore.ask("agent:update-session-agent-effort", id, level)),
   };
 
   function accompany(listener: TurnListener): void {
     runs.addCompanion(listener);
     const joined = new Map<string, ReturnType<TurnListener["join"]>>();
-    here.follow((id, payload) => {
+    localCore.follow((id, payload) => {
       const hooks = joined.get(id);
       if (payload.kind === "sdk_message") hooks?.hear?.(payload.message);
       else if (payload.kind === "run_complete") {
@@ -150,20 +154,20 @@ export function shareWork({ sessions, runs, approvals, chat, goals }: Own, here:
     person: sharedPerson,
     approvals: {
       follow: both(approvals.follow, (listener) =>
-        here.follow((id, payload) => {
+        localCore.follow((id, payload) => {
           const event = payload.kind === "riziro_event" ? payload.event : undefined;
           if (event && isOfApprovals(event)) listener(id, event);
         }),
       ),
     } satisfies Pick<Approvals, "follow">,
     chat: {
-      followReplies: both(chat.followReplies, here.followReplies),
+      followReplies: both(chat.followReplies, localCore.followReplies),
     } satisfies Pick<Chat, "followReplies">,
     goals: {
-      proposals: either(goals.proposals, () => here.ask("agent:goal-proposals")),
+      proposals: either(goals.proposals, () => localCore.ask("agent:goal-proposals")),
       answerProposal: either(goals.answerProposal, async (id: string, isAccepted: boolean) => {
-        if (!(await here.ask("agent:goal-proposals")).some((proposal) => proposal.id === id)) return false;
-        await here.ask("agent:goal-proposal-respond", id, isAccepted);
+        if (!(await localCore.ask("agent:goal-proposals")).some((proposal) => proposal.id === id)) return false;
+        await localCore.ask("agent:goal-proposal-respond", id, isAccepted);
         return true;
       }),
     } satisfies SharedGoals,
@@ -182,9 +186,9 @@ const both =
 const isOfApprovals = (event: RiziroEvent): event is ApprovalEvent =>
   /^(permission|ask_user|exit_plan_mode)_(request|resolved)$/.test(event.type);
 
-const untilIdle = (here: CoreHere, id: string) =>
+const untilIdle = (localCore: LocalCore, id: string) =>
   new Promise<void>((resolve) => {
-    const release = here.follow((sessionId, payload) => {
+    const release = localCore.follow((sessionId, payload) => {
       if (sessionId !== id || payload.kind !== "riziro_event" || payload.event.type !== "run_idle") return;
       release();
       resolve();

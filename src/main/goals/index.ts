@@ -33,7 +33,7 @@ import { createGoalTurns, usageOf } from "./turn";
 export interface GoalsPorts {
   path: string;
   /** Another Core keeps the person's goals. */
-  isOwnedByCore(): boolean;
+  coreHasData(): boolean;
   sessions: Pick<Sessions, "getSession" | "appendMessages" | "updateSession" | "addSessionData" | "onMessagesReplaced">;
   runs: Pick<Runs, "isReady" | "runAgentHeadless" | "ownerOf" | "emitEvent">;
   delegations: Pick<Delegations, "isSharing" | "stopChildren">;
@@ -84,7 +84,7 @@ export function createGoals(ports: GoalsPorts) {
   }
   /** Undefined while they are not kept here. */
   function ownGoals(): typeof runner | undefined {
-    if (ports.isOwnedByCore()) return undefined;
+    if (ports.coreHasData()) return undefined;
     file();
     return runner;
   }

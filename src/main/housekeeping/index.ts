@@ -12,7 +12,7 @@ import { readCleanupOptions } from "./cleanup-options";
 import { createStorage, type StoragePorts } from "./storage";
 
 export interface HousekeepingPorts extends AutoArchivePorts, StoragePorts, ArchivedPorts, CleanupPorts {
-  isOwnedByCore(): boolean;
+  coreHasData(): boolean;
   dropStaleAttachedPaths(): Promise<unknown>;
   /** Moves long texts out of the logs of earlier versions. */
   compaction: {
@@ -25,7 +25,7 @@ export interface HousekeepingPorts extends AutoArchivePorts, StoragePorts, Archi
 const DAY_MS = 86_400_000;
 
 export function createHousekeeping(ports: HousekeepingPorts) {
-  const { isOwnedByCore } = ports;
+  const { coreHasData } = ports;
   const archived = createArchived(ports, ports.layout.agentCheckpointsDir);
   const storage = createStorage(ports, archived);
   const cleanup = createCleanup(ports, storage, archived);
@@ -41,12 +41,12 @@ export function createHousekeeping(ports: HousekeepingPorts) {
   async function cleanAtStart(): Promise<void> {
     const { autoCleanupTempOnStart, autoCleanupArchivedDays: archivedBeforeDays = 0 } = ports.settings();
     try {
-      if (!isOwnedByCore()) await ports.compaction.removeOldCompactionBackups();
-      if (!isOwnedByCore() && autoCleanupTempOnStart !== false) {
+      if (!coreHasData()) await ports.compaction.removeOldCompactionBackups();
+      if (!coreHasData() && autoCleanupTempOnStart !== false) {
         const { freedBytes } = await cleanup.cleanTemporary();
         if (freedBytes > 0) console.info(`[存储清理] 启动时清理了 ${megabytes(freedBytes)} MB 临时文件`);
       }
-      if (!isOwnedByCore() && archivedBeforeDays > 0) {
+      if (!coreHasData() && archivedBeforeDays > 0) {
         const categories = ["agent-sessions", "sdk-config"];
         const { freedBytes } = await cleanup.run({ categories, orphansOnly: false, archivedBeforeDays });
         if (freedBytes > 0) console.info(`[存储清理] 启动时清理了 ${megabytes(freedBytes)} MB 归档数据`);
@@ -57,11 +57,11 @@ export function createHousekeeping(ports: HousekeepingPorts) {
   }
 
   function tidy(...tasks: (() => unknown)[]): void {
-    if (!isOwnedByCore()) for (const task of tasks) task();
+    if (!coreHasData()) for (const task of tasks) task();
   }
 
   function assertOwn(): void {
-    if (isOwnedByCore()) throw new Error("数据由 Core 管理，请在 Core 上查看和清理");
+    if (coreHasData()) throw new Error("数据由 Core 管理，请在 Core 上查看和清理");
   }
 
   return {

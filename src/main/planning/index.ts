@@ -12,7 +12,7 @@ import { createReminderScheduler } from "./reminder-scheduler";
 export interface PlanningPorts {
   databasePath: string;
   /** Another Core keeps the person's planning. */
-  isOwnedByCore(): boolean;
+  coreHasData(): boolean;
   windows: Pick<DesktopRuntime["messages"], "sendToAll">;
   presence: Pick<DesktopRuntime["presence"], "onPower">;
   sessions: Pick<Sessions, "getSession" | "createSession" | "getWorkspace">;
@@ -27,8 +27,8 @@ export type Planning = ReturnType<typeof createPlanning>;
 
 /** The person's todos and calendar, kept by them and their agents together. */
 export function createPlanning(ports: PlanningPorts) {
-  const { databasePath, isOwnedByCore, windows, presence, sessions } = ports;
-  const store = guardPlanningStore(createPlanningStore({ databasePath: () => databasePath }), isOwnedByCore);
+  const { databasePath, coreHasData, windows, presence, sessions } = ports;
+  const store = guardPlanningStore(createPlanningStore({ databasePath: () => databasePath }), coreHasData);
   const reminders = createReminderScheduler({
     store,
     presence,

@@ -79,7 +79,7 @@ export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers" |
   const toolServers: ToolServer[] = [];
   let route: RouteModel = (_, chosen) => chosen;
   const ports: RunsPorts = { ...given, companions, toolServers, routeModel: (...asked) => route(...asked) };
-  const { layout, sessions, approvals, windows, executionPlaceOf, runOnCore, stopOnCore } = ports;
+  const { layout, sessions, approvals, windows, coreHasData, runOnCore, stopOnCore } = ports;
   const isRunning = (sessionId: string): boolean => turns.ownerOf(sessionId) !== undefined;
   const bindingLogPath = join(layout.diagnosticsDir, "stream-binding.log");
   const stream = createRunStream({ windows, bindingLogPath, isActive: isRunning, contextUsage: ports.contextUsage });
@@ -95,13 +95,13 @@ export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers" |
     isLedgerInitialized = true;
   }
   const entries = createRunEntries(turns, {
-    executionPlaceOf,
+    coreHasData,
     runOnCore,
     closeInterruptedRuns: initializeAgentRunLedger,
   });
   const person = createPersonActions({ ...ports, entries, turns });
   const stop: Runs["stop"] = async (sessionId, reason) =>
-    executionPlaceOf(sessionId) === "core" ? stopOnCore(sessionId) : turns.ownerOf(sessionId)?.stopAndWait(reason);
+    coreHasData() ? stopOnCore(sessionId) : turns.ownerOf(sessionId)?.stopAndWait(reason);
 
   return {
     ...entries,

@@ -76,7 +76,8 @@ export interface RunsPorts {
   defaultEffort(): string | undefined;
   limits(): RunLimits;
 
-  executionPlaceOf(sessionId: string): "local" | "core";
+  /** Then its agents work there. */
+  coreHasData(): boolean;
   /** Has the Core do it that executes the session's turns. Resolves when the turn has ended. */
   runOnCore(request: RunRequest, context: TaskContext, asker: Asker): Promise<void>;
   stopOnCore(sessionId: string): Promise<unknown>;

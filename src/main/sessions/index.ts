@@ -41,14 +41,14 @@ export type { SessionsPorts };
 const LAST_MESSAGES_MS = 2000;
 
 export function createSessions(ports: SessionsPorts) {
-  const { layout, isOwnedByCore } = ports;
+  const { layout, coreHasData } = ports;
   /** Runs stand on sessions, so they come later. */
   let runs: SessionRuns | undefined;
   const replacementListeners: Parameters<Sessions["onMessagesReplaced"]>[0][] = [];
 
   const paths = resolveSessionStorePaths(layout.configDir);
   const workspaces = createWorkspaces(ports);
-  const mirrors = createMirrors(createSessionIndexStore(paths.sessionsIndex, { readOnly: isOwnedByCore }), workspaces);
+  const mirrors = createMirrors(createSessionIndexStore(paths.sessionsIndex, { readOnly: coreHasData }), workspaces);
   const { index } = mirrors;
   const logFiles = createLogFiles(layout, workspaces.get);
   const { store, ...messageFiles } = createMessageFiles(paths, { index, logFiles, workspaces });

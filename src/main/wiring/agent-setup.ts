@@ -12,7 +12,7 @@ import type { With } from "./areas";
 
 /** What shapes an agent before it runs. */
 export function wireAgentSetup(areas: With<"services" | "sessions">) {
-  const { layout, core, catalogChanged, builtDirectory, desktop, settings, services, sessions } = areas;
+  const { layout, coreHasData, catalogChanged, builtDirectory, desktop, settings, services, sessions } = areas;
   let automations: AutomationsPort | undefined;
   const presets = createPresets({
     globalPresetsPath: layout.agentPresetsPath,
@@ -25,7 +25,7 @@ export function wireAgentSetup(areas: With<"services" | "sessions">) {
     },
     dialogs: desktop.dialogs,
     homeDir: homedir(),
-    isOwnedByCore: core.ownsBusinessData,
+    coreHasData,
     canUseModel({ channelId, modelId }) {
       const channel = services.channels.store.find(channelId);
       const isOffered = channel?.models.some(({ id, enabled }) => enabled && id === modelId);

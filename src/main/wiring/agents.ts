@@ -14,7 +14,7 @@ import { windowsOfTarget } from "./windows-of-target";
 
 /** Agents at work: the two runtimes, what they are told and allowed, and the runs that drive them. */
 export function wireAgents(areas: With<"shell" | "services" | "environment" | "sessions" | "files" | "agentSetup">) {
-  const { layout, desktop, settings, core } = areas;
+  const { layout, desktop, settings, core, coreHasData } = areas;
   const { services, environment, sessions, files, agentSetup } = areas;
   const { channels, models } = services;
 
@@ -69,9 +69,9 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
       http: () => channels.http,
     },
     windows: windowsOfTarget("local", areas),
-    executionPlaceOf: () => (core.ownsBusinessData() ? "core" : "local"),
-    runOnCore: core.here.runTurn,
-    stopOnCore: (sessionId) => core.here.ask("agent:stop", sessionId),
+    coreHasData,
+    runOnCore: core.localCore.runTurn,
+    stopOnCore: (sessionId) => core.localCore.ask("agent:stop", sessionId),
   });
   runs.addCompanion(offeredSkills.companion);
   runs.addCompanion(contextUsage.companion);

@@ -3,14 +3,14 @@ import { createAutomations } from "../automations";
 import type { Areas } from "./areas";
 
 export function wireAutomations(areas: Areas) {
-  const { layout, desktop, core } = areas;
+  const { layout, desktop, core, coreHasData } = areas;
   const { shell, services, sessions, agentSetup, runs, approvals, contextUsage } = areas;
   const usual = { permissionMode: "bypassPermissions", permissionModeSource: "preset" } as const;
   const automations = createAutomations({
     paths: { automations: layout.automationsPath, recommendations: layout.recommendationsPath },
     windows: desktop.messages,
     presence: desktop.presence,
-    isOwnedByCore: core.ownsBusinessData,
+    coreHasData,
     coreGeneration: () => core.listTargets().generation,
     sessions,
     storageOf: sessions.storageOf,

@@ -9,7 +9,7 @@ import type { With } from "./areas";
 
 export function wireChat(areas: With<"services">) {
   const { channels, models, attachments } = areas.services;
-  const { layout, desktop, secrets, core, catalogChanged } = areas;
+  const { layout, desktop, secrets, coreHasData, catalogChanged } = areas;
   const listChanged = () => catalogChanged("conversations");
   // Its key is kept among the settings of Chat's tools.
   const webSearch: WebSearch = createWebSearch({ http: channels.http, account: () => chat.searchAccount() });
@@ -21,7 +21,7 @@ export function wireChat(areas: With<"services">) {
   const chat = createChat({
     layout,
     secrets,
-    isOwnedByCore: core.ownsBusinessData,
+    coreHasData,
     promptsChanged: () => catalogChanged("system-prompts"),
     listChanged,
     listUnreadable: () => void recoverList(),

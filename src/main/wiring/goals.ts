@@ -5,7 +5,7 @@ import type { Planning } from "../planning";
 import type { Areas } from "./areas";
 
 export function wireGoals(areas: Areas, { planning, delegation }: { planning: Planning; delegation: Delegations }) {
-  const { layout, core, desktop, settings, shell, sessions, agentSetup, runs, approvals } = areas;
+  const { layout, core, coreHasData, desktop, settings, shell, sessions, agentSetup, runs, approvals } = areas;
   const { store, changed } = planning;
   function andTell<Arguments extends unknown[], Answer>(write: (...args: Arguments) => Answer) {
     return (...args: Arguments): Answer => {
@@ -16,7 +16,7 @@ export function wireGoals(areas: Areas, { planning, delegation }: { planning: Pl
   }
   const goals = createGoals({
     path: layout.goalsPath,
-    isOwnedByCore: core.ownsBusinessData,
+    coreHasData,
     sessions,
     runs,
     delegations: delegation,

@@ -2,12 +2,24 @@ import { createHousekeeping } from "../housekeeping";
 import type { Areas } from "./areas";
 
 export function wireHousekeeping(areas: Areas): void {
-  const { layout, desktop, settings, core, catalogChanged, startup, quit, shell, environment, chat, sessions, files } =
-    areas;
+  const {
+    layout,
+    desktop,
+    settings,
+    coreHasData,
+    catalogChanged,
+    startup,
+    quit,
+    shell,
+    environment,
+    chat,
+    sessions,
+    files,
+  } = areas;
   const housekeeping = createHousekeeping({
     layout,
     settings: settings.get,
-    isOwnedByCore: core.ownsBusinessData,
+    coreHasData,
     archiveConversations(days) {
       const count = chat.conversations.autoArchiveConversations(days);
       if (count > 0) catalogChanged("conversations");

@@ -3,8 +3,8 @@ import { createInspection } from "../previews/inspection";
 import type { Areas } from "./areas";
 
 /** Agents look at what they have made. */
-export function wireInspection({ core, desktop, quit, services, files, runs }: Areas): void {
-  const isOfCore = (sessionId: string) => isCoreSessionId(sessionId) || core.ownsBusinessData();
+export function wireInspection({ core, coreHasData, desktop, quit, services, files, runs }: Areas): void {
+  const isOfCore = (sessionId: string) => isCoreSessionId(sessionId) || coreHasData();
   const inspection = createInspection({
     desktop,
     files,

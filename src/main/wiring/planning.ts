@@ -2,10 +2,10 @@ import { rootPlaces } from "@riziro/session-store/root";
 import { createPlanning } from "../planning";
 import type { Areas } from "./areas";
 
-export function wirePlanning({ carried, layout, core, desktop, shell, sessions, runs }: Areas) {
+export function wirePlanning({ carried, layout, core, coreHasData, desktop, shell, sessions, runs }: Areas) {
   const planning = createPlanning({
     databasePath: layout.planningDatabasePath,
-    isOwnedByCore: core.ownsBusinessData,
+    coreHasData,
     windows: desktop.messages,
     presence: desktop.presence,
     sessions,
@@ -19,7 +19,7 @@ export function wirePlanning({ carried, layout, core, desktop, shell, sessions, 
       }),
   });
   planning.registerHandlers(desktop.messages);
-  core.answerHere({
+  core.answerOnDesktop({
     async "planning:start-todo-agent"({ window }, todo) {
       const activation = await core.askFor(window)("planning:start-todo-agent", todo);
       await planning.showActivation(window, activation);

@@ -30,7 +30,7 @@ export function wireServices(base: Base) {
     openAddress: (address) => base.desktop.system.openExternal(address),
     channelsChanged: () => catalogChanged("channels"),
     keeperOfLogin: base.core.keeperOfLogin,
-    isOurs: () => !base.core.ownsBusinessData(),
+    coreHasData: base.coreHasData,
   });
   base.quit.flush.push({ label: "channelLogins", run: channels.settled });
   channels.registerHandlers(desktop.messages);

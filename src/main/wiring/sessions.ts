@@ -3,7 +3,7 @@ import { createSessions } from "../sessions";
 import type { With } from "./areas";
 
 export function wireSessions(areas: With<"services" | "chat">) {
-  const { services, chat, layout, desktop, settings, core, catalogChanged } = areas;
+  const { services, chat, layout, desktop, settings, coreHasData, catalogChanged } = areas;
   let presets: Presets;
   const sessions = createSessions({
     layout,
@@ -12,7 +12,7 @@ export function wireSessions(areas: With<"services" | "chat">) {
     attachments: services.attachments,
     presets: () => presets,
     preferredRuntime: () => settings.get().agentRuntime,
-    isOwnedByCore: core.ownsBusinessData,
+    coreHasData,
     countArchivedConversations: chat.conversations.countArchivedConversations,
     readConversation: chat.conversations.getConversationBranchFull,
     tellUnfinished: (text) =>

@@ -24,7 +24,7 @@ async function startHousekeeping({ layout, sessions, desktop }: TestSessions) {
   const housekeeping = createHousekeeping({
     layout,
     settings: () => ({}) as never,
-    isOwnedByCore: () => false,
+    coreHasData: () => false,
     archiveConversations: () => 0,
     archiveSessions: sessions.autoArchiveAgentSessions,
     dropStaleAttachedPaths: async () => {},

@@ -22,7 +22,7 @@ export function wireVisualizations({ layout, core, desktop, sessions, files, run
   });
   visualizations.registerHandlers(desktop.messages);
   // Those of a Core are shown by pages of this desktop, and saved on it.
-  core.answerHere({
+  core.answerOnDesktop({
     "visualization:read": async ({ window }, input) =>
       visualizations.framed(await core.askFor(window)("visualization:read", input)),
     async "visualization:export"({ window }, input) {

@@ -104,7 +104,7 @@ export const sessionPlaces: Subject<Sessions, Step> = {
         modelForNewSession: () => undefined,
       }),
       preferredRuntime: () => "pi",
-      isOwnedByCore: () => false,
+      coreHasData: () => false,
       countArchivedConversations: unused,
       readConversation: unused,
       tellUnfinished() {},

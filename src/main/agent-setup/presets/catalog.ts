@@ -21,13 +21,13 @@ import { createPresetFileStore } from "./workspace-store";
 export interface CatalogPorts {
   globalPresetsPath: string;
   sessions: Pick<Sessions, "getWorkspace" | "listWorkspaces" | "approvals" | "workspaceConfigDir">;
-  isOwnedByCore(): boolean;
+  coreHasData(): boolean;
 }
 
 export type PresetCatalog = ReturnType<typeof createPresetCatalog>;
 
-export function createPresetCatalog({ globalPresetsPath, sessions, isOwnedByCore }: CatalogPorts) {
-  const global = openGlobalPresetFile(globalPresetsPath, isOwnedByCore);
+export function createPresetCatalog({ globalPresetsPath, sessions, coreHasData }: CatalogPorts) {
+  const global = openGlobalPresetFile(globalPresetsPath, coreHasData);
   const files = createPresetFileStore((slug) => {
     const configDir = sessions.workspaceConfigDir(slug);
     const isProject = sessions.listWorkspaces().some((workspace) => workspace.slug === slug && workspace.rootPath);

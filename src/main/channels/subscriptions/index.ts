@@ -31,7 +31,7 @@ export interface SubscriptionPorts {
   services: SubscriptionServices;
   openAddress(address: string): Promise<void>;
   /** While somebody else has this desktop's channels, a token that is renewed here would be missing there. */
-  mayRenew(): boolean;
+  coreHasData(): boolean;
 }
 
 export interface ChannelLogin {
@@ -58,7 +58,7 @@ interface Asker {
 const RENEWAL_MARGIN_MS = 5 * 60_000;
 const LAST_RENEWAL_WAIT_MS = 2_000;
 
-export function createSubscriptions({ store, services, openAddress, mayRenew }: SubscriptionPorts) {
+export function createSubscriptions({ store, services, openAddress, coreHasData }: SubscriptionPorts) {
   const ownChannels: ChannelKeeper = {
     find: async (id) => store.find(id),
     create: async (input) => toPageChannel(store.create(input)),
@@ -94,7 +94,7 @@ export function createSubscriptions({ store, services, openAddress, mayRenew }: 
     if (!stored) throw new Error(TEXTS[provider].noLogin);
     const held = unsaved.get(channelId);
     let login = held?.usedUp === stored.refresh ? held.login : stored;
-    if (!mayRenew()) {
+    if (coreHasData()) {
       if (login.expires > Date.now()) return login;
       throw new Error(`${TEXTS[provider].service} 的登录由这台电脑上的内核续期，请在 Agent 使用后重试`);
     }

@@ -9,7 +9,7 @@ import type { Dialogs, DesktopWindow, FileFilter } from "@riziro/desktop";
 import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
 import type { DroppedFile, FolderUploadRequest, LeftOutFile, UploadedFolder } from "@riziro/shared/messages";
 import { askingFor, type AskForWindow } from "../ask-core";
-import type { Heard } from "../answered-by-owner";
+import type { DesktopAnswers } from "../answered-by-owner";
 import { markSelection, type CoreTargets } from "../selection";
 import { isFileName } from "./staged-files";
 
@@ -65,7 +65,7 @@ export function createChosenFiles({ targets, dialogs, readFolder }: ChosenFilesP
     return { filename: basename(path), data: await readFile(path, "base64") };
   }
 
-  const heard: Heard = {
+  const answers: DesktopAnswers = {
     "agent:import-skill-folder": ({ window }, workspaceSlug) =>
       askWith(
         window,
@@ -95,7 +95,7 @@ export function createChosenFiles({ targets, dialogs, readFolder }: ChosenFilesP
   };
 
   return {
-    heard,
+    answers,
     /** A folder of this machine as a copy on the Core. Who works there reads nothing here. */
     uploadFolder: ({ to, path }: FolderUploadRequest, window: DesktopWindow): Promise<UploadedFolder | null> =>
       askWith(

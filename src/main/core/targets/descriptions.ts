@@ -1,7 +1,7 @@
 /** What pages are told of each target. */
 import type { CoreTarget } from "@riziro/shared/core-target";
 import { GONE, type KnownCores } from "./known-cores";
-import type { createLocalCore } from "../local-core";
+import type { CoreProgram } from "../local-core/program";
 import type { Links } from "./links";
 import { selectedEndpoint, type StoredTarget } from "./stored-targets";
 
@@ -9,17 +9,13 @@ type Remote = Extract<CoreTarget, { kind: "remote" }>;
 
 export type Descriptions = ReturnType<typeof createDescriptions>;
 
-export function createDescriptions(
-  known: KnownCores,
-  links: Links,
-  localCore: Pick<ReturnType<typeof createLocalCore>, "isStarting">,
-) {
+export function createDescriptions(known: KnownCores, links: Links, program: Pick<CoreProgram, "isStarting">) {
   function stateOf(targetId: string): Pick<Remote, "status" | "latencyMs"> {
     const { connection, latencyMs, attempts = 0, nextRetryAt, lastError } = links.get(targetId) ?? {};
     if (connection?.isOpen) return { status: "connected", ...(latencyMs !== undefined && { latencyMs }) };
     const retry = nextRetryAt && { reconnecting: true, reconnectAttempt: attempts + 1, nextRetryAt };
     // The one on this computer is there at once, or is being started.
-    const isHiccup = targetId === "local" ? localCore.isStarting() : attempts === 0 && connection;
+    const isHiccup = targetId === "local" ? program.isStarting() : attempts === 0 && connection;
     return { status: isHiccup ? "connecting" : "error", ...retry, ...(lastError && { lastError }) };
   }
 

@@ -7,7 +7,8 @@ import type { DesktopRuntime, DesktopWindow } from "@riziro/desktop";
 import type { CoreSnapshot, NumberedEvent } from "@riziro/shared/core";
 import type { CoreTargetSnapshot } from "@riziro/shared/core-target";
 import type { CoreLinePorts } from "../connection/line";
-import type { createLocalCore } from "../local-core";
+import { createLocalLink } from "../local-core/link";
+import type { CoreProgram } from "../local-core/program";
 import type { NamedCore } from "../names";
 import type { CoreSelection, CoreTargets } from "../selection";
 import { createAddresses } from "./addresses";
@@ -15,7 +16,6 @@ import { createChanges, type ForwardedCore } from "./changes";
 import { createChoices, type Choice } from "./choices";
 import { createDescriptions } from "./descriptions";
 import { createForwards } from "./forwards";
-import { createHere } from "./here";
 import { createKnownCores, type KnownCorePorts } from "./known-cores";
 import { createLinks } from "./links";
 import { isForwarded, pinOfTarget, selectedEndpoint } from "./stored-targets";
@@ -25,9 +25,9 @@ export type { PairedCore } from "./addresses";
 
 export interface TargetPorts extends Pick<KnownCorePorts, "path" | "http">, Pick<WayPorts, "discover"> {
   desktop: Pick<DesktopRuntime, "windows" | "secureStorage">;
-  localCore: ReturnType<typeof createLocalCore>;
-  /** While false, a Core on this machine has this desktop's own data. */
-  ownsData(): boolean;
+  program: CoreProgram;
+  /** A Core on this machine has this desktop's own data. */
+  coreHasData(): boolean;
   /** The windows that show sessions beside the main one. */
   otherWindows(): readonly DesktopWindow[];
   hear(targetId: string, core: NamedCore, event: NumberedEvent): void;
@@ -45,7 +45,7 @@ export type CoreTargetManager = ReturnType<typeof createCoreTargets>;
 
 export function createCoreTargets(ports: TargetPorts) {
   const { windows, secureStorage } = ports.desktop;
-  const { localCore, ownsData, otherWindows } = ports;
+  const { program, coreHasData, otherWindows } = ports;
   const forwards = createForwards();
   const known = createKnownCores({ path: ports.path, http: ports.http, secureStorage }, forwards);
   const addresses = createAddresses({ known, http: ports.http, secureStorage });
@@ -56,17 +56,17 @@ export function createCoreTargets(ports: TargetPorts) {
   let hasBeenWanted = false;
   let revision = 0;
 
-  const isUsed = (targetId: string) => (targetId === "local" && !ownsData()) || choices.isChosen(targetId);
+  const isUsed = (targetId: string) => (targetId === "local" && coreHasData()) || choices.isChosen(targetId);
   const ownerOf = (targetId: string): NamedCore =>
     targetId === "local"
-      ? { owner: "local-core", coreId: here.coreId() }
+      ? { owner: "local-core", coreId: localLink.coreId() }
       : { owner: "remote-core", coreId: known.find(targetId).coreId };
 
   const links = createLinks({
     isUsed,
     coreIdOf: (targetId) => ownerOf(targetId).coreId,
     async reach(targetId, connection) {
-      if (targetId === "local") return here.reach(connection);
+      if (targetId === "local") return localLink.reach(connection);
       const discover: WayPorts["discover"] = async (core) => (hasBeenWanted ? ports.discover(core) : []);
       const ways = { known, discover };
       const endpoint = await openFirstWay(known.find(targetId), ways, (way) => connection.open(way));
@@ -87,24 +87,24 @@ export function createCoreTargets(ports: TargetPorts) {
       };
     },
   });
-  const here = createHere({
-    localCore,
+  const localLink = createLocalLink({
+    program,
     connect: () => links.connect("local"),
     connection: () => links.get("local")?.connection,
   });
-  const descriptions = createDescriptions(known, links, localCore);
+  const descriptions = createDescriptions(known, links, program);
   const changes = createChanges({ known, addresses, links, descriptions, isUsed, changed: tellWindows });
 
   function snapshot(windowId?: string): CoreTargetSnapshot {
     const { targetId: currentId, generation } = choices.of(windowId);
     const cores = known.list().map((target) => descriptions.core(target, target.id === currentId));
-    const desktop = descriptions.desktop(ownsData() ? undefined : here.coreId());
+    const desktop = descriptions.desktop(coreHasData() ? localLink.coreId() : undefined);
     const startup = choices.startupOf(windowId);
     return { currentId, generation, targets: [desktop, ...cores], revision, ...(startup && { startup }) };
   }
 
   function selectionOf(choice: Choice): CoreSelection {
-    if (choice.targetId === "local" && ownsData()) return { ...choice, owner: "desktop" };
+    if (choice.targetId === "local" && !coreHasData()) return { ...choice, owner: "desktop" };
     const connection = links.get(choice.targetId)?.connection;
     const client = connection?.isOpen ? connection : undefined;
     return { ...choice, ...ownerOf(choice.targetId), client } as CoreSelection;
@@ -142,7 +142,7 @@ export function createCoreTargets(ports: TargetPorts) {
     tellWindows,
     selection: (windowId?: string) => selectionOf(choices.of(windowId)),
     /** As a window has it that works with this computer's own data. */
-    here: { snapshot, selection: () => selectionOf({ targetId: "local", generation: 0 }) } satisfies CoreTargets,
+    local: { snapshot, selection: () => selectionOf({ targetId: "local", generation: 0 }) } satisfies CoreTargets,
     windowsOf: (targetId: string) => windows.all().filter(({ id }) => choices.of(id).targetId === targetId),
     select,
 
@@ -163,8 +163,8 @@ export function createCoreTargets(ports: TargetPorts) {
 
     /** Begins where the last start ended. Whoever cannot be reached is tried again until the person chooses another. */
     async resume(): Promise<void> {
-      localCore.resume(known.keepsCoreHere());
-      if (!ownsData()) await Promise.race([here.follow(), wait(LOCAL_PATIENCE_MS, undefined, { ref: false })]);
+      program.resume(known.keepsLocalCore());
+      if (coreHasData()) await Promise.race([localLink.follow(), wait(LOCAL_PATIENCE_MS, undefined, { ref: false })]);
       const targetId = known.preferredId();
       if (targetId === "local" || choices.of().targetId !== "local") return;
       const isThere = known.leads(selectedEndpoint(known.find(targetId)));
@@ -180,18 +180,18 @@ export function createCoreTargets(ports: TargetPorts) {
       choices.renew("local");
       links.releaseUnused();
       tellWindows();
-      if (!ownsData()) void here.follow();
+      if (coreHasData()) void localLink.follow();
     },
-    canStartLocal: localCore.canStart,
+    canStartLocal: program.canStart,
     async startLocal(): Promise<void> {
-      await localCore.start();
-      known.keepCoreHere(true);
+      await program.start();
+      known.keepLocalCore(true);
     },
     endLocal(): Promise<void> {
-      known.keepCoreHere(false);
-      return here.end();
+      known.keepLocalCore(false);
+      return localLink.end();
     },
-    localClient: here.client,
+    localClient: localLink.client,
 
     ...changes,
     test: addresses.test,

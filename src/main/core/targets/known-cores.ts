@@ -87,8 +87,8 @@ export function createKnownCores({ path, secureStorage, http }: KnownCorePorts, 
     /** The target with which the next start begins. */
     preferredId: () => readable().preferredId,
     prefer: (preferredId: string) => choose({ preferredId }),
-    keepsCoreHere: () => readable().keepsCoreHere === true,
-    keepCoreHere: (keepsCoreHere: boolean) => choose({ keepsCoreHere }),
+    keepsLocalCore: () => readable().keepsCoreHere === true,
+    keepLocalCore: (keepsCoreHere: boolean) => choose({ keepsCoreHere }),
 
     /** It has answered there, and that is where it is asked first from now on. */
     noteReached(id: string, endpoint: StoredEndpoint, identity: CoreIdentity): void {

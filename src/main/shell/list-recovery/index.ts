@@ -18,7 +18,7 @@ export interface RecoverableList {
 export interface ListRecoveryPorts {
   desktop: Pick<DesktopRuntime, "dialogs" | "whyUnavailable">;
   /** Somebody else owns the lists now. */
-  isReadOnly(): boolean;
+  coreHasData(): boolean;
 }
 
 /** Resolves when the list can be read, or the person wants to leave it as it is. */
@@ -28,13 +28,13 @@ export type ListRecovery = (list: RecoverableList) => Promise<void>;
  * A store never writes over a list that it cannot read. That keeps the data and would lock the person out for good, so
  * they are offered to have it rebuilt. Where the system has no way to ask, it is rebuilt: nothing gets lost by that.
  */
-export function createListRecovery({ desktop, isReadOnly }: ListRecoveryPorts): ListRecovery {
+export function createListRecovery({ desktop, coreHasData }: ListRecoveryPorts): ListRecovery {
   const { dialogs } = desktop;
   const flights = createSingleFlight<void>();
   const questions = createKeyedQueue();
 
   async function recover({ name, read, rebuild, changed }: RecoverableList): Promise<void> {
-    const damage = isReadOnly() ? undefined : damageOf(read);
+    const damage = coreHasData() ? undefined : damageOf(read);
     if (!damage) return;
     console.error(`[数据恢复] 无法读取${name}列表:`, damage);
     if (!(await mayRebuild(name, damage))) return;

@@ -9,17 +9,17 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { HttpClient } from "@riziro/desktop/network";
 import { isProcessAlive, type ConfigLayout, type RootOwnership } from "@riziro/session-store/root";
 import { messageOf } from "@riziro/shared";
-import type { CoreWay } from "./connection";
-import { createCoreRequests } from "./connection/requests";
-import { parseCoreDescriptor } from "./descriptor";
-import { PROGRAM, SCRIPT } from "./ssh/deploy";
+import type { CoreWay } from "../connection";
+import { createCoreRequests } from "../connection/requests";
+import { parseCoreDescriptor } from "../descriptor";
+import { PROGRAM, SCRIPT } from "../ssh/deploy";
 
-export interface LocalCore {
+export interface RunningCore {
   coreId: string;
   way: CoreWay;
 }
 
-export interface LocalCorePorts {
+export interface CoreProgramPorts {
   layout: Pick<ConfigLayout, "configDir" | "localCorePath" | "logsDir">;
   ownership: RootOwnership;
   http(): HttpClient;
@@ -43,7 +43,9 @@ const END_MS = 30_000;
 /** One that dies sooner after it was started again is left alone. */
 const SOUND_LIFE_MS = 60_000;
 
-export function createLocalCore(ports: LocalCorePorts) {
+export type CoreProgram = ReturnType<typeof createCoreProgram>;
+
+export function createCoreProgram(ports: CoreProgramPorts) {
   const { ownership } = ports;
   const { configDir, localCorePath, logsDir } = ports.layout;
   const logPath = join(logsDir, "core.log");
@@ -68,7 +70,7 @@ export function createLocalCore(ports: LocalCorePorts) {
   }
 
   /** What it has left behind says nothing: it has to answer. */
-  async function find(): Promise<LocalCore | undefined> {
+  async function find(): Promise<RunningCore | undefined> {
     const found = readDescriptor();
     // The port of a dead one may be a stranger's by now, who would be shown its token and told everything.
     if (!found || !isProcessAlive(found.pid)) return undefined;
@@ -171,7 +173,7 @@ export function createLocalCore(ports: LocalCorePorts) {
     },
 
     /** Waits for it as long as the data is not this desktop's again. */
-    async appears(): Promise<LocalCore | undefined> {
+    async appears(): Promise<RunningCore | undefined> {
       while (!ownership.isOurs) {
         const found = await find();
         if (found) return found;

@@ -1,8 +1,8 @@
 import type { AgentStreamPayload, RunCompletion } from "@riziro/shared/messages";
 import { expect, test, vi } from "vitest";
-import type { TaskContext } from "../runs";
-import { createCoreHere } from "./here";
-import type { CoreTargets } from "./selection";
+import type { TaskContext } from "../../runs";
+import { createLocalCore } from ".";
+import type { CoreTargets } from "../selection";
 
 const started: AgentStreamPayload = {
   kind: "riziro_event",
@@ -19,15 +19,19 @@ const unheard: Partial<RunCompletion> = {
   outcomeStatus: "failed",
   resultErrors: ["未收到 Core 终态，不能确认 IM 消息结果"],
 };
-type Here = ReturnType<typeof createCoreHere>;
+type Made = ReturnType<typeof createLocalCore>;
 
-test.each<[string, (here: Here) => unknown, Partial<RunCompletion>]>([
-  ["ends", ({ hear }) => [started, ended("another"), ended("r")].forEach((told) => hear("s", told)), { runId: "r" }],
+test.each<[string, (made: Made) => unknown, Partial<RunCompletion>]>([
+  [
+    "ends",
+    ({ onRunEvent }) => [started, ended("another"), ended("r")].forEach((told) => onRunEvent("s", told)),
+    { runId: "r" },
+  ],
   ["was lost before it began", ({ giveUpUnknown }) => giveUpUnknown(), unheard],
   [
     "is never heard of again",
-    ({ hear, giveUpUnknown }) => {
-      hear("s", started);
+    ({ onRunEvent, giveUpUnknown }) => {
+      onRunEvent("s", started);
       // It is known by now, and its end will be told.
       giveUpUnknown();
       vi.advanceTimersByTime(3_600_000);
@@ -37,11 +41,11 @@ test.each<[string, (here: Here) => unknown, Partial<RunCompletion>]>([
 ])("who waits for a turn that %s hears of it once", async (_, happens, expected) => {
   vi.useFakeTimers();
   const selection = () => ({ client: { ask: async () => null } });
-  const core = createCoreHere({ targets: { selection } as unknown as CoreTargets, isRunning: () => true });
+  const core = createLocalCore({ targets: { selection } as unknown as CoreTargets, isRunning: () => true });
   const heard: RunCompletion[] = [];
   const onComplete = (completion: RunCompletion) => void heard.push(completion);
   const context = { trigger: { id: "asked" } } as TaskContext;
-  const turn = core.here.runTurn({ sessionId: "s", userMessage: "在吗" }, context, { onComplete });
+  const turn = core.localCore.runTurn({ sessionId: "s", userMessage: "在吗" }, context, { onComplete });
   happens(core);
   await turn;
   core.giveUpUnknown();

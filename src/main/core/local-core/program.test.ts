@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { HttpClient } from "@riziro/desktop/network";
 import { expect, test, vi } from "vitest";
-import { createLocalCore } from "./local-core";
+import { createCoreProgram } from "./program";
 
 const nobody = () => Promise.reject(new Error("没有人回答"));
 
@@ -17,7 +17,7 @@ function start(work: string[], send: () => Promise<unknown> = nobody) {
     giveUp: () => void (ownership.isOurs = false),
     otherOwner: () => undefined,
   };
-  const core = createLocalCore({
+  const core = createCoreProgram({
     layout: { configDir: folder, localCorePath: join(folder, "core.json"), logsDir: folder },
     ownership,
     http: () => ({ send }) as unknown as HttpClient,

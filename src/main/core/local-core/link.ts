@@ -2,24 +2,24 @@
 import { messageOf } from "@riziro/shared";
 import { isRefusal } from "../chat-requests";
 import type { CoreConnection } from "../connection";
-import type { createLocalCore } from "../local-core";
 import type { CoreClient } from "../selection";
+import type { CoreProgram } from "./program";
 
 /** Whoever is told to end says at once that it will. */
 const FAREWELL_MS = 10_000;
 
-export interface HerePorts {
-  localCore: ReturnType<typeof createLocalCore>;
+export interface LocalLinkPorts {
+  program: CoreProgram;
   connect(): Promise<void>;
   connection(): CoreConnection | undefined;
 }
 
-export function createHere({ localCore, connect, connection }: HerePorts) {
+export function createLocalLink({ program, connect, connection }: LocalLinkPorts) {
   /** As soon as it has answered. */
   let coreId = "";
 
   async function connectWhenThere(): Promise<void> {
-    const found = await localCore.appears();
+    const found = await program.appears();
     if (!found) return;
     coreId = found.coreId;
     await connect();
@@ -29,7 +29,7 @@ export function createHere({ localCore, connect, connection }: HerePorts) {
     coreId: () => coreId,
     follow: () => connectWhenThere().catch((error: unknown) => console.warn("[Core] 本机内核暂时连不上:", error)),
     async reach(connection: CoreConnection): Promise<void> {
-      const found = await localCore.appears();
+      const found = await program.appears();
       if (!found) throw new Error("这台电脑上的内核已经结束");
       await connection.open(found.way);
     },
@@ -47,9 +47,9 @@ export function createHere({ localCore, connect, connection }: HerePorts) {
       } catch (error) {
         if (isRefusal(error)) throw error;
         console.warn("[Core] 本机内核没有回答:", messageOf(error));
-        localCore.endByForce();
+        program.endByForce();
       }
-      await localCore.hasEnded();
+      await program.hasEnded();
     },
   };
 }

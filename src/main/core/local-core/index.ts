@@ -5,16 +5,16 @@
 import { BINDS_TO_READING, type CoreEvent } from "@riziro/shared/core";
 import { messageCatalog, type AgentStreamPayload, type AnswerOf, type ArgumentsOf } from "@riziro/shared/messages";
 import type { PushName, RequestName, RunCompletion } from "@riziro/shared/messages";
-import type { Chat } from "../chat";
-import type { Asker, RunRequest, TaskContext } from "../runs";
-import { askCore } from "./ask-core";
-import type { CoreCall } from "./requests";
-import type { CoreTargets } from "./selection";
+import type { Chat } from "../../chat";
+import type { Asker, RunRequest, TaskContext } from "../../runs";
+import { askCore } from "../ask-core";
+import type { CoreCall } from "../requests";
+import type { CoreTargets } from "../selection";
 
 type ReplyFollower = Parameters<Chat["followReplies"]>[0];
 type RunListener = (sessionId: string, payload: AgentStreamPayload) => void;
 
-export interface CoreHere {
+export interface LocalCore {
   /** As a page would ask it. */
   ask<Name extends RequestName>(name: Name, ...args: ArgumentsOf<Name>): Promise<AnswerOf<Name>>;
   /** Hears all that its runs tell. */
@@ -26,7 +26,7 @@ export interface CoreHere {
   runTurn(request: RunRequest, context: TaskContext, asker: Asker): Promise<void>;
 }
 
-interface HerePorts {
+interface LocalCorePorts {
   /** In which the Core on this machine is selected. */
   targets: CoreTargets;
   isRunning(sessionId: string): boolean;
@@ -36,7 +36,7 @@ interface HerePorts {
 const LONGEST_TURN_MS = 3_600_000;
 const NO_END = "未收到 Core 终态，不能确认 IM 消息结果";
 
-export function createCoreHere({ targets, isRunning }: HerePorts) {
+export function createLocalCore({ targets, isRunning }: LocalCorePorts) {
   const listeners = new Set<RunListener>();
   const readers = new Set<ReplyFollower>();
   /** Turns that the Core has not begun yet, as far as this desktop knows. */
@@ -48,7 +48,7 @@ export function createCoreHere({ targets, isRunning }: HerePorts) {
       return () => void all.delete(listener);
     };
   const follow = joining(listeners);
-  const hear: RunListener = (sessionId, payload) => listeners.forEach((listener) => listener(sessionId, payload));
+  const onRunEvent: RunListener = (sessionId, payload) => listeners.forEach((listener) => listener(sessionId, payload));
 
   async function send(call: CoreCall, needs?: string): Promise<void> {
     const { client } = targets.selection();
@@ -57,7 +57,7 @@ export function createCoreHere({ targets, isRunning }: HerePorts) {
     await client.ask(call);
   }
 
-  const here: CoreHere = {
+  const localCore: LocalCore = {
     follow,
     followReplies: joining(readers),
     isRunning,
@@ -109,16 +109,16 @@ export function createCoreHere({ targets, isRunning }: HerePorts) {
     },
   };
   return {
-    here,
-    hear,
+    localCore,
+    onRunEvent,
     /** What the Core has told meanwhile is lost, and with it which run was whose. */
     giveUpUnknown: () => [...unknown].forEach((giveUp) => giveUp()),
     /** What is no run's word. */
-    hearOther(event: CoreEvent): void {
+    onOtherEvent(event: CoreEvent): void {
       if (event.kind === "chat_event") {
         readers.forEach((reader) => reader(event.conversationId, event.channel as PushName, event.payload));
       } else if (event.kind === "agent_event" && event.payload.kind.startsWith("session_")) {
-        hear(event.sessionId, event.payload as AgentStreamPayload);
+        onRunEvent(event.sessionId, event.payload as AgentStreamPayload);
       }
     },
   };
