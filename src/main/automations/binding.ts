@@ -1,6 +1,6 @@
 /** Whether a session can serve an automation that is bound to it. */
 import type { Automation, Channel } from "@riziro/shared/messages";
-import { channelSupportsAgentRuntime } from "@riziro/shared/providers";
+import { usableModels } from "@riziro/shared/providers";
 import type { StoredAgentSession } from "../sessions";
 
 const usualRuntime = "pi";
@@ -8,7 +8,7 @@ const usualRuntime = "pi";
 type Binding = Pick<Automation, "workspaceId" | "channelId" | "modelId" | "agentRuntime" | "presetId">;
 type Target = Pick<StoredAgentSession, "workspaceId" | "channelId" | "modelId" | "agentRuntime" | "presetId">;
 type BoundChannel = Pick<Channel, "enabled" | "provider" | "agentRuntimes"> & {
-  models: readonly { id: string; enabled?: boolean }[];
+  models: readonly { id: string; enabled: boolean }[];
 };
 
 /** Undefined when it can; else the reason why not. */
@@ -26,11 +26,9 @@ export function whyNotBound(
   const sessionPreset = session.presetId ?? (presetId ? undefined : expectedPresetId);
   if (expectedPresetId && sessionPreset !== expectedPresetId) return "绑定会话预设不匹配";
 
-  if (!channel?.enabled || !channelSupportsAgentRuntime(channel, agentRuntime)) {
-    return "目标会话渠道未启用或不支持当前 Agent runtime";
-  }
-  const isOffered = (id: string | null | undefined) =>
-    channel.models.some((model) => model.id === id && model.enabled !== false);
+  const usable = usableModels(channel, agentRuntime);
+  if (!usable) return "目标会话渠道未启用或不支持当前 Agent runtime";
+  const isOffered = (id: string | null | undefined) => usable.some((model) => model.id === id);
   if (!isOffered(session.modelId)) return "目标会话模型不可用";
   return modelId && (modelId !== session.modelId || !isOffered(modelId))
     ? "定时任务模型与目标会话模型不匹配"

@@ -1,4 +1,4 @@
-import { channelSupportsAgentRuntime } from "@riziro/shared/providers";
+import { usableModels } from "@riziro/shared/providers";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import type { DelegationPorts } from "./ports";
 
@@ -12,14 +12,14 @@ interface ModelPlace {
 export function modelsOf(findChannel: DelegationPorts["findChannel"], { channelId, runtime, purpose }: ModelPlace) {
   if (!channelId) throw new Error(`${purpose}需要可用的 channelId`);
   const channel = findChannel(channelId);
-  if (!channel?.enabled || !channelSupportsAgentRuntime(channel, runtime)) {
+  const models = usableModels(channel, runtime);
+  if (!channel || !models) {
     throw new Error(`${purpose}引用的渠道不存在、未启用或未开放 Agent: ${channelId}`);
   }
-  const { name, provider, models } = channel;
-  return { channelId, channelName: name, provider, models: models.filter(({ enabled }) => enabled) };
+  return { channelId, channelName: channel.name, provider: channel.provider, models };
 }
 
-export function usableModel(
+export function checkedModel(
   findChannel: DelegationPorts["findChannel"],
   modelId: string,
   place: ModelPlace,

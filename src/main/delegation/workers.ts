@@ -5,7 +5,7 @@ import { presetIdentity } from "@riziro/shared/presets";
 import { MAX_RUNNING_DELEGATIONS, normalizeAgentRuntime, type DelegationStatus } from "@riziro/shared/sessions";
 import type { StoredAgentSession } from "../sessions";
 import { isOpen, isRunning, parentOf, type CancelReason, type Delegation, type DelegationRecords } from "./records";
-import { usableModel } from "./models";
+import { checkedModel } from "./models";
 import { lastWordsIn, shortened, statusOfCompletion } from "./outcome";
 import { resolveDelegationPlacement } from "./placement";
 import type { Plan } from "./plan";
@@ -182,7 +182,7 @@ export function createWorkers(
       throw new Error(`预设「${preset.name}」已绑定渠道，但没有绑定模型`);
     }
     const isPresets = input.modelId === undefined && preset.modelId;
-    const model = usableModel(findChannel, input.modelId ?? preset.modelId ?? parent.modelId ?? "", {
+    const model = checkedModel(findChannel, input.modelId ?? preset.modelId ?? parent.modelId ?? "", {
       channelId: boundChannel || parent.channelId || undefined,
       runtime,
       purpose: isPresets ? `预设「${preset.name}」绑定模型` : "创建协作子会话",
@@ -288,7 +288,7 @@ export function createWorkers(
       const parent = knownParent(parentId, 1);
       const runtime = normalizeAgentRuntime(child.agentRuntime);
       const place = { channelId: child.channelId ?? undefined, runtime, purpose: "续跑原 Worker" };
-      usableModel(findChannel, child.modelId ?? "", place);
+      checkedModel(findChannel, child.modelId ?? "", place);
       note(childId, { delegationStatus: "running", permissionMode: modeOf(parent), permissionModeSource: "preset" });
       Object.assign(delegation, {
         status: "running",

@@ -15,7 +15,7 @@ export interface PhonePorts {
   >;
   secrets: SecretBox;
   settings: {
-    get(): Pick<AppSettings, "kelvoModeEnabled" | "kelvoModePort" | "agentChannelId" | "agentModelId">;
+    get(): Pick<AppSettings, "kelvoModeEnabled" | "kelvoModePort" | "agentChannelId" | "agentModelId" | "agentRuntime">;
     update(changes: Pick<AppSettingsUpdate, "kelvoModeEnabled" | "kelvoModePort">): unknown;
   };
   sessions: Pick<

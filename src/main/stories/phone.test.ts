@@ -152,6 +152,20 @@ test("what a phone says after a break counts once, and what it has called off do
   await expect(phone.command("answer_goal", { ...refuse, accepted: true })).rejects.toThrow("已经处理过");
 });
 
+test("a session that a phone begins gets a channel on which it can run", async () => {
+  await turnOn();
+  const code = await showCode();
+  phone = await connect(await pair(code), atHome(code));
+  const [usual] = await host.page.call("channel:list");
+  const { name, provider, baseUrl, models } = usual!;
+  const added = { name, provider, baseUrl, models, apiKey: "key", enabled: true };
+  const other = await host.page.call("channel:create", { ...added, agentRuntimes: ["claude"] });
+  const wanted = { channelId: other.id, modelId: MODEL };
+  expect(await phone.command("create_session", wanted)).toMatchObject({ session: { channelId: host.channelId } });
+  const change = { sessionId: host.sessionId, ...wanted };
+  expect(await phone.command("update_session", change)).toMatchObject({ session: { channelId: host.channelId } });
+});
+
 test("from elsewhere a phone knows the desktop by its key, also at another address", async () => {
   await turnOn();
   const { port } = await host.page.call("settings:get-kelvo-mode-status");

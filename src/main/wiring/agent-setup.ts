@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { rootPlaces } from "@riziro/session-store/root";
-import { channelSupportsAgentRuntime } from "@riziro/shared/providers";
+import { usableModels } from "@riziro/shared/providers";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import { createMemory } from "../agent-setup/memory";
 import { createPresets } from "../agent-setup/presets";
@@ -27,10 +27,9 @@ export function wireAgentSetup(areas: With<"services" | "sessions">) {
     homeDir: homedir(),
     coreHasData,
     canUseModel({ channelId, modelId }) {
-      const channel = services.channels.store.find(channelId);
-      const isOffered = channel?.models.some(({ id, enabled }) => enabled && id === modelId);
       const runtime = normalizeAgentRuntime(settings.get().agentRuntime);
-      return Boolean(channel?.enabled && isOffered && channelSupportsAgentRuntime(channel, runtime));
+      const usable = usableModels(services.channels.store.find(channelId), runtime);
+      return usable?.some(({ id }) => id === modelId) === true;
     },
     presetsChanged() {
       catalogChanged("presets");

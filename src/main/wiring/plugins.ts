@@ -4,6 +4,8 @@ import { generateText, openModel } from "@riziro/model-client";
 import { rootPlaces } from "@riziro/session-store/root";
 import { isMainReply, promptTextOf, replyText } from "@riziro/shared/agent-messages";
 import type { WorkspaceCapabilities } from "@riziro/shared/messages";
+import { usableModels } from "@riziro/shared/providers";
+import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import { version } from "../../../package.json";
 import type { AskForWindow } from "../core/ask-core";
 import { readWholeMessages } from "../core/export-markdown";
@@ -179,9 +181,10 @@ function agentSessions(
       const waiting = Object.values(approvals.pendingRequests()).flat();
       return waiting.some(({ sessionId }) => sessionId === id) ? "waiting" : "running";
     },
-    canUseModel: ({ channelId }, modelId) =>
-      services.channels.store.find(channelId ?? "")?.models.some(({ id, enabled }) => id === modelId && enabled) ===
-      true,
+    canUseModel({ channelId, agentRuntime }, modelId) {
+      const usable = usableModels(services.channels.store.find(channelId ?? ""), normalizeAgentRuntime(agentRuntime));
+      return usable?.some(({ id }) => id === modelId) === true;
+    },
     stop: (id) => person.stop(id),
   };
 }

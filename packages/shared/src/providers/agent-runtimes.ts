@@ -18,6 +18,15 @@ export function channelSupportsAgentRuntime(channel: ChannelEngines, runtime: Ag
   return (channel.agentRuntimes ?? defaultAgentRuntimes(channel)).includes(runtime);
 }
 
+/** What the person has switched on for agents of this engine; undefined when the channel itself cannot be used. */
+export function usableModels<Model extends { readonly enabled: boolean }>(
+  channel: (ChannelEngines & { readonly enabled: boolean; readonly models: readonly Model[] }) | undefined,
+  runtime: AgentRuntime,
+): Model[] | undefined {
+  const isUsable = channel?.enabled && channelSupportsAgentRuntime(channel, runtime);
+  return isUsable ? channel.models.filter(({ enabled }) => enabled) : undefined;
+}
+
 /** Whether conversations without an agent can be held through it. */
 export const channelServesChat = (
   channel: ChannelEngines & { readonly credentialMode?: string | undefined },

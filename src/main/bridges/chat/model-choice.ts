@@ -1,5 +1,5 @@
 /** With which channel and model a chat's turns run. What the person prefers counts as far as the engine can use it. */
-import { channelSupportsAgentRuntime } from "@riziro/shared/providers";
+import { usableModels } from "@riziro/shared/providers";
 import { agentRuntimeLabel, type AgentRuntime } from "@riziro/shared/sessions";
 import type { BotChannel } from "../ports";
 
@@ -14,10 +14,7 @@ export type ModelChoice = ReturnType<typeof createModelChoice>;
 export function createModelChoice(listChannels: () => readonly BotChannel[]) {
   /** In the order of the person's list, which is how a chat counts them. */
   const channelsFor = (runtime: AgentRuntime) =>
-    listChannels().filter(
-      (channel) =>
-        channel.enabled && channelSupportsAgentRuntime(channel, runtime) && enabledModels(channel).length > 0,
-    );
+    listChannels().filter((channel) => usableModels(channel, runtime)?.length);
   return {
     channelsFor,
     enabledModels,

@@ -2,7 +2,7 @@
 import { setImmediate as breathe } from "node:timers/promises";
 import { callIdsOf, withPathsMoved, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentForkRequest } from "@riziro/shared/messages";
-import { channelSupportsAgentRuntime } from "@riziro/shared/providers";
+import { usableModels } from "@riziro/shared/providers";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import type { StoredAgentSession } from "../../sessions";
 import { timeOfCut } from "../conversation/cut-point";
@@ -21,9 +21,9 @@ export function createForking(
   forkData: readonly ForkData[],
 ) {
   function checkedModel({ channelId }: StoredAgentSession, modelId: string): string {
-    const channel = channelId ? findChannel(channelId) : undefined;
-    if (!channel?.enabled || !channelSupportsAgentRuntime(channel, "pi")) throw new Error(`${PURPOSE}：渠道不可用`);
-    if (channel.models.some(({ id, enabled }) => id === modelId && enabled)) return modelId;
+    const usable = usableModels(channelId ? findChannel(channelId) : undefined, "pi");
+    if (!usable) throw new Error(`${PURPOSE}：渠道不可用`);
+    if (usable.some(({ id }) => id === modelId)) return modelId;
     throw new Error(`${PURPOSE}：所选模型不属于当前渠道或已停用: ${modelId}`);
   }
 

@@ -23,7 +23,11 @@ export const channelItem = (channel: PhoneChannel) => ({
 });
 
 /** A phone may name what is gone by now, so there is something else to fall back to. */
-export function chooseModel(channels: readonly ChannelItem[], wanted: ModelChoice, fallback: ModelChoice): ModelChoice {
+export function chooseModel(
+  channels: readonly Pick<PhoneChannel, "id" | "models">[],
+  wanted: ModelChoice,
+  fallback: ModelChoice,
+): ModelChoice {
   const named = (id: ModelChoice["channelId"]) => channels.find((channel) => channel.id === id);
   const channel = named(wanted.channelId) ?? named(fallback.channelId) ?? channels[0];
   if (!channel) return wanted;

@@ -5,6 +5,8 @@
 import { randomUUID } from "node:crypto";
 import type { ExitPlanModeResponse } from "@riziro/shared/messages";
 import { permissionChoices, PLAN_CHOICES } from "@riziro/shared/permissions";
+import { usableModels } from "@riziro/shared/providers";
+import { normalizeAgentRuntime, type AgentSessionRecord } from "@riziro/shared/sessions";
 import * as z from "zod";
 import type { PhonePorts } from "../ports";
 import { lightMessage } from "../messages/light-message";
@@ -46,6 +48,9 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
   const answerOnce = <Answer>(answer: Answer, give: (answer: Answer) => unknown) =>
     once(`answer ${JSON.stringify(answer)}`, () => give(answer));
   const item = (sessionId: string) => ({ session: sessionItem(known(sessionId), runs.isRunning(sessionId)) });
+  /** Those with which such a session can run. */
+  const channelsFor = ({ agentRuntime }: Pick<AgentSessionRecord, "agentRuntime">) =>
+    listChannels().filter((channel) => usableModels(channel, normalizeAgentRuntime(agentRuntime))?.length);
   function known(sessionId: string) {
     const session = sessions.getSession(sessionId);
     if (!session) throw new Error("会话不存在");
@@ -127,10 +132,9 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
       }),
       run: async ({ creationId = randomUUID(), title, workspaceId, presetId, ...wanted }) => {
         const createdId = await once(`create ${creationId}`, async () => {
-          const { agentChannelId, agentModelId } = settings.get();
-          const channels = listChannels().filter(({ enabled }) => enabled);
+          const { agentChannelId, agentModelId, agentRuntime } = settings.get();
           const usual = { channelId: agentChannelId, modelId: agentModelId };
-          const { channelId, modelId } = chooseModel(channels.map(channelItem), wanted, usual);
+          const { channelId, modelId } = chooseModel(channelsFor({ agentRuntime }), wanted, usual);
           const created = await sessions.createSession({
             ...{ workspaceId, presetId },
             ...{ channelId: channelId ?? undefined, modelId: modelId ?? undefined },
@@ -153,7 +157,7 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
       async run({ sessionId, text, messageId = randomUUID(), interrupt = false, ...wanted }) {
         const session = known(sessionId);
         const choice =
-          wanted.channelId || wanted.modelId ? chooseModel(listChannels().map(channelItem), wanted, session) : session;
+          wanted.channelId || wanted.modelId ? chooseModel(channelsFor(session), wanted, session) : session;
         const request = {
           sessionId,
           userMessage: text,
@@ -209,10 +213,8 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
       }),
       async run({ sessionId, title, archived, completedButUnconfirmed, channelId, modelId, ...patch }) {
         if (title !== undefined) await sessions.renameSession(sessionId, title);
-        const choice =
-          channelId || modelId
-            ? chooseModel(listChannels().map(channelItem), { channelId, modelId }, known(sessionId))
-            : {};
+        const session = known(sessionId);
+        const choice = channelId || modelId ? chooseModel(channelsFor(session), { channelId, modelId }, session) : {};
         const changes = Object.entries({ ...patch, ...choice }).filter(([, value]) => value !== undefined);
         if (changes.length > 0) {
           await sessions.updateSession(sessionId, Object.fromEntries(changes), { touchUpdatedAt: false });

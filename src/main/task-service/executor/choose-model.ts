@@ -1,4 +1,4 @@
-import { channelSupportsAgentRuntime } from "@riziro/shared/providers";
+import { usableModels } from "@riziro/shared/providers";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import type { Channel } from "@riziro/shared/messages";
 
@@ -22,11 +22,11 @@ export function chooseModel({ channelId, modelId, runtime, findChannel }: Choice
   const channel = findChannel(channelId);
   if (!channel) throw new Error(`Fabric 任务无法执行：渠道不存在（${channelId}）`);
   const problem = (text: string) => new Error(`Fabric 任务无法执行：渠道「${channel.name}」${text}`);
-  if (!channel.enabled || !channelSupportsAgentRuntime(channel, runtime)) {
+  const usable = usableModels(channel, runtime);
+  if (!usable) {
     const advice = `请在该渠道设置中勾选 ${runtime}，或在设置中切换默认 Agent 内核`;
     throw problem(`未启用或未开放 ${runtime} 内核；${advice}`);
   }
-  const usable = channel.models.filter(({ enabled }) => enabled);
   const model = usable.find(({ id }) => id === modelId) ?? usable[0];
   if (!model) throw problem("没有启用的模型");
   return { channelId, modelId: model.id };
