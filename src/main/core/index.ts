@@ -47,7 +47,7 @@ import { createCoreRuns, type CoreRuns } from "./runs";
 import { createCoreTargets, type CoreTargetManager } from "./targets";
 
 export type { CoreClient, CoreSelection, CoreTargets } from "./selection";
-export type { SharedGoals, SharedPerson, SharedRuns, SharedSessions } from "./shared-work";
+export type { SharedGoals, SharedPerson, SharedRuns, SharedSessions, TextMessage } from "./shared-work";
 
 /** What is there only when the features are joined. */
 export interface CoreSurroundings extends Pick<CoreProgramPorts, "findProgram" | "listWork" | "flush"> {

@@ -3,11 +3,11 @@
  * as a page would ask it; what is only read lies on the same disk.
  */
 import { setTimeout as wait } from "node:timers/promises";
-import type { ApprovalEvent, GoalProposal, RiziroEvent } from "@riziro/shared/messages";
+import type { AgentSendRequest, ApprovalEvent, GoalProposal, RiziroEvent } from "@riziro/shared/messages";
 import type { Approvals } from "../approvals";
 import type { Chat } from "../chat";
 import type { PersonActions, Runs, SessionOwner, TurnListener } from "../runs";
-import type { NewSession, SessionPatch, Sessions } from "../sessions";
+import type { NewSession, Sessions, StoredAgentSession } from "../sessions";
 import type { LocalCore } from "./local-core";
 
 /** The same, for who can wait for the answer. */
@@ -17,17 +17,42 @@ export type Patient<Part> = {
     : Part[Name];
 };
 
-type Changes = "createSession" | "updateSession" | "renameSession" | "archiveSession" | "deleteSession";
 type Answers = "pendingRequests" | "answerPermission" | "answerQuestions" | "answerPlan";
-export type SharedSessions = Omit<Sessions, Changes> & Patient<Pick<Sessions, Changes>>;
+type Readings =
+  | "listWorkspaces"
+  | "getWorkspace"
+  | "listSessions"
+  | "getSession"
+  | "followNews"
+  | "foldersOf"
+  | "isOwnState"
+  | "readMessages"
+  | "readPage"
+  | "withWholeTexts";
+
+/** What both sides can do, and no more. */
+interface SessionChanges {
+  createSession(wanted?: Omit<NewSession, "draft" | "fields">): StoredAgentSession;
+  renameSession(id: string, title: string): unknown;
+  archiveSession(id: string, isArchived: boolean): unknown;
+  deleteSession(id: string): Promise<unknown>;
+  pinSession(id: string, isPinned: boolean): unknown;
+  chooseModel(id: string, channelId: string, modelId: string): unknown;
+  /** The person has seen what came of it. */
+  confirmDone(id: string): unknown;
+}
+export type SharedSessions = Pick<Sessions, Readings> & Patient<SessionChanges>;
 export type SharedPerson = Pick<PersonActions, "send" | "stop"> &
   Patient<Pick<PersonActions, Answers | "setPermissionMode" | "setEffort">>;
-export interface SharedRuns extends Pick<
-  Runs,
-  "deliver" | "follow" | "isRunning" | "findRunByTrigger" | "runUnattended" | "stop"
-> {
+export interface SharedRuns extends Pick<Runs, "follow" | "isRunning" | "findRunByTrigger" | "runUnattended" | "stop"> {
+  /** However the session stands: a running agent reads it next. */
+  deliver(message: TextMessage, options: { interrupt: boolean; signal: AbortSignal }): Promise<void>;
   ownerOf(sessionId: string): Pick<SessionOwner, "isWaiting" | "isStopping" | "released"> | undefined;
 }
+/** What the person has written, and for which model. */
+export type TextMessage = Pick<AgentSendRequest, "sessionId" | "userMessage" | "channelId" | "modelId"> & {
+  uuid: string;
+};
 export type SharedWork = ReturnType<typeof shareWork>;
 
 export interface SharedGoals {
@@ -54,36 +79,39 @@ export function shareWork(
     (...args: Args): Mine | Theirs =>
       coreHasData() ? theirs(...args) : mine(...args);
   const known = (id: string) => sessions.getSession(id)!;
-  const changed = async (id: string, change: Promise<unknown> | false | undefined) => {
-    await change;
-    return known(id);
-  };
 
   const sharedSessions: SharedSessions = {
     ...sessions,
     createSession: either(
       sessions.createSession,
-      async ({ title, channelId, workspaceId, modelId, presetId, agentRuntime }: NewSession = {}) => {
+      async ({ title, channelId, workspaceId, modelId, presetId, agentRuntime } = {}) => {
         const made = await localCore.ask("agent:create-session", title, channelId, workspaceId, modelId, presetId);
         const isOther = agentRuntime && agentRuntime !== made.agentRuntime;
         if (isOther) await localCore.ask("agent:update-session-agent-runtime", made.id, agentRuntime);
         return known(made.id);
       },
     ),
-    renameSession: either(sessions.renameSession, (id: string, title: unknown) =>
-      changed(id, localCore.ask("agent:update-title", id, String(title))),
+    renameSession: either(sessions.renameSession, (id, title) =>
+      localCore.ask("agent:update-title", id, String(title)),
     ),
-    archiveSession: either(sessions.archiveSession, (id: string, isArchived: boolean) =>
-      changed(id, isArchived !== Boolean(known(id).archived) && localCore.ask("agent:toggle-archive", id)),
+    archiveSession: either(
+      sessions.archiveSession,
+      async (id, isArchived) => isArchived !== Boolean(known(id).archived) && localCore.ask("agent:toggle-archive", id),
     ),
-    deleteSession: either(sessions.deleteSession, (id: string) => localCore.ask("agent:delete-session", id)),
-    updateSession: either(sessions.updateSession, async (id: string, patch: SessionPatch) => {
-      const { pinned, channelId, modelId, completedButUnconfirmed } = patch;
-      if (pinned !== undefined && pinned !== Boolean(known(id).pinned)) await localCore.ask("agent:toggle-pin", id);
-      if (channelId && modelId) await localCore.ask("agent:update-session-model", id, channelId, modelId);
-      if (completedButUnconfirmed === false) await localCore.ask("agent:confirm-working-done", id);
-      return known(id);
-    }),
+    pinSession: either(
+      (id, pinned) => sessions.updateSession(id, { pinned }, { touchUpdatedAt: false }),
+      async (id, isPinned) => isPinned !== Boolean(known(id).pinned) && localCore.ask("agent:toggle-pin", id),
+    ),
+    chooseModel: either(
+      (id, channelId, modelId) => sessions.updateSession(id, { channelId, modelId }, { touchUpdatedAt: false }),
+      (id, channelId, modelId) => localCore.ask("agent:update-session-model", id, channelId, modelId),
+    ),
+    confirmDone: either(
+      // What is archived stays there.
+      (id) => sessions.updateSession(id, { completedButUnconfirmed: false }, { inPassing: true }),
+      (id) => localCore.ask("agent:confirm-working-done", id),
+    ),
+    deleteSession: either(sessions.deleteSession, (id) => localCore.ask("agent:delete-session", id)),
   };
 
   const sharedRuns: SharedRuns = {
@@ -101,12 +129,10 @@ export function shareWork(
       };
       return localCore.isRunning(id) ? owner : undefined;
     }),
-    async deliver(request, options = {}) {
-      const { uuid = crypto.randomUUID(), sessionId } = request;
-      if (!coreHasData() || !localCore.isRunning(sessionId)) return runs.deliver(request, options);
-      const { userMessage, channelId, modelId } = request;
-      const message = { sessionId, userMessage, ...(channelId && { channelId }), ...(modelId && { modelId }) };
-      await localCore.ask("agent:queue-message", { ...message, uuid, interrupt: options.interrupt === true });
+    async deliver(message, { interrupt, signal }) {
+      const isQueued = coreHasData() && localCore.isRunning(message.sessionId);
+      if (isQueued) await localCore.ask("agent:queue-message", { ...message, interrupt });
+      else await runs.deliver({ ...message, initiator: "user" }, { interrupt, signal });
     },
   };
 

@@ -1,6 +1,6 @@
 /** A session's messages, for phones: sent to it, called off again, and read one by one. */
 import type { SDKMessage } from "@riziro/shared/agent-messages";
-import type { AgentSendRequest } from "@riziro/shared/messages";
+import type { TextMessage } from "../../core";
 import type { PhonePorts } from "../ports";
 import type { Once } from "./once";
 
@@ -33,16 +33,16 @@ export function createMessages(
       return sessions.withWholeTexts(found, sessionId);
     },
     /** However the session stands: a running agent reads it next, one that is ending is waited for. */
-    send: (request: AgentSendRequest & { uuid: string }, interrupt: boolean) =>
-      once(`message ${request.sessionId} ${request.uuid}`, async () => {
-        const { sessionId, uuid } = request;
+    send: (message: TextMessage, interrupt: boolean) =>
+      once(`message ${message.sessionId} ${message.uuid}`, async () => {
+        const { sessionId, uuid } = message;
         const callOff = new AbortController();
         const ofSession = underWay.get(sessionId) ?? new Set();
         underWay.set(sessionId, ofSession.add(callOff));
         try {
           // It may have been sent to this desktop before its last restart.
           if (await find(sessionId, uuid, 1)) return;
-          await runs.deliver({ ...request, initiator: "user" }, { interrupt, signal: callOff.signal });
+          await runs.deliver(message, { interrupt, signal: callOff.signal });
         } catch (error) {
           throw callOff.signal.aborted ? new Error("已停止，消息没有发送") : error;
         } finally {

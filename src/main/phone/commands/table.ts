@@ -211,18 +211,16 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
         archived: optional(z.boolean()),
         completedButUnconfirmed: optional(z.literal(false)),
       }),
-      async run({ sessionId, title, archived, completedButUnconfirmed, channelId, modelId, ...patch }) {
+      async run({ sessionId, title, pinned, archived, completedButUnconfirmed, ...wanted }) {
         if (title !== undefined) await sessions.renameSession(sessionId, title);
-        const session = known(sessionId);
-        const choice = channelId || modelId ? chooseModel(channelsFor(session), { channelId, modelId }, session) : {};
-        const changes = Object.entries({ ...patch, ...choice }).filter(([, value]) => value !== undefined);
-        if (changes.length > 0) {
-          await sessions.updateSession(sessionId, Object.fromEntries(changes), { touchUpdatedAt: false });
+        if (wanted.channelId || wanted.modelId) {
+          const session = known(sessionId);
+          const { channelId, modelId } = chooseModel(channelsFor(session), wanted, session);
+          if (!channelId || !modelId) throw new Error("没有可用的模型");
+          await sessions.chooseModel(sessionId, channelId, modelId);
         }
-        // Reading a result leaves an archived session where it is, and what is pinned is not archived.
-        if (completedButUnconfirmed === false) {
-          await sessions.updateSession(sessionId, { completedButUnconfirmed }, { inPassing: true });
-        }
+        if (pinned !== undefined) await sessions.pinSession(sessionId, pinned);
+        if (completedButUnconfirmed === false) await sessions.confirmDone(sessionId);
         if (archived !== undefined) await sessions.archiveSession(sessionId, archived);
         return item(sessionId);
       },

@@ -88,7 +88,6 @@ export function createLocalExecutor(ports: ExecutorPorts, config: TaskConfig): L
         ...chosen,
         workspaceId,
         agentRuntime,
-        draft: false,
         presetId: preset,
         title: `[Fabric] ${[...objective.trim().replace(/[\s\p{Cc}\p{Bidi_C}]+/gu, " ")].slice(0, TITLE_CHARACTERS).join("")}`,
       });
