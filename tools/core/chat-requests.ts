@@ -1,5 +1,6 @@
 /** What a Core keeps of the questions that it has taken on, so that a desktop that lost the answer can ask about them. */
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { REFUSES_CHAT } from "@riziro/shared/core";
 import type { MemoryPage } from "@riziro/desktop/memory";
 import type { ChatRequestReceipt, ChatSendRequest, CoreChatRequestStatus } from "@riziro/shared/messages";
 
@@ -32,7 +33,9 @@ export function createChatRequests(page: MemoryPage, path: string) {
     async "chat:submit-request"(request: ChatSendRequest): Promise<ChatRequestReceipt> {
       const { conversationId, runId } = request;
       if (!known.has(runId)) {
-        await page.call("chat:send-message", request);
+        await page.call("chat:send-message", request).catch((error: Error) => {
+          throw Object.assign(error, { code: REFUSES_CHAT });
+        });
         if (!known.has(runId)) note(request, { userMessageSaved: true });
       }
       return { version: 1, accepted: true, conversationId, runId };

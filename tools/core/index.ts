@@ -12,6 +12,7 @@ import { createRootOwnership } from "@riziro/session-store/root";
 import { isRecord } from "@riziro/shared";
 import {
   CORE_PROTOCOL_VERSION,
+  REFUSES_CHAT,
   coreSocket,
   routeOf,
   type CoreIdentity,
@@ -218,7 +219,7 @@ const pageOfCore = ({ endIndex, issues = [], ...page }: SDKMessagePage) => ({
   issues,
 });
 
-const refusalOf = ({ message, code }: Error & { code?: string }): CoreRefusal => ({
-  error: message,
-  ...(code && { code }),
-});
+const refusalOf = ({ message, code }: Error & { code?: string }): CoreRefusal =>
+  code === REFUSES_CHAT
+    ? { error: { version: 1, disposition: "rejected", code, message } }
+    : { error: message, ...(code && { code }) };

@@ -39,6 +39,16 @@ export function requestFor(
   query: URLSearchParams,
 ): Asked {
   switch (route) {
+    case "ensureSession": {
+      const { workspaceId, channelId, modelId } = body;
+      return ["agent:ensure-project-draft-session", [workspaceId, channelId, modelId]];
+    }
+    case "renameFile":
+      return ["agent:rename-attached-file", [body.path, body.name, { sessionId: id }]];
+    case "moveFile":
+      return ["agent:move-attached-file", [body.path, body.toDir, { sessionId: id }]];
+    case "trashFile":
+      return ["agent:move-attached-to-trash", [body.path, { sessionId: id }]];
     case "createSession": {
       const { title, channelId, workspaceId, modelId, presetId } = body;
       return ["agent:create-session", [title, channelId, workspaceId, modelId, presetId]];
@@ -58,6 +68,10 @@ export function requestFor(
       if (isGlobal) return globalPreset(operation, args.slice(1));
       const automation = id === "automation" && ofAutomations[operation];
       if (automation) return automation(args[0] as Record<string, unknown>);
+      if (operation === "snoozePlanningReminder") {
+        const [reminder, minutes] = args;
+        return ["planning:snooze-reminder", [{ id: reminder, minutes }]];
+      }
       const name = ownChannels[operation] ?? byOperation.get(`${id} ${operation}`);
       if (!name) throw new Error(`unsupported operation: ${operation}`);
       // JSON has no absent argument in the middle of others.

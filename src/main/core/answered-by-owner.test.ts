@@ -1,5 +1,5 @@
 import { createMemoryDesktop } from "@riziro/desktop/memory";
-import { coreScopeKey } from "@riziro/shared/core-target";
+import { coreScopeKey, type CoreTarget } from "@riziro/shared/core-target";
 import type { RequestName } from "@riziro/shared/messages";
 import { expect, test } from "vitest";
 import { answeredByOwner } from "./answered-by-owner";
@@ -9,9 +9,10 @@ const current = { targetId: "local", generation: 0 };
 const stale = { targetId: "local", generation: 1 };
 const wrapped = (scope: unknown) => ({ [coreScopeKey]: scope });
 
+const other = { id: "r", name: "", kind: "remote", coreId: "other" } as CoreTarget;
 const selecting = (selection: () => CoreSelection): CoreTargets => ({
   selection,
-  snapshot: () => ({ currentId: "local", generation: 0, targets: [] }),
+  snapshot: () => ({ currentId: "local", generation: 0, targets: [other] }),
 });
 const desktopAlone = selecting(() => ({ ...current, owner: "desktop" }));
 const owned = { ...current, owner: "local-core", coreId: "here" } as const;
@@ -81,6 +82,8 @@ test.each<[RequestName, string]>([
   ["agent:get-sdk-messages", "当前 Core 未连接，不能访问会话历史"],
   ["chat:list-conversations", "当前Core未连接，Chat不会回退本机"],
   ["chat-tool:get-all-tools", "当前 Core 未连接"],
+  ["planning:list-todos", "当前 Core 未连接，不能访问任务/日程"],
+  ["agent:create-session", "本地Core未就绪"],
 ])("%s is never answered from the desktop's data while a Core owns it", async (name, refusal) => {
   await expect(
     askDesktop(
@@ -103,8 +106,22 @@ test.each<[RequestName, unknown[], capabilities: string[], answer: unknown]>([
   ["agent:export-presets", ["ws"], [manage], "当前 Core 不支持资源操作: exportAgentPresets；不会回退本机"],
   ["agent:list-presets", ["ws"], [], "当前 Core 不支持 resources.manage；不会回退本机"],
   ["agent:search-messages", ["词"], ["domain.sessionMessageSearch.v1"], ["domain", "sessionMessageSearch", ["词"]]],
+  [
+    "agent:search-messages",
+    ["core:db:connect"],
+    ["domain.sessionMessageSearch.v1"],
+    ["domain", "sessionMessageSearch", ["core:db:connect"]],
+  ],
   ["agent:search-messages", ["词"], [], "当前 Core 未向本连接开放领域操作：sessionMessageSearch"],
   ["agent:toggle-pin", ["s1"], [], ["session", "agent:toggle-pin", ["s1"]]],
+  ["planning:delete-todo", ["t1", "ws"], ["planning"], ["planning", "deleteTodo", ["t1"]]],
+  [
+    "planning:snooze-reminder",
+    [{ id: "r1", minutes: 5 }, "ws"],
+    ["planning"],
+    ["planning", "snoozePlanningReminder", ["r1", 5]],
+  ],
+  ["planning:create-todo", [{}], [], "当前 Core 尚不支持任务/日程，请更新 Core；不会回退到本机数据"],
   ["file:resolve-and-read", ["/a", ofCore], [], ["session", "file:resolve-and-read", ["/a", { sessionId: "s1" }]]],
   ["file:resolve-and-read", ["/a"], [], ["/a"]],
   ["file:write-text", ["/a", "core:a: b"], [], ["/a", "core:a: b"]],

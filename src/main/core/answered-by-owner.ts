@@ -1,6 +1,6 @@
 import type { DesktopWindow, PageMessages, PageRequest } from "@riziro/desktop";
 import { isRecord } from "@riziro/shared";
-import { coreFamilies, type CoreService } from "@riziro/shared/core";
+import { coreFamilies, whyOutOfReach, type CoreService } from "@riziro/shared/core";
 import { coreScopeKey, isCoreSessionId, type CoreResourceScope } from "@riziro/shared/core-target";
 import { messageCatalog, type AnswerOf, type ArgumentsOf, type RequestName } from "@riziro/shared/messages";
 import { askCore } from "./ask-core";
@@ -48,7 +48,7 @@ export function answeredByOwner(messages: PageMessages, targets: CoreTargets, de
         const isMeant = !isOfDesktop && (!service.byName || args.some(namesCoreSession));
         const isForCore = selection.owner !== "desktop" && isMeant;
         if (isForCore && family.outOfReach) {
-          if (!selection.client || !family.carried) throw refusal(family.outOfReach);
+          if (!selection.client || !family.carried) throw refusal(whyOutOfReach(family, selection.owner));
           if (scope == null && family.carried.unscoped) throw refusal(family.carried.unscoped);
           const answer = desktop.answers?.[name] as typeof handler | undefined;
           if (answer) return answer(request, ...(args as typeof sent));

@@ -1,12 +1,13 @@
-import { MAYBE_SENT, coreFamilies, missingCapability, type CoreService } from "@riziro/shared/core";
+import { MAYBE_SENT, coreFamilies, missingCapability, whyOutOfReach, type CoreService } from "@riziro/shared/core";
 import { messageCatalog, type AnswerOf, type ArgumentsOf, type RequestName } from "@riziro/shared/messages";
 import { assertAboutRequest, isRefusal } from "./chat-requests";
 import { CoreClientError } from "./connection";
 import { hasArrived } from "./has-arrived";
 import { readMessagePage } from "./message-pages";
 import { withOwnNames, withPageNames } from "./names";
+import { createSession, ensureSession } from "./new-sessions";
 import { callFor, operationFor, type CoreCall } from "./requests";
-import { markSelection, type CoreTargets } from "./selection";
+import { markSelection, type CoreClient, type CoreTargets } from "./selection";
 
 /** Asks for a window, as its page would. */
 export type AskForWindow = <Name extends RequestName>(
@@ -18,6 +19,14 @@ export const askingFor =
   (targets: CoreTargets, windowId: string | undefined): AskForWindow =>
   (name, ...args) =>
     askCore(targets, { name, service: messageCatalog[name].core!, args, windowId }) as never;
+
+const inSeveralCalls: {
+  readonly [Name in RequestName]?: (ask: CoreClient["ask"], args: readonly unknown[]) => Promise<unknown>;
+} = {
+  "agent:get-sdk-messages": (ask, [sessionId, query]) => readMessagePage(String(sessionId), query, ask),
+  "agent:create-session": createSession,
+  "agent:ensure-project-draft-session": ensureSession,
+};
 
 export interface PageAsking {
   name: RequestName;
@@ -35,9 +44,11 @@ export async function askCore(targets: CoreTargets, asking: PageAsking): Promise
   const { name, service, args, windowId, profilePassword } = asking;
   const selection = targets.selection(windowId);
   const { family, needs, answers } = service;
-  const { carried, outOfReach, isHeardLate, refusalPrefix = "" } = coreFamilies[family];
+  const { carried, isHeardLate, refusalPrefix = "" } = coreFamilies[family];
   const refusal = (reason: string) => new Error(`${refusalPrefix}${reason}`);
-  if (selection.owner === "desktop" || !selection.client || !carried) throw refusal(outOfReach ?? "");
+  if (selection.owner === "desktop" || !selection.client || !carried) {
+    throw refusal(whyOutOfReach(coreFamilies[family], selection.owner));
+  }
   const { client } = selection;
 
   const asked = service.operation ?? name;
@@ -49,17 +60,17 @@ export async function askCore(targets: CoreTargets, asking: PageAsking): Promise
   if (missing) throw refusal(carried.incapable(missing, operation));
 
   const isCurrent = markSelection(targets, windowId);
-  const request = { refusal: carried.foreign, isAboutSession: service.about === "session" };
+  const request = {
+    ...{ refusal: carried.foreign, isAboutSession: service.about === "session" },
+    knownCores: () => targets.snapshot(windowId).targets.map(({ coreId }) => coreId),
+  };
   const ownArgs = withOwnNames(call[1], selection, request) as readonly unknown[];
   const ask = async (call: CoreCall) => {
     if (!isCurrent()) throw refusal(carried.unsent ?? carried.switched);
     return client.ask(call);
   };
-  const [sessionId, query] = ownArgs;
   const answering =
-    name === "agent:get-sdk-messages"
-      ? readMessagePage(String(sessionId), query, ask)
-      : ask(callFor(name, family, [operation, ownArgs], profilePassword));
+    inSeveralCalls[name]?.(ask, ownArgs) ?? ask(callFor(name, family, [operation, ownArgs], profilePassword));
   const answer = await answering.catch(async (error: unknown) => {
     if (refusalPrefix && isRefusal(error)) throw refusal((error as Error).message || "Chat请求未受理");
     if (error instanceof CoreClientError) throw error;

@@ -3,6 +3,7 @@
  * twice. So a page must know for certain whether a question was refused or is only unheard of.
  */
 import { isRecord } from "@riziro/shared";
+import { REFUSES_CHAT } from "@riziro/shared/core";
 import type { RequestName } from "@riziro/shared/messages";
 import { CoreClientError } from "./connection";
 
@@ -20,6 +21,5 @@ export function assertAboutRequest(name: RequestName, [request]: readonly unknow
   if (!isAbout) throw new Error(isReceipt ? "Core Chat受理回执无效；请查询原请求状态" : "Core Chat状态响应无效");
 }
 
-/** The Core itself has said no. Without an answer of its own nobody knows. */
-export const isRefusal = (error: unknown): boolean =>
-  error instanceof CoreClientError && error.status !== undefined && error.status < 500;
+/** The Core has not taken the question on. After any other failure nobody knows, and it is asked what became of it. */
+export const isRefusal = (error: unknown): boolean => error instanceof CoreClientError && error.code === REFUSES_CHAT;

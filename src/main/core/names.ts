@@ -57,17 +57,20 @@ interface Request {
   refusal?: string | undefined;
   /** The first argument is a session. */
   isAboutSession?: boolean;
+  /** The ids of all Cores that this desktop knows: what names none of them is a word that somebody has written. */
+  knownCores?(): readonly (string | undefined)[];
 }
 
 /** For what goes to the Core. Refuses what belongs to another one, or to this desktop. */
-export function withOwnNames(value: unknown, core: NamedCore, { refusal, isAboutSession }: Request = {}): unknown {
+export function withOwnNames(value: unknown, core: NamedCore, request: Request = {}): unknown {
+  const { refusal, isAboutSession, knownCores } = request;
   const mention = `&session:${nameFor("core", core, "")}`;
   function ownNameOf(name: string, isSession: boolean): string {
     const [, kind, owner, own] = PAGE_NAME.exec(name) ?? [];
-    if (kind && own) {
-      if (owner !== encodeURIComponent(core.coreId))
-        throw new Error(refusal ?? refusals[kind as keyof typeof refusals]);
-      return kind === "core-chat-file" ? decodeURIComponent(own) : own;
+    const isOf = (coreId = "") => owner === encodeURIComponent(coreId);
+    if (kind && own && isOf(core.coreId)) return kind === "core-chat-file" ? decodeURIComponent(own) : own;
+    if (kind && own && (isSession || !knownCores || knownCores().some(isOf))) {
+      throw new Error(refusal ?? refusals[kind as keyof typeof refusals]);
     }
     if (isSession && name && core.owner === "remote-core") throw new Error(refusal ?? refusals.core);
     return name.replaceAll(mention, "&session:");

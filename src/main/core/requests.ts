@@ -11,7 +11,7 @@ import type { ArgumentsOf, AutomationMaintenanceRequest, RequestName } from "@ri
 export interface CoreCall {
   route: CoreRoute;
   /** What stands in the route's path. */
-  id?: string;
+  id?: string | undefined;
   query?: Readonly<Record<string, unknown>>;
   body?: unknown;
   /** For what is answered at once or not at all. */
@@ -23,10 +23,15 @@ export interface CoreCall {
 type OwnRoutes = { readonly [Name in RequestName]?: (...args: ArgumentsOf<Name>) => CoreCall };
 
 const ownRoutes: OwnRoutes = {
-  "agent:create-session": (title, channelId, workspaceId, modelId, presetId) => ({
-    route: "createSession",
-    body: { title, channelId, workspaceId, modelId, presetId },
+  "agent:rename-attached-file": (path, name, access) => ({
+    ...{ route: "renameFile", id: access?.sessionId },
+    body: { path, name },
   }),
+  "agent:move-attached-file": (path, toDir, access) => ({
+    ...{ route: "moveFile", id: access?.sessionId },
+    body: { path, toDir },
+  }),
+  "agent:move-attached-to-trash": (path, access) => ({ route: "trashFile", id: access?.sessionId, body: { path } }),
   "agent:send-message": ({ sessionId, userMessage, rawUserMessage = userMessage, ...request }) => {
     const { uuid = crypto.randomUUID(), agentRuntime } = request;
     const isCompaction = agentRuntime === "pi" && userMessage.trim() === "/compact";
@@ -59,6 +64,10 @@ const operationsOfPages: Readonly<Record<string, (args: readonly unknown[]) => O
     if (typeof args[1] !== "string" || !args[1]) throw new Error(UNSAFE_STOP);
     return ["chat:stop-generation", args];
   },
+  snoozePlanningReminder([input]) {
+    const { id, minutes } = input as { id: string; minutes: number };
+    return ["snoozePlanningReminder", [id, minutes]];
+  },
   getAllWorkspaceSkills: (args) => ["getAllWorkspaceSkills", [...args, true]],
   createGlobalAgentPreset: (args) => ["createAgentPreset", [null, ...args]],
   updateGlobalAgentPreset: (args) => ["updateAgentPreset", [null, ...args]],
@@ -69,6 +78,12 @@ const operationsOfPages: Readonly<Record<string, (args: readonly unknown[]) => O
     }
     return ["deleteAgentPreset", [null, presetId]];
   },
+};
+
+/** So many of the page's arguments: a Core's plans are not divided by workspaces. */
+const argumentsOfPlans: Readonly<Record<string, number>> = {
+  ...{ deleteTodo: 1, deleteCalendarEvent: 1, deletePlanningGroup: 2, deletePlanningTag: 1 },
+  ...{ listPlanningGroups: 1, listPlanningTags: 0, listActivePlanningReminders: 0, acknowledgePlanningReminder: 1 },
 };
 
 type AutomationOperation = readonly [operation: string, payload?: Record<string, unknown>];
@@ -104,7 +119,7 @@ const automationOperations: Readonly<Record<string, (args: readonly unknown[]) =
 /** What the Core calls it. */
 export function operationFor(asked: string, args: readonly unknown[]): Operation {
   const automation = automationOperations[asked]?.(args);
-  if (!automation) return operationsOfPages[asked]?.(args) ?? [asked, args];
+  if (!automation) return operationsOfPages[asked]?.(args) ?? [asked, args.slice(0, argumentsOfPlans[asked])];
   const [operation, { operationId, ...payload } = {}] = automation;
   const given = typeof operationId === "string" && operationId.trim();
   return [operation, [{ ...payload, operationId: given || crypto.randomUUID() }]];

@@ -35,6 +35,8 @@ export interface CoreFamily {
    * handler itself decides who answers.
    */
   readonly outOfReach?: string;
+  /** The same, when it is the one on this machine. */
+  readonly notReadyHere?: string;
   /** Refuses what belongs to a Core while the desktop serves the data. */
   readonly checkForDesktop?: (firstArgument: unknown) => void;
   /** What a Core must be capable of to serve the operation. */
@@ -79,16 +81,22 @@ const profile: CoreFamily = {
   },
 };
 
+const ofSessions = { malformed: "Core 会话目标 scope 无效", stale: "Core 已切换，请重新操作" };
+
 /** Sessions and what belongs to them. Every Core has them. */
 const session = {
-  malformed: "Core 会话目标 scope 无效",
-  stale: "Core 已切换，请重新操作",
+  ...ofSessions,
   outOfReach: "当前 Core 未连接，不能访问会话；不会回退本机",
+  notReadyHere: "本地Core未就绪",
   carried: {
     incapable: (_, operation) => `当前 Core 不支持此操作：${operation}`,
     switched: "Core 已切换，忽略旧会话响应",
   },
 } satisfies CoreFamily;
+
+const NO_REMOTE_CORE = "当前远程内核未连接";
+const NO_REMOTE_SESSION = "当前远程会话不可用";
+const NOT_ITS_PLAN = "计划审批不属于当前远程Core";
 
 /** Neither the Core's answer nor its log could be heard. */
 export const MAYBE_SENT = "不确定消息是否送达";
@@ -106,7 +114,7 @@ const chatRefusals: Readonly<Record<string, string>> = {
 };
 
 const automation = {
-  ...session,
+  ...ofSessions,
   outOfReach: "当前远程Core未连接，不能访问Automation",
   carried: {
     ...session.carried,
@@ -180,13 +188,59 @@ const families = {
   },
   session,
   /** Files that have to lie on this machine, to be opened or shown by their address. */
-  "files-here": { ...session, outOfReach: "文件在另一台设备上，不能在这台电脑上打开", carried: undefined },
+  "files-here": { ...ofSessions, outOfReach: "文件在另一台设备上，不能在这台电脑上打开" },
   /** The same, where a copy of the file will do. */
   "copied-file": session,
   /** The same as for sessions, for what is no answer but a task taken on. */
-  "session-submission": { ...session, isHeardLate: true },
-  planning: {
+  "session-submission": {
     ...session,
+    outOfReach: NO_REMOTE_CORE,
+    carried: {
+      ...session.carried,
+      foreign: "远程 Agent 会话不属于当前 Core",
+      unsent: "Core已切换，拒绝向旧目标发送",
+    },
+    isHeardLate: true,
+  },
+  "session-creation": {
+    ...session,
+    outOfReach: NO_REMOTE_CORE,
+    carried: { ...session.carried, switched: "Core已切换，忽略旧会话创建响应" },
+  },
+  /** What stands in its record. */
+  "session-change": {
+    ...session,
+    outOfReach: NO_REMOTE_SESSION,
+    carried: { ...session.carried, foreign: NO_REMOTE_SESSION },
+  },
+  "session-plan": { ...session, outOfReach: NOT_ITS_PLAN, carried: { ...session.carried, foreign: NOT_ITS_PLAN } },
+  "workspace-deletion": {
+    ...session,
+    outOfReach: NO_REMOTE_CORE,
+    carried: { ...session.carried, switched: "Core已切换，工作区删除结果请在原Core查询" },
+  },
+  goal: {
+    ...session,
+    outOfReach: NO_REMOTE_CORE,
+    carried: {
+      ...session.carried,
+      foreign: "Goal会话不属于当前Core",
+      switched: "Core已切换，忽略旧Goal响应",
+    },
+  },
+  /** Its own, with the keys that it keeps. */
+  channel: {
+    ...session,
+    outOfReach: "当前远程内核未连接，不能管理渠道",
+    carried: { ...session.carried, switched: "Core已切换，忽略旧渠道响应" },
+  },
+  "channel-catalog": {
+    ...session,
+    outOfReach: "当前内核未连接，不能读取模型目录",
+    carried: { ...session.carried, switched: "Core已切换，忽略旧模型目录" },
+  },
+  planning: {
+    ...ofSessions,
     outOfReach: "当前 Core 未连接，不能访问任务/日程",
     capabilities: () => ["planning"],
     carried: {
@@ -234,6 +288,10 @@ const families = {
 export type CoreFamilyName = keyof typeof families;
 
 export const coreFamilies: Readonly<Record<CoreFamilyName, CoreFamily>> = families;
+
+/** Why whoever owns the data cannot be asked. */
+export const whyOutOfReach = ({ outOfReach = "", notReadyHere = outOfReach }: CoreFamily, owner: string): string =>
+  owner === "local-core" ? notReadyHere : outOfReach;
 
 /** What a Core with these capabilities lacks to serve the request; pages offer their controls by the same rule. */
 export function missingCapability(

@@ -32,7 +32,13 @@ export interface CoreIdentity {
 /** `:id` is a session. What has no route of its own is an operation of its family. */
 const coreRoutes = {
   identity: "GET /identity",
-  createSession: "POST /sessions",
+  /** The Core chooses what is left open. */
+  createSession: "POST /sessions/configured",
+  /** The one of a workspace in which nothing was said yet. */
+  ensureSession: "POST /workspace-sessions",
+  renameFile: "POST /sessions/:id/files/rename",
+  moveFile: "POST /sessions/:id/files/move",
+  trashFile: "POST /sessions/:id/files/trash",
   sendMessage: "POST /sessions/:id/messages",
   messagePage: "GET /sessions/:id/messages/page",
   operation: "POST /:id/operations",
@@ -42,9 +48,8 @@ const coreRoutes = {
 
 export type CoreRoute = keyof typeof coreRoutes;
 
-/** For `coreRoutes.operation`, whose answer is `{ result }`. Submissions take the road of what they submit to. */
-export const operationPlace = (family: CoreFamilyName): string =>
-  family.replace(/-(submission|keeping|maintenance)$/, "");
+/** For `coreRoutes.operation`, whose answer is `{ result }`: one place for all that has to do with sessions, with chats … */
+export const operationPlace = (family: CoreFamilyName): string => family.split("-")[0]!;
 
 export interface CoreOperation {
   /** As the row of the message names it, else the message's own name. */
@@ -55,10 +60,16 @@ export interface CoreOperation {
 }
 
 /** How a Core refuses: the text is for the person. */
-export interface CoreRefusal {
-  error: string;
-  code?: string;
+export type CoreRefusal = { error: string; code?: string } | { error: ChatRefusal };
+
+/** Of a question in a chat: it was certainly not taken on. */
+export interface ChatRefusal {
+  version: 1;
+  disposition: "rejected";
+  code: typeof REFUSES_CHAT;
+  message?: string;
 }
+export const REFUSES_CHAT = "INVALID_CHAT_REQUEST";
 
 // ——— The WebSocket. One JSON object for each frame. ———
 
@@ -148,9 +159,19 @@ export type CorePlanningEvent =
 /** `eventId` is the name of a run of the Core, a colon and a number that only grows. */
 export type NumberedEvent = CoreEvent & { eventId: string; replay?: boolean; recovered?: boolean };
 
+/** Some Cores call the id of the command that of a request. */
+export interface CommandResult {
+  commandId?: string;
+  requestId?: string;
+  ok: boolean;
+  data?: unknown;
+  error?: string;
+  code?: string;
+}
+
 export type FrameFromCore =
   | { kind: "pong" }
-  | { kind: "command_result"; commandId: string; ok: boolean; data?: unknown; error?: string; code?: string }
+  | ({ kind: "command_result" } & CommandResult)
   | { kind: "host_request"; request: HostRequest }
   | NumberedEvent;
 

@@ -47,25 +47,25 @@ export const agentRunMessages = {
     .as("respondPermission"),
   "agent:ask-user:respond": request<[response: AskUserResponse], void>().servedByCore("session").as("respondAskUser"),
   "agent:exit-plan-mode:respond": request<[response: ExitPlanModeResponse], void>()
-    .servedByCore("session")
+    .servedByCore("session-plan")
     .as("respondExitPlanMode"),
   "agent:update-session-permission-mode": request<
     [sessionId: string, mode: PermissionMode, expectedRevision?: number],
     AgentSessionRecord
   >()
-    .servedByCore("session", undefined, { answers: "session" })
+    .servedByCore("session-change", undefined, { answers: "session" })
     .as("composer.agent.updatePermissionMode"),
   "agent:update-session-codex-fast-mode": request<[sessionId: string, enabled: boolean], AgentSessionRecord>()
-    .servedByCore("session", undefined, { answers: "session" })
+    .servedByCore("session-change", undefined, { answers: "session" })
     .as("updateSessionCodexFastMode"),
   "agent:update-session-openai-thinking": request<[sessionId: string, level: string], AgentSessionRecord>()
-    .servedByCore("session", undefined, { answers: "session" })
+    .servedByCore("session-change", undefined, { answers: "session" })
     .as("composer.agent.updateOpenAIThinkingLevel"),
   "agent:update-session-agent-effort": request<[sessionId: string, effort?: string | null], AgentSessionRecord>()
-    .servedByCore("session", undefined, { answers: "session" })
+    .servedByCore("session-change", undefined, { answers: "session" })
     .as("composer.agent.updateEffort"),
   "agent:update-session-agent-runtime": request<[sessionId: string, runtime: AgentRuntime], AgentSessionRecord>()
-    .servedByCore("session", undefined, { answers: "session" })
+    .servedByCore("session-change", undefined, { answers: "session" })
     .as("composer.agent.updateRuntime"),
   "agent:get-pi-reasoning-capability": request<
     [provider: string, modelId: string, baseUrl?: string],

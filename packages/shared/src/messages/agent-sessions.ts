@@ -40,7 +40,7 @@ export const agentSessionMessages = {
     ],
     AgentSessionRecord
   >()
-    .servedByCore("session", undefined, { answers: "session" })
+    .servedByCore("session-creation", undefined, { answers: "session" })
     .as("createAgentSession"),
   "agent:create-handoff-session": request<[input: { sessionId: string }], AgentHandoff>()
     .servedByCore("domain", "createHandoffSession")
@@ -53,31 +53,31 @@ export const agentSessionMessages = {
     [workspaceId: string, channelId?: string, modelId?: string],
     AgentSessionRecord
   >()
-    .servedByCore("session", undefined, { answers: "session" })
+    .servedByCore("session-creation", undefined, { answers: "session" })
     .as("ensureProjectDraftAgentSession"),
   "agent:update-title": request<[id: string, title: string], AgentSessionRecord>()
-    .servedByCore("session", undefined, { answers: "session", about: "session" })
+    .servedByCore("session-change", undefined, { answers: "session", about: "session" })
     .as("updateAgentSessionTitle"),
   "agent:regenerate-title": request<[id: string, channelId?: string, modelId?: string], AgentSessionRecord>()
     .servedByCore("session", undefined, { answers: "session" })
     .as("regenerateAgentSessionTitle"),
   "agent:update-session-model": request<[id: string, channelId: string, modelId: string], AgentSessionRecord>()
-    .servedByCore("session", undefined, { answers: "session" })
+    .servedByCore("session-change", undefined, { answers: "session" })
     .as("composer.agent.updateModel"),
   "agent:delete-session": request<[id: string], { requestId: string } | null>()
     .servedByCore("session")
     .scopedAt("deleteAgentSession", 1),
   "agent:toggle-pin": request<[id: string], AgentSessionRecord>()
-    .servedByCore("session", undefined, { answers: "session" })
+    .servedByCore("session-change", undefined, { answers: "session" })
     .as("togglePinAgentSession"),
   "agent:toggle-archive": request<[id: string], AgentSessionRecord>()
-    .servedByCore("session", undefined, { answers: "session" })
+    .servedByCore("session-change", undefined, { answers: "session" })
     .as("toggleArchiveAgentSession"),
   "agent:confirm-working-done": request<[id: string], AgentSessionRecord>()
-    .servedByCore("session", undefined, { answers: "session" })
+    .servedByCore("session-change", undefined, { answers: "session" })
     .as("clearAgentCompletionState"),
   "agent:set-completion-state": request<[id: string], AgentSessionRecord>()
-    .servedByCore("session", undefined, { answers: "session" })
+    .servedByCore("session-change", undefined, { answers: "session" })
     .as("setAgentCompletionState"),
   "agent:move-session-to-workspace": request<
     [input: { sessionId: string; targetWorkspaceId: string }],

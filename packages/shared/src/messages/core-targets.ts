@@ -24,19 +24,19 @@ import type {
 export const coreTargetMessages = {
   "core-target:list": request<[], CoreTargetSnapshot>().as("listCoreTargets"),
   "core-target:changed": push<[snapshot: CoreTargetSnapshot]>().as("onCoreTargetChanged"),
-  "core-target:channels": request<[], Channel[]>().servedByCore("session").as("listCoreChannels"),
+  "core-target:channels": request<[], Channel[]>().servedByCore("channel-catalog").as("listCoreChannels"),
   "core-target:create-channel": request<[input: ChannelCreateInput], Channel>()
-    .servedByCore("session")
+    .servedByCore("channel")
     .as("createCoreChannel"),
   "core-target:update-channel": request<[id: string, input: ChannelChanges], Channel>()
-    .servedByCore("session")
+    .servedByCore("channel")
     .as("updateCoreChannel"),
-  "core-target:delete-channel": request<[id: string], void>().servedByCore("session").as("deleteCoreChannel"),
+  "core-target:delete-channel": request<[id: string], void>().servedByCore("channel").as("deleteCoreChannel"),
   "core-target:fetch-models": request<[input: ChannelProbeInput], ChannelModelsResult>()
-    .servedByCore("session")
+    .servedByCore("channel")
     .as("fetchCoreChannelModels"),
   "core-target:test-channel": request<[input: ChannelProbeInput], ChannelTestResult>()
-    .servedByCore("session")
+    .servedByCore("channel")
     .as("testCoreChannel"),
   "core-target:test": request<[input: CoreAddressInput], { coreId: string }>().as("testCoreTarget"),
   "core-target:add": request<[input: CoreAddressInput & { label?: string; expectedCoreId?: string }], CoreTarget>().as(

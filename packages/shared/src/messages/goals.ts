@@ -5,28 +5,26 @@ import type { RetrospectiveResult, TaskGraph, TaskGraphSummary } from "./types/t
 /** Goals that agents pursue over many turns, and the graph of their tasks. */
 export const goalMessages = {
   "agent:goal-start": request<[sessionId: string, goal: string, contract?: GoalContract], AgentGoal>()
-    .servedByCore("session", undefined, { about: "session" })
+    .servedByCore("goal", undefined, { about: "session" })
     .as("startGoal"),
-  "agent:goal-get": request<[sessionId: string], AgentGoal | null>().servedByCore("session").as("getGoal"),
+  "agent:goal-get": request<[sessionId: string], AgentGoal | null>().servedByCore("goal").as("getGoal"),
   "agent:goal-update": request<[sessionId: string, patch: GoalPatch], AgentGoal>()
-    .servedByCore("session", undefined, { about: "session" })
+    .servedByCore("goal", undefined, { about: "session" })
     .as("updateGoal"),
-  "agent:goal-history": request<[sessionId: string], AgentGoal[]>().servedByCore("session").as("getGoalHistory"),
-  "agent:goal-list": request<[], AgentGoal[]>().servedByCore("session").as("listGoals"),
+  "agent:goal-history": request<[sessionId: string], AgentGoal[]>().servedByCore("goal").as("getGoalHistory"),
+  "agent:goal-list": request<[], AgentGoal[]>().servedByCore("goal").as("listGoals"),
   "agent:goal-overview": request<[], { live: GoalOverviewEntry[]; history: GoalOverviewEntry[] }>()
-    .servedByCore("session")
+    .servedByCore("goal")
     .as("getGoalOverview"),
-  "agent:goal-proposals": request<[], GoalProposal[]>().servedByCore("session").as("listGoalProposals"),
+  "agent:goal-proposals": request<[], GoalProposal[]>().servedByCore("goal").as("listGoalProposals"),
   "agent:goal-proposal-respond": request<[proposalId: string, accepted: boolean], void>()
-    .servedByCore("session")
+    .servedByCore("goal")
     .as("respondGoalProposal"),
-  "agent:goal-pause": request<[sessionId: string], AgentGoal>().servedByCore("session").as("pauseGoal"),
-  "agent:goal-resume": request<[sessionId: string], AgentGoal>().servedByCore("session").as("resumeGoal"),
-  "agent:goal-stop": request<[sessionId: string], AgentGoal>().servedByCore("session").as("stopGoal"),
-  "agent:goal-clear": request<[sessionId: string], AgentGoal | null>().servedByCore("session").as("clearGoal"),
-  "agent:goal-event": push<[event: { sessionId: string; state: AgentGoal }]>()
-    .servedByCore("session")
-    .as("onGoalEvent"),
+  "agent:goal-pause": request<[sessionId: string], AgentGoal>().servedByCore("goal").as("pauseGoal"),
+  "agent:goal-resume": request<[sessionId: string], AgentGoal>().servedByCore("goal").as("resumeGoal"),
+  "agent:goal-stop": request<[sessionId: string], AgentGoal>().servedByCore("goal").as("stopGoal"),
+  "agent:goal-clear": request<[sessionId: string], AgentGoal | null>().servedByCore("goal").as("clearGoal"),
+  "agent:goal-event": push<[event: { sessionId: string; state: AgentGoal }]>().servedByCore("goal").as("onGoalEvent"),
 
   "agent:get-graph": request<[sessionId: string], TaskGraph | null>().servedByCore("session").as("getGraph"),
   "agent:get-graph-summary": request<[sessionId: string], TaskGraphSummary | null>()

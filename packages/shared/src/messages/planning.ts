@@ -21,58 +21,68 @@ import type {
 
 /** Todos, calendar events and their reminders. */
 export const planningMessages = {
-  "planning:list-todos": request<[input?: TodoQuery], PlanningTodo[]>().servedByCore("planning").as("listTodos"),
-  "planning:create-todo": request<[input: TodoInput], PlanningTodo>().servedByCore("planning").as("createTodo"),
+  "planning:list-todos": request<[input?: TodoQuery], PlanningTodo[]>()
+    .servedByCore("planning", "listTodos")
+    .as("listTodos"),
+  "planning:create-todo": request<[input: TodoInput], PlanningTodo>()
+    .servedByCore("planning", "createTodo")
+    .as("createTodo"),
   "planning:start-todo-agent": request<[input: TodoForAgent], TodoActivation>()
-    .servedByCore("planning")
+    .servedByCore("planning", "startTodoAgent")
     .as("startTodoAgent"),
-  "planning:update-todo": request<[input: TodoUpdate], PlanningTodo | null>().servedByCore("planning").as("updateTodo"),
-  "planning:delete-todo": request<[id: string, workspaceId?: string]>().servedByCore("planning").as("deleteTodo"),
+  "planning:update-todo": request<[input: TodoUpdate], PlanningTodo | null>()
+    .servedByCore("planning", "updateTodo")
+    .as("updateTodo"),
+  "planning:delete-todo": request<[id: string, workspaceId?: string]>()
+    .servedByCore("planning", "deleteTodo")
+    .as("deleteTodo"),
   "planning:list-calendar-events": request<[input?: CalendarEventQuery], PlanningCalendarEvent[]>()
-    .servedByCore("planning")
+    .servedByCore("planning", "listCalendarEvents")
     .as("listCalendarEvents"),
   "planning:create-calendar-event": request<[input: CalendarEventInput], PlanningCalendarEvent>()
-    .servedByCore("planning")
+    .servedByCore("planning", "createCalendarEvent")
     .as("createCalendarEvent"),
   "planning:update-calendar-event": request<[input: PlanningUpdate<CalendarEventInput>], PlanningCalendarEvent | null>()
-    .servedByCore("planning")
+    .servedByCore("planning", "updateCalendarEvent")
     .as("updateCalendarEvent"),
   "planning:delete-calendar-event": request<[id: string, workspaceId?: string]>()
-    .servedByCore("planning")
+    .servedByCore("planning", "deleteCalendarEvent")
     .as("deleteCalendarEvent"),
   "planning:list-groups": request<[scope: PlanningScope, workspaceId?: string], PlanningGroup[]>()
-    .servedByCore("planning")
+    .servedByCore("planning", "listPlanningGroups")
     .as("listPlanningGroups"),
   "planning:create-group": request<[input: PlanningGroupInput], PlanningGroup>()
-    .servedByCore("planning")
+    .servedByCore("planning", "createPlanningGroup")
     .as("createPlanningGroup"),
   "planning:update-group": request<
     [input: Partial<PlanningGroupInput> & { id: string; scope: PlanningScope }],
     PlanningGroup | null
   >()
-    .servedByCore("planning")
+    .servedByCore("planning", "updatePlanningGroup")
     .as("updatePlanningGroup"),
   "planning:delete-group": request<[scope: PlanningScope, id: string, workspaceId?: string]>()
-    .servedByCore("planning")
+    .servedByCore("planning", "deletePlanningGroup")
     .as("deletePlanningGroup"),
   "planning:list-tags": request<[workspaceId?: string], PlanningTag[]>()
-    .servedByCore("planning")
+    .servedByCore("planning", "listPlanningTags")
     .as("listPlanningTags"),
   "planning:create-tag": request<[input: { name: string; color?: string }], PlanningTag>()
-    .servedByCore("planning")
+    .servedByCore("planning", "createPlanningTag")
     .as("createPlanningTag"),
   "planning:update-tag": request<[input: { id: string; name?: string; color?: string }], PlanningTag | null>()
-    .servedByCore("planning")
+    .servedByCore("planning", "updatePlanningTag")
     .as("updatePlanningTag"),
-  "planning:delete-tag": request<[id: string, workspaceId?: string]>().servedByCore("planning").as("deletePlanningTag"),
+  "planning:delete-tag": request<[id: string, workspaceId?: string]>()
+    .servedByCore("planning", "deletePlanningTag")
+    .as("deletePlanningTag"),
   "planning:list-active-reminders": request<[workspaceId?: string], DuePlanningReminder[]>()
-    .servedByCore("planning")
+    .servedByCore("planning", "listActivePlanningReminders")
     .as("listActivePlanningReminders"),
   "planning:acknowledge-reminder": request<[id: string, workspaceId?: string]>()
-    .servedByCore("planning")
+    .servedByCore("planning", "acknowledgePlanningReminder")
     .as("acknowledgePlanningReminder"),
   "planning:snooze-reminder": request<[input: { id: string; minutes: number }, workspaceId?: string]>()
-    .servedByCore("planning")
+    .servedByCore("planning", "snoozePlanningReminder")
     .as("snoozePlanningReminder"),
   "planning:open-window": request<[], void>().as("openPlanningWindow"),
   /** The planning window shows no sessions. */

@@ -37,7 +37,7 @@ export const workspaceMessages = {
   "agent:update-workspace": request<[id: string, updates: WorkspaceUpdate], AgentWorkspace>()
     .servedByCore("session")
     .as("updateAgentWorkspace"),
-  "agent:delete-workspace": request<[id: string], void>().servedByCore("session").as("deleteAgentWorkspace"),
+  "agent:delete-workspace": request<[id: string], void>().servedByCore("workspace-deletion").as("deleteAgentWorkspace"),
   "agent:reorder-workspaces": request<[orderedIds: string[]], AgentWorkspace[]>()
     .servedByCore("session")
     .as("reorderAgentWorkspaces"),

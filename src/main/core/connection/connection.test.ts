@@ -25,7 +25,7 @@ function startCore({ capabilities = [] as string[], isPaired = false } = {}) {
           frames.push(frame);
           if (frame.type === core.breaksAt) return line.lost(true);
           if (!("commandId" in frame)) return;
-          const result = { kind: "command_result", commandId: frame.commandId, ok: true, data: {} };
+          const result = { kind: "command_result", requestId: frame.commandId, ok: true, data: {} };
           queueMicrotask(() => line.hear(JSON.stringify(result)));
         },
         close() {},

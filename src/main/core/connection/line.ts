@@ -67,9 +67,10 @@ export function createCoreLine(ports: CoreLinePorts): CoreLine {
       return void serving.add(served);
     }
     if (frame.kind !== "command_result") return flow.take(frame);
-    const { commandId, ok, data: answer, error, code } = frame;
-    const command = waiting.get(commandId);
-    waiting.delete(commandId);
+    const { commandId, requestId, ok, data: answer, error, code } = frame;
+    const id = typeof commandId === "string" ? commandId : String(requestId);
+    const command = waiting.get(id);
+    waiting.delete(id);
     clearTimeout(command?.timer);
     if (ok === true) command?.resolve(answer);
     else command?.reject(new CoreClientError(error ?? "远程 Core 命令失败", undefined, code));

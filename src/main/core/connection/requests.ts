@@ -1,6 +1,6 @@
 import type { HttpClient } from "@riziro/desktop/network";
 import { isRecord } from "@riziro/shared";
-import { routeTo, type CoreIdentity, type CoreRoute } from "@riziro/shared/core";
+import { REFUSES_CHAT, routeTo, type ChatRefusal, type CoreIdentity, type CoreRoute } from "@riziro/shared/core";
 import type { CoreCall } from "../requests";
 
 /** One of the ways that lead to a Core. */
@@ -61,6 +61,9 @@ export function createCoreRequests({ http, baseUrl, token }: CoreWay, signal?: A
     const value = decode(text);
     if (answer.status >= 200 && answer.status < 300) return value;
     const { error, code } = isRecord(value) ? value : {};
+    if (id === "chat" && isChatRefusal(error)) {
+      throw new CoreClientError(error.message || "Core明确拒绝Chat请求", answer.status, error.code);
+    }
     const message = typeof error === "string" ? error : `Core 请求失败 (${answer.status})`;
     throw new CoreClientError(message, answer.status, typeof code === "string" ? code : undefined);
   }
@@ -73,6 +76,9 @@ export function createCoreRequests({ http, baseUrl, token }: CoreWay, signal?: A
     },
   };
 }
+
+const isChatRefusal = (error: unknown): error is ChatRefusal =>
+  isRecord(error) && error.version === 1 && error.disposition === "rejected" && error.code === REFUSES_CHAT;
 
 function decode(text: string): unknown {
   if (text.trim() === "") return undefined;

@@ -1,0 +1,43 @@
+/** A new session on a Core has the channel and model that the person has chosen, as far as the Core still has them. */
+import type { AgentSessionRecord, Channel } from "@riziro/shared/messages";
+import { CoreClientError } from "./connection";
+import { callFor } from "./requests";
+import type { CoreClient } from "./selection";
+
+type Ask = CoreClient["ask"];
+type Text = string | undefined;
+
+export async function createSession(ask: Ask, args: readonly unknown[]): Promise<unknown> {
+  const [title, channelId, workspaceId, modelId, presetId] = args as Text[];
+  const choice = await usableChoice(ask, channelId, modelId);
+  const body = { useCoreDefaults: true, title, workspaceId, presetId, ...choice };
+  return ask({ route: "createSession", body }).catch((error: unknown) => {
+    throw isUnknownWay(error) ? tooOld(error) : error;
+  });
+}
+
+export async function ensureSession(ask: Ask, args: readonly unknown[]): Promise<unknown> {
+  const [workspaceId, channelId, modelId] = args as Text[];
+  const body = { workspaceId, ...(await usableChoice(ask, channelId, modelId)) };
+  return ask({ route: "ensureSession", body }).catch(async (error: unknown) => {
+    if (!isUnknownWay(error)) throw error;
+    const all = await ask(callFor("agent:list-sessions", "session", ["agent:list-sessions", []]));
+    const known = (all as AgentSessionRecord[]).find((session) => session.workspaceId === workspaceId);
+    if (!known) throw tooOld(error);
+    return known;
+  });
+}
+
+async function usableChoice(ask: Ask, channelId: Text, modelId: Text) {
+  if (!channelId) return {};
+  const asked = ask(callFor("core-target:channels", "channel-catalog", ["core-target:channels", []]));
+  const channels = (await asked.catch(() => undefined)) as readonly Partial<Channel>[] | undefined;
+  if (!channels) return { channelId, modelId };
+  const channel = channels.find(({ id, enabled }) => id === channelId && enabled !== false);
+  const model = channel?.models?.find(({ id, enabled }) => id === modelId && enabled);
+  return { channelId: channel?.id, modelId: model?.id };
+}
+
+const isUnknownWay = (error: unknown) =>
+  error instanceof CoreClientError && error.status === 404 && (error.code ?? error.message) === "not_found";
+const tooOld = (cause: unknown) => new Error("这个 Core 的版本过旧，不能在工作区里新建会话，请先升级 Core", { cause });
