@@ -3,6 +3,7 @@ import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
 import { isOfProcess, isWithin, personalFolders, realPathOf, temporaryFolder } from "@riziro/session-store/files";
 import { findSecretPlaces, isServerSettings } from "@riziro/session-store/root";
 import { isRecord } from "@riziro/shared";
+import { codedError } from "@riziro/shared/failures";
 import type { AgentWorkspace, FileAccess } from "@riziro/shared/messages";
 import type { AttachedPaths, ReachCheck } from "./interface";
 import type { FilesPorts } from "./ports";
@@ -10,7 +11,6 @@ import type { WorkspaceConfigs } from "./workspace-config";
 
 export type Reach = ReturnType<typeof createReach>;
 
-export const OUT_OF_REACH = "访问路径不在允许范围内";
 const SECRETS_LIFE_MS = 2000;
 const SYSTEM_PLACES = /^(\/(private\/)?(etc|proc|sys|dev|boot)|[a-z]:\\Windows)([\\/]|$)/i;
 
@@ -30,7 +30,7 @@ export function normalizeFileAccess(value: unknown): FileAccess {
 
 export function refuse(path: unknown): never {
   console.warn("[IPC] 拒绝越界路径:", path);
-  throw new Error(OUT_OF_REACH);
+  throw codedError("OUT_OF_REACH", "访问路径不在允许范围内");
 }
 
 const distinct = (...lists: (readonly string[] | undefined)[]) => [...new Set(lists.flatMap((list) => list ?? []))];

@@ -1,5 +1,6 @@
 /** What the person and the agent read of a background task. */
 import type { BackgroundTaskStatus } from "@riziro/shared/messages";
+import { STARTED_IN_BACKGROUND } from "@riziro/shared/tool-answers";
 import type { Task } from "./task";
 
 const STATES: Record<BackgroundTaskStatus, string> = {
@@ -16,7 +17,7 @@ function nameOf({ intent, command }: Task): string {
 }
 
 export const startOf = ({ id }: Task): string =>
-  `已在后台启动，任务 ID：${id}。结束时会通知你；TaskOutput 读取输出，TaskStop 停止。`;
+  `${STARTED_IN_BACKGROUND}：${id}。结束时会通知你；TaskOutput 读取输出，TaskStop 停止。`;
 
 export const noticeOf = (task: Task): string => `后台任务${STATES[task.status()]}：${nameOf(task)}`;
 

@@ -1,4 +1,5 @@
 /** What the service answers, and how a model reads it. It came from the network: any field may be missing or of another type. */
+import { NOTHING_FOUND, SEARCH_SUMMARY } from "@riziro/shared/tool-answers";
 
 export interface SearchAnswer {
   answer?: unknown;
@@ -11,8 +12,8 @@ export interface ExtractAnswer {
 }
 
 export function formatSearchResults({ answer, results = [] }: SearchAnswer): string {
-  const lines = oneLine(answer) ? [`**概要：** ${oneLine(answer)}`, ""] : [];
-  if (results.length === 0) return [...lines, "未找到相关结果。"].join("\n");
+  const lines = oneLine(answer) ? [`${SEARCH_SUMMARY}${oneLine(answer)}`, ""] : [];
+  if (results.length === 0) return [...lines, NOTHING_FOUND].join("\n");
   lines.push("**搜索结果：**");
   for (const [index, result] of results.entries()) {
     const { title, url, content, score } = result ?? {};

@@ -1,5 +1,6 @@
 import type { CoreTargetSnapshot } from "@riziro/shared";
 import { isImageAttachment, type ChatAttachment } from "@riziro/shared/conversations";
+import { PDF_WITHOUT_TEXT } from "@riziro/shared/failures";
 import { desktopAPI } from "../lib/desktop-api";
 import { base64Of } from "../lib/base64";
 import { failureText } from "../lib/failure-text";
@@ -57,4 +58,4 @@ function whenServed(conversationId: string): Promise<void> {
 
 /** Why a document gave no text, where the host says it as its reader does. */
 const readableProblem = (problem: string) =>
-  problem.includes("没有可提取的文本") ? "里面只有图片，没有文字。可以把需要的页面截图发给模型" : problem;
+  problem.includes(PDF_WITHOUT_TEXT) ? "里面只有图片，没有文字。可以把需要的页面截图发给模型" : problem;

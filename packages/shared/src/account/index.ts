@@ -17,7 +17,7 @@ export function accountRefusalIn(
 ): { code: "account_signed_out" | "insufficient_credits"; message: string } | undefined {
   if (text.includes(ACCOUNT_SIGNED_OUT)) return { code: "account_signed_out", message: ACCOUNT_SIGNED_OUT };
   if (text.includes(OUT_OF_CREDITS)) {
-    const [message] = /团队账号的积分不足[^"\\\n]*/.exec(text)!;
+    const [message = ""] = text.slice(text.indexOf(OUT_OF_CREDITS)).split(/["\\\n]/, 1);
     return { code: "insufficient_credits", message };
   }
   return undefined;

@@ -6,6 +6,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { SubscriptionServices } from "@riziro/agent-provider-pi";
 import { createSingleFlight } from "@riziro/session-store/work";
 import type { CoreResourceScope } from "@riziro/shared/core-target";
+import { codedError } from "@riziro/shared/failures";
 import type {
   Channel,
   ChannelChanges,
@@ -123,7 +124,7 @@ export function createSubscriptions({ store, services, openAddress, coreHasData 
       // eslint-disable-next-line preserve-caught-error -- the cause may quote a token
       if (!signal.aborted) throw new Error(describeLoginFailure(provider, error));
     }
-    if (signal.aborted) throw new Error("登录已取消");
+    if (signal.aborted) throw codedError("SIGN_IN_CANCELLED", "登录已取消");
     return JSON.stringify(checkedLogin(provider, answer));
   }
 

@@ -88,7 +88,7 @@ function ChatMessages({ conversationId }: { conversationId: string }) {
         onDeleteDivider={(messageId) => void removeDivider(store, conversationId, messageId)}
       >
         {/* Mostly the reply says it sooner. */}
-        {receipt && !excerpt && !(isReplying && receipt.label.startsWith("已受理")) && (
+        {receipt && !excerpt && !(isReplying && receipt.state === "accepted") && (
           <p
             role="status"
             className="text-caption text-muted-foreground transition-opacity delay-1000 starting:opacity-0"

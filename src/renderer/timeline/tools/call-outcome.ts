@@ -1,5 +1,6 @@
 /** What the line of a call says of how it has ended. */
 import { HELD_FOR_INSTRUCTIONS, REFUSED_BY_PERSON } from "@riziro/shared/permissions";
+import { STARTED_IN_BACKGROUND } from "@riziro/shared/tool-answers";
 import { isErrorLine, plainOutput } from "./file-results";
 import type { ToolCall } from "./tool-call";
 import { isShell } from "./tool-display";
@@ -56,7 +57,7 @@ export function gistOf(call: ToolCall): string | undefined {
   const timeLimit = isError && /^Command timed out after ([\d.]+) seconds$/m.exec(result)?.[1];
   if (timeLimit) return `${timeLimit} 秒后仍未结束，已被终止`;
   // The rest of that answer tells the model which tools to use.
-  if (!isError && result.startsWith("已在后台启动，任务 ID")) return "已在后台启动";
+  if (!isError && result.startsWith(STARTED_IN_BACKGROUND)) return "已在后台启动";
   const end = result.slice(-1_000);
   const lines = plainOutput(isError ? `${result.slice(0, 4_000)}\n${end}` : end)
     .split("\n")

@@ -1,5 +1,6 @@
 /** What can be recognised in the text that a tool has answered. Whatever is not is shown as it is. */
 import { isRecord, parseJson } from "@riziro/shared";
+import { NOTHING_FOUND, SEARCH_SUMMARY } from "@riziro/shared/tool-answers";
 
 export interface WebSearchItem {
   title: string;
@@ -17,8 +18,9 @@ export function parseWebSearchResults(text: string): WebSearchResults | undefine
   const json = parseJson(text);
   if (Array.isArray(json)) return { items: json.flatMap(itemOfRecord) };
   const linked = linkedItems(text);
-  if (linked.length > 0 || text.endsWith("未找到相关结果。")) {
-    return { summary: /^\*\*概要：\*\* (.+)/.exec(text)?.[1], items: linked };
+  if (linked.length > 0 || text.endsWith(NOTHING_FOUND)) {
+    const [first = ""] = text.split("\n", 1);
+    return { ...(first.startsWith(SEARCH_SUMMARY) && { summary: first.slice(SEARCH_SUMMARY.length) }), items: linked };
   }
   const blocks = text.split(/\n{2,}/).filter((block) => block.trim());
   const items = blocks.length < 2 ? [] : blocks.flatMap(itemOfBlock);

@@ -1,3 +1,4 @@
+import { hasCode } from "@riziro/shared/failures";
 import { desktopAPI } from "../../lib/desktop-api";
 import type { TextFolder } from "../text-files";
 
@@ -28,7 +29,7 @@ export async function changeMemoryTopic(path: MemoryTopic, change: (text: string
       await desktopAPI.writeGlobalMemoryFile(path, changed, text);
       return changed;
     } catch (error) {
-      if (attempt === MOST_ATTEMPTS || (error as { code?: string }).code !== "TEXT_CHANGED") throw error;
+      if (attempt === MOST_ATTEMPTS || !hasCode(error, "TEXT_CHANGED")) throw error;
     }
   }
 }

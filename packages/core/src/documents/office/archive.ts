@@ -30,13 +30,14 @@ export interface Archive {
   relationsOf(part: string): Map<string | undefined, string>;
 }
 
-export class ArchiveTooLargeError extends Error {}
+/** The document is locked or too large, and no other way of reading it helps. */
+export class ClosedDocumentError extends Error {}
 
 export function openArchive(bytes: Uint8Array): Archive {
   let unpacked = 0;
   function take(size: number): void {
     unpacked += size;
-    if (unpacked > MAX_UNPACKED_BYTES) throw new ArchiveTooLargeError("文档解压后过大，无法解析");
+    if (unpacked > MAX_UNPACKED_BYTES) throw new ClosedDocumentError("文档解压后过大，无法解析");
   }
   const entryNames: string[] = [];
   const parts = unzipSync(bytes, {

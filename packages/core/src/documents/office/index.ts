@@ -1,5 +1,5 @@
 import { auditPptxPackage, type DeckAudit, type DeckVisualPlan } from "@riziro/shared/decks";
-import { ArchiveTooLargeError, openArchive, type Archive } from "./archive";
+import { ClosedDocumentError, openArchive, type Archive } from "./archive";
 import { flowingText } from "./flowing-text";
 import { WORKBOOK, workbookText } from "./workbook-text";
 
@@ -34,7 +34,7 @@ export function withArchive<Result>(bytes: Uint8Array, read: (archive: Archive) 
   try {
     return read(openArchive(bytes));
   } catch (error) {
-    if (error instanceof ArchiveTooLargeError) throw error;
+    if (error instanceof ClosedDocumentError) throw error;
     throw new Error("文档已损坏或有密码保护，无法解析", { cause: error });
   }
 }

@@ -1,5 +1,6 @@
 import { createRequire } from "node:module";
 import { dirname } from "node:path";
+import { PDF_WITHOUT_TEXT } from "@riziro/shared/failures";
 import { formValues, type FormField } from "./form-values";
 import { GARBLED_MARK, judgePages, type TextRun } from "./garbled-text";
 
@@ -27,7 +28,7 @@ export async function extractPdfText(bytes: Uint8Array): Promise<string> {
     return (garbledLength > 0 ? warning : "") + text + form;
   });
   const text = texts.join("\n\n").trim();
-  if (!text) throw new Error("PDF 附件没有可提取的文本（不含 OCR）");
+  if (!text) throw new Error(PDF_WITHOUT_TEXT);
   return text;
 }
 

@@ -5,7 +5,7 @@ import type { DocumentPreview } from "../document-reader";
 import { documentKindOf } from "../document-types";
 import { extractTextFromFile } from "../extract-text";
 import { eachSheet, slideTexts, withArchive } from "../office";
-import { walkXml, type Archive } from "../office/archive";
+import { ClosedDocumentError, walkXml, type Archive } from "../office/archive";
 import { avroMarkup, parquetMarkup } from "./data-tables";
 import { cursorMarkup, heicMarkup, photoshopMarkup, tiffMarkup } from "./pictures";
 import { bookMarkup } from "./book";
@@ -111,7 +111,7 @@ export async function previewOf(path: string, title: string): Promise<DocumentPr
     // The libraries' own words are for nobody here.
     const failure = /\p{sc=Han}/u.test(message) ? message : "文件已损坏，或不是它的名称所说的格式";
     const refusal = new Error(failure, { cause: error });
-    if (!documentKindOf(path) || /去掉密码|过大/.test(failure)) throw refusal;
+    if (!documentKindOf(path) || error instanceof ClosedDocumentError) throw refusal;
     // Of a document that is odd or half broken the words may still be read.
     const text = await extractTextFromFile(path).catch(() => {
       throw refusal;

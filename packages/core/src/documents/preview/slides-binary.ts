@@ -1,5 +1,6 @@
 /** The older PowerPoint format (97 to 2003), which WPS writes too: records in records, and pictures in a stream beside. */
 import { CFB } from "@e965/xlsx";
+import { ClosedDocumentError } from "../office/archive";
 import { escaped, findPicture } from "./markup";
 import { deckMarkup, type SlideBox } from "./deck-markup";
 
@@ -31,7 +32,7 @@ export function slidesBinaryMarkup(bytes: Uint8Array): string {
   const stream = (name: string) => Buffer.from(CFB.find(container, name)?.content ?? []);
   const file = stream("PowerPoint Document");
   const user = stream("Current User");
-  if (user.readUInt32LE(12) === 0xf3d1c4df) throw new Error("这个演示文稿有密码保护，请去掉密码后重试");
+  if (user.readUInt32LE(12) === 0xf3d1c4df) throw new ClosedDocumentError("这个演示文稿有密码保护，请去掉密码后重试");
   const { places, document } = savedPlaces(file, user.readUInt32LE(16));
   const parts = [...entries(recordAt(file, places.get(document)!).content)];
   const size = parts.find(({ type }) => type === DOCUMENT_SIZE)!.content;

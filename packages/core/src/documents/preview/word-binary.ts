@@ -1,5 +1,6 @@
 /** The older Word format (97 to 2003), which WPS writes too: its text lies in pieces, and what it looks like beside them. */
 import { CFB } from "@e965/xlsx";
+import { ClosedDocumentError } from "../office/archive";
 import { escaped, findPicture } from "./markup";
 import { createNumbering } from "./word-lists";
 import { properties, type Property } from "./word-properties";
@@ -33,7 +34,7 @@ export function wordBinaryMarkup(bytes: Uint8Array): string {
   const stream = (name: string) => Buffer.from(CFB.find(container, name)?.content ?? []);
   const file = stream("WordDocument");
   const flags = file.readUInt16LE(10);
-  if (flags & 0x100) throw new Error("这个文档有密码保护，请去掉密码后重试");
+  if (flags & 0x100) throw new ClosedDocumentError("这个文档有密码保护，请去掉密码后重试");
   const tables = stream(flags & 0x200 ? "1Table" : "0Table");
   const data = stream("Data");
   const part = (place: number) => {

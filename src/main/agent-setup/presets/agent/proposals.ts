@@ -56,7 +56,7 @@ export function createPresetProposals(
     gains,
   });
 
-  // What is proposed stands first in both results: the page shows it to the person, and long results lose their end.
+  // Words and impact stand first in both results: the page shows them to the person, and long results lose their end.
   async function proposeUpdate(context: PresetToolContext, given: PresetTarget, update: PresetChanges) {
     const slug = assertPresetToolOperation(context, "propose_update");
     if (given.scope !== "workspace") throw new Error("Agent 只能提议更新当前工作区自定义预设");
@@ -75,10 +75,10 @@ export function createPresetProposals(
     const proposal = propose(context, slug, proposed, "无法记录预设更新提案审计");
     return {
       message: `已生成更新“${preset.name}”的提案。影响：${affects.join("、")}。${growth(gains)}请明确回复“确认”后提交，或回复“取消”。`,
+      impact: impactOn(affects, gains),
       ...proposal,
       target: summaryOf(preview, proposal.currentDefault?.presetId),
       update,
-      impact: impactOn(affects, gains),
     };
   }
 
@@ -92,9 +92,9 @@ export function createPresetProposals(
     const proposal = propose(context, slug, { kind: "default", target, gains }, "无法记录默认预设提案审计");
     return {
       message: `已生成将“${preset.name}”设为工作区默认的提案。${growth(gains)}后续新会话和未显式指定预设的会话将受影响，请明确回复“确认”后提交，或回复“取消”。`,
+      impact: impactOn([WORKSPACE_DEFAULT], gains),
       ...proposal,
       target: summaryOf(preset, former?.presetId),
-      impact: impactOn([WORKSPACE_DEFAULT], gains),
     };
   }
 

@@ -11,7 +11,7 @@ import { failureText } from "../../../lib/failure-text";
 import { chatDraftsAtom, coreTargetStateAtom, markCore, type Store } from "../../../state";
 import { currentTarget, isCoreReady } from "../../../state/core-target/core-rules";
 import { draftAtomOf, putBack } from "../../composer/draft";
-import { chatStateOf } from "../state/chat-state";
+import { chatStateOf, type CoreReceipt } from "../state/chat-state";
 import { temporaryIdOf } from "../state/loaded-branch";
 import { readNewest } from "../state/read-messages";
 
@@ -55,20 +55,18 @@ export const isKeptByCore = (store: Store): boolean =>
 export async function submitToCore(store: Store, request: ChatSendRequest): Promise<void> {
   const { conversationId, runId, userMessage: text, attachments = [], pendingUserMessageId } = request;
   const { receipt } = chatStateOf(conversationId);
-  const answered = (label: string) =>
-    store.set(receipt, (shown) =>
-      shown?.runId === runId && shown.label.startsWith("等待") ? { runId, label } : shown,
-    );
+  const answered = (label: string, state?: CoreReceipt["state"]) =>
+    store.set(receipt, (shown) => (shown?.runId === runId && shown.state === "sent" ? { runId, label, state } : shown));
   try {
     note(store, runId, { conversationId, runId, writing: pendingUserMessageId ? undefined : { text, attachments } });
   } catch (error) {
     throw new Error("无法保存原请求身份，未发送", { cause: error });
   }
   unanswered.add(runId);
-  store.set(receipt, { runId, label: "等待 Core 受理；尚未确认落库" });
+  store.set(receipt, { runId, label: "等待 Core 受理；尚未确认落库", state: "sent" });
   try {
     await desktopAPI.submitChatRequest(request);
-    answered("已受理；正在核对落库与运行结果");
+    answered("已受理；正在核对落库与运行结果", "accepted");
   } catch (error) {
     const [, reason] = failureText(error).split(REFUSED);
     if (reason === undefined) return answered("原请求回执未确认；未自动重发，正在查询原请求");
@@ -115,7 +113,7 @@ function settle(store: Store, { conversationId, runId, writing }: PendingRequest
   const current = store.get(state.reply)?.runId;
   const isLatest = current === undefined || current === runId;
   if (!status?.found) {
-    const isAccepted = store.get(state.receipt)?.label.includes("已受理");
+    const isAccepted = store.get(state.receipt)?.state === "accepted";
     if (isLatest && !isAccepted) store.set(state.receipt, { runId, label: "原请求回执未确认；未自动重发" });
     if (!status) return;
     note(store, runId);
@@ -132,9 +130,9 @@ function settle(store: Store, { conversationId, runId, writing }: PendingRequest
     draftTrayOf(conversationId).update((entries) => [...files, ...entries]);
     return;
   }
-  const { isOver, isWhole, label } = describe(status);
+  const { isOver, isWhole, ...shown } = describe(status);
   if (isLatest)
-    store.set(state.receipt, (shown) => (!isWhole ? { runId, label } : shown?.runId === runId ? null : shown));
+    store.set(state.receipt, (before) => (!isWhole ? { runId, ...shown } : before?.runId === runId ? null : before));
   if (!isOver) return;
   note(store, runId);
   void readNewest(store, conversationId);
@@ -153,5 +151,10 @@ function describe({ state, live, userMessageSaved, messageId }: CoreChatRequestS
   const question = userMessageSaved ? "用户消息已保存；" : end ? "用户消息未确认落库；" : "";
   const reply = messageId ? "回复已保存" : end ? "未确认回复落库" : "等待保存回复";
   const isOver = end !== undefined && !live;
-  return { isOver, isWhole: isOver && userMessageSaved && Boolean(messageId), label: `${run}；${question}${reply}` };
+  return {
+    isOver,
+    isWhole: isOver && userMessageSaved && Boolean(messageId),
+    label: `${run}；${question}${reply}`,
+    ...(!end && { state: "accepted" as const }),
+  };
 }

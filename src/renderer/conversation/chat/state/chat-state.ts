@@ -10,6 +10,14 @@ export interface ChatReply extends LiveReply {
   error?: string;
 }
 
+/** What is known of a question that a Core keeps. */
+export interface CoreReceipt {
+  runId: string;
+  label: string;
+  /** It waits for an answer, or the Core works on it. */
+  state?: "sent" | "accepted" | undefined;
+}
+
 /** What a window holds of one conversation, whether its tab is in front or not. */
 export interface ChatState {
   /** Null until it has been read. */
@@ -24,8 +32,8 @@ export interface ChatState {
   /** The reply that is being written, until it stands among the messages. */
   readonly reply: PrimitiveAtom<ChatReply | null>;
   readonly isReplying: Atom<boolean>;
-  /** What is known of a question that a Core keeps, until it is answered. */
-  readonly receipt: PrimitiveAtom<{ runId: string; label: string } | null>;
+  /** Until the question is answered. */
+  readonly receipt: PrimitiveAtom<CoreReceipt | null>;
   /** What went wrong and is stored with no message. */
   readonly error: PrimitiveAtom<string | null>;
   /** The question that is being changed in its place. */
@@ -61,7 +69,7 @@ function createChatState(): ChatState {
     readFailure: atom<string | null>(null),
     reply,
     isReplying: atom((get) => get(reply)?.streaming ?? false),
-    receipt: atom<{ runId: string; label: string } | null>(null),
+    receipt: atom<CoreReceipt | null>(null),
     error: atom<string | null>(null),
     editingId: atom<string | null>(null),
     reading: 0,

@@ -1,6 +1,8 @@
+import { hasCode } from "@riziro/shared/failures";
 import type { Channel, ChannelCreateInput, DesktopApi } from "@riziro/shared/messages";
 import { subscriptionOf, type SubscriptionProvider } from "@riziro/shared/providers";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { failureText } from "../../../lib/failure-text";
 import type { ChannelEditor } from "./channel-editor";
 import { noSignIn } from "./editor-state";
 
@@ -37,8 +39,8 @@ export async function signIn(editor: ChannelEditor, target: string | ChannelCrea
     editor.update({ signIn: noSignIn });
     return channel;
   } catch (error) {
-    const message = (error as Error).message || failure;
-    editor.update({ signIn: { ...noSignIn, error: message === "登录已取消" ? null : message } });
+    const isCancelled = hasCode(error, "SIGN_IN_CANCELLED");
+    editor.update({ signIn: { ...noSignIn, error: isCancelled ? null : failureText(error, failure) } });
     return null;
   } finally {
     ignorePrompts();

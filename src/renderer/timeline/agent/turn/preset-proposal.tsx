@@ -5,12 +5,14 @@ import type { TurnStep } from "../model/turn-steps";
 
 const proposing = /^mcp__agent-presets__preset_(propose_update|request_default_change)$/;
 
-/** The host's own words. A long result may be cut at its end, and they stand at its beginning. */
-function proposalIn(steps: readonly TurnStep[]): string | undefined {
+/** The host's own words and judgement. A long result may be cut at its end, and they stand at its beginning. */
+function proposalIn(steps: readonly TurnStep[]): { message: string; isWider: boolean } | undefined {
   const last = steps.findLast((step) => step.type === "tool" && proposing.test(step.call.toolName));
   if (last?.type !== "tool" || last.call.isError) return undefined;
-  const [, message] = /^\s*\{\s*"message":\s*("(?:[^"\\]|\\.)*")/.exec(last.call.result ?? "") ?? [];
-  return message && (JSON.parse(message) as string);
+  const { result = "" } = last.call;
+  const [, message] = /^\s*\{\s*"message":\s*("(?:[^"\\]|\\.)*")/.exec(result) ?? [];
+  if (!message) return undefined;
+  return { message: JSON.parse(message) as string, isWider: /"elevatesCapabilities":\s*true/.test(result) };
 }
 
 interface PresetProposalProps {
@@ -26,7 +28,7 @@ export function PresetProposal({ steps, actions }: PresetProposalProps) {
   return (
     <div className="py-1.5">
       <Notice
-        tone={proposal.includes("会扩大 Agent 的权限") ? "warning" : "info"}
+        tone={proposal.isWider ? "warning" : "info"}
         title="预设变更等你确认"
         actions={
           <>
@@ -37,7 +39,7 @@ export function PresetProposal({ steps, actions }: PresetProposalProps) {
           </>
         }
       >
-        {proposal}
+        {proposal.message}
       </Notice>
     </div>
   );

@@ -1,3 +1,4 @@
+import { hasCode } from "@riziro/shared/failures";
 import type { TextFile } from "@riziro/shared/messages";
 import { useEffect, useMemo, useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
@@ -48,7 +49,7 @@ export function useEditedText(
     try {
       await write(draft.basedOn);
     } catch (error) {
-      if ((error as { code?: string }).code !== "TEXT_CHANGED") throw error;
+      if (!hasCode(error, "TEXT_CHANGED")) throw error;
       setIsInConflict(true);
     }
   });

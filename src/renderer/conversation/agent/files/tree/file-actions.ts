@@ -1,10 +1,10 @@
 /** What rows do with files. Every failure is told in the host's words. */
+import { hasCode } from "@riziro/shared/failures";
 import type { FileAccess } from "@riziro/shared/messages";
 import { MENTIONS_DRAG_TYPE, mentionToken, type Mention } from "@riziro/shared/quotes";
 import { toast } from "sonner";
 import { aloud } from "../../../../lib/aloud";
 import { desktopAPI } from "../../../../lib/desktop-api";
-import { failureText } from "../../../../lib/failure-text";
 import { nameOf, pathBelow } from "../../../../lib/paths";
 
 export const PATHS_DRAG_TYPE = "application/x-riziro-paths";
@@ -21,7 +21,7 @@ export async function moveFiles(paths: readonly string[], folder: string, access
 
 /** The system's dialog offers every folder, so who has chosen one out of reach must learn which ones are within. */
 function explainReach(error: unknown): never {
-  if (failureText(error) !== "访问路径不在允许范围内") throw error;
+  if (!hasCode(error, "OUT_OF_REACH")) throw error;
   throw new Error("只能移到文件面板里列出的文件夹。要移到别处，请先附加那个文件夹。");
 }
 
