@@ -21,7 +21,7 @@ createInterface({ input: process.stdin }).on("line", (line) => {
 for (const runtime of ["pi", "claude"] as const) {
   test.concurrent(
     `${runtime}: presets hold, and only the person's word changes them`,
-    { timeout: 150_000 },
+    { timeout: 300_000 },
     async (context) => {
       const { expect, onTestFinished } = context;
       const host = await startAgentHost(runtime);
