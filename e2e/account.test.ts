@@ -5,6 +5,7 @@ import type { Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
 import { EMAIL_CODE, PLAN_CODE, startAccountService } from "../tools/account-service";
 import { startModelProvider } from "../tools/model-provider";
+import { addressesFile } from "../tools/testing/addresses-file";
 import { bash, reply, showAgents } from "./frame/agent";
 import { ask, composerOf, messagesOf, send } from "./frame/chat";
 import { openSettings } from "./frame/settings-dialog";
@@ -18,11 +19,7 @@ async function startService() {
   const service = await startAccountService({ models: { url: models.url, key: KEY } });
   onTestFinished(() => Promise.all([service.close(), models.close()]).then(() => {}));
   const home = mkdtempSync(path.join(tmpdir(), "riziro-home-"));
-  const options = {
-    home,
-    files: { "addresses.json": JSON.stringify({ service: service.url }) },
-    environment: { RIZIRO_ADDRESSES: path.join(home, "addresses.json") },
-  };
+  const options = { home, environment: { RIZIRO_ADDRESSES: addressesFile({ service: service.url }) } };
   return { models, service, options };
 }
 
@@ -34,7 +31,7 @@ test("a member signs in once, and Chat and agents use the team's models until th
   const settings = { turnSuggestionsEnabled: false };
   let riziro = await startRiziro({
     ...options,
-    files: { ...options.files, ".riziro/settings.json": JSON.stringify(settings) },
+    files: { ".riziro/settings.json": JSON.stringify(settings) },
   });
   let page = await riziro.mainWindow();
   await page.getByRole("button", { name: "登录团队账号" }).click();

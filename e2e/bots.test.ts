@@ -2,6 +2,7 @@ import { messagesOf } from "./frame/chat";
 import { expect } from "vitest";
 import { startDingTalkService } from "../tools/dingtalk-service";
 import { startFeishuService } from "../tools/feishu-service";
+import { addressesFile } from "../tools/testing/addresses-file";
 import { startWeChatService } from "../tools/wechat-service";
 import { reply } from "./frame/agent";
 import { openSettings } from "./frame/settings-dialog";
@@ -16,7 +17,7 @@ test("a person connects a bot, lets somebody in, and reads here what was done fo
   onTestFinished(() => dingtalk.close());
   onTestFinished(() => wechat.close());
   const { page, provider } = await startAgent({
-    environment: { RIZIRO_DINGTALK_ADDRESS: dingtalk.url, RIZIRO_WECHAT_ADDRESS: wechat.url },
+    environment: { RIZIRO_ADDRESSES: addressesFile({ messengers: { dingtalk: dingtalk.url, wechat: wechat.url } }) },
   });
   await openSettings(page, "远程连接");
   await page.getByRole("button", { name: "微信" }).click();
@@ -62,7 +63,9 @@ test("a person connects a bot, lets somebody in, and reads here what was done fo
 test("who scans a code has a bot, and sees its agent work in Feishu", async ({ startAgent, onTestFinished }) => {
   const feishu = await startFeishuService({ appId: "cli_app", appSecret: "unused-0123456789" });
   onTestFinished(() => feishu.close());
-  const { page, provider } = await startAgent({ environment: { RIZIRO_FEISHU_ADDRESS: feishu.url } });
+  const { page, provider } = await startAgent({
+    environment: { RIZIRO_ADDRESSES: addressesFile({ messengers: { feishu: feishu.url } }) },
+  });
   await openSettings(page, "远程连接");
   await page.getByRole("button", { name: "飞书" }).click();
   await page.getByRole("button", { name: "扫码创建飞书 Bot" }).click();

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { expect, onTestFinished } from "vitest";
 import { startSpeechService } from "../tools/speech-service";
+import { addressesFile } from "../tools/testing/addresses-file";
 import { removeFolder } from "../tools/testing/remove-folder";
 import { composerOf } from "./frame/chat";
 import { startDisplay } from "./frame/display";
@@ -27,7 +28,7 @@ test("words appear while they are spoken, and end up where the caret was", async
     environment: {
       DISPLAY: display,
       RIZIRO_BROWSER: browserWithMicrophone(folder),
-      RIZIRO_SPEECH_ADDRESS: service.url,
+      RIZIRO_ADDRESSES: addressesFile({ speech: service.url }),
     },
     settings: {
       voiceDictation: { enabled: true, appId: "app", resourceId: "resource", accessToken: "4-token" },

@@ -1,7 +1,5 @@
-import { mkdtempSync } from "node:fs";
-import { tmpdir } from "node:os";
-import path from "node:path";
 import { expect, onTestFinished } from "vitest";
+import { addressesFile } from "../tools/testing/addresses-file";
 import { startLoopbackServer } from "../tools/testing/loopback-server";
 import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
@@ -23,11 +21,8 @@ test("from its sources Riziro tells of a new release, and a word to the makers a
   onTestFinished(close);
   const addresses = { repository: { api: url, owner: "riziro", name: "riziro" }, service: url };
 
-  const home = mkdtempSync(path.join(tmpdir(), "riziro-home-"));
   const riziro = await startRiziro({
-    home,
-    files: { "addresses.json": JSON.stringify(addresses) },
-    environment: { RIZIRO_ADDRESSES: path.join(home, "addresses.json") },
+    environment: { RIZIRO_ADDRESSES: addressesFile(addresses) },
   });
   const page = await riziro.mainWindow();
   await openSettings(page, "关于");

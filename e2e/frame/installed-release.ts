@@ -8,6 +8,7 @@ import { publicKeyOf, writeFeed } from "../../tools/release/feed";
 import { startUpdateServer, type UpdateServer } from "../../tools/release/serve";
 import { stageInstallation, stageProgram } from "../../tools/release/stage";
 import { projectFolder } from "../../tools/setup/project.mjs";
+import { addressesFile } from "../../tools/testing/addresses-file";
 
 /** As a person has it who has unpacked a release, with an update server on this machine. */
 export interface InstalledRelease {
@@ -30,13 +31,11 @@ export async function installRelease(): Promise<InstalledRelease> {
   const staged = { notes: "", date: "2026-01-01", publicKey: publicKeyOf(key) };
   const installed = await stageInstallation(path.join(folder, "Riziro"), { ...staged, version: ownVersion });
   const server = await startUpdateServer(feed);
-  const addresses = path.join(folder, "addresses.json");
-  writeFileSync(addresses, JSON.stringify({ updateFeeds: { domestic: server.url } }));
 
   return {
     installation: openInstallation(path.join(folder, "Riziro")),
     server,
-    environment: { RIZIRO_ADDRESSES: addresses },
+    environment: { RIZIRO_ADDRESSES: addressesFile({ updateFeeds: { domestic: server.url } }) },
     async offer(version, { notes = "", isBroken = false } = {}) {
       const place = path.join(folder, version);
       const program = await stageProgram(place, version);

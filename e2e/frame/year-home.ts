@@ -4,6 +4,7 @@ import { startFeishuService } from "../../tools/feishu-service";
 import { startModelProvider } from "../../tools/model-provider";
 import { atHome, pair } from "../../tools/phone";
 import { scan } from "../../tools/phone/scan";
+import { addressesFile } from "../../tools/testing/addresses-file";
 import { removeFolder } from "../../tools/testing/remove-folder";
 import { startWeChatService } from "../../tools/wechat-service";
 import { CHAT_KEY, channelsFile } from "./chat";
@@ -55,9 +56,9 @@ export async function startYear(): Promise<YearHome> {
   const environment = {
     ...core.environment,
     PATH: `${picker.environment.PATH}${path.delimiter}${core.environment.PATH}`,
-    RIZIRO_FEISHU_ADDRESS: feishu.url,
-    RIZIRO_DINGTALK_ADDRESS: dingtalk.url,
-    RIZIRO_WECHAT_ADDRESS: wechat.url,
+    RIZIRO_ADDRESSES: addressesFile({
+      messengers: { feishu: feishu.url, dingtalk: dingtalk.url, wechat: wechat.url },
+    }),
     RIZIRO_REMOTE_HOST: "127.0.0.1",
   };
   const home = homeWithOpenConversations(conversations(), {

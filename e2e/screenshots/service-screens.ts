@@ -1,4 +1,4 @@
-import { mkdtempSync, writeFileSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import type { Page } from "playwright-core";
@@ -8,6 +8,7 @@ import { startDingTalkService } from "../../tools/dingtalk-service";
 import { startFeishuService } from "../../tools/feishu-service";
 import { startModelProvider } from "../../tools/model-provider";
 import { startSpeechService } from "../../tools/speech-service";
+import { addressesFile } from "../../tools/testing/addresses-file";
 import { provideKeychain } from "../../tools/testing/keychain";
 import { startLoopbackServer } from "../../tools/testing/loopback-server";
 import { removeFolder } from "../../tools/testing/remove-folder";
@@ -22,12 +23,9 @@ import type { Screen, Surroundings } from "./screen";
 
 const newFolder = () => mkdtempSync(path.join(tmpdir(), "riziro-screens-"));
 
-/** The services of the makers, as `shipped/addresses.json` would name them. */
-function addresses(content: object): Pick<Surroundings, "environment"> {
-  const file = path.join(newFolder(), "addresses.json");
-  writeFileSync(file, JSON.stringify(content));
-  return { environment: { RIZIRO_ADDRESSES: file } };
-}
+const addresses = (services: Parameters<typeof addressesFile>[0]) => ({
+  environment: { RIZIRO_ADDRESSES: addressesFile(services) },
+});
 
 async function teamAccount(): Promise<Surroundings> {
   const models = await startModelProvider({ key: CHAT_KEY });
@@ -64,11 +62,7 @@ async function bots(): Promise<Surroundings> {
     startFeishuService({ appId: "cli_app", appSecret: CHAT_KEY }),
   ]);
   return {
-    environment: {
-      RIZIRO_DINGTALK_ADDRESS: dingtalk.url,
-      RIZIRO_WECHAT_ADDRESS: wechat.url,
-      RIZIRO_FEISHU_ADDRESS: feishu.url,
-    },
+    ...addresses({ messengers: { dingtalk: dingtalk.url, wechat: wechat.url, feishu: feishu.url } }),
     end: () => Promise.all([dingtalk, wechat, feishu].map((service) => service.close())),
   };
 }
@@ -227,7 +221,10 @@ export const serviceScreens: Screen[] = [
       const folder = newFolder();
       const service = await startSpeechService({ token: CHAT_KEY, sentences: ["今天天气很好，我们去公园。"] });
       return {
-        environment: { RIZIRO_BROWSER: browserWithMicrophone(folder), RIZIRO_SPEECH_ADDRESS: service.url },
+        environment: {
+          RIZIRO_BROWSER: browserWithMicrophone(folder),
+          RIZIRO_ADDRESSES: addressesFile({ speech: service.url }),
+        },
         end: () => service.close().then(() => removeFolder(folder)),
       };
     },

@@ -4,7 +4,7 @@ import * as z from "zod";
 
 const address = z.string().default("");
 
-const addressesSchema = z.object({
+export const addressesSchema = z.object({
   /** The "commercial" one has its releases from the makers' service, the other from the public repository. */
   edition: z.enum(["oss", "commercial"]).default("oss"),
   updateFeeds: z
@@ -25,6 +25,12 @@ const addressesSchema = z.object({
   /** Through which phones reach a desktop from anywhere; begins with `wss:`. */
   relay: address,
   website: address,
+  /** Others than those of the platforms themselves. */
+  messengers: z
+    .object({ dingtalk: address, feishu: address, wechat: address })
+    .default({ dingtalk: "", feishu: "", wechat: "" }),
+  /** What turns speech into text, when it is another than the usual one. */
+  speech: address,
 });
 
 /** Where the makers can be reached. A build has them from `shipped/addresses.json`; an empty one is not asked. */

@@ -97,16 +97,6 @@ export function createPiAdapter({ productVersion }: PiAdapterPorts): PiAdapter {
   }
 
   return {
-    getCapabilities: () => ({
-      supportsTaskOutput: true,
-      supportsTaskStop: true,
-      supportsRewind: true,
-      supportsInterrupt: true,
-      supportsQueuedMessage: true,
-      supportsBackgroundWakeup: true,
-      supportsNativeMcp: false,
-      runtimeSupportsSubagents: true,
-    }),
     errorHelpers,
     query,
     abort: (sessionId) => void running.get(sessionId)?.stop(),

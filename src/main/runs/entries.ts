@@ -4,8 +4,8 @@ import type { AgentSendRequest } from "@riziro/shared/messages";
 import type { RunsPorts } from "./ports";
 import { applyHeadlessRequestProvenance, requestOfPerson, type RunRequest } from "./request/run-request";
 import { buildTaskContext } from "./request/task-context";
+import { TurnRefusal } from "./request/validate-request";
 import type { Asker, Turns } from "./turn";
-import { TurnRefusal } from "./turn/admission";
 
 export type HeadlessRunCallbacks = Pick<Asker, "source" | "limitMs" | "onError" | "onComplete">;
 

@@ -5,6 +5,7 @@ import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, st
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { startDingTalkService } from "../../../tools/dingtalk-service";
+import { addressesFile } from "../../../tools/testing/addresses-file";
 import { exported, imported, opened } from "./carry";
 import { MODEL, endsHeardBy, startAgentHost, until, type AgentHost } from "./test-agent-host";
 import { provideHome } from "./test-home";
@@ -94,7 +95,7 @@ test("what was set up, noted, drawn and planned is there, and what would run by 
 test("a bot arrives turned off, and goes on with its chats when it is turned on", async () => {
   const dingtalk = await startDingTalkService({ clientId: "ding-app", clientSecret: "ding-secret-0123" });
   onTestFinished(dingtalk.close);
-  vi.stubEnv("RIZIRO_DINGTALK_ADDRESS", dingtalk.url);
+  vi.stubEnv("RIZIRO_ADDRESSES", addressesFile({ messengers: { dingtalk: dingtalk.url } }));
   const old = await start();
   const choice = { agentChannelId: old.channelId, agentRuntime: "pi", turnSuggestionsEnabled: false } as const;
   await old.page.call("settings:update", choice);

@@ -5,6 +5,7 @@ import type { AgentRuntime } from "@riziro/shared/sessions";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { startDingTalkService, type DingTalkService } from "../../../tools/dingtalk-service";
 import type { Question, Script } from "../../../tools/model-provider";
+import { addressesFile } from "../../../tools/testing/addresses-file";
 import { until, type AgentHost } from "./test-agent-host";
 import { PICTURE, startBotHost } from "./test-bots";
 import { provideHome } from "./test-home";
@@ -18,7 +19,7 @@ let host: AgentHost;
 
 beforeEach(async () => {
   dingtalk = await startDingTalkService({ clientId: "ding-app", clientSecret });
-  vi.stubEnv("RIZIRO_DINGTALK_ADDRESS", dingtalk.url);
+  vi.stubEnv("RIZIRO_ADDRESSES", addressesFile({ messengers: { dingtalk: dingtalk.url } }));
 });
 afterEach(async () => {
   await host.end();

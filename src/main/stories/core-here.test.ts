@@ -9,6 +9,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { startAccountService } from "../../../tools/account-service";
 import { startCore } from "../../../tools/core";
 import { startModelProvider } from "../../../tools/model-provider";
+import { addressesFile } from "../../../tools/testing/addresses-file";
 import { trialGround } from "../../../tools/testing/trial-ground";
 import { createHost } from "../app";
 import { until } from "./test-agent-host";
@@ -72,9 +73,7 @@ test("the sign-in at the team account is the Core's while it has the data, and s
   const service = await startAccountService({ models: { url: models.url, key: "sk-team" } });
   onTestFinished(() => Promise.all([service.close(), models.close()]).then(() => {}));
   service.addMember("li@team.test", "secret-1");
-  const addresses = join(home, "addresses.json");
-  writeFileSync(addresses, JSON.stringify({ service: service.url }));
-  vi.stubEnv("RIZIRO_ADDRESSES", addresses);
+  vi.stubEnv("RIZIRO_ADDRESSES", addressesFile({ service: service.url }));
 
   const { core, page, endCore } = await startHere();
   const credentials = { email: "li@team.test", password: "secret-1" };

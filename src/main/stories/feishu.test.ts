@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { BOT_OPEN_ID, startFeishuService, type FeishuService } from "../../../tools/feishu-service";
+import { addressesFile } from "../../../tools/testing/addresses-file";
 import { until, type AgentHost } from "./test-agent-host";
 import { PICTURE, startBotHost } from "./test-bots";
 import { provideHome } from "./test-home";
@@ -17,7 +18,7 @@ let host: AgentHost;
 
 beforeEach(async () => {
   feishu = await startFeishuService({ appId: "cli_app", appSecret });
-  vi.stubEnv("RIZIRO_FEISHU_ADDRESS", feishu.url);
+  vi.stubEnv("RIZIRO_ADDRESSES", addressesFile({ messengers: { feishu: feishu.url } }));
 });
 afterEach(async () => {
   await host.end();

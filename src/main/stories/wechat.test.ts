@@ -3,6 +3,7 @@ import { readFileSync } from "node:fs";
 import type { WeChatBridgeState } from "@riziro/shared/messages";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { addressesFile } from "../../../tools/testing/addresses-file";
 import { startWeChatService, type WeChatService } from "../../../tools/wechat-service";
 import { until, type AgentHost } from "./test-agent-host";
 import { PICTURE, startBotHost } from "./test-bots";
@@ -16,7 +17,7 @@ let host: AgentHost;
 
 beforeEach(async () => {
   wechat = await startWeChatService();
-  vi.stubEnv("RIZIRO_WECHAT_ADDRESS", wechat.url);
+  vi.stubEnv("RIZIRO_ADDRESSES", addressesFile({ messengers: { wechat: wechat.url } }));
 });
 afterEach(async () => {
   await host.end();

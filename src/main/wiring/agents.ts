@@ -76,6 +76,13 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
   runs.addCompanion(offeredSkills.companion);
   runs.addCompanion(contextUsage.companion);
   core.onDataReturned(runs.readLedgerAgain);
+  // Whoever archives a session does not stop it.
+  areas.workOnData.push(() =>
+    sessions.listSessions(true).flatMap(({ id, title }) => {
+      if (runs.isRunning(id)) return `「${title}」`;
+      return runs.keepsProcesses(id) ? `「${title}」的后台任务` : [];
+    }),
+  );
   sessions.connectRuns(runs);
 
   runs.registerHandlers(desktop.messages);

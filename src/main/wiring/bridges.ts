@@ -12,7 +12,7 @@ interface BridgesNeeds {
 
 /** Chats of messaging platforms, in which people speak with their agents. */
 export function wireBridges(areas: Areas, { capabilitiesOf, automations, shared }: BridgesNeeds): void {
-  const { layout, secrets, carried, desktop, settings, startup, quit, services, sessions, runs } = areas;
+  const { addresses, layout, secrets, carried, desktop, settings, startup, quit, services, sessions, runs } = areas;
   const bridges = createBridges({
     ...{ layout, secrets, capabilitiesOf },
     ...shared,
@@ -30,9 +30,9 @@ export function wireBridges(areas: Areas, { capabilitiesOf, automations, shared 
       }),
     saveSessionFiles: sessions.saveSessionFiles,
     addresses: {
-      dingtalk: process.env.RIZIRO_DINGTALK_ADDRESS || DINGTALK_ADDRESS,
-      feishu: process.env.RIZIRO_FEISHU_ADDRESS || FEISHU_ADDRESS,
-      wechat: process.env.RIZIRO_WECHAT_ADDRESS || WECHAT_ADDRESS,
+      dingtalk: addresses.messengers.dingtalk || DINGTALK_ADDRESS,
+      feishu: addresses.messengers.feishu || FEISHU_ADDRESS,
+      wechat: addresses.messengers.wechat || WECHAT_ADDRESS,
     },
   });
   areas.standby.push(bridges.listening);

@@ -1,12 +1,12 @@
 import { createDictation, SPEECH_ADDRESS } from "../dictation";
 import type { Areas } from "./areas";
 
-export function wireDictation({ desktop, settings, startup, quit, shell, services }: Areas) {
+export function wireDictation({ addresses, desktop, settings, startup, quit, shell, services }: Areas) {
   const dictation = createDictation({
     desktop,
     settings,
     http: services.channels.http,
-    address: process.env.RIZIRO_SPEECH_ADDRESS || SPEECH_ADDRESS,
+    address: addresses.speech || SPEECH_ADDRESS,
     focusedWindow: shell.focusedWindow,
     mainWindow: () => shell.appWindows.primary()?.window,
   });

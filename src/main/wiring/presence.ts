@@ -14,7 +14,7 @@ const TRAY_DELAY_MS = 500;
 
 /** How Riziro is there while people work in other programs: launcher, tray, keys and the quick task. */
 export function wirePresence(areas: Areas, { dictation, shared }: { dictation: Dictation; shared: SharedWork }): void {
-  const { desktop, settings, isPackaged, startup, quit, shell, sessions, runs } = areas;
+  const { desktop, settings, isPackaged, startup, quit, shell, sessions } = areas;
   const { presence, application, messages } = desktop;
 
   const { showMainWindow } = shell;
@@ -88,15 +88,7 @@ export function wirePresence(areas: Areas, { dictation, shared }: { dictation: D
     const open = (window: DesktopWindow) => shell.openSession(window, { sessionId, title });
     void shell.tellPerson({ ...noticeOfRequest(event.request, title || undefined), open });
   });
-  /** Whoever archives a session does not stop it. */
-  const titlesOf = (isMeant: (id: string) => boolean) =>
-    sessions.listSessions(true).flatMap(({ id, title }) => (isMeant(id) ? [title] : []));
-  const agentsAtWork = () => titlesOf(runs.isRunning);
   shell.lastWindow.asks((window) => mayEnd("last-window", window));
-  areas.workOnData.push(
-    () => agentsAtWork().map((title) => `「${title}」`),
-    () => titlesOf((id) => !runs.isRunning(id) && runs.keepsProcesses(id)).map((title) => `「${title}」的后台任务`),
-  );
   shared.accompany({
     name: "托盘",
     join() {

@@ -1,5 +1,4 @@
 import type { SDKErrorAction, SDKMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
-import type { RuntimeCapabilities } from "@riziro/shared/messages";
 import type { AgentQueryRequest } from "./query";
 
 /** A failure in words for the person, with what they can do about it. */
@@ -10,7 +9,6 @@ export interface TypedAgentError {
   details?: string[];
   actions: SDKErrorAction[];
   canRetry: boolean;
-  retryDelayMs?: number;
   originalError?: string;
 }
 
@@ -23,7 +21,6 @@ export interface RuntimeErrorHelpers {
 }
 
 export interface AgentRuntimeAdapter {
-  getCapabilities(): Omit<RuntimeCapabilities, "runtime" | "available">;
   readonly errorHelpers: RuntimeErrorHelpers;
   /**
    * One turn. While an assistant message grows it comes again and again, `_partial` and under the uuid that its final

@@ -10,7 +10,7 @@ export type { AgentErrorCode } from "./error-code";
 export { extractErrorDetails } from "./error-details";
 export * from "./failure-texts";
 export { hasFailedForNow, restBeforeAttempt } from "./later-attempt";
-export { isRetryableProviderError } from "./retry-rule";
+export { firstRetryMs, isRetryableProviderError } from "./retry-rule";
 export { describeFailure } from "./typed-error";
 
 export const errorHelpers: RuntimeErrorHelpers = {

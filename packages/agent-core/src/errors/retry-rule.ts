@@ -15,6 +15,9 @@ const LASTING: readonly AgentErrorCode[] = [
 const PASSING =
   /context_management|overloaded|too many requests|rate.?limit|temporarily unavailable|service unavailable|request could not be completed/i;
 
+/** How long to wait before the first repetition. `RIZIRO_RETRY_BASE_MS` is for tests, which need not wait. */
+export const firstRetryMs = (usual: number): number => Number(process.env["RIZIRO_RETRY_BASE_MS"]) || usual;
+
 /** Whether the same request may succeed a moment later. `raw` is the failure as it came, without advice of ours. */
 export function isRetryableProviderError(raw: string): boolean {
   const status = extractHttpStatus(raw);

@@ -58,7 +58,6 @@ function typedError(code: AgentErrorCode, message: string, raw: string | undefin
     message: isSignature ? THINKING_SIGNATURE_ERROR.message : message,
     actions: [wayOut, ...(canRetry ? [RETRY] : []), ...(code === "prompt_too_long" ? [COMPACT] : [])],
     canRetry,
-    ...(canRetry && { retryDelayMs: 1_000 }),
     ...(raw !== undefined && { originalError: raw }),
   };
 }

@@ -1,6 +1,7 @@
 import path from "node:path";
 import type { AgentSession, ResourceLoader, SessionManager } from "@earendil-works/pi-coding-agent";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
+import { firstRetryMs } from "@riziro/agent-core/errors";
 import type { PiLibrary } from "../library/load";
 import type { Connection } from "../model/connection";
 import type { DescribedModel } from "../model/describe-model";
@@ -57,7 +58,7 @@ export async function openSession(
       compaction: { reserveTokens, keepRecentTokens: Math.min(20_000, reserveTokens) },
       retry: {
         maxRetries: RETRIES,
-        baseDelayMs: Number(process.env["RIZIRO_RETRY_BASE_MS"]) || 2_000,
+        baseDelayMs: firstRetryMs(2_000),
         // Those of the makers' clients would multiply with these, and nobody would be told of them.
         provider: { maxRetries: 0 },
       },

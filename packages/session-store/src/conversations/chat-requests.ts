@@ -6,7 +6,7 @@ import type { ConversationStorePorts } from "./ports";
 import type { ConversationTrees } from "./shown-branch";
 import type { StoredTree } from "./stored-tree";
 
-/** A question that is asked once, however often it arrives. */
+/** A question that is asked once, however often it arrives. Only a Core takes such: a desktop hears at once what came of it. */
 export interface ChatRequestRecord {
   userMessage: ConversationMessage;
   beforeActivePath: string[];

@@ -92,7 +92,6 @@ test("an edited question begins a branch; switching, reading and the tree follow
 
   store.setActivePath(id, ids.slice(0, 3));
   expect(texts(await open().getConversationBranchFull(id))).toBe("a b c");
-  expect([store.isOnActiveBranch(id, ids[2]!), store.isOnActiveBranch(id, fork.id)]).toEqual([true, false]);
   expect(() => store.setActivePath(id, [ids[0]!, ids[2]!])).toThrow("activePath 链不连续");
   expect(() => store.forkBranchAt(id, "gone", { role: "user", content: "", attachments: [] })).toThrow(
     "找不到 anchor 消息: gone",
@@ -190,7 +189,6 @@ test("a line of another writer is read too, and its long text comes from its blo
   store.setActivePath(id, ["外来"]);
   expect(texts(store.getConversationBranch(id))).toBe("很长");
   expect(texts(await store.getConversationBranchFull(id))).toBe(text);
-  expect(texts(await store.getConversationMessagesFull(id))).toBe(text);
   expect(await store.searchConversationMessages("长很长很长")).toHaveLength(1);
 
   rmSync(join(root, "blobs"), { recursive: true });

@@ -22,12 +22,9 @@ export interface ConversationReading {
   getConversationBranch(id: string): ConversationMessage[];
   /** The same for a model, with whole texts. Refuses a branch that is not exactly what the user chose. */
   getConversationBranchFull(id: string): Promise<ConversationMessage[]>;
-  isOnActiveBranch(id: string, messageId: string): boolean;
   getBranchTree(id: string): BranchTreeSnapshot;
   /** The messages of all branches, in the order in which they were written. */
   getConversationMessages(id: string): ConversationMessage[];
-  /** The same with whole texts. */
-  getConversationMessagesFull(id: string): Promise<ConversationMessage[]>;
   getMessageContent(id: string, messageId: string): string;
 }
 
@@ -101,8 +98,6 @@ export function createConversationReading(
       return ports.withConversationWrite ? ports.withConversationWrite(id, read) : read();
     },
 
-    isOnActiveBranch: (id, messageId) => trees.shownBranch(id).places.some((place) => place.id === messageId),
-
     getBranchTree(id) {
       const { messages } = trees.treeOf(id);
       files.log(id).readPreviews();
@@ -113,7 +108,6 @@ export function createConversationReading(
     },
 
     getConversationMessages: (id) => trees.textsOf(id, [...trees.treeOf(id).messages.values()]),
-    getConversationMessagesFull: async (id) => wholeTextsOf(id, [...trees.treeOf(id).messages.values()]),
 
     getMessageContent(id, messageId) {
       const place = trees.treeOf(id).messages.get(messageId);

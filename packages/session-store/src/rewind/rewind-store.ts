@@ -23,7 +23,6 @@ export interface RewindStore {
   listManifests(idPrefix?: string): Promise<RewindRecoveryManifest[]>;
 
   writeJournal(journal: RewindOperationJournal): Promise<void>;
-  readJournal(operationId: string): Promise<RewindOperationJournal | undefined>;
   listJournals(): Promise<RewindOperationJournal[]>;
   removeJournal(operationId: string): Promise<void>;
 
@@ -89,7 +88,6 @@ export function createRewindStore({ rewindDir }: Pick<SessionStorePaths, "rewind
     readManifest: manifests.read,
     listManifests: manifests.list,
     writeJournal: (journal) => journals.write(journal.operationId, journal),
-    readJournal: journals.read,
     listJournals: () => journals.list(),
     removeJournal: journals.remove,
 

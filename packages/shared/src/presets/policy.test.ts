@@ -52,13 +52,12 @@ test.each<
   expect(policyOf({ permissionMode }, { userPermissionMode, permissionMode: imposed }).permissionMode).toBe(result);
 });
 
-test("an engine without delegation switches the group off, with its section of the prompt", () => {
-  const able = policyOf({ allowSubagents: true }, { runtimeSupportsSubagents: true });
-  expect(able).toMatchObject({ disabledToolGroups: [], suppressPromptSections: [], sessionCanUseSubagents: true });
-  const unable = policyOf({ allowSubagents: true }, { runtimeSupportsSubagents: false });
-  expect(unable).toMatchObject({ disabledToolGroups: ["collaboration"], suppressPromptSections: ["subagents"] });
-  expect(unable).toMatchObject({ allowSubagents: false, sessionCanUseSubagents: false });
-  expect(policyOf({}).sessionCanUseSubagents).toBe(false);
+test("a preset without sub-agents switches the group off, with its section of the prompt", () => {
+  expect(policyOf({ allowSubagents: true })).toMatchObject({ disabledToolGroups: [], suppressPromptSections: [] });
+  expect(policyOf({ allowSubagents: false })).toMatchObject({
+    ...{ allowSubagents: false, disabledToolGroups: ["collaboration"] },
+    suppressPromptSections: ["subagents"],
+  });
 });
 
 test("the policy takes away the product's tools by their short names, and never the user's own of the same name", () => {

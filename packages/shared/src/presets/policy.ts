@@ -19,15 +19,12 @@ export interface AgentPresetPolicy {
   readonly allowedMcpServerNames?: readonly string[];
   readonly loadedMcpServerNames?: readonly string[];
   readonly allowSubagents: boolean;
-  readonly runtimeSupportsSubagents: boolean;
-  readonly sessionCanUseSubagents: boolean;
   readonly permissionMode: PermissionMode;
   readonly effort?: EffortLevel;
   readonly pptCapabilityActive: boolean;
 }
 
 export interface PresetPolicyOptions {
-  runtimeSupportsSubagents?: boolean;
   /** What the user set on the session; it replaces the preset's own mode. */
   userPermissionMode?: PermissionMode;
   /** Imposed by the caller. It can only make the run stricter. */
@@ -41,11 +38,9 @@ export function buildAgentPresetPolicy(
   reference: PresetReference,
   options: PresetPolicyOptions = {},
 ): AgentPresetPolicy {
-  const cannotDelegate = preset.allowSubagents === false || options.runtimeSupportsSubagents === false;
-  const disabledToolGroups = union(preset.disabledToolGroups, cannotDelegate ? ["collaboration"] : []);
+  const disabledToolGroups = union(preset.disabledToolGroups, preset.allowSubagents === false ? ["collaboration"] : []);
   const sectionsOfGroups = disabledToolGroups.flatMap((id) => AGENT_PRESET_GROUP_PROMPT_SECTIONS.get(id) ?? []);
   const allowSubagents = !disabledToolGroups.includes("collaboration");
-  const runtimeSupportsSubagents = options.runtimeSupportsSubagents === true;
   const chosenMode = options.userPermissionMode ?? preset.permissionMode;
   return Object.freeze(
     withoutAbsent({
@@ -59,8 +54,6 @@ export function buildAgentPresetPolicy(
       allowedMcpServerNames: frozen(preset.mcpServerNames),
       loadedMcpServerNames: frozen(options.loadedMcpServerNames),
       allowSubagents,
-      runtimeSupportsSubagents,
-      sessionCanUseSubagents: allowSubagents && runtimeSupportsSubagents,
       permissionMode: stricterPermissionMode(chosenMode, options.permissionMode) ?? DEFAULT_PERMISSION_MODE,
       effort: preset.effort || undefined,
       pptCapabilityActive: options.pptCapabilityActive === true && !disabledToolGroups.includes("ppt-materials"),

@@ -22,20 +22,10 @@ export interface Replay extends ReplaySummary {
 /** What a phone that comes back can be sent at once. Whoever has missed more reads the sessions anew. */
 export const MOST_REPLAYED_CHARACTERS = 8e6;
 
-interface RingLimits {
-  maxEvents?: number;
-  maxAgeMs?: number;
-  /** A growing answer is sent whole again and again. */
-  maxCharacters?: number;
-}
+export const MOST_EVENTS = 2000;
+export const LONGEST_AGE_MS = 600_000;
 
-export function createEventRing({
-  maxEvents = 2000,
-  maxAgeMs = 600_000,
-  maxCharacters = MOST_REPLAYED_CHARACTERS,
-}: RingLimits = {}) {
-  if (!Number.isInteger(maxEvents) || maxEvents < 1) throw new Error("maxEvents 必须是正整数");
-  if (!Number.isFinite(maxAgeMs) || maxAgeMs < 0) throw new Error("maxAgeMs 必须是非负数");
+export function createEventRing() {
   let records: EventRecord[] = [];
   let characters = 0;
   let lastId = 0;
@@ -43,7 +33,10 @@ export function createEventRing({
   function prune(now: number): void {
     let dropped = 0;
     const isTooMuch = ({ createdAt }: EventRecord) =>
-      createdAt < now - maxAgeMs || records.length - dropped > maxEvents || characters > maxCharacters;
+      createdAt < now - LONGEST_AGE_MS ||
+      records.length - dropped > MOST_EVENTS ||
+      // A growing answer is sent whole again and again.
+      characters > MOST_REPLAYED_CHARACTERS;
     while (dropped < records.length && isTooMuch(records[dropped]!)) characters -= records[dropped++]!.frame.length;
     if (dropped > 0) records = records.slice(dropped);
   }

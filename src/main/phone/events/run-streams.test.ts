@@ -1,30 +1,30 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { EventRole } from "./ring";
-import { createRunStreams } from "./run-streams";
+import { createRunStreams, MOST_RECORDS, MOST_SESSIONS } from "./run-streams";
 
 test("a run's events are kept until a minute after its end, those that ended first go first", () => {
-  let now = 0;
+  vi.useFakeTimers({ now: 0 });
+  onTestFinished(() => void vi.useRealTimers());
   let lastId = 0;
-  const streams = createRunStreams({ maxSessions: 2, maxRecordsPerSession: 3, now: () => now });
+  const streams = createRunStreams();
   const tell = (sessionId: string, role: EventRole) =>
-    streams.observe({ sessionId, role, eventId: ++lastId, frame: "", createdAt: now });
+    streams.observe({ sessionId, role, eventId: ++lastId, frame: "", createdAt: 0 });
   const all = () => streams.replayFor("phone", [], 0);
 
-  expect([tell("a", "part"), tell("a", "terminal"), tell("a", "terminal"), tell("a", "beside")]).toEqual([
-    ...[true, true, false, false],
-  ]);
+  for (const role of ["part", "terminal", "terminal", "beside"] as const) tell("a", role);
   expect(all().sessions).toEqual([
     { sessionId: "a", active: false, hasTerminalEvent: true, latestEventId: 2, eventCount: 2 },
   ]);
-  tell("b", "part");
-  tell("c", "part");
-  expect(all().sessions.map(({ sessionId }) => sessionId)).toEqual(["b", "c"]);
+  for (let id = 0; id < MOST_SESSIONS; id++) tell(`${id}`, "part");
+  expect(all().sessions.map(({ sessionId }) => sessionId)).toEqual(
+    Array.from({ length: MOST_SESSIONS }, (_, id) => `${id}`),
+  );
 
-  streams.bindClient("phone", "c");
+  streams.bindClient("phone", "1");
   expect(all().records.map(({ eventId }) => eventId)).toEqual([6]);
-  for (let times = 0; times < 3; times++) tell("c", "part");
+  for (let times = 0; times < MOST_RECORDS; times++) tell("1", "part");
   expect(all()).toMatchObject({ requiresSnapshot: true, records: [] });
-  tell("c", "completion");
-  now = 60_001;
+  tell("1", "completion");
+  vi.setSystemTime(60_001);
   expect(all().sessions).toEqual([]);
 });

@@ -14,13 +14,10 @@ interface RunStream {
   completedAt?: number | undefined;
 }
 
-interface StreamLimits {
-  completedTtlMs?: number;
-  maxSessions?: number;
-  maxRecordsPerSession?: number;
-  maxCharactersPerSession?: number;
-  now?(): number;
-}
+const ENDED_KEPT_MS = 60_000;
+export const MOST_SESSIONS = 64;
+export const MOST_RECORDS = 2000;
+const MOST_CHARACTERS = 4e6;
 
 export interface StreamReplay extends EventSpan {
   sessions: StreamSnapshot[];
@@ -28,27 +25,21 @@ export interface StreamReplay extends EventSpan {
   requiresSnapshot: boolean;
 }
 
-export function createRunStreams({
-  completedTtlMs = 60_000,
-  maxSessions = 64,
-  maxRecordsPerSession = 2000,
-  maxCharactersPerSession = 4e6,
-  now = Date.now,
-}: StreamLimits = {}) {
+export function createRunStreams() {
   const streams = new Map<string, RunStream>();
   /** By phone, the sessions that it has named. */
   const bindings = new Map<string, Set<string>>();
 
   function prune(): void {
-    const oldest = now() - completedTtlMs;
+    const oldest = Date.now() - ENDED_KEPT_MS;
     for (const [id, { completedAt = Infinity }] of streams) if (completedAt < oldest) streams.delete(id);
   }
   function keepWithinCap(): void {
-    if (streams.size <= maxSessions) return;
+    if (streams.size <= MOST_SESSIONS) return;
     const byEnd = [...streams.values()].sort(
       (a, b) => (a.completedAt ?? Infinity) - (b.completedAt ?? Infinity) || a.since - b.since,
     );
-    for (const { sessionId } of byEnd.slice(0, streams.size - maxSessions)) streams.delete(sessionId);
+    for (const { sessionId } of byEnd.slice(0, streams.size - MOST_SESSIONS)) streams.delete(sessionId);
   }
 
   function chosen(client: string, sessionIds: readonly string[]): RunStream[] {
@@ -60,27 +51,26 @@ export function createRunStreams({
   }
 
   return {
-    /** False when it belongs to no run, or says again that one has ended. */
-    observe(record: EventRecord): boolean {
+    observe(record: EventRecord): void {
       const { role, sessionId, eventId, frame } = record;
-      if (role === "beside") return false;
+      if (role === "beside") return;
       prune();
       const stream = streams.get(sessionId) ?? {
         ...{ sessionId, records: [], characters: 0, since: eventId },
         ...{ hasTerminalEvent: false, truncated: false },
       };
-      if (role === "terminal" && stream.hasTerminalEvent) return false;
+      // It is said again that the run has ended.
+      if (role === "terminal" && stream.hasTerminalEvent) return;
       stream.hasTerminalEvent = role === "terminal";
-      stream.completedAt = role === "part" ? undefined : (stream.completedAt ?? now());
+      stream.completedAt = role === "part" ? undefined : (stream.completedAt ?? Date.now());
       stream.records.push(record);
       stream.characters += frame.length;
-      while (stream.records.length > maxRecordsPerSession || stream.characters > maxCharactersPerSession) {
+      while (stream.records.length > MOST_RECORDS || stream.characters > MOST_CHARACTERS) {
         stream.characters -= stream.records.shift()!.frame.length;
         stream.truncated = true;
       }
       streams.set(sessionId, stream);
       keepWithinCap();
-      return true;
     },
     bindClient(client: string, sessionId: string): void {
       bindings.set(client, (bindings.get(client) ?? new Set()).add(sessionId));

@@ -3,7 +3,7 @@ import type { RunChannel } from "../ports";
 import { readSendRequest } from "./page-requests";
 import { applyHeadlessRequestProvenance, promptTextFor, requestOfPerson, type RunRequest } from "./run-request";
 import { buildTaskContext, describeTaskTrigger, withTaskOrigin } from "./task-context";
-import { validateAgentRequest } from "./validate-request";
+import { refusalOf } from "./validate-request";
 
 const plain = { sessionId: "s", userMessage: "你好", uuid: "m" };
 
@@ -94,6 +94,5 @@ test.each<[Partial<RunRequest>, Partial<RunChannel>, string | undefined]>([
   [{ modelId: "off" }, {}, "AGENT_MODEL_DISABLED"],
 ])("request %j on channel %j: %s", (fields, changes, code) => {
   const request = { ...plain, workspaceId: "w", modelId: "on", ...fields };
-  const check = validateAgentRequest(request, session, true, { ...channel, ...changes });
-  expect(check.ok ? undefined : check.code).toBe(code);
+  expect(refusalOf(request, session, true, { ...channel, ...changes })?.code).toBe(code);
 });

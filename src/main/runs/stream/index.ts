@@ -5,10 +5,11 @@ import type { RunsPorts, RunWindows } from "../ports";
 import { changesActivity } from "./activity-event";
 import { createBacklogs } from "./backlog";
 import { createStreamBindingLog } from "./binding-log";
-import { createEventBus, type EventBus } from "./event-bus";
 import { createWindowBindings } from "./window-bindings";
 
-export interface RunStream extends EventBus {
+export interface RunStream {
+  /** All that runs have to tell goes through here, at once and in the order in which it is told. */
+  emit(sessionId: string, payload: AgentStreamPayload): void;
   emitEvent(sessionId: string, event: RiziroEvent): void;
   /** A turn begins, for the window that asked for it or else for the one that fits best. */
   open(sessionId: string, window?: DesktopWindow): { close(): void };
@@ -27,30 +28,20 @@ export interface RunStreamPorts {
 }
 
 export function createRunStream({ windows, bindingLogPath, isActive, contextUsage }: RunStreamPorts): RunStream {
-  const bus = createEventBus();
   const bindings = createWindowBindings(windows, createStreamBindingLog(bindingLogPath));
   const backlogs = createBacklogs((sessionId) => bindings.windowOf(sessionId) !== undefined);
   const followers = new Set<Parameters<RunStream["follow"]>[0]>();
 
-  bus.use((sessionId, payload, next) => {
+  function emit(sessionId: string, payload: AgentStreamPayload): void {
     contextUsage.observe(sessionId, payload);
     backlogs.append(sessionId, payload);
-    next();
-  });
-  bus.use((sessionId, payload, next) => {
     // A replay would bring back a turn that has been taken back.
     if (payload.kind === "riziro_event" && payload.event.type === "history_rewritten") backlogs.forget(sessionId);
-    next();
-  });
-  bus.use((sessionId, payload, next) => {
     const window = bindings.windowOf(sessionId);
     if (window) deliver(window, sessionId, payload);
     // It has not run since the start, and yet there is news of it: a picture ordered again, a turn taken back.
     else if (payload.kind === "riziro_event") windows.sendToAll("agent:stream:event", { sessionId, payload });
     if (changesActivity(payload)) windows.sendToAll("agent:session-activity-invalidated", { sessionId });
-    next();
-  });
-  bus.use((sessionId, payload) => {
     for (const follower of followers) {
       try {
         follower(sessionId, payload);
@@ -58,11 +49,11 @@ export function createRunStream({ windows, bindingLogPath, isActive, contextUsag
         console.error(`[EventBus] 监听者异常: sessionId=${sessionId}, payload.kind=${payload.kind}`, error);
       }
     }
-  });
+  }
 
   return {
-    ...bus,
-    emitEvent: (sessionId, event) => bus.emit(sessionId, { kind: "riziro_event", event }),
+    emit,
+    emitEvent: (sessionId, event) => emit(sessionId, { kind: "riziro_event", event }),
     open(sessionId, window) {
       if (window) bindings.bind(sessionId, window);
       else bindings.bindAny(sessionId);

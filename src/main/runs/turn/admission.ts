@@ -7,23 +7,7 @@ import type { SessionFolders, StoredAgentSession } from "../../sessions";
 import type { ModelChoice, RunChannel, RunsPorts } from "../ports";
 import { writtenMessageOf, type RunRequest } from "../request/run-request";
 import { buildTaskContext, type TaskContext } from "../request/task-context";
-import { validateAgentRequest } from "../request/validate-request";
-
-export class TurnRefusal extends Error {
-  constructor(
-    readonly code: string,
-    readonly reason: string,
-  ) {
-    super(`${code}: ${reason}`);
-  }
-}
-
-class AgentSessionWorkspaceMissingError extends TurnRefusal {
-  constructor(workspaceId: string) {
-    const advice = `会话所属工作区已不存在（workspaceId=${workspaceId}），已拒绝执行；请重新选择项目或新建会话`;
-    super("AGENT_WORKSPACE_NOT_FOUND", advice);
-  }
-}
+import { refusalOf, TurnRefusal } from "../request/validate-request";
 
 export interface RunContext {
   request: RunRequest & { uuid: string; modelId: string; startedAt: number };
@@ -39,7 +23,7 @@ export interface RunContext {
 }
 
 /** What the request leaves open is taken from the session. */
-export function resolveRunContext({ sessions, channels, presets, adapters }: RunsPorts, given: RunRequest): RunContext {
+export function resolveRunContext({ sessions, channels, presets }: RunsPorts, given: RunRequest): RunContext {
   if (sessions.isBeingDeleted(given.sessionId)) {
     throw new TurnRefusal("AGENT_SESSION_DELETING", "会话正在删除，无法发送消息");
   }
@@ -56,12 +40,8 @@ export function resolveRunContext({ sessions, channels, presets, adapters }: Run
     startedAt: given.startedAt ?? Date.now(),
   };
   const workspaceExists = !found?.workspaceId || sessions.getWorkspace(found.workspaceId) !== undefined;
-  const check = validateAgentRequest(request, found, workspaceExists, channel);
-  if (!check.ok) {
-    throw check.code === "AGENT_WORKSPACE_NOT_FOUND"
-      ? new AgentSessionWorkspaceMissingError(request.workspaceId!)
-      : new TurnRefusal(check.code, check.message);
-  }
+  const refusal = refusalOf(request, found, workspaceExists, channel);
+  if (refusal) throw refusal;
 
   const session = found!;
   const runtime = normalizeAgentRuntime(session.agentRuntime);
@@ -70,7 +50,6 @@ export function resolveRunContext({ sessions, channels, presets, adapters }: Run
   const policy = presets.policyOf(session, {
     pptCapabilityActive: decidePptCapability({ userMessage, active, hasActiveDeckProject: active }).active,
     permissionModeOverride: request.permissionModeOverride,
-    runtimeSupportsSubagents: adapters[runtime].getCapabilities().runtimeSupportsSubagents,
   });
   const folders = sessions.prepareFolders(session.id);
   const chosen = { channelId: channel!.id, modelId: request.modelId };
@@ -83,7 +62,5 @@ export function withRoutedModel({ channels, routeModel }: RunsPorts, resolved: R
   const { channelId, modelId } = routeModel(session.id, chosen, runtime);
   const channel = channelId === chosen.channelId ? resolved.channel : channels.findChannel(channelId);
   const routed = { ...request, channelId, modelId };
-  return channel && validateAgentRequest(routed, session, true, channel).ok
-    ? { ...resolved, channel, request: routed }
-    : resolved;
+  return channel && !refusalOf(routed, session, true, channel) ? { ...resolved, channel, request: routed } : resolved;
 }

@@ -1,7 +1,7 @@
 /** Asks the runtime until the turn has an outcome: once, unless its session is lost or a passing failure came first. */
 import { setTimeout as pause } from "node:timers/promises";
 import type { AgentRuntimeAdapter } from "@riziro/agent-core/contract";
-import { isRetryableProviderError } from "@riziro/agent-core/errors";
+import { firstRetryMs, isRetryableProviderError } from "@riziro/agent-core/errors";
 import { messageOf } from "@riziro/shared";
 import type { SDKAssistantMessage, SDKMessage, SDKResultMessage } from "@riziro/shared/agent-messages";
 import type { RetryAttempt, RetryStatus } from "@riziro/shared/messages";
@@ -44,14 +44,13 @@ interface Failure {
 
 type Remedy = "replay-history" | "ask-for-words" | "wait";
 
+/** Failures are kept in several places, and told to the person. */
+const LONGEST_FAILURE = 4_000;
 /**
  * The runtimes repeat a failed request themselves, where they can go on in place. A whole attempt is repeated only for
  * a passing failure that they left alone.
  */
-/** Failures are kept in several places, and told to the person. */
-const LONGEST_FAILURE = 4_000;
 const MAX_WAITS = 3;
-const firstWaitMs = () => Number(process.env["RIZIRO_RETRY_BASE_MS"]) || 1_000;
 
 /** In the place of a prompt that the runtime's session holds: a task that is read twice may be done twice. */
 const GO_ON = "（系统提示：上一次请求因模型服务暂时不可用而没有得到回复。请直接处理用户的上一条消息。）";
@@ -96,7 +95,7 @@ export async function runAttempts(ports: AttemptPorts): Promise<AttemptEnd> {
         break;
       case "wait": {
         attempt.isPromptHeld ||= attempt.memory === "kept" && end.isReply;
-        const delayMs = firstWaitMs() * 2 ** waits++;
+        const delayMs = firstRetryMs(1_000) * 2 ** waits++;
         const count = { attempt: waits, maxAttempts: MAX_WAITS, delaySeconds: delayMs / 1000 };
         const reason = adapter.errorHelpers.friendlyErrorMessage(end.text);
         tellRetry({ status: "starting", ...count, reason });

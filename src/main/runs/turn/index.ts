@@ -5,8 +5,9 @@ import type { RunCompletion } from "@riziro/shared/messages";
 import { logUnhandledError } from "../diagnostics";
 import { unlessBroken } from "../ledger/run-entry";
 import type { RunRequest } from "../request/run-request";
+import { TurnRefusal } from "../request/validate-request";
 import type { SessionLocks } from "../session-locks";
-import { resolveRunContext, TurnRefusal, withRoutedModel, type RunContext } from "./admission";
+import { resolveRunContext, withRoutedModel, type RunContext } from "./admission";
 import { summarizeRunOutcome, type StopReason } from "./outcome";
 import { createTurn, type Turn, type TurnServices } from "./turn";
 

@@ -110,7 +110,7 @@ export function createQueuedInput({ adapter, transcript, entry, goesOn }: Queued
         const prompts = await opened.promise;
         if (!prompts || isClosed()) throw new Error(NOT_RUNNING);
         if (await handOver(input, prompts)) return;
-        // With these words the page keeps the message, and sends it as a turn of its own.
+        // The page sends it as a turn of its own then, unless the session is busy again.
         if (isClosed() || !goesOn()) throw new Error(HAS_ENDED);
       }
       if (await hold(input)) return;

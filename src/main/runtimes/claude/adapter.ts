@@ -15,16 +15,6 @@ export function createClaudeAdapter(ports: ClaudePorts): ClaudeAdapter {
 
   return {
     errorHelpers,
-    getCapabilities: () => ({
-      supportsTaskOutput: true,
-      supportsTaskStop: true,
-      supportsRewind: true,
-      supportsInterrupt: true,
-      supportsQueuedMessage: true,
-      supportsBackgroundWakeup: true,
-      supportsNativeMcp: true,
-      runtimeSupportsSubagents: true,
-    }),
     // What fails here fails again in the turn, where somebody hears of it.
     warmUp: () => void loadLibrary().catch(() => {}),
 

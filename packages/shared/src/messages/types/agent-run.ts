@@ -219,19 +219,6 @@ export interface ExitPlanModeResponse extends RunAnswer {
   feedback?: string;
 }
 
-export interface RuntimeCapabilities {
-  runtime: AgentRuntime;
-  available: boolean;
-  supportsTaskOutput: boolean;
-  supportsTaskStop: boolean;
-  supportsRewind: boolean;
-  supportsInterrupt: boolean;
-  supportsQueuedMessage: boolean;
-  supportsBackgroundWakeup: boolean;
-  supportsNativeMcp: boolean;
-  runtimeSupportsSubagents: boolean;
-}
-
 export type BackgroundTaskStatus = "running" | "completed" | "failed" | "stopped";
 
 export interface TaskOutputRequest {
