@@ -58,7 +58,7 @@ function dialogsOfProgram(name: keyof typeof programs): Dialogs {
 
   /** Programs end with 1 when the user cancelled, and also when they found no display. */
   async function run(args: string[], signal?: AbortSignal): Promise<ProcessResult> {
-    // What has no folder of its own is looked for, and saved, where the person's files are.
+    // What has no folder of its own is saved where the person's files are.
     const result = await runProcess(name, args, { cwd: homedir(), ...(signal && { signal }) });
     if (result.interruption) return result;
     const isAnswered = result.exitCode !== null && result.exitCode <= 2;
@@ -68,8 +68,9 @@ function dialogsOfProgram(name: keyof typeof programs): Dialogs {
   const chosen = ({ exitCode, stdout }: ProcessResult) => (exitCode === 0 ? form.chosenPaths(stdout) : []);
 
   return {
-    openFiles: async (options) =>
-      chosen(await run(form.openFiles({ ...options, title: openTitle(options) }), options.signal)),
+    // Without a folder GTK begins with what was used last: often an empty list, where no path can be typed either.
+    openFiles: async ({ startIn = homedir(), ...options }) =>
+      chosen(await run(form.openFiles({ ...options, startIn, title: openTitle(options) }), options.signal)),
     saveFile: async (options) => chosen(await run(form.saveFile({ title: saveTitle, ...options })))[0],
     async showMessage(options) {
       const buttons = messageButtons(options);
