@@ -3,7 +3,13 @@ import { useMemo } from "react";
 import { agentSessionsByIdAtom, agentWorkspacesAtom } from "../state/agents";
 
 /** Says in which workspace an agent session works, unless that is the default one. */
-export function WorkspaceName({ sessionId }: { sessionId: string }) {
+export function WorkspaceName({
+  sessionId,
+  className = "ml-auto max-w-1/3 shrink-0",
+}: {
+  sessionId: string;
+  className?: string;
+}) {
   const name = useAtomValue(
     useMemo(
       () =>
@@ -14,9 +20,5 @@ export function WorkspaceName({ sessionId }: { sessionId: string }) {
       [sessionId],
     ),
   );
-  return (
-    name && (
-      <span className="ml-auto max-w-1/3 shrink-0 truncate text-caption font-normal text-muted-foreground">{name}</span>
-    )
-  );
+  return name && <span className={`truncate text-caption font-normal text-muted-foreground ${className}`}>{name}</span>;
 }

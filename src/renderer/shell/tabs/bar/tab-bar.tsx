@@ -21,6 +21,7 @@ import {
 import { IconButton } from "../../../ui/icon-button";
 import { Menu, MenuChoice } from "../../../ui/menu";
 import { chooseTab, closeTabInFocus, closeTabsHere } from "../keep-focus";
+import { keepInView } from "../keep-in-view";
 import { moveToRight } from "../right/move-to-right";
 import { canPair, dropPlaceOf } from "../split/tab-drop";
 import type { TabBarCommands } from "../tab-actions";
@@ -52,14 +53,8 @@ export function TabBar() {
   });
 
   useEffect(() => {
-    const active = activeItemId && document.getElementById(`tab-${activeItemId}`);
-    if (!active) return;
-    // It tells of the first size too. The whole tab comes into view, with its close button.
-    const sizes = new ResizeObserver(() =>
-      active.closest("[data-tab-id]")?.scrollIntoView({ block: "nearest", inline: "nearest" }),
-    );
-    sizes.observe(strip.current!);
-    return () => sizes.disconnect();
+    const active = activeItemId && document.getElementById(`tab-${activeItemId}`)?.closest("[data-tab-id]");
+    return active ? keepInView(strip.current!, active) : undefined;
   }, [activeItemId, renamedTabId]);
 
   const commands = useMemo<TabBarCommands>(

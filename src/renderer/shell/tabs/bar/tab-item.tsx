@@ -85,9 +85,10 @@ export function TabItem({ tab, items, isActive, isStop, isRenaming, canPair, com
         <span className="flex h-8 max-w-full flex-auto items-center">
           <span className="min-w-0 flex-1 py-2 text-left one-line">{tab.title}</span>
         </span>
-        <span className="hidden @min-[190px]:contents">
-          <WorkspaceName sessionId={tab.sessionId} />
-        </span>
+        <WorkspaceName
+          sessionId={tab.sessionId}
+          className="hidden max-w-max shrink-0 grow-1000 basis-10 @min-[190px]:block"
+        />
       </span>
     </button>
   );

@@ -7,6 +7,7 @@ import { ActionItems } from "../../../controls/actions";
 import { ContextMenu } from "../../../ui/menu";
 import { TabKindIcon } from "../tab-kinds";
 import { chooseTab, closeTabsHere, keepFocus, moveToMain } from "../keep-focus";
+import { keepInView } from "../keep-in-view";
 import { rightTabActions } from "../tab-actions";
 import { closeFilePanel, filePanelKey, isFilePanelAmongTabsAtom, showFilePanel } from "./file-panel-place";
 import { followRightTabDrag } from "./right-tab-drag";
@@ -20,7 +21,7 @@ export function RightSurfaceTabStrip({ selectedId }: { selectedId: string }) {
   const strip = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const selected = strip.current!.querySelector("[data-selected]");
-    selected?.scrollIntoView({ block: "nearest", inline: "nearest" });
+    return selected ? keepInView(strip.current!, selected) : undefined;
   }, [selectedId]);
 
   function onKeyDown(event: KeyboardEvent): void {
