@@ -14,7 +14,6 @@ import { createPlugins, type HostPorts } from "../plugins";
 import type { Areas } from "./areas";
 
 interface PluginsNeeds {
-  /** What runs may run in a Core on this machine. */
   shared: SharedWork;
   capabilitiesOf(workspaceSlug: string): Promise<WorkspaceCapabilities>;
 }
@@ -124,10 +123,17 @@ function conversations({ chat, core, sessions, services }: Areas): Some<"latestM
 }
 
 function workspaces(
-  { sessions, files, agentSetup, runs }: Areas,
+  { sessions, files, agentSetup, runs, coreHasData }: Areas,
   needs: PluginsNeeds,
 ): Some<
-  "listWorkspaces" | "folderOfWorkspace" | "fileCheck" | "changeCheck" | "capabilitiesOf" | "isSessionOf" | "tellAgent"
+  | "listWorkspaces"
+  | "folderOfWorkspace"
+  | "fileCheck"
+  | "changeCheck"
+  | "capabilitiesOf"
+  | "isSessionOf"
+  | "coreHasData"
+  | "tellAgent"
 > {
   const news = new Map<string, string[]>();
   runs.addCompanion({
@@ -161,25 +167,26 @@ function workspaces(
         services: mcpServers.filter(({ enabled }) => enabled).map(({ name }) => name),
       };
     },
+    coreHasData,
     tellAgent: (sessionId, text) => void news.set(sessionId, [...(news.get(sessionId) ?? []), text]),
     isSessionOf: (sessionId, workspaceId) => sessions.getSession(sessionId)?.workspaceId === workspaceId,
   };
 }
 
 function agentSessions(
-  { sessions, approvals, agentSetup: { presets }, services }: Areas,
-  { shared: { runs, person } }: PluginsNeeds,
-): Some<"sessions" | "presets" | "stateOf" | "canUseModel" | "stop"> {
+  { agentSetup: { presets }, services }: Areas,
+  { shared: { sessions, runs, person } }: PluginsNeeds,
+): Some<"sessions" | "presets" | "activity" | "canUseModel" | "stop"> {
   return {
     sessions,
     presets: {
       usableIn: (workspaceId) => presets.usableIn(sessions.getWorkspace(workspaceId)?.slug ?? ""),
       choose: presets.choose,
     },
-    stateOf(id) {
-      if (!runs.isRunning(id)) return undefined;
-      const waiting = Object.values(approvals.pendingRequests()).flat();
-      return waiting.some(({ sessionId }) => sessionId === id) ? "waiting" : "running";
+    async activity() {
+      const requests = Object.values(await person.pendingRequests()) as { sessionId: string }[][];
+      const waiting = new Set(requests.flat().map(({ sessionId }) => sessionId));
+      return (id) => (runs.isRunning(id) ? (waiting.has(id) ? "waiting" : "running") : undefined);
     },
     canUseModel({ channelId, agentRuntime }, modelId) {
       const usable = usableModels(services.channels.store.find(channelId ?? ""), normalizeAgentRuntime(agentRuntime));

@@ -11,6 +11,8 @@ import { numberOf, scopesOf } from "./workspace";
 export interface RuntimePorts {
   capabilitiesOf(workspaceId: string): Promise<{ presets: string[]; skills: string[]; services: string[] }>;
   isSessionOf(sessionId: string, workspaceId: string): boolean;
+  /** Then its agents are out of reach. */
+  coreHasData(): boolean;
   /** The agent of the session reads it with the next message. */
   tellAgent(sessionId: string, news: string): void;
   person: Pick<Person, "confirm">;
@@ -22,6 +24,7 @@ const kinds = { preset: "预设", skill: "Skill", tool: "工具", service: "MCP 
 export function runtimeOperations({
   capabilitiesOf,
   isSessionOf,
+  coreHasData,
   tellAgent,
   person,
 }: RuntimePorts): OperationFamily<"runtime.capabilities.resolve" | "runtime.capabilities.inject"> {
@@ -56,6 +59,7 @@ export function runtimeOperations({
       async run(input, call) {
         const { sessionId, expectedRevision } = input;
         if (!sessionId) throw failedBecause("请指定会话");
+        if (coreHasData()) throw failedBecause("会话现在由 Core 运行，插件的请求传不到它的 Agent");
         const snapshot = await resolve(call, input);
         if (snapshot.revision !== expectedRevision) throw failedBecause("能力已有变化，请重新读取");
         const named = snapshot.references.filter(({ kind }) => kind !== "preset");

@@ -6,7 +6,7 @@ import type { AgentPreset } from "@riziro/shared/messages";
 import type { PluginPreset, PluginSessionSummary } from "@riziro/shared/plugins";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import * as z from "zod";
-import type { Sessions } from "../../sessions";
+import type { SharedSessions } from "../../core";
 import { change, id, runtime } from "./inputs";
 import type { OperationCall, OperationFamily } from "./operation";
 import type { Person } from "./person";
@@ -14,14 +14,14 @@ import { failedBecause } from "./plugin-host-error";
 import { numberOf, scopesOf } from "./workspace";
 
 export interface SessionPorts {
-  sessions: Pick<Sessions, "listSessions" | "getSession" | "createSession" | "updateSession" | "renameSession">;
+  sessions: Pick<SharedSessions, "listSessions" | "getSession" | "createSession" | "chooseModel" | "renameSession">;
   presets: {
     /** Those that sessions of the workspace can have. */
     usableIn(workspaceId: string): readonly AgentPreset[];
     choose(sessionId: string, presetId: string, options: { expectedRevision: number }): StoredAgentSession;
   };
-  /** Whether a session is at work, and whether its agent waits for the person. */
-  stateOf(sessionId: string): "running" | "waiting" | undefined;
+  /** Says which sessions are at work, and whose agents wait for the person. */
+  activity(): Promise<(sessionId: string) => "running" | "waiting" | undefined>;
   canUseModel(session: StoredAgentSession, modelId: string): boolean;
   stop(sessionId: string): Promise<unknown>;
   person: Pick<Person, "confirm">;
@@ -39,19 +39,21 @@ const title = z.string().max(500);
 export function sessionOperations(ports: SessionPorts): OperationFamily<Names> {
   const { sessions, presets, person } = ports;
 
-  function summaryOf(session: StoredAgentSession): PluginSessionSummary {
-    return {
+  async function summariesOf(list: readonly StoredAgentSession[]): Promise<PluginSessionSummary[]> {
+    const stateOf = await ports.activity();
+    return list.map((session) => ({
       sessionId: session.id,
       workspaceId: session.workspaceId!,
       title: session.title.slice(0, 500),
-      status: ports.stateOf(session.id) ?? restingStatusOf(session),
+      status: stateOf(session.id) ?? restingStatusOf(session),
       runtime: normalizeAgentRuntime(session.agentRuntime),
       presetId: session.presetReference?.presetId ?? session.presetId ?? null,
       createdAt: session.createdAt,
       updatedAt: session.updatedAt,
       revision: session.revision ?? 0,
-    };
+    }));
   }
+  const summaryOf = async (session: StoredAgentSession) => (await summariesOf([session]))[0]!;
   const sessionsOf = (workspaceId: string) =>
     sessions.listSessions().filter((each) => each.workspaceId === workspaceId);
   /** The session only changes with what is in it, and their list only when one comes or goes. */
@@ -70,17 +72,23 @@ export function sessionOperations(ports: SessionPorts): OperationFamily<Names> {
     return session;
   }
 
+  type Seen = Parameters<typeof find>[1] & { expectedRevision: number };
+  function assertAsSeen(call: OperationCall, input: Seen): StoredAgentSession {
+    const session = find(call, input);
+    if ((session.revision ?? 0) !== input.expectedRevision) throw failedBecause("会话已有变化，请重新读取");
+    return session;
+  }
+
   /** Asks the person about a change of one session that is as the page has seen it. */
   async function changing<Result>(
     call: OperationCall,
     operation: Names,
-    input: { workspaceId: string; sessionId: string; expectedRevision: number; confirmationId: string },
+    input: Seen & { confirmationId: string },
     deed: string,
     make: () => Result,
     always?: string,
   ): Promise<Awaited<Result>> {
-    const session = find(call, input);
-    if ((session.revision ?? 0) !== input.expectedRevision) throw failedBecause("会话已有变化，请重新读取");
+    const session = assertAsSeen(call, input);
     await person.confirm(call, operation, {
       ...{ ...input, deed: `${deed}（会话「${session.title}」）` },
       ...(always && { always }),
@@ -114,10 +122,10 @@ export function sessionOperations(ports: SessionPorts): OperationFamily<Names> {
     "sessions.list": {
       permission: "sessions.read",
       input: z.object(inWorkspace),
-      run({ workspaceId }, call) {
+      async run({ workspaceId }, call) {
         scopesOf(call, workspaceId);
         const list = sessionsOf(workspaceId);
-        return { revision: revisionOf(list), items: list.map(summaryOf) };
+        return { revision: revisionOf(list), items: await summariesOf(list) };
       },
     },
     "sessions.get": {
@@ -148,7 +156,7 @@ export function sessionOperations(ports: SessionPorts): OperationFamily<Names> {
         await person.confirm(call, "sessions.create", { ...seen, deed });
         call.signal.throwIfAborted();
         assertAsSeen();
-        return summaryOf(sessions.createSession({ workspaceId, presetId, title, agentRuntime: runtime }));
+        return summaryOf(await sessions.createSession({ workspaceId, presetId, title, agentRuntime: runtime }));
       },
     },
     "sessions.configure": {
@@ -159,12 +167,11 @@ export function sessionOperations(ports: SessionPorts): OperationFamily<Names> {
         const session = find(call, input);
         if (modelId && !ports.canUseModel(session, modelId)) throw failedBecause("会话的渠道没有启用这个模型");
         const deeds = [title !== undefined && `把会话改名为「${title}」`, modelId && `把模型换成 ${modelId}`];
-        function configure(): PluginSessionSummary {
-          const { sessionId, expectedRevision } = input;
+        async function configure(): Promise<PluginSessionSummary> {
           // Somebody may have changed it while the person was asked.
-          const seen = { expectedRevision, touchUpdatedAt: false };
-          if (modelId) sessions.updateSession(sessionId, { modelId }, seen);
-          if (title !== undefined) sessions.renameSession(sessionId, title, modelId ? {} : seen);
+          const { id, channelId } = assertAsSeen(call, input);
+          if (modelId) await sessions.chooseModel(id, channelId!, modelId);
+          if (title !== undefined) await sessions.renameSession(id, title);
           return summaryOf(find(call, input));
         }
         const deed = deeds.filter(Boolean).join("，");
