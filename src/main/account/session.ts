@@ -8,7 +8,7 @@ import { createSingleFlight } from "@riziro/session-store/work";
 import { ACCOUNT_UNREACHABLE } from "@riziro/shared/account";
 import { withoutKey } from "@riziro/shared/providers";
 import * as z from "zod";
-import type { AccountSession, MemberSession } from "./keeper";
+import type { AccountSession, Member, MemberSession } from "./keeper";
 import type { KeptSession, SessionKeeping } from "./kept-session";
 import type { AccountAnswer, AccountService } from "./service";
 
@@ -93,9 +93,7 @@ export function createSession(ports: SessionPorts): Session {
   let told = "";
   function tell(): void {
     const kept = keeping.current();
-    const { teamAccountId, teamEmail, membershipTier, commercialMode, canSelfConfigApi } = kept ?? {};
-    const fields = [teamAccountId, teamEmail, membershipTier, commercialMode, canSelfConfigApi];
-    const now = kept && hasTime(kept) ? `${generation} ${JSON.stringify(fields)}` : "";
+    const now = kept && hasTime(kept) ? `${generation} ${JSON.stringify(memberOf(kept))}` : "";
     if (now === told) return;
     told = now;
     changed();
@@ -183,7 +181,10 @@ export function createSession(ports: SessionPorts): Session {
 
   return {
     generation: () => generation,
-    member: keeping.current,
+    member() {
+      const kept = keeping.current();
+      return kept && memberOf(kept);
+    },
     snapshot,
     renew,
     async current() {
@@ -245,6 +246,15 @@ export function createSession(ports: SessionPorts): Session {
     },
   };
 }
+
+/** Field by field, so that no token can be among them. */
+const memberOf = ({
+  teamAccountId,
+  teamEmail,
+  membershipTier,
+  commercialMode,
+  canSelfConfigApi,
+}: KeptSession): Member => ({ teamAccountId, teamEmail, membershipTier, commercialMode, canSelfConfigApi });
 
 const FRESH_MS = 5 * 60_000;
 const LONGEST_LIFE_MS = 366 * 24 * 3600_000;

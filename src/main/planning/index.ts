@@ -1,13 +1,14 @@
 /** Todos, events and reminders, in one SQLite database. A reminder is shown only when the database has claimed it. */
 import type { DesktopRuntime, DesktopWindow, PageMessages } from "@riziro/desktop";
 import { createPlanningStore } from "@riziro/session-store/planning";
-import type { PlanningChange, PlanningPlace, TodoActivation } from "@riziro/shared/messages";
+import type { PlanningPlace, TodoActivation } from "@riziro/shared/messages";
 import type { Sessions } from "../sessions";
 import { createPlanningTools } from "./agent/tools";
 import { guardPlanningStore } from "./guarded-store";
 import { registerPlanningHandlers } from "./handlers";
 import { noticeOfReminders } from "./reminder-notice";
 import { createReminderScheduler } from "./reminder-scheduler";
+import { tellChanges } from "./telling-store";
 
 export interface PlanningPorts {
   databasePath: string;
@@ -28,7 +29,11 @@ export type Planning = ReturnType<typeof createPlanning>;
 /** The person's todos and calendar, kept by them and their agents together. */
 export function createPlanning(ports: PlanningPorts) {
   const { databasePath, coreHasData, windows, presence, sessions } = ports;
-  const store = guardPlanningStore(createPlanningStore({ databasePath: () => databasePath }), coreHasData);
+  const guarded = guardPlanningStore(createPlanningStore({ databasePath: () => databasePath }), coreHasData);
+  const store = tellChanges(guarded, (resources) => {
+    windows.sendToAll("planning:changed", { resources: [...resources] });
+    if (resources.includes("reminders")) reminders.renew();
+  });
   const reminders = createReminderScheduler({
     store,
     presence,
@@ -38,11 +43,6 @@ export function createPlanning(ports: PlanningPorts) {
     },
   });
 
-  function changed(...resources: NonNullable<PlanningChange["resources"]>): void {
-    windows.sendToAll("planning:changed", { resources });
-    if (resources.includes("reminders")) reminders.renew();
-  }
-
   async function showActivation(window: DesktopWindow, activation: TodoActivation): Promise<void> {
     if (!(await ports.planningWindow.isItself(window))) return;
     const beside = await ports.showWindowBeside(window);
@@ -51,7 +51,6 @@ export function createPlanning(ports: PlanningPorts) {
 
   return {
     store,
-    changed,
     showActivation,
     startReminders: reminders.start,
     close(): void {
@@ -59,11 +58,10 @@ export function createPlanning(ports: PlanningPorts) {
       store.closePlanningDatabase();
     },
     registerHandlers: (messages: PageMessages) =>
-      registerPlanningHandlers(messages, { ...ports, store, changed, showActivation }),
+      registerPlanningHandlers(messages, { ...ports, store, showActivation }),
     toolsFor: ({ sessionId }: { sessionId: string }) =>
       createPlanningTools({
         store,
-        changed,
         sessionId,
         workspaceId: sessions.getSession(sessionId)?.workspaceId ?? undefined,
       }),

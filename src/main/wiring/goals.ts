@@ -6,21 +6,13 @@ import type { Areas } from "./areas";
 
 export function wireGoals(areas: Areas, { planning, delegation }: { planning: Planning; delegation: Delegations }) {
   const { layout, core, coreHasData, desktop, settings, shell, sessions, agentSetup, runs, approvals } = areas;
-  const { store, changed } = planning;
-  function andTell<Arguments extends unknown[], Answer>(write: (...args: Arguments) => Answer) {
-    return (...args: Arguments): Answer => {
-      const answer = write(...args);
-      if (answer) changed("todos");
-      return answer;
-    };
-  }
   const goals = createGoals({
     path: layout.goalsPath,
     coreHasData,
     sessions,
     runs,
     delegations: delegation,
-    todos: { createTodo: andTell(store.createTodo), updateTodo: andTell(store.updateTodo) },
+    todos: planning.store,
     settings: settings.get,
     permissionModeOf(sessionId) {
       try {

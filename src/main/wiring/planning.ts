@@ -30,11 +30,7 @@ export function wirePlanning({ carried, layout, core, coreHasData, desktop, shel
     place: rootPlaces.planningDatabasePath,
     needsSessions: true,
     copyTo: planning.store.copyPlanningTo,
-    join(packed, { renamed }) {
-      const isNew = planning.store.joinPlanningFrom(packed as string, renamed) > 0;
-      if (isNew) planning.changed("todos", "calendar_events", "todo_groups", "calendar_groups", "tags", "reminders");
-      return isNew;
-    },
+    join: (packed, { renamed }) => planning.store.joinPlanningFrom(packed as string, renamed) > 0,
   });
   runs.addTools({ name: "planning", group: "automation", toolsFor: planning.toolsFor });
   return planning;

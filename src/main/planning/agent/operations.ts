@@ -3,7 +3,6 @@ import type {
   CalendarEventInput,
   CalendarEventQuery,
   PlanningCalendarEvent,
-  PlanningChange,
   PlanningScope,
   PlanningTodo,
   PlanningUpdate,
@@ -16,7 +15,6 @@ const MOST_ITEMS = 500;
 
 export interface PlanningAgentPorts {
   store: PlanningStore;
-  changed(...resources: NonNullable<PlanningChange["resources"]>): void;
   sessionId: string;
   /** Absent for a session without a workspace. */
   workspaceId: string | undefined;
@@ -29,7 +27,7 @@ type Item = PlanningTodo | PlanningCalendarEvent;
  * what belongs to the agent's own. It changes only records that it has read.
  */
 export function createPlanningAgentOperations(ports: PlanningAgentPorts) {
-  const { store, changed, sessionId } = ports;
+  const { store, sessionId } = ports;
   const workspaceId = ports.workspaceId ?? null;
   const isOwn = (item: Item) => !item.workspaceId || item.workspaceId === workspaceId;
 
@@ -40,15 +38,6 @@ export function createPlanningAgentOperations(ports: PlanningAgentPorts) {
   }
   const ownTodo = (id: string) => owned("Todo ", store.getTodo(id));
   const ownEvent = (id: string) => owned("日程", store.getCalendarEvent(id));
-
-  function todoWritten(todo: PlanningTodo): PlanningTodo {
-    changed("todos", "reminders");
-    return todo;
-  }
-  function eventWritten(event: PlanningCalendarEvent): PlanningCalendarEvent {
-    changed("calendar_events", "reminders");
-    return event;
-  }
 
   const named = ({ id, name }: { id: string; name: string }) => ({ id, name });
 
@@ -61,29 +50,28 @@ export function createPlanningAgentOperations(ports: PlanningAgentPorts) {
     listTodos: ({ status, dueBefore, limit = MOST_ITEMS }: TodoQuery): PlanningTodo[] =>
       store.listTodos({ status, dueBefore }).filter(isOwn).slice(0, Math.min(limit, MOST_ITEMS)),
     getTodo: ownTodo,
-    createTodo: (input: TodoInput) => todoWritten(store.createTodo({ ...input, workspaceId, sessionId })),
+    createTodo: (input: TodoInput) => store.createTodo({ ...input, workspaceId, sessionId }),
     updateTodo(update: TodoUpdate): PlanningTodo {
       ownTodo(update.id);
       if (!update.expectedUpdatedAt)
         throw new Error("更新 Todo 前必须提供 expectedUpdatedAt；请先读取 Todo 的最新记录");
       const todo = owned("Todo ", store.updateTodo(update));
       store.touchTodoSession(todo.id, sessionId);
-      return todoWritten(store.getTodo(todo.id)!);
+      return store.getTodo(todo.id)!;
     },
 
     listEvents: ({ from, to, limit = MOST_ITEMS }: CalendarEventQuery): PlanningCalendarEvent[] =>
       store.listCalendarEvents({ from, to }).filter(isOwn).slice(0, Math.min(limit, MOST_ITEMS)),
     getEvent: ownEvent,
-    createEvent: (input: CalendarEventInput) => eventWritten(store.createCalendarEvent({ ...input, workspaceId })),
+    createEvent: (input: CalendarEventInput) => store.createCalendarEvent({ ...input, workspaceId }),
     updateEvent(update: PlanningUpdate<CalendarEventInput>): PlanningCalendarEvent {
       ownEvent(update.id);
       if (!update.expectedUpdatedAt) throw new Error("更新日程前必须提供 expectedUpdatedAt；请先读取日程的最新记录");
-      return eventWritten(owned("日程", store.updateCalendarEvent(update)));
+      return owned("日程", store.updateCalendarEvent(update));
     },
     deleteEvent(id: string): boolean {
       ownEvent(id);
       store.deleteCalendarEvent(id);
-      changed("calendar_events", "reminders");
       return true;
     },
   };
