@@ -2,9 +2,10 @@
  * The houses of the project and who may import whom. Imports point one way, so that each house can be read, tested
  * and replaced without the ones above it:
  *
- *   packages/shared <- packages/* <- src/main/<feature> <- src/main/wiring, src/main/app.ts
- *   packages/shared <- src/bridge <- src/renderer, which has floors of its own
- *   packages/plugin-api stands below all, since the authors of plugins have nothing else
+ *   packages/* <- src/main/<feature> <- src/main/wiring, src/main/app.ts
+ *   packages/shared <- src/bridge <- src/renderer
+ *
+ * Packages and the rooms of the pages have floors of their own, below.
  */
 import path from "node:path";
 
@@ -19,12 +20,24 @@ export function houseOf(projectPath) {
   return third && !isTopFile ? { kind: "feature", name: third } : { kind: "composition", name: "main" };
 }
 
+/** These two stand below pages as well. */
 const lowest = ["plugin-api", "shared"];
+const isPackage = ({ kind }) => kind === "package" || lowest.includes(kind);
+
+/** The packages, from the cellar up. One imports only from floors below its own. */
+const packageFloors = [
+  ["plugin-api"],
+  ["shared"],
+  ["desktop", "session-core", "project-core"],
+  ["session-store", "agent-core", "model-client"],
+  ["core", "agent-provider-pi"],
+];
+const packageFloorOf = ({ name }) => packageFloors.findIndex((names) => names.includes(name));
 
 const mayImport = {
   "plugin-api": [],
-  shared: ["plugin-api"],
-  package: ["shared", "package"],
+  shared: [],
+  package: [],
   feature: ["shared", "package"],
   composition: ["shared", "package", "feature"],
   utility: ["shared", "package"],
@@ -38,6 +51,10 @@ export function importFault(from, to) {
   if (from.kind === to.kind && from.name === to.name) return undefined;
   // Its rules are pure, and the timeline must group messages exactly as the host's outline does.
   if (from.kind === "renderer" && to.kind === "package" && to.name === "session-core") return undefined;
+  if (isPackage(from) && isPackage(to)) {
+    if (packageFloorOf(to) < packageFloorOf(from)) return undefined;
+    return `"${from.name}" does not stand above "${to.name}". Move the rule down, let the caller pass the value in, or give a new package its floor in this rule.`;
+  }
   const allowed = mayImport[from.kind];
   if (!allowed || allowed.includes(to.kind)) return undefined;
   if (from.kind === "feature" && to.kind === "feature") {
@@ -45,9 +62,6 @@ export function importFault(from, to) {
   }
   if (from.kind === "renderer" || from.kind === "bridge") {
     return `Code of a page imports nothing of the host. Move what both need to packages/shared, or ask the host through desktopAPI.`;
-  }
-  if (lowest.includes(from.kind)) {
-    return `packages/${from.name} imports nothing of the project. Move the rule here, or let the caller pass the value in.`;
   }
   return `"${from.name}" lies below "${to.name}" and must not import it. Let the caller pass in what is needed, or move it to the lower one.`;
 }
@@ -98,7 +112,7 @@ export const importDirection = {
       // A port may be typed with a piece of another feature's face.
       const isFace = from.kind === "feature" && to.kind === "feature" && target === `src/main/${to.name}`;
       if (isFace && source.parent.importKind === "type") return;
-      const isOtherPackage = (lowest.includes(to.kind) || to.kind === "package") && to.name !== from.name;
+      const isOtherPackage = isPackage(to) && to.name !== from.name;
       const fault =
         importFault(from, to) ??
         floorFault(file, source.value.startsWith(".") ? target : "") ??

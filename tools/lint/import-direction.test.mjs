@@ -35,7 +35,12 @@ new RuleTester().run("import-direction", importDirection, {
     fault("src/renderer/conversation/agent/a.ts", `import "../chat/state";`, /above "conversation\/chat"/),
     fault("src/renderer/conversation/chat/a.ts", `import "../../settings/dialog";`, /above "settings"/),
     fault("src/main/shell/index.ts", `import("../app");`, /"shell" lies below "main"/),
-    fault("packages/shared/src/index.ts", `export * from "@riziro/desktop";`, /imports nothing of the project/),
+    fault(
+      "packages/shared/src/index.ts",
+      `export * from "@riziro/desktop";`,
+      /"shared" does not stand above "desktop"/,
+    ),
+    fault("packages/agent-core/src/a.ts", `import "@riziro/session-store/files";`, /above "session-store"/),
     fault("packages/session-store/src/index.ts", `import "../../../src/main/shell";`, /lies below "shell"/),
     fault("src/renderer/lib/host.ts", `import "@riziro/desktop";`, /ask the host through desktopAPI/),
     fault("src/main/shell/index.ts", `import "../../../packages/desktop/src/runtime";`, /by name: "@riziro\/desktop"/),

@@ -1,6 +1,9 @@
 /**
  * The team account: a member signs in once and has the team's models, credits and devices. Without an address of its
  * service nobody notices that there is one, and nothing is asked of anybody.
+ *
+ * The models are channels like others (`serverManaged`). Pages ask the service through the host, which knows a list of what
+ * they may. Whoever has the data keeps the sign-in (`keeper.ts`): this desktop, or a Core.
  */
 import type { PageMessages } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";

@@ -1,10 +1,10 @@
-import type { DesktopWindow, PageMessages, PageRequest } from "@riziro/desktop";
+import type { PageMessages, PageRequest } from "@riziro/desktop";
 import { isRecord } from "@riziro/shared";
 import { coreFamilies, whyOutOfReach, type CoreService } from "@riziro/shared/core";
 import { coreScopeKey, isCoreSessionId, type CoreResourceScope } from "@riziro/shared/core-target";
 import { messageCatalog, type AnswerOf, type ArgumentsOf, type RequestName } from "@riziro/shared/messages";
 import { askCore } from "./ask-core";
-import { borrowAttachment, borrowFile } from "./files/borrowed-file";
+import type { Borrowing } from "./files/borrowed-file";
 import type { StagedFiles } from "./files/staged-files";
 import type { CoreTargets } from "./selection";
 
@@ -17,9 +17,8 @@ export type DesktopAnswers = {
 };
 
 interface Desktop {
-  /** A turn is asked of a Core. */
-  onSend?(window: DesktopWindow, sessionId: string): void;
   answers?: DesktopAnswers;
+  borrowing?: Borrowing;
   stagedFiles?: StagedFiles;
 }
 
@@ -53,21 +52,11 @@ export function answeredByOwner(messages: PageMessages, targets: CoreTargets, de
           const answer = desktop.answers?.[name] as typeof handler | undefined;
           if (answer) return answer(request, ...(args as typeof sent));
           const asking = { name, args, windowId };
-          if (service.family === "copied-attachment") {
-            return borrowAttachment(targets, desktop.stagedFiles!, selection, asking).then((args) =>
-              handler(request, ...(args as typeof sent)),
-            ) as ReturnType<typeof handler>;
-          }
-          if (service.family === "copied-file") {
-            return borrowFile(targets, desktop.stagedFiles!, selection, asking).then(async ({ args, source }) => {
-              const answer = await handler(request, ...(args as typeof sent));
-              return isRecord(answer) && "resolvedPath" in answer ? { ...answer, resolvedPath: source } : answer;
-            }) as ReturnType<typeof handler>;
-          }
-          if (name === "agent:send-message" && "window" in request && isRecord(args[0])) {
-            desktop.onSend?.(request.window, String(args[0].sessionId));
-          }
-          return askCore(targets, { ...asking, service }) as ReturnType<typeof handler>;
+          const borrow = desktop.borrowing?.[service.family];
+          const answering = borrow
+            ? borrow(selection, asking, (copied) => handler(request, ...(copied as typeof sent)))
+            : askCore(targets, { ...asking, service });
+          return answering as ReturnType<typeof handler>;
         }
         if (!isForCore) family.checkForDesktop?.(args[0]);
         // A window may still show what another machine has; here a file of that name is another one.

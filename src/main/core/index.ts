@@ -6,7 +6,14 @@
  *     connection → relay (names) → runs (which window) → news → the windows of that Core
  *     connection → host-requests → what only this desktop has
  *
- * A message's row says whether a Core may serve it, and `shared/core/families` what goes for all of its family.
+ * A message's row says whether a Core may serve it, and `shared/core/families` what goes for all of its family. What a
+ * feature does on this desktop for a Core's data, it adds with `answerOnDesktop`. Dialogs open here, and what people choose
+ * in them goes along with the request.
+ *
+ * `targets` knows where each Core answers, and finds it again when it was gone. An invitation leads to one (`pairing`), or
+ * it is brought to a host over SSH (`ssh`, `environments`). The one on this machine (`local-core`) works with this desktop's
+ * own data: whoever holds the root's lock has it. A killed one is started again, one that the person keeps running starts
+ * with the desktop, and one that ends gives the data back. Meanwhile the sign-in at the team account is its own (`account`).
  */
 import { setTimeout as wait } from "node:timers/promises";
 import type { AgentTool } from "@riziro/agent-core/contract";
@@ -30,7 +37,7 @@ import { askingFor, type AskForWindow } from "./ask-core";
 import { keeperOfLogin } from "./channel-logins";
 import { exportMarkdownOf, type SaveMarkdown } from "./export-markdown";
 import { createAutomationMaintenance } from "./automation-maintenance";
-import { borrowAttachment } from "./files/borrowed-file";
+import { borrowAttachment, createBorrowing } from "./files/borrowed-file";
 import { createChosenFiles, type FolderContent } from "./files/chosen-files";
 import { createStagedFiles, stagedFilesDir } from "./files/staged-files";
 import { createHints } from "./hints";
@@ -205,6 +212,10 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     ...createProfileAccess(targets),
     ...chosenFiles.answers,
     ...createAutomationMaintenance(targets),
+    "agent:send-message"({ window }, message) {
+      runsOf(targets.selection(window.id).targetId).askedBy(window, message.sessionId);
+      return askingFor(targets, window.id)("agent:send-message", message);
+    },
     "agent:restore-active-streams": ({ window }, sessionIds) =>
       tellOfCore(() => runsOf(targets.selection(window.id).targetId).replay(window, sessionIds)),
     "agent:export-markdown": ({ window }, sessionId) =>
@@ -254,8 +265,8 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     answeredByOwner: (messages) =>
       answeredByOwner(messages, targets, {
         stagedFiles,
-        onSend: (window, sessionId) => runsOf(targets.selection(window.id).targetId).askedBy(window, sessionId),
         answers: desktopAnswers,
+        borrowing: createBorrowing(targets, stagedFiles),
       }),
     follow: (listener) => void listeners.push(listener),
     join: (given) => void (surroundings = given),

@@ -3,7 +3,8 @@
  *
  * A page is a frame with an origin of its own (`pages/served-files`) in a window of ours or in a page that nobody sees.
  * What it asks comes through that page (`plugin:page-request`), is a row of `pages/requests`, and if it is an operation a
- * row of `operations` too. Each thing that a plugin does through the host passes one gate: `grants.permit`.
+ * row of `operations` too. Each thing that a plugin does through the host passes one gate: `grants.permit`. A package that
+ * has changed since the person saw it has no grant until they allow it anew.
  */
 import { readFile } from "node:fs/promises";
 import type { DesktopRuntime, DesktopWindow } from "@riziro/desktop";

@@ -1,6 +1,6 @@
 /**
- * New versions of Riziro: found, fetched and put beside the running one (`updater.ts`), and started in its place when the
- * person says so. Whoever runs Riziro from its sources hears of them too, and nothing is touched.
+ * New versions of Riziro: found, fetched, checked by their signature and put beside the running one (`updater.ts`), and
+ * started in its place when the person says so. Whoever runs Riziro from its sources hears of them too, and nothing is touched.
  */
 import { spawn } from "node:child_process";
 import { join } from "node:path";

@@ -2,6 +2,7 @@
 import { basename, dirname, join, normalize, posix, sep, win32 } from "node:path";
 import { atomicWriteFile } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
+import type { CoreFamilyName } from "@riziro/shared/core";
 import { isCoreSessionId } from "@riziro/shared/core-target";
 import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
 import type { FileAccess, RequestName } from "@riziro/shared/messages";
@@ -10,7 +11,18 @@ import { withOwnNames, type NamedCore } from "../names";
 import type { CoreTargets } from "../selection";
 import { isFileName, type StagedFiles } from "./staged-files";
 
-export interface BorrowedFile {
+type Asking = Pick<PageAsking, "name" | "args" | "windowId">;
+
+/** By family, how this desktop's own handler serves a Core's data. */
+export type Borrowing = {
+  readonly [Family in CoreFamilyName]?: (
+    core: NamedCore,
+    asking: Asking,
+    handle: (args: readonly unknown[]) => unknown,
+  ) => Promise<unknown>;
+};
+
+interface BorrowedFile {
   /** The request, with the copy in the place of the file. */
   args: readonly unknown[];
   /** Where the file lies on the Core. */
@@ -24,11 +36,20 @@ const SHOWING_PAGES: readonly RequestName[] = [
   "shell:system-open-file",
 ];
 
-export async function borrowFile(
+export const createBorrowing = (targets: CoreTargets, staged: StagedFiles): Borrowing => ({
+  "copied-attachment": async (core, asking, handle) => handle(await borrowAttachment(targets, staged, core, asking)),
+  async "copied-file"(core, asking, handle) {
+    const { args, source } = await borrowFile(targets, staged, core, asking);
+    const answer = await handle(args);
+    return isRecord(answer) && "resolvedPath" in answer ? { ...answer, resolvedPath: source } : answer;
+  },
+});
+
+async function borrowFile(
   targets: CoreTargets,
   staged: StagedFiles,
   core: NamedCore,
-  { name, args, windowId }: Pick<PageAsking, "name" | "args" | "windowId">,
+  { name, args, windowId }: Asking,
 ): Promise<BorrowedFile> {
   const [first] = args;
   const access = args.findLast(isRecord) ?? {};
@@ -62,7 +83,7 @@ export async function borrowAttachment(
   targets: CoreTargets,
   staged: StagedFiles,
   core: NamedCore,
-  { args, windowId }: Pick<PageAsking, "args" | "windowId">,
+  { args, windowId }: Pick<Asking, "args" | "windowId">,
   filename = basename(String(withOwnNames(args[0], core))),
 ): Promise<readonly [copy: string, ...rest: unknown[]]> {
   const [path, ...rest] = args;

@@ -16,7 +16,6 @@ export interface CommandResult {
 
 export type Commands = ReturnType<typeof createCommands>;
 
-const FILE_COMMANDS = ["resolve_and_read_file", "read_file_as_data_url"];
 const refusal = (error: string): CommandResult => ({ ok: false, error });
 /** Some carry a mark for programs in front. */
 function refusalOf(error: unknown): CommandResult {
@@ -54,7 +53,7 @@ export function createCommands(ports: PhonePorts) {
 
     const access = isRecord(sent.access) ? sent.access.sessionId : undefined;
     const sessionOfFile = typeof access === "string" ? access : context.activeSessionId;
-    const fields = FILE_COMMANDS.includes(type) && !sent.sessionId ? { ...sent, sessionId: sessionOfFile } : sent;
+    const fields = row.ofLastSession && !sent.sessionId ? { ...sent, sessionId: sessionOfFile } : sent;
     const { success, data } = row.fields.safeParse(fields);
     if (!success) return write(refusal("命令的参数无效"));
     const isGuarded = row.changesSession && !(row.reinsIn && ports.runs.isRunning(String(sent.sessionId)));

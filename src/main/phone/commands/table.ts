@@ -20,6 +20,8 @@ export interface Command {
   fields: z.ZodType;
   /** Its answer may hold a whole file. Elsewhere long texts are cut. */
   isWhole?: boolean;
+  /** Without a session it is about the one that the phone has named last. */
+  ofLastSession?: boolean;
   /** Refused when the session has changed since the phone saw `expectedRevision`. */
   changesSession?: boolean;
   /** But not while it runs: the turn changes the record too, and that must not keep a person from reining it in. */
@@ -249,15 +251,16 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
     }),
   };
 
-  /** They belong to the session that the phone has named last, unless it names another one. */
   const access = { ...inSession, path: z.string().min(1) };
   const ofFiles = {
     resolve_and_read_file: command({
+      ofLastSession: true,
       isWhole: true,
       fields: z.object(access),
       run: ({ sessionId, path }) => readAsText(ports.files, known(sessionId).id, path),
     }),
     read_file_as_data_url: command({
+      ofLastSession: true,
       isWhole: true,
       fields: z.object(access),
       run: ({ sessionId, path }) => readAsDataUrl(ports.files, known(sessionId).id, path),
