@@ -6,6 +6,7 @@
  * looks again after a minute at most.
  */
 import type { DesktopRuntime, PageMessages } from "@riziro/desktop";
+import { createLate } from "@riziro/session-store/work";
 import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
 import type {
   AgentWorkspace,
@@ -141,12 +142,12 @@ export function createAutomations(ports: AutomationsPorts) {
     get: (_, name) => service()[name as keyof AutomationService],
   });
 
-  let messenger: AutomationMessenger | undefined;
+  const messenger = createLate<AutomationMessenger>("automations, messenger");
   const runner = createAutomationRunner({
     ...ports,
     service: lazily,
     async reportRun(automation, run) {
-      await Promise.all([ports.reportRun(automation, run), messenger?.report({ automation, run })]);
+      await Promise.all([ports.reportRun(automation, run), messenger.get().report({ automation, run })]);
     },
   });
   async function runAutomation(automation: Automation, isManual = false): Promise<void> {
@@ -199,9 +200,9 @@ export function createAutomations(ports: AutomationsPorts) {
       (ownService()?.listAutomations() ?? []).flatMap(({ active, nextRunAt, name }) =>
         active && nextRunAt !== undefined ? `定时任务「${name}」` : [],
       ),
-    connectMessenger: (connected: AutomationMessenger) => void (messenger = connected),
+    connectMessenger: messenger.connect,
     registerHandlers(messages: PageMessages): void {
-      const listChats = () => messenger?.listChats() ?? [];
+      const listChats = () => messenger.get().listChats();
       registerAutomationHandlers(messages, { ...ports, service: lazily, runAutomationNow, recommendations, listChats });
     },
     toolsFor(turn: AutomationToolTurn) {

@@ -64,6 +64,7 @@ test.each<[number, Schedule]>([
       reportRun: async () => {},
       tellPerson() {},
     } as unknown as AutomationsPorts);
+    automations.connectMessenger({ report: async () => {}, listChats: () => [] });
     automations.start();
     return automations;
   }

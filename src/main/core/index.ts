@@ -20,6 +20,7 @@ import type { AgentTool } from "@riziro/agent-core/contract";
 import type { DesktopRuntime, DesktopWindow, PageMessages } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
 import type { ConfigLayout, RootOwnership } from "@riziro/session-store/root";
+import { createLate } from "@riziro/session-store/work";
 import type { CoreSnapshot, NumberedEvent } from "@riziro/shared/core";
 import { parseCoreSessionId, type CoreTarget, type CoreTargetSnapshot } from "@riziro/shared/core-target";
 import {
@@ -112,7 +113,7 @@ export interface Core {
 
 export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, ownership: RootOwnership): Core {
   const coreHasData = () => !ownership.isOurs;
-  let surroundings: CoreSurroundings | undefined;
+  const surroundings = createLate<CoreSurroundings>("core, surroundings");
   const stagedFiles = createStagedFiles(stagedFilesDir());
   const lentTools: LentTools[] = [];
   const runs = new Map<string, CoreRuns>();
@@ -122,7 +123,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     return known;
   }
   function openStream(targetId: string, isActive: (sessionId: string) => boolean): RunStream {
-    const stream = surroundings!.openStream(targetId, isActive);
+    const stream = surroundings.get().openStream(targetId, isActive);
     if (targetId === "local") stream.follow(onLocalRunEvent);
     return stream;
   }
@@ -137,10 +138,10 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
   const returned: (() => void)[] = [];
   const program = createCoreProgram({
     ...{ layout, ownership },
-    http: () => surroundings!.http(),
-    findProgram: () => surroundings!.findProgram(),
-    listWork: () => surroundings!.listWork(),
-    flush: () => surroundings!.flush(),
+    http: () => surroundings.get().http(),
+    findProgram: () => surroundings.get().findProgram(),
+    listWork: () => surroundings.get().listWork(),
+    flush: () => surroundings.get().flush(),
     changed() {
       if (!coreHasData()) {
         returned.forEach((hear) => hear());
@@ -155,9 +156,9 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
   const targets = createCoreTargets({
     ...{ path: layout.coreTargetsPath, desktop, program },
     coreHasData,
-    http: (identityPin) => surroundings!.http(identityPin),
-    discover: (core) => surroundings!.discover(core),
-    otherWindows: () => surroundings?.otherWindows() ?? [],
+    http: (identityPin) => surroundings.get().http(identityPin),
+    discover: (core) => surroundings.get().discover(core),
+    otherWindows: () => surroundings.get().otherWindows(),
     hear(targetId, core, event) {
       hints(targetId, event, () =>
         tellOfCore(() => {
@@ -187,7 +188,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
   const chosenFiles = createChosenFiles({
     targets,
     dialogs: desktop.dialogs,
-    readFolder: (path) => surroundings!.readFolder(path),
+    readFolder: (path) => surroundings.get().readFolder(path),
   });
   function emitEvent(sessionId: string, event: RiziroEvent): void {
     const coreId = parseCoreSessionId(sessionId)?.coreId;
@@ -206,7 +207,10 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     targets: targets.local,
     isRunning: (sessionId) => runsOf("local").isRunning(sessionId),
   });
-  const account = createCoreAccount({ client: targets.localClient, changed: () => surroundings?.accountChanged() });
+  const account = createCoreAccount({
+    client: targets.localClient,
+    changed: () => surroundings.get().accountChanged(),
+  });
   const tellOfCore = keepNewsApart(desktop.messages, targets);
   const desktopAnswers: DesktopAnswers = {
     ...createProfileAccess(targets),
@@ -219,7 +223,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     "agent:restore-active-streams": ({ window }, sessionIds) =>
       tellOfCore(() => runsOf(targets.selection(window.id).targetId).replay(window, sessionIds)),
     "agent:export-markdown": ({ window }, sessionId) =>
-      exportMarkdownOf(sessionId, window, targets, surroundings!.saveMarkdown),
+      exportMarkdownOf(sessionId, window, targets, surroundings.get().saveMarkdown),
     async "attachment:copy-to-open"({ window: { id: windowId } }, path, filename) {
       const selection = targets.selection(windowId) as NamedCore;
       const [copy] = await borrowAttachment(targets, stagedFiles, selection, { args: [path], windowId }, filename);
@@ -252,7 +256,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     lendTools: (toolsFor) => void lentTools.push(toolsFor),
     pair: (invitation, tunnelUrl) =>
       pairCore(invitation, tunnelUrl, {
-        http: (identityPin) => surroundings!.http(identityPin),
+        http: (identityPin) => surroundings.get().http(identityPin),
         secureStorage: desktop.secureStorage,
         checkInvited: (coreId, pin) => targets.checkInvited(coreId, pin, isSameCore),
         savePaired: targets.savePaired,
@@ -269,6 +273,6 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
         borrowing: createBorrowing(targets, stagedFiles),
       }),
     follow: (listener) => void listeners.push(listener),
-    join: (given) => void (surroundings = given),
+    join: surroundings.connect,
   };
 }

@@ -8,7 +8,7 @@ import { basename } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
 import { resolveSessionStorePaths } from "@riziro/session-store/root";
 import { createSessionIndexStore, rebuildSessionIndex } from "@riziro/session-store/sessions";
-import { createKeyedQueue } from "@riziro/session-store/work";
+import { createKeyedQueue, createLate } from "@riziro/session-store/work";
 import { isProjectThere } from "@riziro/session-store/workspaces";
 import type { AgentWorkspace, DroppedFile, SavedFile } from "@riziro/shared/messages";
 import { adoptSessions } from "./adoption";
@@ -43,7 +43,7 @@ const LAST_MESSAGES_MS = 2000;
 export function createSessions(ports: SessionsPorts) {
   const { layout, coreHasData } = ports;
   /** Runs stand on sessions, so they come later. */
-  let runs: SessionRuns | undefined;
+  const runs = createLate<SessionRuns>("sessions, runs");
   const replacementListeners: Parameters<Sessions["onMessagesReplaced"]>[0][] = [];
 
   const paths = resolveSessionStorePaths(layout.configDir);
@@ -55,8 +55,8 @@ export function createSessions(ports: SessionsPorts) {
   const queue = createDeletionQueue(layout.agentSessionDeletionsPath, index.isReadOnly);
   const announce = createAnnouncements(ports.windows);
   const folders = createFolders(layout, workspaces, logFiles, index.get);
-  const isRunning = (id: string) => runs?.isRunning(id) ?? false;
-  const keepsProcesses = (id: string) => runs?.keepsProcesses(id) ?? false;
+  const isRunning = (id: string) => runs.get().isRunning(id);
+  const keepsProcesses = (id: string) => runs.get().keepsProcesses(id);
   const records = createRecords(ports, {
     index,
     workspaces,
@@ -70,7 +70,7 @@ export function createSessions(ports: SessionsPorts) {
     store,
     index,
     records,
-    persistenceChanged: (...news) => runs?.persistenceChanged(...news),
+    persistenceChanged: (...news) => runs.get().persistenceChanged(...news),
   });
   const sessionData = createSessionData({ layout, folders, logFiles, workspaces, removeLog: store.remove });
   const shifts = createKeyedQueue();
@@ -89,10 +89,10 @@ export function createSessions(ports: SessionsPorts) {
       if (!workspace) return index.get(sessionId)?.storageLayout === "project";
       return workspace.storageMode === "project" && !isProjectThere(workspace.rootPath);
     },
-    releaseRun: async (id) => runs?.release(id),
+    releaseRun: async (id) => runs.get().release(id),
   });
   const withSessionLock: SessionRuns["withSessionLock"] = async (id, texts, work) =>
-    runs ? runs.withSessionLock(id, texts, work) : work();
+    runs.get().withSessionLock(id, texts, work);
   const common = { index, records, workspaces, logFiles, announce };
   const moves = createMoves(ports, {
     ...common,
@@ -135,7 +135,7 @@ export function createSessions(ports: SessionsPorts) {
     finishDeletions: deletion.finishIn,
     resumeDeletions: () => void deletion.work(),
     async bringToRest(ids) {
-      await Promise.all(ids.map(async (id) => runs?.release(id)));
+      await Promise.all(ids.map(async (id) => runs.get().release(id)));
       await log.flush(LAST_MESSAGES_MS);
     },
   });
@@ -243,9 +243,7 @@ export function createSessions(ports: SessionsPorts) {
       const session = records.get(sessionId);
       return session && folders.realPathInReach(session, path);
     },
-    connectRuns(given: SessionRuns): void {
-      runs = given;
-    },
+    connectRuns: runs.connect,
     registerHandlers(messages: PageMessages): void {
       registerWorkspaceHandlers(messages, workspaces, { ...ports, deleteWorkspace });
       registerProjectHandlers(messages, ports, projects, workspaces);

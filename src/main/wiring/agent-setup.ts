@@ -1,6 +1,7 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { rootPlaces } from "@riziro/session-store/root";
+import { createLate } from "@riziro/session-store/work";
 import { usableModels } from "@riziro/shared/providers";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import { createMemory } from "../agent-setup/memory";
@@ -13,15 +14,15 @@ import type { With } from "./areas";
 /** What shapes an agent before it runs. */
 export function wireAgentSetup(areas: With<"services" | "sessions">) {
   const { layout, coreHasData, catalogChanged, builtDirectory, desktop, settings, services, sessions } = areas;
-  let automations: AutomationsPort | undefined;
+  const automations = createLate<AutomationsPort>("presets, automations");
   const presets = createPresets({
     globalPresetsPath: layout.agentPresetsPath,
     auditLogPath: layout.agentPresetAuditPath,
     migrationReportPath: layout.agentPresetMigrationPath,
     sessions,
     automations: {
-      listAutomations: () => automations?.listAutomations() ?? [],
-      rebindAutomation: (...change) => automations!.rebindAutomation(...change),
+      listAutomations: () => automations.get().listAutomations(),
+      rebindAutomation: (...change) => automations.get().rebindAutomation(...change),
     },
     dialogs: desktop.dialogs,
     homeDir: homedir(),
@@ -83,6 +84,6 @@ export function wireAgentSetup(areas: With<"services" | "sessions">) {
     skills,
     memory,
     /** They run under presets, so none of those goes without them. */
-    connectAutomations: (given: AutomationsPort) => void (automations = given),
+    connectAutomations: automations.connect,
   };
 }

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { createDocumentReader } from "@riziro/core/documents";
 import { rootPlaces } from "@riziro/session-store/root";
+import { createLate } from "@riziro/session-store/work";
 import { isAgentCapableChannel } from "@riziro/shared/providers";
 import { version } from "../../../package.json";
 import { createAccount, type Account } from "../account";
@@ -61,12 +62,12 @@ export function wireServices(base: Base) {
   });
   const { models } = channels;
   const documents = createDocumentReader({ program: join(builtDirectory, "document-reader.js") });
-  let sessions: SessionFolders | undefined;
+  const sessions = createLate<SessionFolders>("attachments, sessions");
   const attachments = createAttachments({
     layout,
     copiesDir: stagedFilesDir(),
     documents,
-    sessionFileAt: (id, path) => sessions?.realPathInReach(id, path),
+    sessionFileAt: (id, path) => sessions.get().realPathInReach(id, path),
   });
   return {
     channels,
@@ -75,7 +76,7 @@ export function wireServices(base: Base) {
     documents,
     attachments,
     /** Sessions keep attachments, which may lie in the folders of sessions. */
-    connectSessions: (given: SessionFolders) => void (sessions = given),
+    connectSessions: sessions.connect,
   };
 }
 

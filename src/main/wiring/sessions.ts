@@ -1,16 +1,17 @@
+import { createLate } from "@riziro/session-store/work";
 import type { Presets } from "../agent-setup/presets";
 import { createSessions } from "../sessions";
 import type { With } from "./areas";
 
 export function wireSessions(areas: With<"services" | "chat">) {
   const { services, chat, layout, desktop, settings, coreHasData, catalogChanged } = areas;
-  let presets: Presets;
+  const presets = createLate<Presets>("sessions, presets");
   const sessions = createSessions({
     layout,
     windows: desktop.messages,
     dialogs: desktop.dialogs,
     attachments: services.attachments,
-    presets: () => presets,
+    presets: presets.get,
     preferredRuntime: () => settings.get().agentRuntime,
     coreHasData,
     countArchivedConversations: chat.conversations.countArchivedConversations,
@@ -38,7 +39,7 @@ export function wireSessions(areas: With<"services" | "chat">) {
   return {
     ...sessions,
     /** They lie in workspaces, and each session is bound to one. */
-    connectPresets: (given: Presets) => void (presets = given),
+    connectPresets: presets.connect,
     async recover(): Promise<void> {
       await recoverLists();
       await sessions.resumeWork();
