@@ -20,7 +20,7 @@ test("a person sees what is left of a deleted session before it goes, and old ar
   // As while a package is being imported.
   mkdirSync(at("imports/package"), { recursive: true });
   await openSettings(page, "数据管理");
-  await page.getByText("备份正在导入，完成后才能清理。").waitFor();
+  await page.getByText("正在导入或导出备份，完成后才能清理。").waitFor();
   expect(await rowOf(page, "残留数据").getByRole("button", { name: "清理…" }).isDisabled()).toBe(true);
   rmdirSync(at("imports/package"));
   await page.getByRole("button", { name: "重新统计" }).click();

@@ -60,7 +60,12 @@ export async function tortureTravel({ seed, seconds }: { seed: number; seconds: 
     for (const endsAt = Date.now() + seconds * 1000; report.rounds === 0 || Date.now() < endsAt; report.rounds++) {
       copyFileSync(packed, other);
       const packing = await live("old", "export", other, someFault(MOST_CALLS.export));
-      if (!packing) report.cutExports++;
+      if (!packing) {
+        report.cutExports++;
+        await live("old", "look");
+        const left = readdirSync(disk.folder).filter((name) => name.includes(".tmp-"));
+        if (left.length > 0) fail("导出中断后留下了没有写完的文件", left);
+      }
 
       rmSync(at("new"), { recursive: true, force: true });
       cpSync(at("empty"), at("new"), { recursive: true });

@@ -22,6 +22,7 @@ import type {
   ShareExportPreview,
 } from "@riziro/shared/messages";
 import { exportPackage } from "./export";
+import { removeCutOffExports, withNote } from "./export/cut-off";
 import { isPackageName, registerBackupHandlers } from "./handlers";
 import { importPackage, settleImports } from "./import";
 import { removeUndecidedImports } from "./import/journal";
@@ -74,7 +75,10 @@ export function createBackup(ports: BackupPorts) {
       const task = new AbortController();
       const { taskId = crypto.randomUUID() } = options;
       exports.set(taskId, task);
-      const work = exportPackage(ports, { options, tell, signal: AbortSignal.any([task.signal, end.signal]) });
+      const signal = AbortSignal.any([task.signal, end.signal]);
+      const work = withNote(ports.layout.importsDir, options.outputPath, () =>
+        exportPackage(ports, { options, tell, signal }),
+      );
       exporting.add(work);
       try {
         return await work;
@@ -149,7 +153,10 @@ export function createBackup(ports: BackupPorts) {
       };
     },
 
-    removeUndecided: () => removeUndecidedImports(ports.layout.importsDir),
+    async removeLeftOvers(): Promise<void> {
+      await removeCutOffExports(ports.layout.importsDir);
+      await removeUndecidedImports(ports.layout.importsDir);
+    },
     /** An import that the last run could not finish goes on. */
     settle: () => imports.run("", () => settleImports(ports, end.signal)),
     /** Exports end without a trace, and an import stands still in a state from which the next start goes on. */

@@ -47,15 +47,16 @@ export function createStorage(ports: StoragePorts, archived: Archived) {
   const startedAt = Date.now();
 
   /**
-   * What an import brings lies here before its sessions are in the list; after a crash also since before this start.
+   * What an import brings lies here before its sessions are in the list; after a crash also since before this start. An
+   * export under way has a note here.
    */
-  function assertNoImport(): void {
-    if (hasEntries(layout.importsDir)) throw new Error("备份正在导入，完成后才能清理。");
+  function assertNoPackageUnderWay(): void {
+    if (hasEntries(layout.importsDir)) throw new Error("正在导入或导出备份，完成后才能清理。");
   }
 
   /** Throws while nobody knows what is still needed. */
   function assertListsComplete(): void {
-    assertNoImport();
+    assertNoPackageUnderWay();
     ports.existingIds();
     ports.workspaces();
     ports.assertConversationsReadable();
@@ -115,7 +116,7 @@ export function createStorage(ports: StoragePorts, archived: Archived) {
     },
 
     leftoversIn,
-    assertNoImport,
+    assertNoPackageUnderWay,
     async removeEmptyFolders(parent: string): Promise<void> {
       for (const name of await readdir(parent).catch((): string[] => [])) {
         const stats = await statsOf(join(parent, name));
@@ -127,7 +128,7 @@ export function createStorage(ports: StoragePorts, archived: Archived) {
     async isStillLeftOver({ path, ids }: Leftover): Promise<boolean> {
       const stats = await statsOf(path);
       if (!stats || stats.ctimeMs >= startedAt) return false;
-      assertNoImport();
+      assertNoPackageUnderWay();
       if (ids.length === 0) return true;
       const existing = ports.existingIds();
       return !ids.some((id) => existing.has(id));

@@ -73,7 +73,7 @@ export function wireBackup(areas: Areas): void {
   });
   startListeners.push(backup.hearStart);
   startup.push(
-    { label: "removeUndecidedImports", kind: "after-start", run: backup.removeUndecided },
+    { label: "removePackageLeftOvers", kind: "after-start", run: backup.removeLeftOvers },
     { label: "settleImports", kind: "with-data", run: backup.settle },
   );
   quit.remoteCleanup.push({ label: "backups", run: backup.close });

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
-import { open, rm } from "node:fs/promises";
-import { dirname } from "node:path";
+import { open, readdir, rm } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import { ensureFolder, flushFolder } from "../files/durable-write";
 import { renamePatiently } from "../files/rename";
 import { createSeal } from "./seal";
@@ -16,11 +16,13 @@ export interface ArchiveFile {
   drop(): Promise<void>;
 }
 
+const temporaryOf = (path: string, processId: number | string = "") => `${path}.tmp-${processId}`;
+
 /** With a pass phrase all of it goes through the cipher, so that nothing lies on the disk in clear. */
 export async function openArchiveFile(path: string, passphrase?: string): Promise<ArchiveFile> {
   const seal = passphrase === undefined ? undefined : await createSeal(passphrase);
   ensureFolder(dirname(path));
-  const temporary = `${path}.tmp-${process.pid}-${randomUUID().slice(0, 8)}`;
+  const temporary = `${temporaryOf(path, process.pid)}-${randomUUID().slice(0, 8)}`;
   const file = await open(temporary, "wx", 0o600);
   let waiting: Buffer[] = [];
   let waitingBytes = 0;
@@ -56,4 +58,12 @@ export async function openArchiveFile(path: string, passphrase?: string): Promis
       await rm(temporary, { force: true }).catch(() => {});
     },
   };
+}
+
+/** What processes that were killed have left of it. */
+export async function removeUnfinishedArchives(path: string): Promise<void> {
+  const [left, own] = [temporaryOf(basename(path)), temporaryOf(basename(path), process.pid)];
+  for (const name of await readdir(dirname(path)).catch((): string[] => [])) {
+    if (name.startsWith(left) && !name.startsWith(own)) await rm(join(dirname(path), name), { force: true });
+  }
 }
