@@ -50,7 +50,9 @@ export function createLineIndex(
     }
     hasOpenText ||= hasText(bytes.subarray(begin));
     size += bytes.length;
-    tail = Buffer.concat([tail, bytes.subarray(-TAIL_BYTES)]).subarray(-TAIL_BYTES);
+    const last = Buffer.concat([tail, bytes.subarray(-TAIL_BYTES)]).subarray(-TAIL_BYTES);
+    // Small buffers are pieces of one of 8 KB, which each of them would keep alive.
+    tail = Buffer.from(Uint8Array.from(last).buffer);
   }
 
   return {
