@@ -13,13 +13,16 @@ interface MessageFileParts {
 }
 
 export function createMessageFiles(paths: SessionStorePaths, { index, logFiles, workspaces }: MessageFileParts) {
-  /** Trouble with the list must not send a running turn's messages to another place. */
+  /** Trouble with the list must not send a running turn's messages to another place, nor must a deletion. */
   const lastPlaces = new Map<string, SessionPlace>();
 
   function placeOf(id: string): SessionPlace {
     try {
-      const { workspaceId = null, storageLayout = "managed" } = index.get(id) ?? {};
-      lastPlaces.set(id, { id, workspaceId, storageLayout });
+      const session = index.get(id);
+      if (session) {
+        const { workspaceId = null, storageLayout = "managed" } = session;
+        lastPlaces.set(id, { id, workspaceId, storageLayout });
+      }
     } catch {
       // Whoever reads the list for its own sake reports it.
     }

@@ -46,7 +46,9 @@ export function BrowserTabContent({ tabId, sessionId, browserTabId }: BrowserTab
   const select = useEffectEvent(() => {
     if (!state || (state.isFront && isLive)) return;
     desktopAPI.selectAgentBrowserTab({ sessionId, tabId: browserTabId }).catch((error: unknown) => {
-      console.error("[浏览器] 没能选择网页:", error);
+      const isThere = browserPageState(store.get(browserSessionStatesAtom).get(sessionId), browserTabId);
+      // An agent may have closed it: then it rested only for a moment before it was gone.
+      if (isThere) console.error("[浏览器] 没能选择网页:", error);
     });
   });
   useEffect(() => {
