@@ -62,7 +62,7 @@ export function createCleanup({ layout, ...ports }: CleanupPorts, storage: Stora
   /** What imports have put aside. */
   async function cleanReplaced(): Promise<StorageCleanupResult> {
     const result: StorageCleanupResult = { freedBytes: 0, deletedCount: 0, errors: [] };
-    await empty(result, layout.replacedDir, "清理导入前的版本失败: ", storage.assertNoImport);
+    await empty(result, layout.replacedDir, "清理导入前的版本失败: ", storage.assertNoPackageUnderWay);
     return result;
   }
 
