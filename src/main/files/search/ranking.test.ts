@@ -20,6 +20,17 @@ test("names that begin with the query come first, then folders, then short paths
 });
 
 test.each([
+  ["main/log-file", ["src/main/shell/log/log-file.ts"]],
+  ["log-file main", ["src/main/shell/log/log-file.ts"]],
+  ["shell/log", ["src/main/shell/log/log-file.ts"]],
+  ["main/nothing", []],
+  [" ", []],
+])("parts of a path are enough where nothing has them together: %j", (query, paths) => {
+  const session = listing(["src/main/shell/log/log-file.ts", "src/main/shell/window.ts", "log-file.md"]);
+  expect(rankEntries({ session, workspace: [] }, query, 20).entries.map(({ path }) => path)).toEqual(paths);
+});
+
+test.each([
   ["note", 30, 10, [15, 5, 20]],
   ["note", 39, 1, [20, 1, 21]],
   ["note", 0, 40, [0, 20, 20]],

@@ -28,13 +28,25 @@ function appearsInOrder(letters: readonly string[], name: string): boolean {
   return true;
 }
 
-function matchesIn(listings: readonly Listing[], query: string): Match[] {
+type Test = (entry: TreeEntry) => boolean;
+
+function asTyped(query: string): Test {
   const letters = [...query];
+  return ({ lowerName, lowerPath }) => lowerPath.includes(query) || appearsInOrder(letters, lowerName);
+}
+
+/** "main/log-file" also means a file that lies some folders deeper. */
+function inPieces(query: string): Test {
+  const pieces = query.split(/[\s/\\]+/).filter(Boolean);
+  return ({ lowerPath }) => pieces.length > 1 && pieces.every((piece) => lowerPath.includes(piece));
+}
+
+function matchesIn(listings: readonly Listing[], query: string, isMeant: Test): Match[] {
   const matches: Match[] = [];
   for (const { prefix, entries } of listings) {
     for (const entry of entries) {
-      const { lowerName, lowerPath, isDirectory, path } = entry;
-      if (!lowerPath.includes(query) && !appearsInOrder(letters, lowerName)) continue;
+      const { lowerName, isDirectory, path } = entry;
+      if (!isMeant(entry)) continue;
       const group = (lowerName.startsWith(query) ? 0 : 2) + (isDirectory ? 0 : 1);
       matches.push({ prefix, entry, rank: group * STEP + prefix.length + path.length });
     }
@@ -70,8 +82,10 @@ export function rankEntries(
   limit: number,
 ): WorkspaceFileSearchResult {
   const query = typed.toLowerCase();
-  const inSession = matchesIn(lists.session, query);
-  const inWorkspace = matchesIn(lists.workspace, query);
+  const matchesOf = (isMeant: Test) =>
+    [matchesIn(lists.session, query, isMeant), matchesIn(lists.workspace, query, isMeant)] as const;
+  const exact = matchesOf(asTyped(query));
+  const [inSession, inWorkspace] = exact.some(({ length }) => length > 0) ? exact : matchesOf(inPieces(query));
   const browsed = Math.max(limit, BROWSED_PER_LIST);
   const shares = query ? sharesOf(inSession.length, inWorkspace.length, limit) : ([browsed, browsed] as const);
   const sessionEntries = best(inSession, shares[0], "session");

@@ -168,9 +168,11 @@ interface TurnFooterProps {
 function TurnFooter({ turn, messageUuid, copied, hasFailed, isLatest }: TurnFooterProps) {
   const { sessionId, Turn } = use(MessageControlsContext);
   const figures = runFiguresOf(turn.turnMessages);
+  const interruption = hasFailed ? undefined : turn.interruption;
   return (
-    <footer className={messageFooter}>
-      {turn.interruption && !hasFailed && <InterruptionMark>{turn.interruption}</InterruptionMark>}
+    // Mostly an empty line, which keeps the next message away. Where it says something, that takes a margin.
+    <footer className={`${messageFooter} ${interruption ? "mb-5" : ""}`}>
+      {interruption && <InterruptionMark>{interruption}</InterruptionMark>}
       <div className={`gap-1.5 ${shownOnHover}`}>
         {copied && <MessageCopyButton text={copied} copiesPlainText={false} />}
         {messageUuid && (
