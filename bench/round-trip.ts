@@ -57,8 +57,8 @@ async function overTheLine(load: Load): Promise<number[]> {
       ? { status: 200, headers: { "Content-Type": "text/javascript" }, body: bridge }
       : { status: 200, headers: { "Content-Type": "text/html" }, body: '<script src="/bridge.js"></script>' },
   );
-  // Any message serves whose argument and answer may be anything.
-  messages.handle("remote:frp", (_, _action, value) => value);
+  // Its argument may be anything, and so may the answer here.
+  messages.handle("remote:frp", (_, _action, value) => value as never);
   await windows.open({ address: schemes.addressOf("app", "") });
   const browser = await attached;
 
@@ -67,7 +67,7 @@ async function overTheLine(load: Load): Promise<number[]> {
     return (await first?.evaluate(() => "desktopAPI" in window).catch(() => false)) && first;
   });
   await page.evaluate(() => {
-    window.roundTrip = (value) => window.desktopAPI.remoteFrp("", value);
+    window.roundTrip = (value) => window.desktopAPI.remoteFrp("status", value);
   });
   const times = await timesOf(page, load);
 

@@ -1,6 +1,6 @@
 /** A phone reaches the desktop over the person's own server. The tunnel program is one of ours here. */
 import { execFileSync } from "node:child_process";
-import type { TunnelStatus } from "@riziro/shared/messages";
+import type { TunnelAction, TunnelStatus } from "@riziro/shared/messages";
 import { afterEach, expect, test, vi } from "vitest";
 import { connect, fromElsewhere, pair } from "../../../tools/phone";
 import { scan } from "../../../tools/phone/scan";
@@ -29,7 +29,8 @@ async function start(isForged = false) {
   releases = await startTunnelReleases(version, { isForged });
   vi.stubEnv("RIZIRO_ADDRESSES", releases.addresses);
   host = await startAgentHost("pi");
-  return (action: string, input?: unknown) => host.page.call("remote:frp", action, input) as Promise<TunnelStatus>;
+  return (action: TunnelAction, input?: unknown) =>
+    host.page.call("remote:frp", action, input) as Promise<TunnelStatus>;
 }
 
 test.skipIf(process.platform !== "linux")("a phone scans, and comes through the tunnel", async () => {

@@ -1,7 +1,14 @@
 import type { AppSettings, AppSettingsUpdate } from "../settings";
 import { notice, push, request, synchronous } from "./row";
 import type { MessagingPlatform } from "./types/messaging-bridge";
-import type { PairingAuditEntry, PublicEndpoint, RemoteBinding, RemoteServiceStatus } from "./types/remote-access";
+import type {
+  PairingAuditEntry,
+  PublicEndpoint,
+  RemoteBinding,
+  RemoteServiceStatus,
+  TunnelAction,
+  TunnelAnswers,
+} from "./types/remote-access";
 import type { SkinInfo, SkinInstallResult } from "./types/skin";
 
 /** Settings, skins, and reaching this desktop from a phone. */
@@ -48,6 +55,5 @@ export const settingsMessages = {
   "remote:pairing-audit": request<[], PairingAuditEntry[]>().as("getRemotePairingAudit"),
   "remote:bindings": request<[], RemoteBinding[]>().as("getRemoteBindings"),
   "remote:revoke": request<[id: string]>().as("revokeRemoteBinding"),
-  /** Mostly answers a `TunnelStatus`, some actions a text. */
-  "remote:frp": request<[action: string, input?: unknown], unknown>().as("remoteFrp"),
+  "remote:frp": request<[action: TunnelAction, input?: unknown], TunnelAnswers[TunnelAction]>().as("remoteFrp"),
 };

@@ -10,7 +10,7 @@ import { atomicWriteFile, atomicWriteFileSync } from "@riziro/session-store/file
 import type { SecretBox } from "@riziro/session-store/secrets";
 import { createKeyedQueue } from "@riziro/session-store/work";
 import { isRecord } from "@riziro/shared";
-import type { TunnelSettings, TunnelStatus } from "@riziro/shared/messages";
+import type { TunnelAction, TunnelAnswers, TunnelSettings, TunnelStatus } from "@riziro/shared/messages";
 import type { ConnectionEndpoint } from "@riziro/shared/phone";
 import { createTlsIdentityStore, type TlsIdentity } from "../certificates/tls-identity";
 import { socketUrl } from "../profile";
@@ -203,7 +203,8 @@ export function createTunnel(ports: TunnelPorts) {
   }
 
   const saveFirst = async (input: unknown) => void (isRecord(input) && (await save(input)));
-  const actions: Readonly<Record<string, (input: unknown, window: DesktopWindow) => unknown>> = {
+  type Answering<Answer> = (input: unknown, window: DesktopWindow) => Answer | Promise<Answer>;
+  const actions: { readonly [Action in TunnelAction]: Answering<TunnelAnswers[Action]> } = {
     status,
     save: async (input) => (await save(input), status()),
     check: async () => ((available = await releases().versions()), status()),
@@ -273,10 +274,9 @@ export function createTunnel(ports: TunnelPorts) {
     },
     /** Where phones find this desktop as long as the tunnel runs. */
     endpoint: () => publicPlace()?.endpoint,
-    async act(action: unknown, input: unknown, window: DesktopWindow): Promise<unknown> {
-      const known = typeof action === "string" && Object.hasOwn(actions, action) ? actions[action] : undefined;
-      if (!known) throw new Error("未知 FRP 操作");
-      return known(input, window);
+    async act(action: TunnelAction, input: unknown, window: DesktopWindow): Promise<TunnelAnswers[TunnelAction]> {
+      if (!Object.hasOwn(actions, action)) throw new Error("未知 FRP 操作");
+      return actions[action](input, window);
     },
   };
 }

@@ -1,4 +1,7 @@
-/** How a session works from now on. The mode holds at once; engine and effort can only change between turns. */
+/**
+ * How a session works from now on. The mode holds at once, a thinking level and the fast mode from the next turn on;
+ * engine and effort are refused while a turn runs.
+ */
 import { diskReason } from "@riziro/session-store/files";
 import { stricterPermissionMode, type PermissionMode } from "@riziro/shared/permissions";
 import { normalizeAgentSessionRecord, type AgentRuntime, type AgentSessionRecord } from "@riziro/shared/sessions";

@@ -76,3 +76,9 @@ export interface TunnelStatus {
   pid: number | null;
   error: string | null;
 }
+
+type Preparing = "save" | "check" | "install" | "rollback" | "generate" | "regenerate";
+/** What a page can ask of the tunnel, with the answers. Null: the person has chosen no place. */
+export type TunnelAnswers = Record<"status" | Preparing | "start" | "stop" | "rotate-tls", TunnelStatus> &
+  Record<"deployment-instructions" | "deployment-instructions-text" | "test", string> & { export: string | null };
+export type TunnelAction = keyof TunnelAnswers;

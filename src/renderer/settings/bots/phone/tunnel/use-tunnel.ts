@@ -1,4 +1,4 @@
-import type { TunnelSettings, TunnelStatus } from "@riziro/shared/messages";
+import type { TunnelAction, TunnelAnswers, TunnelSettings } from "@riziro/shared/messages";
 import { useEffect, useState } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../../../lib/desktop-api";
@@ -7,7 +7,9 @@ import { useHostData } from "../../../../lib/use-host-data";
 
 const POLL_MS = 3000;
 
-const readStatus = () => desktopAPI.remoteFrp("status") as Promise<TunnelStatus>;
+const ask = <Action extends TunnelAction>(action: Action, input?: unknown) =>
+  desktopAPI.remoteFrp(action, input) as Promise<TunnelAnswers[Action]>;
+const readStatus = () => ask("status");
 
 const untouched = {
   ...{ serverAddr: "", serverPort: 7000, remotePort: 17_340, authToken: "", serverVersion: "", publicUrl: "" },
@@ -30,30 +32,23 @@ export function useTunnel() {
     return () => clearInterval(timer);
   }, [reload]);
 
-  async function perform(action: string, input?: unknown): Promise<void> {
-    const answer = await desktopAPI.remoteFrp(action, input);
+  async function perform(action: TunnelAction, input?: unknown): Promise<void> {
+    const answer = await ask(action, input);
     if (action === "regenerate" || action === "rollback") setIsServerBehind(true);
     if (action === "deployment-instructions" || (action === "export" && answer)) setIsServerBehind(false);
-    if (action === "export" && answer) toast.success(`已导出到 ${answer as string}`);
-    else if (typeof answer === "string") toast.success(answer);
-    else if (answer) show(answer as TunnelStatus);
+    if (typeof answer === "string") toast.success(action === "export" ? `已导出到 ${answer}` : answer);
+    else if (answer) show(answer);
   }
   const act = useAction("没能完成", perform);
 
   /** Everything on this computer: keys, settings and the program, in the version that the server is to have. */
   const prepare = useAction("没能准备好", async (changes: Partial<TunnelSettings> = {}) => {
     let serverVersion = changes.serverVersion ?? settings.serverVersion;
-    if (!serverVersion) {
-      serverVersion = ((await desktopAPI.remoteFrp("check")) as TunnelStatus).recommendedVersion ?? "";
-    }
-    const prepared = (await desktopAPI.remoteFrp("generate", {
-      ...settings,
-      ...changes,
-      serverVersion,
-    })) as TunnelStatus;
+    if (!serverVersion) serverVersion = (await ask("check")).recommendedVersion ?? "";
+    const prepared = await ask("generate", { ...settings, ...changes, serverVersion });
     setDraft({});
     setIsServerBehind(true);
-    if (prepared.installedVersion !== serverVersion) await desktopAPI.remoteFrp("install", serverVersion);
+    if (prepared.installedVersion !== serverVersion) await ask("install", serverVersion);
     show(await readStatus());
     toast.success("已准备好，下一步在服务器上运行部署指令");
   });
