@@ -22,6 +22,7 @@ import {
   buildRecoveryBlock,
   buildReferencedSessionsBlock,
   EMPTY_OUTPUT_RETRY_BLOCK,
+  noticeOfMissingServers,
   noticeOfOmittedTools,
 } from "./turn-blocks";
 
@@ -150,7 +151,13 @@ export function createPrompts(ports: PromptPorts): Prompts {
     return {
       instructions: createInstructionActivator(project, ofRoot.sources),
       skills: skills?.plugin,
-      notice: paragraphs(routed?.notice, newsOfOmittedTools(session.id, servers), references.notice) || undefined,
+      notice:
+        paragraphs(
+          routed?.notice,
+          noticeOfMissingServers(servers, turn.mentionedMcpServers),
+          newsOfOmittedTools(session.id, servers),
+          references.notice,
+        ) || undefined,
       promptsFor(offered) {
         toolNames = offered.filter((name) => !isToolDisabled(policy, name));
         return assemble(message);
@@ -182,9 +189,10 @@ export function createPrompts(ports: PromptPorts): Prompts {
         const references = referencedSessions(turn, mentionedSessionIds);
         const named = paragraphs(buildMentionedToolsBlock(servers, mentionedMcpServers), references.block);
         const prompt = await asked?.promptFor(true);
+        const missing = noticeOfMissingServers(servers, mentionedMcpServers);
         return {
           text: paragraphs(assemble(queued).taskPrompt, surroundings(), named, prompt, queued),
-          notice: paragraphs(asked?.notice, references.notice) || undefined,
+          notice: paragraphs(asked?.notice, missing, references.notice) || undefined,
         };
       },
     };

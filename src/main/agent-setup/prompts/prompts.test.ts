@@ -231,6 +231,7 @@ test("a turn is told which of the person's servers it has, and which of them the
   const prompt = await turn.promptOf({ memory: "none" });
   expect(prompt).toContain("工作区: 周报\nMCP 服务器:\n- 笔记 (http, 已启用)\n</workspace_state>");
   expect(prompt.match(/- MCP 服务器: .*/g)).toEqual(["- MCP 服务器: 笔记（请使用此 MCP 服务器的工具来完成任务）"]);
+  expect(turn.notice).toMatch(/^Agent 这一轮用不了引用的 MCP 服务器：没有的（/);
 });
 
 test("after a crash, a runtime that goes on is told the message that got no reply", async () => {

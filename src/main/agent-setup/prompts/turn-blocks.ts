@@ -75,6 +75,13 @@ export const noticeOfOmittedTools = (servers: readonly UserServer[]): string =>
     )
     .join("；");
 
+/** For the person, who waits for what the agent cannot do without them. */
+export function noticeOfMissingServers(servers: readonly UserServer[], mentioned: readonly string[] = []): string {
+  const missing = mentioned.filter((wanted) => !servers.some(({ name }) => name === wanted));
+  if (missing.length === 0) return "";
+  return `Agent 这一轮用不了引用的 MCP 服务器：${missing.join("、")}（没有及时连上，或当前预设不允许）`;
+}
+
 /** One that the agent does not have cannot be used, and is left out. */
 export function buildMentionedToolsBlock(servers: readonly UserServer[], mentioned: readonly string[] = []): string {
   const named = servers.filter(({ name }) => mentioned.includes(name));
