@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as delay } from "node:timers/promises";
-import { runProcess } from "../processes";
+import { environmentToShow, runProcess } from "../processes";
 import { endTree } from "../processes/end-tree";
 import { browserFlags, type BrowserSettings } from "./browser-flags";
 import { loadCompanion, type Companion } from "./companion";
@@ -25,21 +25,6 @@ export interface Browser {
   end(): Promise<void>;
 }
 
-/**
- * On Linux the browser takes its language from here and not from its flag. It also reads file names by the locale: under
- * none, or one that is named but not installed, a dropped file with a Chinese name never reaches the page.
- */
-async function browserEnvironment(): Promise<NodeJS.ProcessEnv> {
-  const asked = process.platform === "linux" && runProcess("locale", ["charmap"], { timeoutMs: 2_000 });
-  const isAscii =
-    asked &&
-    (await asked.then(
-      ({ stdout }) => stdout.startsWith("ANSI_X3.4"),
-      () => false,
-    ));
-  return { ...process.env, LANGUAGE: "zh_CN", ...(isAscii && { LC_ALL: "C.UTF-8" }) };
-}
-
 const startLimitMs = 30_000;
 const openLimitMs = 15_000;
 const endLimitMs = 3_000;
@@ -58,7 +43,7 @@ export async function startBrowser(
   systemTone?: Promise<Tone>,
   meanwhile?: () => void,
 ): Promise<Browser> {
-  const findingEnvironment = browserEnvironment();
+  const findingEnvironment = environmentToShow();
   if (!(await freeProfile(settings.profileDirectory))) {
     throw new Error(`浏览器配置目录正在被另一个程序使用：${settings.profileDirectory}`);
   }

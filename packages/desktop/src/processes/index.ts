@@ -1,3 +1,4 @@
+export { environmentToShow } from "./environment-to-show";
 export { findProgram, type Environment } from "./find-program";
 export { runProcess, type Interruption, type ProcessResult, type RunOptions } from "./run-process";
 export { startDetached, type DetachedOptions } from "./start-detached";

@@ -125,6 +125,16 @@ interface TourStageProps {
   children: ReactNode;
 }
 
+const OUTLINE = 2;
+
+/** Its outline can be seen all around, also where the target lies at the window's edge. */
+const lightAround = ({ left, top, right, bottom }: DOMRect) => ({
+  left: Math.max(left - TOUR_HALO, OUTLINE),
+  top: Math.max(top - TOUR_HALO, OUTLINE),
+  right: Math.min(right + TOUR_HALO, innerWidth - OUTLINE),
+  bottom: Math.min(bottom + TOUR_HALO, innerHeight - OUTLINE),
+});
+
 /** Dims the window around the target, and puts the card beside it. */
 function TourStage({ target, placement = "auto", label, onKeyDown, children }: TourStageProps) {
   const card = useRef<HTMLDivElement>(null);
@@ -135,13 +145,14 @@ function TourStage({ target, placement = "auto", label, onKeyDown, children }: T
       const box = (target && findTourTarget(target)?.getBoundingClientRect()) || null;
       const { offsetWidth: width, offsetHeight: height } = card.current!;
       const viewport = { width: innerWidth, height: innerHeight };
-      const { left, top } = placeTourCard(box, { width, height }, placement, viewport);
-      Object.assign(card.current!.style, { left: `${left}px`, top: `${top}px` });
+      const place = placeTourCard(box, { width, height }, placement, viewport);
+      Object.assign(card.current!.style, { left: `${place.left}px`, top: `${place.top}px` });
+      const { left, top, right, bottom } = box ? lightAround(box) : new DOMRect(innerWidth / 2, innerHeight / 2);
       Object.assign(light.current!.style, {
-        left: `${(box?.left ?? innerWidth / 2) - TOUR_HALO}px`,
-        top: `${(box?.top ?? innerHeight / 2) - TOUR_HALO}px`,
-        width: `${box ? box.width + 2 * TOUR_HALO : 0}px`,
-        height: `${box ? box.height + 2 * TOUR_HALO : 0}px`,
+        left: `${left}px`,
+        top: `${top}px`,
+        width: `${right - left}px`,
+        height: `${bottom - top}px`,
       });
     }
     arrange();

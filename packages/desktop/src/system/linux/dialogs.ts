@@ -1,6 +1,6 @@
 import { homedir } from "node:os";
 import { basename, dirname, isAbsolute } from "node:path";
-import { runProcess, type ProcessResult } from "../../processes";
+import { environmentToShow, runProcess, type ProcessResult } from "../../processes";
 import { UnavailableError, type Dialogs, type FileFilter } from "../../runtime";
 import { messageButtons } from "../message-buttons";
 import { filterPatterns, type DialogProgram } from "./dialog-program";
@@ -59,7 +59,8 @@ function dialogsOfProgram(name: keyof typeof programs): Dialogs {
   /** Programs end with 1 when the user cancelled, and also when they found no display. */
   async function run(args: string[], signal?: AbortSignal): Promise<ProcessResult> {
     // What has no folder of its own is saved where the person's files are.
-    const result = await runProcess(name, args, { cwd: homedir(), ...(signal && { signal }) });
+    const place = { cwd: homedir(), env: await environmentToShow() };
+    const result = await runProcess(name, args, { ...place, ...(signal && { signal }) });
     if (result.interruption) return result;
     const isAnswered = result.exitCode !== null && result.exitCode <= 2;
     if (!isAnswered || /(open|connect to) display/.test(result.stderr)) throw notShown();

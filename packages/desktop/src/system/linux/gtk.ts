@@ -7,7 +7,7 @@ import { createRequire } from "node:module";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import type * as Koffi from "koffi";
-import { runProcess } from "../../processes";
+import { environmentToShow, runProcess } from "../../processes";
 
 const LIBRARY = "libgtk-3.so.0";
 const FOLDERS = ["/usr/lib64", "/usr/lib", "/usr/lib/x86_64-linux-gnu", "/usr/lib/aarch64-linux-gnu"];
@@ -42,7 +42,7 @@ export async function askWithGtk(request: GtkRequest, signal?: AbortSignal): Pro
     input: JSON.stringify(request),
     // The chooser offers its working folder as a place.
     cwd: homedir(),
-    env: { ...process.env, LANGUAGE: "zh_CN" },
+    env: await environmentToShow(),
     ...(signal && { signal }),
   });
   if (interruption) return { button: -1, paths: [] };

@@ -1,0 +1,17 @@
+import { runProcess } from "./run-process";
+
+/**
+ * For programs that show themselves to the person. On Linux they take their language from here. They also read names and
+ * arguments by the locale: under none, or one that is named but not installed, Chinese is no text to them. The browser
+ * then drops files with Chinese names, and a dialog does not open.
+ */
+export async function environmentToShow(): Promise<NodeJS.ProcessEnv> {
+  const asked = process.platform === "linux" && runProcess("locale", ["charmap"], { timeoutMs: 2_000 });
+  const isAscii =
+    asked &&
+    (await asked.then(
+      ({ stdout }) => stdout.startsWith("ANSI_X3.4"),
+      () => false,
+    ));
+  return { ...process.env, LANGUAGE: "zh_CN", ...(isAscii && { LC_ALL: "C.UTF-8" }) };
+}
