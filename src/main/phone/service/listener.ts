@@ -38,7 +38,6 @@ export type Listener = Awaited<ReturnType<typeof listen>>;
 
 const TLS_HANDSHAKE = 0x16;
 const MOST_FRAME_BYTES = 256 * 1024;
-const LEAST_PACKED_BYTES = 1024;
 const MOST_CONNECTIONS = 512;
 
 /** Rejects with the system's own error when the port cannot be had. */
@@ -56,7 +55,7 @@ export async function listen({ host, port, onVisitor }: ListenerPorts) {
     noServer: true,
     maxPayload: MOST_FRAME_BYTES,
     // A growing answer says again what it said before, which packs to nearly nothing.
-    perMessageDeflate: { threshold: LEAST_PACKED_BYTES },
+    perMessageDeflate: true,
     handleProtocols: (offered) => offered.has(PHONE_PROTOCOL) && PHONE_PROTOCOL,
   });
 

@@ -38,6 +38,7 @@ const AUTHENTICATION_MS = 8000;
 const MOST_FIRST_CHARACTERS = 8192;
 /** Who reads so slowly is cut off, and comes back with the number of the last event that arrived. */
 const MOST_UNREAD_BYTES = 16 * 1024 * 1024;
+const LEAST_PACKED_CHARACTERS = 1024;
 
 /** `welcome` is told of it once it has proven itself. */
 export function receive(visitor: Visitor, visits: Visits, welcome: (guest: Guest) => void): void {
@@ -46,7 +47,7 @@ export function receive(visitor: Visitor, visits: Visits, welcome: (guest: Guest
   const deviceId = visits.deviceId();
   note(`[Remote] 新连接 peer=${address} protocol=${socket.protocol || "(legacy)"} road=${road}`);
   socket.on("error", () => socket.terminate());
-  const write = (frame: DesktopFrame) => socket.send(JSON.stringify(frame));
+  const write = (frame: DesktopFrame) => sendPacked(socket, JSON.stringify(frame));
   // Nothing can be told of who it is.
   if (!visitor.isOurs) return dismiss(socket, 4001, "unauthorized");
 
@@ -99,7 +100,7 @@ function converse(socket: WebSocket, identity: string, visits: Visits, welcome: 
     send(frame) {
       if (socket.readyState !== socket.OPEN) return;
       if (socket.bufferedAmount > MOST_UNREAD_BYTES) return socket.terminate();
-      socket.send(typeof frame === "string" ? frame : JSON.stringify(frame));
+      sendPacked(socket, typeof frame === "string" ? frame : JSON.stringify(frame));
     },
     dismiss: (code, reason) => dismiss(socket, code, reason),
   };
@@ -139,6 +140,10 @@ function converse(socket: WebSocket, identity: string, visits: Visits, welcome: 
     profile,
   });
 }
+
+/** Short ones are sent sooner than packed. */
+const sendPacked = (socket: WebSocket, text: string) =>
+  socket.send(text, { compress: text.length >= LEAST_PACKED_CHARACTERS });
 
 const LAST_WORDS_MS = 1000;
 
