@@ -39,6 +39,7 @@ export interface JoiningBot {
 /** What a platform has to know of a bot after a restart too. It seals what is secret. */
 export interface BotMemory {
   read(): Readonly<Record<string, unknown>>;
+  /** No message is lost because a full disk does not take this. */
   write(memory: Readonly<Record<string, unknown>>): void;
 }
 

@@ -7,10 +7,12 @@ import { promptTextOf } from "@riziro/shared/agent-messages";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { expect, onTestFinished, test, vi, type TestContext } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
+import { startFeishuService } from "../../../tools/feishu-service";
 import { createSmallDisk } from "../../../tools/torture/small-disk";
 import { startAgentHost, until } from "./test-agent-host";
+import { startBotHost } from "./test-bots";
 
-async function startOnSmallDisk(runtime: AgentRuntime, skip: TestContext["skip"]) {
+async function startOnSmallDisk(runtime: AgentRuntime, skip: TestContext["skip"], start = startAgentHost) {
   const disk = createSmallDisk();
   const home = mkdtempSync(join(tmpdir(), "riziro-home-"));
   onTestFinished(async () => {
@@ -22,7 +24,7 @@ async function startOnSmallDisk(runtime: AgentRuntime, skip: TestContext["skip"]
   skip(!disk.isMounted, "a limit for the size of files would hit the test runner too");
   for (const level of ["log", "info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
   vi.stubEnv("HOME", home);
-  const host = await startAgentHost(runtime, { parent: disk.folder });
+  const host = await start(runtime, { parent: disk.folder });
   onTestFinished(host.end);
   return { disk, host };
 }
@@ -53,6 +55,25 @@ test.for(["pi", "claude"] as const)(
     }
   },
 );
+
+test("who writes from a chat hears that the disk is full", async ({ skip }) => {
+  const feishu = await startFeishuService({ appId: "cli_app", appSecret: "feishu-secret-0123456789" });
+  onTestFinished(feishu.close);
+  vi.stubEnv("RIZIRO_FEISHU_ADDRESS", feishu.url);
+  const { disk, host } = await startOnSmallDisk("pi", skip, startBotHost);
+  await host.page.call("feishu:save-bot-config", {
+    ...{ name: "小助手", enabled: true, appId: "cli_app", appSecret: "feishu-secret-0123456789" },
+    allowedUserIds: ["ou_1", "ou_2"],
+  });
+  const answered = (text: string) => until(() => feishu.answersIn("oc_direct").some((one) => one.includes(text)));
+  await until(() => feishu.lineCount() === 1);
+  await feishu.write({ text: "/new" });
+  await answered("已创建");
+  disk.fill(process.pid, 0);
+  // Of each new person the bot remembers something.
+  await feishu.write({ text: "你好", from: "ou_2" });
+  await answered("磁盘空间不足");
+});
 
 test("on a full disk a turn says what is not saved, stores it later, and deleting makes room", async ({ skip }) => {
   const { disk, host } = await startOnSmallDisk("pi", skip);

@@ -3,7 +3,7 @@
  * none, and none that comes again is taken twice.
  */
 import { isRecord } from "@riziro/shared";
-import { createJsonDocument } from "@riziro/session-store/files";
+import { createJsonDocument, diskReason } from "@riziro/session-store/files";
 import type { SecretBox } from "@riziro/session-store/secrets";
 import type { HeardMessage } from "../platform";
 
@@ -37,11 +37,17 @@ export function openInbox(path: string, secrets: SecretBox) {
     isCompact: true,
   });
   let { known, waiting } = document.read().value;
-  const store = () => document.write({ known, waiting }, { sharesFlush: true });
+  /** What the disk does not take is remembered until the quit, or until it takes the next change. */
+  function store(): void {
+    try {
+      document.write({ known, waiting }, { sharesFlush: true });
+    } catch (error) {
+      console.warn(`[Bridge] 消息没能保存: ${diskReason(error)}`);
+    }
+  }
 
   return {
     knows: (id: string) => known.includes(id),
-    /** Throws when the disk does not take it; then it is only remembered until the quit. */
     add({ id, record }: Pick<HeardMessage, "id" | "record">): void {
       known = [...known, id].slice(-MOST_REMEMBERED);
       waiting = [...waiting, { id, at: Date.now(), record: secrets.encryptToken(JSON.stringify(record)) }];

@@ -1,5 +1,5 @@
 import { isRecord } from "@riziro/shared";
-import { createJsonDocument } from "@riziro/session-store/files";
+import { createJsonDocument, diskReason } from "@riziro/session-store/files";
 import type { BotMemory } from "../platform";
 
 export function openMemory(path: string): BotMemory {
@@ -13,6 +13,12 @@ export function openMemory(path: string): BotMemory {
   });
   return {
     read: () => document.read().value,
-    write: (memory) => document.write(memory, { sharesFlush: true }),
+    write(memory) {
+      try {
+        document.write(memory, { sharesFlush: true });
+      } catch (error) {
+        console.warn(`[Bridge] Bot 的记录没能保存: ${diskReason(error)}`);
+      }
+    },
   };
 }

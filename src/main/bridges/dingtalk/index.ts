@@ -62,17 +62,18 @@ export function createDingTalk({ http, address, secrets }: DingTalkParts): Platf
     return {
       say: createSpeaking(MOST_CHARACTERS, (chatId, piece) => () => post(chatId, piece)),
       read: (record) => readRobotMessage(record, download)?.message,
+      admitted({ chatId, chatType, senderId, record }) {
+        const { webhook, until } = readRobotMessage(record, download)!;
+        const staffId = chatType === "group" ? "" : senderId;
+        if (site.isOurs(webhook)) webhooks.set(chatId, { webhook: webhook.href, until, staffId });
+      },
       open: ({ hear, lost }) =>
         openStream(site, credentials(), {
           topics: [ROBOT_MESSAGES],
           lost,
           async hear(data) {
-            const found = readRobotMessage(data, download);
-            if (!found) return;
-            const { message, webhook, until } = found;
-            const staffId = message.chatType === "group" ? "" : message.senderId;
-            if (site.isOurs(webhook)) webhooks.set(message.chatId, { webhook: webhook.href, until, staffId });
-            await hear(message);
+            const message = readRobotMessage(data, download)?.message;
+            if (message) await hear(message);
           },
         }),
     };
