@@ -1,6 +1,7 @@
 /** Files that a person gives to an agent. They never take the place of what is there. */
 import { mkdir, open, rm, type FileHandle } from "node:fs/promises";
 import { join, relative, win32 } from "node:path";
+import { portableName } from "@riziro/session-store/archives";
 import { errorCode } from "@riziro/session-store/files";
 import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
 import type { DroppedFile, SavedFile } from "@riziro/shared/messages";
@@ -50,8 +51,21 @@ const isDroppedFile = (file: DroppedFile | undefined) =>
 
 /** This form of `basename` knows both kinds of separator. A line break would forge a line in a list of attached files. */
 function plainName(filename: string): string {
-  const name = win32.basename(filename).replace(/\p{Cc}/gu, "_");
-  return /^\.*$/.test(name) ? "file" : name;
+  const name = fittingName(win32.basename(filename).replace(/\p{Cc}/gu, "_"));
+  if (/^\.*$/.test(name)) return "file";
+  // Phones send names that Windows takes for a device, or for a part of another file.
+  return process.platform === "win32" ? portableName(name, () => false) : name;
+}
+
+/** Disks take 255 bytes, which are 85 Chinese characters. A count may have to be added. */
+const MOST_NAME_BYTES = 240;
+
+function fittingName(name: string): string {
+  if (Buffer.byteLength(name) <= MOST_NAME_BYTES) return name;
+  const [ending = ""] = /\.\w{1,10}$/.exec(name) ?? [];
+  const beginning = Buffer.from(name).subarray(0, MOST_NAME_BYTES - ending.length);
+  // The cut may have gone through a character.
+  return beginning.toString().replace(/\uFFFD+$/, "") + ending;
 }
 
 /** "a.txt", "a-1.txt" and so on, until one is nobody's yet. */
