@@ -10,19 +10,20 @@ export interface GivenToken {
   seconds: number;
 }
 
-/** What a bot shows its platform with each request. It belongs to the app whose credentials it was given for. */
+/** What a bot shows its platform with each request. It belongs to the credentials that it was given for. */
 export function createAccessToken(
   credentials: () => BotCredentials,
   request: (credentials: BotCredentials) => Promise<GivenToken>,
 ) {
-  let token: { value: string; account: string; until: number } | undefined;
+  let token: { value: string; of: BotCredentials; until: number } | undefined;
   return {
     async current(): Promise<string> {
       const now = credentials();
       // By the clock, which goes on while the computer sleeps.
-      if (token && token.account === now.account && Date.now() < token.until) return token.value;
+      const isOurs = token?.of.account === now.account && token.of.secret === now.secret;
+      if (token && isOurs && Date.now() < token.until) return token.value;
       const { value, seconds } = await request(now);
-      token = { value, account: now.account, until: Date.now() + Math.max(SHORTEST_S, seconds - SPARE_S) * 1000 };
+      token = { value, of: now, until: Date.now() + Math.max(SHORTEST_S, seconds - SPARE_S) * 1000 };
       return value;
     },
     /** The platform takes it no longer. */

@@ -48,3 +48,14 @@ test("a damaged file is set aside when the next bot is saved", () => {
     "Bot nobody 不存在",
   );
 });
+
+test("only one bot at a time hears what is written to an app", () => {
+  const { store } = storeWith();
+  const first = store.save({ name: "一", enabled: true, account: "a", secret: "s" });
+  const second = { name: "二", account: " a ", secret: "s" };
+  expect(() => store.save({ ...second, enabled: true })).toThrow("Bot「一」已经在用这个应用");
+  const { id } = store.save({ ...second, enabled: false });
+  store.save({ ...first, secret: "", enabled: false });
+  store.save({ ...second, id, enabled: true });
+  expect(store.list().map(({ enabled }) => enabled)).toEqual([false, true]);
+});

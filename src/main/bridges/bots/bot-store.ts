@@ -101,12 +101,16 @@ export function createBotStore({ path, label, form, secrets }: BotStorePorts): B
     known,
     save({ id, secret, allowedUserIds, ...given }) {
       const stored = id === undefined ? undefined : known(id);
+      const account = given.account.trim();
+      const twin = list().find((one) => one.enabled && one.account === account && one.id !== id);
+      // Each message would reach one of the two, and nobody knows which.
+      if (given.enabled && account && twin) throw new Error(`Bot「${twin.name}」已经在用这个应用，请先停用它`);
       const bot = put(
         {
           ...stored,
           ...given,
           id: stored?.id ?? form.onlyId ?? randomUUID(),
-          account: given.account.trim(),
+          account,
           secret: secret ? secrets.encryptToken(secret) : (stored?.secret ?? ""),
           allowedUserIds: allowedUserIds ?? stored?.allowedUserIds ?? [],
         },
