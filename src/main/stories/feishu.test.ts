@@ -124,6 +124,19 @@ test("a long answer arrives whole, also when its card cannot be written any more
   expect(await answered("短的")).toMatch(/工具: Bash {2}· {2}耗时/);
 });
 
+test("who goes on in another session does not wait for what the one before works on", async () => {
+  await startWithBot("pi");
+  host.provider.play({ steps: ["silence"] });
+  await feishu.write({ text: "写长报告" });
+  await until(() => host.asked().length === 1);
+  await feishu.write({ text: "要有图" });
+  await feishu.write({ text: "/new 快问" });
+  host.provider.play({ steps: [{ say: "三点" }] });
+  await feishu.write({ text: "现在几点" });
+  await answered("三点");
+  expect(host.asked().at(-1)).not.toContain("要有图");
+});
+
 test("a kill loses nothing that was accepted, and repeats nothing", async () => {
   await startWithBot("pi");
   host.provider.play({ steps: ["silence"] });

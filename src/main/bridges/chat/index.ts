@@ -1,4 +1,5 @@
 /** All chats of one bot. Each has its own order, and a message that nobody is allowed to send starts nothing. */
+import { diskReason } from "@riziro/session-store/files";
 import { createKeyedQueue } from "@riziro/session-store/work";
 import { messageOf } from "@riziro/shared";
 import type { ImChatBinding } from "@riziro/shared/messages";
@@ -57,8 +58,11 @@ export function createChats(parts: ChatsParts) {
   );
   /** Of the inbox. The others wait until the bot is there (again). */
   const inHand = new Set<string>();
-  /** What each chat has asked for, until it begins. */
-  const orders = new Map<string, AbortController>();
+  /** What has been asked for and has not begun, with its chat. */
+  const orders = new Map<AbortController, string>();
+  /** By chat, for when it goes on in another session: what the one before works on keeps nobody waiting there. */
+  const goOn = new Map<string, () => void>();
+  const sessionOf = (chatId: string) => chatSessions.bindingOf(chatId)?.sessionId;
   let isOpen = false;
   let isClosed = false;
 
@@ -76,7 +80,7 @@ export function createChats(parts: ChatsParts) {
 
   /** What has not begun: before, a turn can be stopped, its bot switched off, and its sender shut out. */
   function withdraw(chatId: string): number {
-    orders.get(chatId)?.abort(new Withdrawn());
+    for (const [order, ofChat] of orders) if (ofChat === chatId) order.abort(new Withdrawn());
     const waiting = gathering.drop(chatId).map(({ message }) => message.id);
     done(waiting);
     return waiting.length;
@@ -86,7 +90,9 @@ export function createChats(parts: ChatsParts) {
     const { id, chatId, text } = message;
     const received = await files.receive(message);
     if (received.length > 0) waitingFiles.add(chatId, received);
+    const before = sessionOf(chatId);
     const answer = await runCommand(commandParts, message, text);
+    if (sessionOf(chatId) !== before) goOn.get(chatId)?.();
     await (place.show ? place.show(chatId, answer) : say(chatId, textOfAnswer(answer)));
     done([id]);
   }
@@ -101,13 +107,13 @@ export function createChats(parts: ChatsParts) {
     const { chatId, text } = together;
     if (ids.length > 1) log(`合并 batch: scope=${chatId}, 消息数=${ids.length}, textChars=${text.length}`);
     const order = new AbortController();
-    orders.set(chatId, order);
-    const hasBegun = () => void (orders.get(chatId) === order && orders.delete(chatId));
+    orders.set(order, chatId);
+    const hasBegun = () => void orders.delete(order);
     function ensureWanted(): void {
       order.signal.throwIfAborted();
       if (!messages.every(isAllowed)) throw new Withdrawn();
     }
-    await carefully(together, ids, async () => {
+    const isDone = carefully(together, ids, async () => {
       const others = turnIsFree();
       if (others) await others;
       ensureWanted();
@@ -130,6 +136,8 @@ export function createChats(parts: ChatsParts) {
       const isOver = answered.then(() => done([...ids, ...all.map(({ messageId }) => messageId)]));
       if (isPatient) await isOver;
     }).finally(hasBegun);
+    if (then && then.sessionId !== sessionOf(chatId)) return;
+    await Promise.race([isDone, new Promise<void>((resolve) => goOn.set(chatId, resolve))]);
   }
 
   /** Nobody has said yet what to do with them. */
@@ -153,7 +161,7 @@ export function createChats(parts: ChatsParts) {
         // It may have been switched on again since.
         return isOpen ? resume() : undefined;
       }
-      const why = messageOf(error);
+      const why = diskReason(error);
       if (!(error instanceof ChatRefusal)) log(`处理消息失败: ${why}`);
       done(ids);
       await say(chatId, error instanceof ChatRefusal ? why : `❌ 消息没能处理：${why}`).catch(() => {});
@@ -202,24 +210,20 @@ export function createChats(parts: ChatsParts) {
     pause(): void {
       isOpen = false;
       for (const { message } of gathering.dropAll()) inHand.delete(message.id);
-      for (const order of orders.values()) order.abort(new Withdrawn({ isPutOff: true }));
+      for (const order of orders.keys()) order.abort(new Withdrawn({ isPutOff: true }));
     },
     /** Never rejects. Resolves when the message is safe, or nobody may send it. */
     async hear(message: HeardMessage): Promise<void> {
       if (inbox.knows(message.id)) return;
       if (!isAllowed(message)) return refused(message);
       place.admitted?.(message);
-      try {
-        inbox.add(message);
-      } catch (error) {
-        log(`消息没能保存: ${messageOf(error)}`);
-      }
+      inbox.add(message);
       if (isOpen) answer(message);
     },
     close(): void {
       isClosed = true;
       gathering.dropAll();
-      for (const order of orders.values()) order.abort(new Withdrawn());
+      for (const order of orders.keys()) order.abort(new Withdrawn());
       waitingFiles.close();
       turns.close();
     },

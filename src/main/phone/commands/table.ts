@@ -3,6 +3,7 @@
  * answer. The rules are the host's own, the same as for its windows; a refusal is thrown in words for the person.
  */
 import { randomUUID } from "node:crypto";
+import { checkedTitle } from "@riziro/shared/conversations";
 import type { ExitPlanModeResponse } from "@riziro/shared/messages";
 import { permissionChoices, PLAN_CHOICES } from "@riziro/shared/permissions";
 import { usableModels } from "@riziro/shared/providers";
@@ -134,6 +135,7 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
       }),
       run: async ({ creationId = randomUUID(), title, workspaceId, presetId, ...wanted }) => {
         const createdId = await once(`create ${creationId}`, async () => {
+          const name = title?.trim() && checkedTitle(title);
           const { agentChannelId, agentModelId, agentRuntime } = settings.get();
           const usual = { channelId: agentChannelId, modelId: agentModelId };
           const { channelId, modelId } = chooseModel(channelsFor({ agentRuntime }), wanted, usual);
@@ -141,7 +143,7 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
             ...{ workspaceId, presetId },
             ...{ channelId: channelId ?? undefined, modelId: modelId ?? undefined },
           });
-          if (title?.trim()) await sessions.renameSession(created.id, title);
+          if (name) await sessions.renameSession(created.id, name);
           return created.id;
         });
         return item(createdId);

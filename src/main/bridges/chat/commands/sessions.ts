@@ -1,3 +1,4 @@
+import { checkedTitle } from "@riziro/shared/conversations";
 import { agentRuntimeLabel, normalizeAgentRuntime } from "@riziro/shared/sessions";
 import type { StoredAgentSession } from "../../../sessions";
 import { prefixOf, type ListedSession } from "../answers";
@@ -32,7 +33,8 @@ export const workspacesByUse = ({ ports }: CommandParts) =>
 
 export const beginSession: Command = async ({ chatSessions, namesSessions }, asking, title) => {
   // Without a name it is called after what it turns out to be about.
-  const { session, fellBack } = await chatSessions.create(asking, title || (namesSessions ? "新会话" : undefined));
+  const usual = namesSessions ? "新会话" : undefined;
+  const { session, fellBack } = await chatSessions.create(asking, title ? checkedTitle(title) : usual);
   const text = `✅ 已创建 Agent 会话: ${session.title} (${prefixOf(session.id)})`;
   return withFallback(text, fellBack, session.agentRuntime);
 };
