@@ -22,7 +22,6 @@ import { wireDictation } from "./wiring/dictation";
 import { wireEnvironment } from "./wiring/environment";
 import * as features from "./wiring/features";
 import { wireFiles } from "./wiring/files";
-import { wireForks } from "./wiring/forks";
 import { wireGoals } from "./wiring/goals";
 import { wireGovernor } from "./wiring/governor";
 import { wireMcpServers } from "./wiring/mcp-servers";
@@ -65,8 +64,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const files = wireFiles({ ...base, shell, services, sessions, environment });
   const agentSetup = wireAgentSetup({ ...base, services, sessions });
   const agents = wireAgents({ ...base, shell, services, environment, sessions, files, agentSetup });
-  const forks = wireForks({ ...base, ...agents, services, sessions });
-  const areas: Areas = { ...base, shell, services, environment, chat, sessions, files, agentSetup, ...agents, forks };
+  const areas: Areas = { ...base, shell, services, environment, chat, sessions, files, agentSetup, ...agents };
 
   const captures = wireCaptures(areas, shadowThreadProgram);
   const automations = wireAutomations(areas);

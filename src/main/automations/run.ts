@@ -186,7 +186,7 @@ function requestFor(automation: Automation, sessionId: string, triggerId: string
       `\n\n${prompt}`,
     ].join(""),
     permissionModeOverride: permissionMode,
-    triggeredBy: "automation" as const,
+    initiator: "automation" as const,
     messageAuthor: actor,
     taskOrigin: { actor, source: { type: "automation" as const, id } },
     taskAuthorization: { kind: "policy" as const },

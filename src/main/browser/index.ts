@@ -115,6 +115,8 @@ export function createBrowser(ports: BrowserPorts): Browser {
       browser.close(id);
       return workspaceId ? undefined : desktop.webPages.forget(profileOf(id));
     },
+    onFork: "nothing",
+    onRewind: "nothing",
   });
   sessions.onWorkspaceDeleted(({ id }) => desktop.webPages.forget(`workspace-${id}`));
 

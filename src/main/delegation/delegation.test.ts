@@ -49,8 +49,7 @@ function start({ runtime = "pi" as "pi" | "claude", records = new Map<string, St
       permissionCapOf: () => undefined,
       readPage: async () => ({ messages: [] }),
       appendMessages: (_: string, said: SDKMessage[]) => void notices.push(...said),
-      addSessionData() {},
-      onMessagesReplaced: (listener: typeof replaced) => (replaced = listener),
+      addSessionData: ({ onRewind }: { onRewind: typeof replaced }) => (replaced = onRewind),
     },
     runs: {
       isReady: () => true,

@@ -4,7 +4,7 @@
  * have ended. It can allow its child only what it may do itself unasked. Children on the Claude runtime are programs, so
  * they stand in line.
  */
-import { callIdsOf } from "@riziro/shared/agent-messages";
+import { callIdsOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { ApprovalEvent } from "@riziro/shared/messages";
 import type { TurnCompanion } from "../runs";
 import { createCollaborationTools } from "./agent-tools";
@@ -86,7 +86,7 @@ export function createDelegations(ports: DelegationPorts) {
   }
 
   // What was ordered in a part of the conversation that is taken back is not wanted, until that part is there again.
-  sessions.onMessagesReplaced((parentId, messages) => {
+  function followHistory(parentId: string, messages: readonly SDKMessage[]): void {
     const delegations = records.all(parentId).filter(({ isSubtask }) => isSubtask);
     if (delegations.length === 0) return;
     const kept = new Set(messages.flatMap(callIdsOf));
@@ -109,7 +109,7 @@ export function createDelegations(ports: DelegationPorts) {
           workers.note(delegation.childId, { delegationTakenBack: { callId, ...(unread && { unread }) } });
       }
     }
-  });
+  }
 
   /** Those that stood on their own go on as the person's: without a parent nobody could say what they may do. */
   async function releaseIndependent(parentId: string): Promise<void> {
@@ -118,7 +118,13 @@ export function createDelegations(ports: DelegationPorts) {
       sessions.updateSession(session.id, NO_DELEGATION, { inPassing: true });
     }
   }
-  sessions.addSessionData({ kind: "独立委派", onMove: "stays", remove: ({ id }) => releaseIndependent(id) });
+  sessions.addSessionData({
+    kind: "委派",
+    onMove: "stays",
+    remove: ({ id }) => releaseIndependent(id),
+    onFork: "nothing",
+    onRewind: followHistory,
+  });
 
   return {
     companion,

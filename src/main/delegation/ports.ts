@@ -17,7 +17,6 @@ export interface DelegationPorts {
     | "permissionCapOf"
     | "readPage"
     | "appendMessages"
-    | "onMessagesReplaced"
     | "addSessionData"
   >;
   runs: Pick<Runs, "deliver" | "ownerOf" | "isReady">;

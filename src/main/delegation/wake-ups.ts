@@ -158,7 +158,7 @@ export function createWakeUps(
           sessionId: parentId,
           userMessage,
           triggerId: randomUUID(),
-          triggeredBy: "delegation",
+          initiator: "delegation",
           messageAuthor: { type: "system" },
           taskReturnReferences,
           taskOrigin: { actor: { type: "system" }, source: { type: "task", id: about.id } },

@@ -148,7 +148,7 @@ export function createWorkers(
           taskId,
           triggerId,
           startedAt,
-          triggeredBy: "delegation",
+          initiator: "delegation",
           messageAuthor: actor,
           taskOrigin: { actor, source },
           taskAuthorization: { kind: "inherited", sourceRef: { type: "session", id: parentId } },

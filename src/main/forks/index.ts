@@ -3,16 +3,15 @@ import type { PageMessages } from "@riziro/desktop";
 import { createForking } from "./fork";
 import { registerForkHandlers } from "./handlers";
 import { createHandoff } from "./handoff";
-import type { ForkData, ForksPorts } from "./ports";
+import type { ForksPorts } from "./ports";
 import { createSuccessor } from "./successor";
 
 export { createConversationWriter, type ConversationWriter } from "./conversation";
-export type { ForkData, ForksPorts } from "./ports";
+export type { ForksPorts } from "./ports";
 
 export function createForks(ports: ForksPorts) {
-  const forkData: ForkData[] = [];
   const parts = {
-    ...createForking(ports, forkData),
+    ...createForking(ports),
     createHandoffSession: createHandoff(ports),
     createSuccessorSession(sessionId: string) {
       const source = ports.sessions.getSession(sessionId);
@@ -21,7 +20,6 @@ export function createForks(ports: ForksPorts) {
     },
   };
   return {
-    addForkData: (data: ForkData) => void forkData.push(data),
     registerHandlers: (messages: PageMessages) => registerForkHandlers(messages, parts),
   };
 }

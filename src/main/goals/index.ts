@@ -34,7 +34,7 @@ export interface GoalsPorts {
   path: string;
   /** Another Core keeps the person's goals. */
   coreHasData(): boolean;
-  sessions: Pick<Sessions, "getSession" | "appendMessages" | "updateSession" | "addSessionData" | "onMessagesReplaced">;
+  sessions: Pick<Sessions, "getSession" | "appendMessages" | "updateSession" | "addSessionData">;
   runs: Pick<Runs, "isReady" | "runAgentHeadless" | "ownerOf" | "emitEvent">;
   delegations: Pick<Delegations, "isSharing" | "stopChildren">;
   todos: Pick<PlanningStore, "createTodo" | "updateTodo">;
@@ -168,13 +168,18 @@ export function createGoals(ports: GoalsPorts) {
     if (goal && getGoalControls(goal).canPause) await runner.pause(sessionId);
     if (goal) runner.clear(sessionId);
   }
-  sessions.addSessionData({ kind: " Goal", onMove: "stays", remove: ({ id }) => forgetSession(id) });
-  sessions.onMessagesReplaced((id, messages) => {
-    const goal = runner.get(id);
-    if (!goal?.iteration) return;
-    const isOfLastTurn = ({ _goalIteration, _createdAt = 0 }: SDKMessage) =>
-      _goalIteration === goal.iteration && _createdAt >= goal.startedAt;
-    if (!messages.some(isOfLastTurn)) runner.holdStill(id);
+  sessions.addSessionData({
+    kind: "Goal",
+    onMove: "stays",
+    remove: ({ id }) => forgetSession(id),
+    onFork: "nothing",
+    onRewind(id, messages) {
+      const goal = runner.get(id);
+      if (!goal?.iteration) return;
+      const isOfLastTurn = ({ _goalIteration, _createdAt = 0 }: SDKMessage) =>
+        _goalIteration === goal.iteration && _createdAt >= goal.startedAt;
+      if (!messages.some(isOfLastTurn)) runner.holdStill(id);
+    },
   });
 
   /** The word that a goal was waiting for may have come. */

@@ -35,7 +35,7 @@ export function createGoalTurns(runs: Pick<Runs, "runAgentHeadless">) {
         await runs.runAgentHeadless(
           {
             ...request,
-            triggeredBy: "goal",
+            initiator: "goal",
             goalIteration: iteration,
             triggerId,
             mentionedSkills: mentionedIn(goal, "skill"),

@@ -5,7 +5,7 @@
  *
  * A rewind previews again under the session's lock, saves what it will change, restores the files and only then cuts
  * the conversation, so one that was cut off can be repeated or undone. What else the conversation has made (charts, its
- * plan, children at work) follows the log there and back, through `sessions.onMessagesReplaced`.
+ * plan, children at work) follows the log there and back, through the `onRewind` of `sessions.addSessionData`.
  */
 import { createRewindStore } from "@riziro/session-store/rewind";
 import { createKeyedQueue } from "@riziro/session-store/work";

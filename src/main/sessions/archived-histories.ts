@@ -4,7 +4,7 @@
  */
 import type { SessionIndexStore } from "@riziro/session-store/sessions";
 import type { KeyedQueue } from "@riziro/session-store/work";
-import type { SessionDataRow, SessionRuns, StoredAgentSession } from "./interface";
+import type { SessionFiles, SessionRuns, StoredAgentSession } from "./interface";
 import { withoutRuntime } from "./record-rules";
 import type { SessionDataRows } from "./session-data";
 
@@ -22,7 +22,7 @@ interface ArchivedHistoryParts {
 }
 
 const LOCK = { running: "会话正在运行", meanwhile: "正在清理这个归档会话，请稍候再试" };
-const isHistory = ({ onMove }: SessionDataRow) => onMove === "history" || onMove === "runtime";
+const isHistory = ({ onMove }: SessionFiles) => onMove === "history" || onMove === "runtime";
 
 export function createArchivedHistories(parts: ArchivedHistoryParts) {
   const { index, sessionData } = parts;

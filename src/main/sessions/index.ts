@@ -44,7 +44,6 @@ export function createSessions(ports: SessionsPorts) {
   const { layout, coreHasData } = ports;
   /** Runs stand on sessions, so they come later. */
   const runs = createLate<SessionRuns>("sessions, runs");
-  const replacementListeners: Parameters<Sessions["onMessagesReplaced"]>[0][] = [];
 
   const paths = resolveSessionStorePaths(layout.configDir);
   const workspaces = createWorkspaces(ports);
@@ -189,13 +188,13 @@ export function createSessions(ports: SessionsPorts) {
       return session !== undefined && Boolean(folders.workspaceOf(session).rootPath) && isStateName(id, name);
     },
     addSessionData: sessionData.add,
+    forkSessionData: sessionData.fork,
     appendMessages: log.append,
     enqueueMessages: log.enqueue,
     async replaceMessages(id, messages, cutAt) {
       await store.replace(records.known(id).id, messages);
-      await Promise.all(replacementListeners.map((listener) => listener(id, messages, cutAt)));
+      await sessionData.followRewind(id, messages, cutAt);
     },
-    onMessagesReplaced: (listener) => void replacementListeners.push(listener),
     readMessages: store.readWhole,
     readPage: store.readPage,
     async readNewest(id, count) {

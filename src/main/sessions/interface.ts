@@ -53,6 +53,8 @@ export interface Sessions {
   isOwnState(id: string, name: string): boolean;
   /** A row for what another feature keeps of each session. */
   addSessionData(row: SessionDataRow): void;
+  /** Every feature gives a new session its share. It stands without it, so none can make this fail. */
+  forkSessionData(fork: SessionFork): Promise<void>;
 
   /** Stored when this returns. A user's message locks the runtime; what comes for a deleted session is dropped. */
   appendMessages(id: string, messages: readonly SDKMessage[]): void;
@@ -60,13 +62,10 @@ export interface Sessions {
   enqueueMessages(id: string, messages: readonly SDKMessage[]): PersistenceReceipt;
   /**
    * In the place of all that the log holds, at once or not at all. Only while no turn runs. With `cutAt` they are its
-   * beginning, and what features have noted after that time belongs to the part that goes.
+   * beginning, and what features have noted after that time belongs to the part that goes. Resolves when all of them
+   * have followed.
    */
   replaceMessages(id: string, messages: readonly SDKMessage[], cutAt?: number): Promise<void>;
-  /** `replaceMessages` resolves when all of them have, and none may fail. */
-  onMessagesReplaced(
-    listener: (id: string, messages: readonly SDKMessage[], cutAt: number | undefined) => unknown,
-  ): void;
   /** The whole log, with long texts put back. It costs what the history holds: take a page where that will do. */
   readMessages(id: string): Promise<SDKMessage[]>;
   /** Costs what it holds. Long texts stay cut. */
@@ -83,8 +82,19 @@ export type SessionPlace = Pick<
   "id" | "workspaceId" | "storageLayout" | "sdkSessionId" | "parentSessionId"
 >;
 
+/** A session that goes on from a message of another one. */
+export interface SessionFork {
+  sourceSessionId: string;
+  newSessionId: string;
+  upToMessageUuid: string | undefined;
+  /** What was noted until this time belongs to the copied messages. */
+  cutAt: number;
+  /** Those that the copied messages hold. */
+  callIds: ReadonlySet<string>;
+}
+
 /** Something that is kept for each session, and goes when the session is deleted. */
-export interface SessionDataRow {
+export interface SessionFiles {
   /** As the log calls it. */
   kind: string;
   /**
@@ -101,6 +111,13 @@ export interface SessionDataRow {
   packedAs?(id: string): string;
   /** What is to be done besides removing that. */
   remove?(place: SessionPlace): Promise<unknown> | undefined;
+}
+
+/** The same, of a feature: it also says what becomes of it when the conversation goes other ways. */
+export interface SessionDataRow extends SessionFiles {
+  onFork: "nothing" | ((fork: SessionFork) => unknown);
+  /** A rewind has taken back what came after `cutAt`, or has brought it back: these are the messages now. */
+  onRewind: "nothing" | ((id: string, messages: readonly SDKMessage[], cutAt: number | undefined) => unknown);
 }
 
 /** What a project's files ask for beyond the project is off until the person has allowed it on this machine. */

@@ -1,6 +1,7 @@
 /**
  * All that a session has on the disk, and what becomes of it when the session is deleted or changes its place. A feature
- * that keeps something for each session adds a row: here, or from its wiring with `addSessionData`.
+ * that keeps something for each session adds a row from its wiring, with `addSessionData`, and says there too what a fork
+ * and a rewind do to it.
  */
 import { existsSync } from "node:fs";
 import { readdir, rm, rmdir } from "node:fs/promises";
@@ -9,8 +10,9 @@ import { removeUnusedBlobs } from "@riziro/session-store/blobs";
 import { errorCode, resolveInside } from "@riziro/session-store/files";
 import { resolveSessionStorePaths, type ConfigLayout } from "@riziro/session-store/root";
 import { contextUsagePathOf } from "@riziro/session-store/sessions";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { assertSafePathSegment } from "@riziro/shared/paths";
-import type { SessionDataRow, SessionPlace } from "./interface";
+import type { SessionDataRow, SessionFiles, SessionFork, SessionPlace } from "./interface";
 import type { Folders } from "./folders";
 import { projectPath, projectSessionPath, type LogFiles } from "./log-files";
 import type { Workspaces } from "./workspaces";
@@ -30,7 +32,7 @@ export function createSessionData({ layout, folders, logFiles, workspaces, remov
   const { rewindDir } = resolveSessionStorePaths(layout.configDir);
 
   /** In the order in which they are removed. */
-  const rows: SessionDataRow[] = [
+  const rows: SessionFiles[] = [
     // They are found through the log, so they go before it.
     { kind: "长文本", onMove: "stays", remove: (place) => Promise.all(inBothLayouts(place).map(removeOwnBlobs)) },
     {
@@ -81,6 +83,20 @@ export function createSessionData({ layout, folders, logFiles, workspaces, remov
     },
   ];
 
+  const features: SessionDataRow[] = [];
+  /** What a feature cannot do costs its own data, and not the conversation. */
+  async function tellEach(deed: string, tell: (row: SessionDataRow) => unknown): Promise<void> {
+    await Promise.all(
+      features.map(async (row) => {
+        try {
+          await tell(row);
+        } catch (error) {
+          console.warn(`[Agent 会话] ${row.kind}${deed}:`, error);
+        }
+      }),
+    );
+  }
+
   function storageDirOf(place: SessionPlace): string | undefined {
     const { mode, rootPath } = folders.storageOf(folders.workspaceOf(place));
     return mode === "project" ? projectSessionPath(rootPath, place.id) : centralStorageDirOf(place);
@@ -106,7 +122,7 @@ export function createSessionData({ layout, folders, logFiles, workspaces, remov
   }
 
   /** What cannot be removed is logged and left: the session is gone from there all the same. */
-  async function remove(place: SessionPlace, wanted: (row: SessionDataRow) => boolean = () => true): Promise<void> {
+  async function remove(place: SessionPlace, wanted: (row: SessionFiles) => boolean = () => true): Promise<void> {
     const places = inBothLayouts(place);
     for (const { kind, at, remove } of rows.filter(wanted)) {
       const steps = [() => remove?.(place), ...places.map((one) => () => removePath(at?.(one)))];
@@ -120,7 +136,7 @@ export function createSessionData({ layout, folders, logFiles, workspaces, remov
     }
   }
 
-  function pathsOf(place: SessionPlace, wanted: (row: SessionDataRow) => boolean): string[] {
+  function pathsOf(place: SessionPlace, wanted: (row: SessionFiles) => boolean): string[] {
     const paths = rows.filter(wanted).flatMap(({ at }) => inBothLayouts(place).map((one) => at?.(one)));
     return [...new Set(paths.filter((path) => path !== undefined))];
   }
@@ -130,14 +146,21 @@ export function createSessionData({ layout, folders, logFiles, workspaces, remov
     pathsOf,
     removeOwnBlobs,
     storageDirOf,
-    rows: (onMove: SessionDataRow["onMove"]) => rows.filter((row) => row.onMove === onMove),
+    rows: (onMove: SessionFiles["onMove"]) => rows.filter((row) => row.onMove === onMove),
     /** What a package takes along, and where it lies. */
     packed: (place: SessionPlace) =>
       rows.flatMap(({ packedAs, at }) => {
         const path = packedAs && at?.(place);
         return path ? [{ name: packedAs(place.id), path }] : [];
       }),
-    add: (row: SessionDataRow) => void rows.push(row),
+    add(row: SessionDataRow): void {
+      rows.push(row);
+      features.push(row);
+    },
+    fork: (fork: SessionFork) =>
+      tellEach(`没有复制到分叉会话 (${fork.newSessionId})`, ({ onFork }) => onFork !== "nothing" && onFork(fork)),
+    followRewind: (id: string, messages: readonly SDKMessage[], cutAt: number | undefined) =>
+      tellEach(`未能跟随会话历史 (${id})`, ({ onRewind }) => onRewind !== "nothing" && onRewind(id, messages, cutAt)),
   };
 }
 

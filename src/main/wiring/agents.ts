@@ -43,7 +43,12 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
     deliver: (request, options) => runs.deliver(request, options),
     sendToAll: desktop.messages.sendToAll,
   });
-  sessions.onMessagesReplaced(processes.followHistory);
+  sessions.addSessionData({
+    kind: "后台任务",
+    onMove: "stays",
+    onFork: "nothing",
+    onRewind: processes.followHistory,
+  });
   const contextUsage = createContextUsage(sessions);
   const runs: Runs = createRuns({
     layout,

@@ -4,7 +4,6 @@ import type { Base } from "./base";
 import type { wireChat } from "./chat";
 import type { wireEnvironment } from "./environment";
 import type { wireFiles } from "./files";
-import type { wireForks } from "./forks";
 import type { wireServices } from "./services";
 import type { wireSessions } from "./sessions";
 import type { wireShell } from "./shell";
@@ -21,7 +20,6 @@ export interface Areas extends Base {
   runs: ReturnType<typeof wireAgents>["runs"];
   approvals: ReturnType<typeof wireAgents>["approvals"];
   contextUsage: ReturnType<typeof wireAgents>["contextUsage"];
-  forks: ReturnType<typeof wireForks>;
 }
 
 /** For the areas themselves: as much as there is by then. */

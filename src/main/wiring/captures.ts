@@ -4,7 +4,7 @@ import type { Areas } from "./areas";
 
 /** What agents' turns do to files, kept so that it can be taken back. */
 export function wireCaptures(
-  { layout, builtDirectory, environment, sessions, files, runs, forks }: Areas,
+  { layout, builtDirectory, environment, sessions, files, runs }: Areas,
   threadProgram = join(builtDirectory, "shadow-thread.js"),
 ) {
   const captures = createCaptures({
@@ -17,6 +17,11 @@ export function wireCaptures(
   });
   sessions.onWorkspaceDeleted(({ id }) => captures.removeWorkspace(id));
   runs.addCompanion(captures.companion);
-  forks.addForkData({ kind: "分叉边界", copy: captures.recordFork });
+  sessions.addSessionData({
+    kind: "分叉边界",
+    onMove: "stays",
+    onFork: captures.recordFork,
+    onRewind: "nothing",
+  });
   return captures;
 }

@@ -8,7 +8,7 @@ import type { Areas } from "./areas";
 
 /** Work that agents share, and the graph in which the person sees who does what. */
 export function wireDelegation(areas: Areas) {
-  const { desktop, services, sessions, agentSetup, runs, approvals, forks } = areas;
+  const { desktop, services, sessions, agentSetup, runs, approvals } = areas;
   const graphs = createTaskGraphs(sessions, (id) => runs.emitEvent(id, { type: "task_graph_changed" }));
   const delegations = createDelegations({
     sessions,
@@ -21,11 +21,13 @@ export function wireDelegation(areas: Areas) {
   const reminders = createPlanReminders(graphs);
   const isKnown = (sessionId: string) => sessions.getSession(sessionId) !== undefined;
   registerTaskGraphHandlers(desktop.messages, graphs, isKnown, reminders.changedByHand);
-  sessions.onMessagesReplaced((id, _, cutAt) =>
-    graphs
-      .followHistory(id, cutAt)
-      .catch((error: unknown) => console.warn(`[任务图] 未能跟随会话历史: session=${id}`, error)),
-  );
+  // Its file lies beside the session's log, and goes with it.
+  sessions.addSessionData({
+    kind: "任务图",
+    onMove: "stays",
+    onFork: ({ sourceSessionId, newSessionId, cutAt }) => graphs.fork(sourceSessionId, newSessionId, cutAt),
+    onRewind: (id, _, cutAt) => graphs.followHistory(id, cutAt),
+  });
   approvals.follow(delegations.hearRequest);
   runs.addCompanion(delegations.companion);
   runs.addCompanion(createCallFollower(graphs, delegations.isSharing));
@@ -38,9 +40,5 @@ export function wireDelegation(areas: Areas) {
       toolsFor: ({ sessionId }) => createTaskGraphTools(sessionId, graphs, delegations.isSharing),
     },
   );
-  forks.addForkData({
-    kind: " Graph JSONL ",
-    copy: ({ sourceSessionId, newSessionId, cutAt }) => graphs.fork(sourceSessionId, newSessionId, cutAt),
-  });
   return { ...delegations, graphs };
 }

@@ -1,5 +1,6 @@
 /** Features that no other one builds on. A new one is a line here, and joins the others in its own file. */
 export { wireToolServers } from "./tool-servers";
+export { wireForks } from "./forks";
 export { wireSuggestions } from "./suggestions";
 export { wireInspection } from "./inspection";
 export { wirePictures } from "./pictures";

@@ -1,12 +1,18 @@
 import { join } from "node:path";
 import { resolveSessionStorePaths } from "@riziro/session-store/root";
 import { createForks } from "../forks";
-import type { With } from "./areas";
+import type { Areas } from "./areas";
 
-export function wireForks({ layout, desktop, services, sessions, runs }: With<"services" | "sessions" | "runs">) {
+export function wireForks({ layout, desktop, services, sessions, runs }: Areas): void {
   const { checkpointsDir } = resolveSessionStorePaths(layout.configDir);
   // Earlier versions took them before each turn.
-  sessions.addSessionData({ kind: " Pi 文件检查点", onMove: "runtime", at: ({ id }) => join(checkpointsDir, id) });
+  sessions.addSessionData({
+    kind: "Pi 文件检查点",
+    onMove: "runtime",
+    at: ({ id }) => join(checkpointsDir, id),
+    onFork: "nothing",
+    onRewind: "nothing",
+  });
   const forks = createForks({
     layout,
     sessions,
@@ -15,5 +21,4 @@ export function wireForks({ layout, desktop, services, sessions, runs }: With<"s
     findChannel: (id) => services.channels.store.find(id),
   });
   forks.registerHandlers(desktop.messages);
-  return { addForkData: forks.addForkData };
 }

@@ -5,13 +5,16 @@ import type { Areas } from "./areas";
 
 /** What keeps long work in view: its tasks, and what its turns have proven. */
 export function wireGovernor(areas: Areas, { graphs }: { graphs: TaskGraphs }) {
-  const { desktop, settings, services, sessions, runs, forks } = areas;
+  const { desktop, settings, services, sessions, runs } = areas;
   const governor = createGovernor({ sessions, graphs });
   governor.registerHandlers(desktop.messages, runs);
   runs.addCompanion(governor.companion);
-  forks.addForkData({
-    kind: " Du Vuzuzod 账本",
-    copy: ({ sourceSessionId, newSessionId, cutAt }) => governor.forkLog(sourceSessionId, newSessionId, cutAt),
+  // Its file lies beside the session's log, and goes with it.
+  sessions.addSessionData({
+    kind: "Du Vuzuzod 账本",
+    onMove: "stays",
+    onFork: ({ sourceSessionId, newSessionId, cutAt }) => governor.forkLog(sourceSessionId, newSessionId, cutAt),
+    onRewind: "nothing",
   });
   const retrospective = createRetrospective({
     sessions,

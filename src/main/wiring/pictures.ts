@@ -3,7 +3,7 @@ import { createAgentPictures } from "../pictures/agent";
 import type { Areas } from "./areas";
 
 /** Agents order pictures of the service that the person has set up for Chat. */
-export function wirePictures({ desktop, chat, sessions, files, runs, forks }: Areas): void {
+export function wirePictures({ desktop, chat, sessions, files, runs }: Areas): void {
   const pictures = createAgentPictures({
     isReady: chat.canMakePictures,
     pictures: chat.pictures,
@@ -24,8 +24,11 @@ export function wirePictures({ desktop, chat, sessions, files, runs, forks }: Ar
     { name: "agent-image-output", group: "image", toolsFor: (turn) => [pictures.sendingToolFor(turn)] },
     { name: "agent-gpt-image", group: "image", toolsFor: pictures.toolsFor },
   );
-  forks.addForkData({
+  // They lie in its folder, and are listed by the calls that its log holds.
+  sessions.addSessionData({
     kind: "图片",
-    copy: ({ sourceSessionId, newSessionId, cutAt }) => pictures.passOn(sourceSessionId, newSessionId, cutAt),
+    onMove: "stays",
+    onFork: ({ sourceSessionId, newSessionId, cutAt }) => pictures.passOn(sourceSessionId, newSessionId, cutAt),
+    onRewind: "nothing",
   });
 }

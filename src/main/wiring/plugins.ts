@@ -20,7 +20,7 @@ interface PluginsNeeds {
 
 export function wirePlugins(areas: Areas, needs: PluginsNeeds): void {
   const { layout, desktop, secrets, builtDirectory, startup, quit, carried } = areas;
-  const { shell, services, chat, sessions, runs, forks } = areas;
+  const { shell, services, chat, sessions, runs } = areas;
   const plugins = createPlugins({
     desktop,
     paths: { ...layout, bridge: join(builtDirectory, "plugin-bridge.js") },
@@ -42,11 +42,9 @@ export function wirePlugins(areas: Areas, needs: PluginsNeeds): void {
     kind: "插件路由",
     onMove: "stays",
     remove: async ({ id }) => plugins.forgetConversation(`agent:${id}`),
-  });
-  forks.addForkData({
-    kind: "插件路由",
-    copy: ({ sourceSessionId, newSessionId }) =>
+    onFork: ({ sourceSessionId, newSessionId }) =>
       plugins.copyRouting(`agent:${sourceSessionId}`, `agent:${newSessionId}`),
+    onRewind: "nothing",
   });
   startup.push(
     { label: "pluginRouting", kind: "after-start", run: plugins.prepareRouting },

@@ -9,7 +9,13 @@ export function wireSuggestions({ layout, settings, desktop, shell, services, se
     isEnabled: () => settings.get().turnSuggestionsEnabled,
     isShown: (sessionId) => shell.appWindows.showing({ type: "agent", sessionId }).length > 0,
   });
-  sessions.addSessionData({ kind: "输入建议", onMove: "runtime", remove: ({ id }) => suggestions.clear(id) });
+  sessions.addSessionData({
+    kind: "输入建议",
+    onMove: "runtime",
+    remove: ({ id }) => suggestions.clear(id),
+    onFork: "nothing",
+    onRewind: "nothing",
+  });
   runs.addCompanion(suggestions.companion);
   suggestions.registerHandlers(desktop.messages);
 }

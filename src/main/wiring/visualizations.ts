@@ -3,7 +3,7 @@ import { createVisualizations } from "../visualizations";
 import type { Areas } from "./areas";
 
 /** Agents answer with charts and pages. */
-export function wireVisualizations({ layout, core, desktop, sessions, files, runs, forks }: Areas): void {
+export function wireVisualizations({ layout, core, desktop, sessions, files, runs }: Areas): void {
   const visualizations = createVisualizations({
     folder: layout.visualizationsDir,
     homeDir: homedir(),
@@ -31,20 +31,13 @@ export function wireVisualizations({ layout, core, desktop, sessions, files, run
       return visualizations.save({ content, state: await ask("visualization:view-state", input) }, window);
     },
   });
-  sessions.onMessagesReplaced((id, messages, cutAt) =>
-    visualizations
-      .followHistory(id, messages, cutAt)
-      .catch((error: unknown) => console.warn(`[可视化] 未能跟随会话历史: session=${id}`, error)),
-  );
   sessions.addSessionData({
     kind: "可视化",
     onMove: "stays",
     at: ({ id }) => visualizations.pathOf(id),
     packedAs: (id) => `sessions/visualizations/${id}`,
-  });
-  forks.addForkData({
-    kind: "可视化",
-    copy: ({ sourceSessionId, newSessionId, callIds, cutAt: until }) =>
+    onRewind: visualizations.followHistory,
+    onFork: ({ sourceSessionId, newSessionId, callIds, cutAt: until }) =>
       visualizations.passOn(sourceSessionId, newSessionId, { callIds, until }),
   });
   runs.addTools({

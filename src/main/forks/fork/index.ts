@@ -7,7 +7,7 @@ import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import type { StoredAgentSession } from "../../sessions";
 import { timeOfCut } from "../conversation/cut-point";
 import { isPi, plant, recall } from "../conversation/runtime-memory";
-import type { Fork, ForkData, ForksPorts } from "../ports";
+import type { ForksPorts } from "../ports";
 import { passWorkingFiles } from "../working-files";
 import { workOf } from "../work";
 import { messagesThrough } from "./fork-point";
@@ -16,10 +16,7 @@ const LOCK = { running: "Agent 正在运行，完成后再分叉", meanwhile: "�
 const PURPOSE = "分叉 Pi Agent 会话";
 const MESSAGES_PER_BREATH = 200;
 
-export function createForking(
-  { sessions, runs, findChannel, historyRewritten }: ForksPorts,
-  forkData: readonly ForkData[],
-) {
+export function createForking({ sessions, runs, findChannel, historyRewritten }: ForksPorts) {
   function checkedModel({ channelId }: StoredAgentSession, modelId: string): string {
     const usable = usableModels(channelId ? findChannel(channelId) : undefined, "pi");
     if (!usable) throw new Error(`${PURPOSE}：渠道不可用`);
@@ -49,16 +46,6 @@ export function createForking(
     await passWorkingFiles(sessions, source.id, fork.id);
   }
 
-  async function copyIntoFork(fork: Fork): Promise<void> {
-    for (const { kind, copy } of forkData) {
-      try {
-        await copy(fork);
-      } catch (error) {
-        console.warn(`[Agent 会话] 复制${kind}到 fork 会话失败:`, error);
-      }
-    }
-  }
-
   async function forkHeld(source: StoredAgentSession, request: AgentForkRequest): Promise<StoredAgentSession> {
     const { upToMessageUuid, explorationSourceLabel } = request;
     if (isPi(source) && !upToMessageUuid) throw new Error("Pi 分叉需要指定一条已完成的 assistant 消息");
@@ -83,7 +70,8 @@ export function createForking(
         await fill(fork, source, kept);
         const cutAt = timeOfCut(log, kept.length);
         const callIds = new Set(kept.flatMap(callIdsOf));
-        await copyIntoFork({ sourceSessionId: source.id, newSessionId: fork.id, upToMessageUuid, cutAt, callIds });
+        const passed = { sourceSessionId: source.id, newSessionId: fork.id, upToMessageUuid, cutAt, callIds };
+        await sessions.forkSessionData(passed);
         console.info(`[Agent 会话] 分叉会话已创建: ${source.title} → ${fork.title} (${kept.length} 条消息)`);
         return sessions.getSession(fork.id) ?? fork;
       });

@@ -23,7 +23,7 @@ export function createHandoff({ layout, sessions, runs }: ForksPorts) {
           sessionId,
           userMessage: SESSION_HANDOFF_PROMPT,
           rawUserMessage: HANDOFF_REQUEST_TEXT,
-          triggeredBy: "automation",
+          initiator: "automation",
           withoutTools: true,
           permissionModeOverride: "plan",
           // The person has asked for it, and no schedule.

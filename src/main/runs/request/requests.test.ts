@@ -37,8 +37,8 @@ test.each([
 test.each<[Partial<RunRequest>, string | undefined, string, string, string | undefined]>([
   [{}, "feishu", "external_request", "external", "外部请求"],
   [{}, "automation", "automation", "policy", "定时任务触发"],
-  [{ triggeredBy: "goal" }, "bridge", "external_request", "policy", "Riziro 任务接续"],
-  [{ triggeredBy: "user", internalPrompt: "别的" }, "bridge", "user_message", "direct", undefined],
+  [{ initiator: "goal" }, "bridge", "external_request", "policy", "Riziro 任务接续"],
+  [{ initiator: "user", internalPrompt: "别的" }, "bridge", "user_message", "direct", undefined],
   [
     {
       taskOrigin: { actor: { type: "agent", id: "p" }, source: { type: "run", id: "r" } },

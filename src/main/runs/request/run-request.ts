@@ -16,8 +16,8 @@ export interface TaskAuthorization {
 
 /** Beyond what a page may send, this is for the host's own callers. */
 export interface RunRequest extends AgentSendRequest {
+  /** What the turn does and may do goes by this; the rest is noted of it. */
   initiator?: RunInitiator;
-  triggeredBy?: Exclude<RunInitiator, "external">;
   taskOrigin?: TaskOrigin;
   taskAuthorization?: TaskAuthorization;
   taskId?: string;
@@ -76,10 +76,10 @@ const ACTOR_OF_STARTER: Record<(typeof OWN_STARTERS)[number], Actor> = {
 
 /** Completes who asked for a turn that no window asked for. `source` is the caller's name. */
 export function applyHeadlessRequestProvenance(request: RunRequest, source?: string): RunRequest {
-  const starter = OWN_STARTERS.find((name) => name === request.triggeredBy || name === source);
+  const starter = OWN_STARTERS.find((name) => name === request.initiator || name === source);
   const initiator = request.initiator ?? starter ?? "external";
   if (request.taskOrigin) return { ...request, initiator };
-  if (request.initiator === "user" || request.triggeredBy === "user") return requestOfPerson(request);
+  if (initiator === "user") return requestOfPerson(request);
   const actor: Actor = starter ? ACTOR_OF_STARTER[starter] : { type: "external", ...(source && { id: source }) };
   return {
     ...request,

@@ -122,7 +122,7 @@ export function createTurns(
         onAccepted() {
           observe(() => asker.onAccepted?.());
           // What its children have to say is not what a session is about.
-          if (!given.taskNotice && given.triggeredBy !== "delegation") observe(() => onStarted(resolved));
+          if (!given.taskNotice && given.initiator !== "delegation") observe(() => onStarted(resolved));
         },
       });
       const control: Omit<SessionOwner, keyof Turn> = {

@@ -10,7 +10,7 @@ import { blobHashesIn, copyBlobs } from "@riziro/session-store/blobs";
 import { atomicWriteFile, fileStamp } from "@riziro/session-store/files";
 import { contextUsagePathOf } from "@riziro/session-store/sessions";
 import { removePath, type SessionDataRows } from "../session-data";
-import type { SessionDataRow, SessionPlace } from "../interface";
+import type { SessionFiles, SessionPlace } from "../interface";
 import { isStateName, PROJECT_MIRROR, type LogFiles } from "../log-files";
 import type { Workspaces } from "../workspaces";
 import { ignoring, moveEntries, removeIfEmpty } from "./move-entries";
@@ -32,7 +32,7 @@ export function stepsOf({ from, to }: Transfer, { sessionData, logFiles, workspa
   const isProject = ({ workspaceId }: SessionPlace) => Boolean(workspaceId && workspaces.get(workspaceId)?.rootPath);
   const isState = (name: string) => isStateName(from.id, name);
 
-  function ways(onMove: SessionDataRow["onMove"]): { source: string; target: string }[] {
+  function ways(onMove: SessionFiles["onMove"]): { source: string; target: string }[] {
     // A workspace that is gone has no folder to take anything from.
     if (onMove === "work" && from.workspaceId && !workspaces.get(from.workspaceId)) return [];
     return sessionData.rows(onMove).flatMap(({ at }) => {

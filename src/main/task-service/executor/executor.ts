@@ -111,7 +111,7 @@ export function createLocalExecutor(ports: ExecutorPorts, config: TaskConfig): L
           taskAuthorization: authorization,
           messageAuthor: origin.actor,
           userMessage: buildTaskPrompt(request),
-          triggeredBy: "delegation",
+          initiator: "delegation",
           readsOnly: !isWriting(request),
         },
         { source: "bridge", limitMs: TASK_LIMIT_MS },
