@@ -54,7 +54,7 @@ export function registerBackupHandlers(messages: PageMessages, ports: BackupPort
   const { dialogs, coreHasData } = ports;
 
   function assertOwn(): void {
-    if (coreHasData()) throw new Error("当前数据由 Core 管理，不能在这里备份或导入");
+    if (coreHasData()) throw new Error("请先在“设置 → 远程连接 → Core”里停止这台电脑的内核，再备份或导入");
   }
   function checked<Value>(schema: z.ZodType<Value>, value: unknown): Value {
     const { data, success } = schema.safeParse(value);

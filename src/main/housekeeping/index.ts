@@ -61,7 +61,7 @@ export function createHousekeeping(ports: HousekeepingPorts) {
   }
 
   function assertOwn(): void {
-    if (coreHasData()) throw new Error("数据由 Core 管理，请在 Core 上查看和清理");
+    if (coreHasData()) throw new Error("请先在“设置 → 远程连接 → Core”里停止这台电脑的内核，再来清理");
   }
 
   return {

@@ -3,7 +3,7 @@ import { execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { startDingTalkService } from "../../../tools/dingtalk-service";
 import { addressesFile } from "../../../tools/testing/addresses-file";
 import { exported, imported, opened } from "./carry";
@@ -12,6 +12,7 @@ import { provideHome } from "./test-home";
 
 provideHome();
 vi.setConfig({ testTimeout: 240_000 });
+beforeEach(({ skip }) => skip(Boolean(process.env.ON_CORE), "while a Core has the data, nothing is packed here"));
 
 async function start(): Promise<AgentHost> {
   const host = await startAgentHost("pi");

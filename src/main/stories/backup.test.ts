@@ -3,11 +3,13 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, wri
 import { join } from "node:path";
 import { execFileSync } from "node:child_process";
 import { createZipWriter, openArchiveFile } from "@riziro/session-store/archives";
-import { expect, onTestFinished, test } from "vitest";
+import { beforeEach, expect, onTestFinished, test } from "vitest";
 import { openPackageFile } from "../backup/export/package-file";
 import { createExportProgress } from "../backup/export/progress";
 import { COMPONENTS, exported, imported, opened } from "./carry";
 import { endsHeardBy, startAgentHost, until, type AgentHost } from "./test-agent-host";
+
+beforeEach(({ skip }) => skip(Boolean(process.env.ON_CORE), "while a Core has the data, nothing is packed here"));
 
 async function start(runtime: "pi" | "claude" = "pi"): Promise<AgentHost> {
   const host = await startAgentHost(runtime);

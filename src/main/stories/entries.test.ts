@@ -62,7 +62,9 @@ test("a turn that no person asked for says so to the reader and to the model, an
     { type: "user", _provenance: { author: { type: "automation" }, triggerId: "monday" } },
   ]);
   expect(host.asked()).toEqual([expect.stringMatching(/<riziro_task_origin>.*整理日报/)]);
-  expect(host.events("external_run_started")).toMatchObject([{ source: "automation", initiator: "automation" }]);
+  // A Core only says on whose behalf.
+  const source = process.env.ON_CORE ? "bridge" : "automation";
+  expect(host.events("external_run_started")).toMatchObject([{ source, initiator: "automation" }]);
   expect(readFileSync(host.layout.agentRunsPath, "utf8")).toContain("agent-run-executor");
 });
 

@@ -15,6 +15,9 @@ import { provideHome } from "./test-home";
 
 provideHome();
 
+/** A Core knows nothing of the plugins here. */
+const atWork = test.skipIf(process.env.ON_CORE);
+
 const ID = "com.example.weather";
 const forecast = {
   ...{ id: "forecast", title: "查询天气", description: "某地明天的天气", pageId: "main" },
@@ -51,7 +54,7 @@ function asking({ page }: AgentHost, id: string) {
   };
 }
 
-test("a plugin chooses who answers a conversation, as long as it may and the person lets it", async () => {
+atWork("a plugin chooses who answers a conversation, as long as it may and the person lets it", async () => {
   const host = await startAgentHost("pi");
   onTestFinished(host.end);
   const { page, provider, channelId, sessionId } = host;
@@ -281,7 +284,7 @@ test("a page sees and changes sessions of its workspace alone, and reads what it
   expect(await ask("network.fetch", { requestId: "x", url: "https://a.example" })).toContain("请在插件设置中授权");
 });
 
-test.each<AgentRuntime>(["pi", "claude"])("an agent on %s uses the tool of a plugin", async (runtime) => {
+atWork.each<AgentRuntime>(["pi", "claude"])("an agent on %s uses the tool of a plugin", async (runtime) => {
   const host = await startAgentHost(runtime);
   onTestFinished(host.end);
   const { page, provider, sessionId, desktop } = host;

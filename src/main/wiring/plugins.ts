@@ -4,6 +4,7 @@ import { generateText, openModel } from "@riziro/model-client";
 import { rootPlaces } from "@riziro/session-store/root";
 import { isMainReply, promptTextOf, replyText } from "@riziro/shared/agent-messages";
 import type { WorkspaceCapabilities } from "@riziro/shared/messages";
+import { presetReferenceTo } from "@riziro/shared/presets";
 import { usableModels } from "@riziro/shared/providers";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import { version } from "../../../package.json";
@@ -172,14 +173,18 @@ function workspaces(
 }
 
 function agentSessions(
-  { agentSetup: { presets }, services }: Areas,
+  { core, coreHasData, agentSetup: { presets }, services }: Areas,
   { shared: { sessions, runs, person } }: PluginsNeeds,
 ): Some<"sessions" | "presets" | "activity" | "canUseModel" | "stop"> {
   return {
     sessions,
     presets: {
       usableIn: (workspaceId) => presets.usableIn(sessions.getWorkspace(workspaceId)?.slug ?? ""),
-      choose: presets.choose,
+      async choose(sessionId, preset, expectedRevision) {
+        if (!coreHasData()) return presets.choose(sessionId, preset.id, { expectedRevision });
+        const reference = presetReferenceTo(preset);
+        return core.localCore.ask("agent:rebind-session-preset-reference", sessionId, reference, expectedRevision);
+      },
     },
     async activity() {
       const requests = Object.values(await person.pendingRequests()) as { sessionId: string }[][];

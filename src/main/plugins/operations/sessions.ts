@@ -10,7 +10,7 @@ import type { SharedSessions } from "../../core";
 import { change, id, runtime } from "./inputs";
 import type { OperationCall, OperationFamily } from "./operation";
 import type { Person } from "./person";
-import { failedBecause } from "./plugin-host-error";
+import { failedBecause, PluginHostError } from "./plugin-host-error";
 import { numberOf, scopesOf } from "./workspace";
 
 export interface SessionPorts {
@@ -18,7 +18,11 @@ export interface SessionPorts {
   presets: {
     /** Those that sessions of the workspace can have. */
     usableIn(workspaceId: string): readonly AgentPreset[];
-    choose(sessionId: string, presetId: string, options: { expectedRevision: number }): StoredAgentSession;
+    choose(
+      sessionId: string,
+      preset: AgentPreset,
+      expectedRevision: number,
+    ): Promise<Pick<StoredAgentSession, "revision">>;
   };
   /** Says which sessions are at work, and whose agents wait for the person. */
   activity(): Promise<(sessionId: string) => "running" | "waiting" | undefined>;
@@ -85,7 +89,7 @@ export function sessionOperations(ports: SessionPorts): OperationFamily<Names> {
     operation: Names,
     input: Seen & { confirmationId: string },
     deed: string,
-    make: () => Result,
+    make: () => Promise<Result>,
     always?: string,
   ): Promise<Awaited<Result>> {
     const session = assertAsSeen(call, input);
@@ -98,7 +102,7 @@ export function sessionOperations(ports: SessionPorts): OperationFamily<Names> {
     try {
       return await make();
     } catch (error) {
-      throw failedBecause(messageOf(error));
+      throw error instanceof PluginHostError ? error : failedBecause(messageOf(error));
     }
   }
 
@@ -183,10 +187,10 @@ export function sessionOperations(ports: SessionPorts): OperationFamily<Names> {
       asksPerson: true,
       input: z.object({ ...inSession, presetId: id, ...change }),
       async run({ presetId, ...input }, call) {
-        const { name } = presetNamed(input.workspaceId, presetId);
-        return changing(call, "sessions.preset.request", input, `把预设换成「${name}」`, () => {
+        const preset = presetNamed(input.workspaceId, presetId);
+        return changing(call, "sessions.preset.request", input, `把预设换成「${preset.name}」`, async () => {
           const { expectedRevision, sessionId } = input;
-          const { revision = 0 } = presets.choose(sessionId, presetId, { expectedRevision });
+          const { revision = 0 } = await presets.choose(sessionId, preset, expectedRevision);
           const auditEventId = randomUUID();
           console.info(`[插件] ${call.plugin.manifest.id} 更换预设: ${sessionId} → ${presetId} (${auditEventId})`);
           return { sessionId, presetId, effectiveFrom: "next_turn" as const, revision, auditEventId };
