@@ -213,13 +213,7 @@ test("a page sees and changes sessions of its workspace alone, and reads what it
   await addPlugin(host, {
     permissions: [
       ...(["sessions.read", "sessions.create", "sessions.configure", "sessions.control", "presets.read"] as const),
-      ...([
-        "presets.switch",
-        "runtime.capabilities.read",
-        "runtime.capabilities.inject",
-        "secrets.readMetadata",
-        "context.read",
-      ] as const),
+      ...(["presets.switch", "runtime.capabilities.read", "secrets.readMetadata", "context.read"] as const),
     ],
     workspaceScopes: [{ workspaceId }],
     providerScopes: [{ providerId: "anthropic-compatible" }],
@@ -268,20 +262,34 @@ test("a page sees and changes sessions of its workspace alone, and reads what it
   expect(
     await ask("runtime.capabilities.resolve", { workspaceId, runtime: "pi", declaration: { references } }),
   ).toMatchObject({ references: [references[0]], outcome: "committed" });
-  const wanted = { ...inSession, runtime: "pi", declaration: { references: [{ kind: "tool", id: "Bash" }] } };
-  const { revision: ofTools } = (await ask("runtime.capabilities.resolve", wanted)) as { revision: number };
-  desktop.dialogs.answerNext("showMessage", 1);
-  const injected = { ...wanted, expectedRevision: ofTools, confirmationId: "e" };
-  expect(await ask("runtime.capabilities.inject", injected)).toMatchObject({ outcome: "committed" });
-  provider.play({ steps: [{ say: "好" }] });
-  await host.turn("继续写那份说明");
-  expect(host.asked().at(-1)).toContain("请在本轮使用 工具 Bash");
 
   expect(await ask("secrets.metadata.list", {})).toMatchObject({
     items: [{ providerId: "anthropic-compatible", field: "apiKey", isSet: true }],
   });
   expect(await ask("secrets.metadata.list", { providerId: "openai" })).toBe("插件未获准访问该 provider");
   expect(await ask("network.fetch", { requestId: "x", url: "https://a.example" })).toContain("请在插件设置中授权");
+});
+
+atWork("a page says what the agent is to use next, when the person agrees", async () => {
+  const host = await startAgentHost("pi");
+  onTestFinished(host.end);
+  const { desktop, provider, sessionId, workspace } = host;
+  const { id: workspaceId } = workspace;
+  await addPlugin(host, {
+    permissions: ["runtime.capabilities.read", "runtime.capabilities.inject"],
+    workspaceScopes: [{ workspaceId }],
+    contributes: { pages },
+  });
+  const ask = await openPage(host);
+  const declaration = { references: [{ kind: "tool", id: "Bash" }] };
+  const wanted = { workspaceId, sessionId, runtime: "pi", declaration };
+  const { revision: expectedRevision } = (await ask("runtime.capabilities.resolve", wanted)) as { revision: number };
+  desktop.dialogs.answerNext("showMessage", 1);
+  const injected = { ...wanted, expectedRevision, confirmationId: "a" };
+  expect(await ask("runtime.capabilities.inject", injected)).toMatchObject({ outcome: "committed" });
+  provider.play({ steps: [{ say: "好" }] });
+  await host.turn("继续写那份说明");
+  expect(host.asked().at(-1)).toContain("请在本轮使用 工具 Bash");
 });
 
 atWork.each<AgentRuntime>(["pi", "claude"])("an agent on %s uses the tool of a plugin", async (runtime) => {
