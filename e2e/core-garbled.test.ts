@@ -18,7 +18,7 @@ test("from a Core whose answers no page can show, a person gets back to their ow
     capabilities: ["planning"],
   };
   const core = await startLoopbackServer((request, response) =>
-    sendJson(response, 200, request.url === "/identity" ? who : { result: { nobody: "knows this" } }),
+    sendJson(response, 200, request.url === "/identity" ? who : { result: [{ nobody: "knows this" }] }),
   );
   onTestFinished(core.close);
   new WebSocketServer({ server: core.server }).on("connection", (line) =>

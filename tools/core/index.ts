@@ -9,7 +9,6 @@ import { json } from "node:stream/consumers";
 import type { DesktopRuntime, SecureStorage } from "@riziro/desktop";
 import { createMemoryDesktop, type MemoryPage } from "@riziro/desktop/memory";
 import { createRootOwnership } from "@riziro/session-store/root";
-import { isRecord } from "@riziro/shared";
 import {
   CORE_PROTOCOL_VERSION,
   REFUSES_CHAT,
@@ -20,7 +19,7 @@ import {
   type CoreRefusal,
 } from "@riziro/shared/core";
 import type { AgentSendRequest, RequestName, SDKMessagePage } from "@riziro/shared/messages";
-import { WebSocketServer } from "ws";
+import { WebSocketServer, type WebSocket } from "ws";
 import { createHost } from "../../src/main/app";
 import { sendJson, startLoopbackServer } from "../testing/loopback-server";
 import { createChatRemains } from "./chat-remains";
@@ -108,6 +107,8 @@ export async function startCore(options: CoreOptions) {
     return given === token || sharing.isBound(given);
   };
 
+  const guests = new Map<WebSocket, IncomingMessage>();
+
   const done = new Map<string, Promise<unknown>>();
   /** Whoever has not heard the answer asks again. */
   function onceFor(operationId: string | undefined, work: () => Promise<unknown>): Promise<unknown> {
@@ -130,7 +131,9 @@ export async function startCore(options: CoreOptions) {
     }
     const isOwner = request.headers.authorization === `Bearer ${token}`;
     if (found.route === "operation" && found.id === "sharing" && isOwner) {
-      return [200, { result: sharing.run(body.operation!, (body.args as unknown[] | undefined) ?? []) }];
+      const result = sharing.run(body.operation!, (body.args as unknown[] | undefined) ?? []);
+      for (const [line, guest] of guests) if (!isKnown(guest)) line.terminate();
+      return [200, { result }];
     }
     if (found.route === "identity") return [200, who];
     const { operation, args: given = [] } = body as Partial<CoreOperation>;
@@ -156,9 +159,10 @@ export async function startCore(options: CoreOptions) {
     }
     if (found.id === "profile") profileGuard.assertOpen(isOwner, body);
     const [name, args] = requestFor(found, body, url.searchParams);
-    const { operationId } = (found.id === "automation" && isRecord(given[0]) ? given[0] : {}) as {
-      operationId?: string;
-    };
+    const { operationId } = {
+      ...(found.id === "automation" && (given[0] as object)),
+      ...body,
+    } as Partial<CoreOperation>;
     const result = await onceFor(operationId, () => ask(page, name, args));
     if (found.route === "operation") return [200, { result }];
     return [200, found.route === "messagePage" ? pageOfCore(result as SDKMessagePage) : result];
@@ -173,6 +177,8 @@ export async function startCore(options: CoreOptions) {
     service.server.on("upgrade", (request, socket, head) => {
       if (!isKnown(request) || request.url !== coreSocket.path) return socket.destroy();
       lines.handleUpgrade(request, socket, head, (line) => {
+        guests.set(line, request);
+        line.on("close", () => guests.delete(line));
         events.serve(line);
       });
     });

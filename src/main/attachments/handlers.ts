@@ -1,6 +1,6 @@
 import { writeFile } from "node:fs/promises";
 import { parse, win32 } from "node:path";
-import type { DesktopRuntime, PageMessages } from "@riziro/desktop";
+import type { DesktopRuntime, DesktopWindow, PageMessages } from "@riziro/desktop";
 import { fetchPicture, type HttpClient } from "@riziro/desktop/network";
 import type { ConversationStore } from "@riziro/session-store/conversations";
 import type { Attachments } from ".";
@@ -14,6 +14,8 @@ export interface AttachmentHandlerPorts {
   conversations: Pick<ConversationStore, "getConversationMeta" | "namesAttachment">;
   desktop: Pick<DesktopRuntime, "dialogs" | "clipboard">;
   http(): HttpClient;
+  /** Tells later whether the window still works with whoever has its pictures. */
+  markOwner(window: DesktopWindow): () => boolean;
   /** For what lives only as long as somebody looks at it. */
   previewDir: string;
 }
@@ -59,8 +61,10 @@ export function registerAttachmentHandlers(messages: PageMessages, ports: Attach
     const bytes = await attachments.read(path, sessionId);
     // The page proposes a name, never a folder; this form of `basename` knows both kinds of separator.
     const suggestedPath = (typeof name === "string" && win32.basename(name).replaceAll("\0", "")) || "image.png";
+    const isSameOwner = ports.markOwner(window);
     const chosen = await desktop.dialogs.saveFile({ window, title: "保存图片", suggestedPath });
     if (!chosen) return false;
+    if (!isSameOwner()) throw new Error("Core已切换，取消旧Core图片导出");
     await writeFile(chosen, bytes);
     return true;
   });

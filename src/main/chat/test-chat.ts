@@ -53,6 +53,7 @@ export async function startTestChat({ coreHasData = false } = {}) {
     conversations: chat.conversations,
     desktop,
     http: () => http,
+    markOwner: () => () => true,
     previewDir: layout.attachmentBackupsDir,
   });
   const { page } = await desktop.windows.open({ address: "app:///" });

@@ -6,7 +6,7 @@ import { hasArrived } from "./has-arrived";
 import { readMessagePage } from "./message-pages";
 import { withOwnNames, withPageNames } from "./names";
 import { createSession, ensureSession } from "./new-sessions";
-import { callFor, operationFor, type CoreCall } from "./requests";
+import { answersList, callFor, operationFor, type CoreCall } from "./requests";
 import { markSelection, type CoreClient, type CoreTargets } from "./selection";
 
 /** Asks for a window, as its page would. */
@@ -84,5 +84,9 @@ export async function askCore(targets: CoreTargets, asking: PageAsking): Promise
     if (missingCapability(client.capabilities, wanted, args)) throw new Error(carried.withdrawn ?? carried.switched);
   }
   assertAboutRequest(name, ownArgs, answer);
+  // A page that is handed something else goes down with all that it shows.
+  if (answersList(operation) && !(Array.isArray(answer) && answer.every((each) => each != null))) {
+    throw new Error("Core 的回答无法理解，可能是另一个版本");
+  }
   return withPageNames(answer, selection, answers);
 }

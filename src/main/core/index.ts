@@ -175,7 +175,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
       tellOfCore(() => runsOf(targetId).restore(withPageNames(snapshot, core) as CoreSnapshot));
       if (targetId === "local") giveUpUnknown();
     },
-    serve(targetId, core) {
+    createHost(targetId, core) {
       const pageNameOf = (sessionId: string) => sessionNameFor(core, sessionId);
       return createHostRequests({
         ...{ coreId: core.coreId, stagedFiles, pageNameOf },

@@ -27,7 +27,7 @@ export function createCoreNotices({ tellPerson: tell, noticeOfReminders }: CoreN
   const told = new Set<string>();
   return (targetId: string, event: NumberedEvent): void => {
     if (event.kind === "planning_event" && event.payload.type === "reminders_due") {
-      if (event.payload.reminders.length > 0) tell(targetId, noticeOfReminders(event.payload.reminders));
+      for (const reminder of event.payload.reminders) tell(targetId, noticeOfReminders([reminder]));
       return;
     }
     // Of what has ended while nobody was connected, the person learns when they look.

@@ -18,6 +18,8 @@ export interface CoreCall {
   timeoutMs?: number;
   /** A session: it must not overtake a message that is on its way there. */
   behindMessageTo?: string;
+  /** Who has lost its answer can ask for it again. */
+  isDoneOnce?: boolean;
 }
 
 type OwnRoutes = { readonly [Name in RequestName]?: (...args: ArgumentsOf<Name>) => CoreCall };
@@ -128,6 +130,11 @@ export function operationFor(asked: string, args: readonly unknown[]): Operation
 /** Who hears nothing of these asks again what became of them. */
 const promptOperations = new Set(["chat:submit-request", "chat:request-status", "chat:stop-generation"]);
 const PROMPT_MS = 20_000;
+/** Somebody sits before an empty list. */
+const LIST_MS = 30_000;
+
+/** Its answer is a list; of files it is a tree. */
+export const answersList = (operation: string): boolean => /list/i.test(operation) && !operation.endsWith("Files");
 
 export function callFor(
   name: RequestName,
@@ -140,7 +147,9 @@ export function callFor(
   return {
     route: "operation",
     id: operationPlace(family),
+    ...(answersList(operation) && { timeoutMs: LIST_MS }),
     ...(promptOperations.has(operation) && { timeoutMs: PROMPT_MS }),
+    ...(family === "planning" && operation.startsWith("create") && { isDoneOnce: true }),
     ...(name === "agent:stop" && { behindMessageTo: String(args[0]) }),
     body: { operation, args, ...(profilePassword && { profilePassword }) } satisfies CoreOperation,
   };

@@ -84,7 +84,7 @@ test("only the holder of the pinned key is spoken with", async () => {
   const [right, wrong] = [clientOf(pinOf(cert)), clientOf(`sha256/${"A".repeat(43)}=`)];
   const connection = createCoreConnection("safe", {
     ...{ hear() {}, restore() {}, lost() {} },
-    serve: () => Promise.reject(new Error("nobody asks")),
+    createHost: () => () => Promise.reject(new Error("nobody asks")),
   });
   await connection.open({ baseUrl: secure.url, token: "t0ken", http: right });
   const impostor = connection.open({ baseUrl: secure.url, token: "t0ken", http: wrong });

@@ -2,6 +2,7 @@ import { rootPlaces } from "@riziro/session-store/root";
 import { registerAttachmentHandlers } from "../attachments/handlers";
 import { withoutToolKeys } from "../backup/secrets";
 import { createChat } from "../chat";
+import { markSelection } from "../core/selection";
 import { previewDir } from "../housekeeping/categories";
 import { createPictures, type Pictures } from "../pictures";
 import { createWebSearch, type WebSearch } from "../web-search";
@@ -55,6 +56,11 @@ export function wireChat(areas: With<"services">) {
     conversations,
     desktop,
     http: () => channels.http,
+    markOwner({ id }) {
+      const { owner } = areas.core.targets.selection(id);
+      const isSameCore = markSelection(areas.core.targets, id);
+      return () => owner === "desktop" || isSameCore();
+    },
     previewDir: previewDir(layout),
   });
   areas.workOnData.push(() => chat.titlesAtWork().map((title) => `「${title}」`));

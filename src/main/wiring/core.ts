@@ -24,6 +24,7 @@ export function wireCore(areas: Areas): void {
     // A release can be started anywhere, also in a folder that somebody else has filled.
     ...(areas.isPackaged ? [] : ["apps/core/dist", "../core/dist"].map((folder) => resolve(folder))),
   ];
+  const findProgram = () => findArtifacts(programFolders);
   /** By the key that the other side must show. */
   const pinned = new Map<string, HttpClient>();
   core.lendTools(() => [createClipboardTool(desktop)]);
@@ -42,7 +43,7 @@ export function wireCore(areas: Areas): void {
     }),
   );
   core.join({
-    findProgram: () => findArtifacts(programFolders),
+    findProgram,
     listWork: areas.listWorkOnData,
     accountChanged: () => ["account", "channels"].forEach(areas.catalogChanged),
     flush: async () => void (await Promise.all(quit.flush.map(({ run }) => run()))),
@@ -89,11 +90,8 @@ export function wireCore(areas: Areas): void {
   const environments = createEnvironments({
     path: layout.environmentsPath,
     targets: core.targets,
-    deploy: (host, window) =>
-      bringCoreTo(host, window, {
-        dialogs: desktop.dialogs,
-        artifactFolders: programFolders,
-      }),
+    canDeploy: () => process.platform !== "win32" && findProgram() !== undefined,
+    deploy: (host, window) => bringCoreTo(host, window, { dialogs: desktop.dialogs, findArtifacts: findProgram }),
   });
   registerEnvironmentHandlers(desktop.messages, environments);
   startListeners.push(links.hear);

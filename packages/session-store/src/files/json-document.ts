@@ -26,9 +26,10 @@ export interface JsonDocumentOptions<Value> {
   isReadOnly?(): boolean;
   /**
    * For data that only a person can judge: a damaged file is refused like one of a newer version, and keeps its place
-   * until somebody has repaired it or moved it away. Only then do its companions stand in for it.
+   * until somebody has repaired it or moved it away. Only then do its companions stand in for it. A text says what is
+   * damaged.
    */
-  refusesDamaged?: boolean;
+  refusesDamaged?: boolean | string;
   /** Git takes it away too, on a branch that does not have it. Then it is gone, and no companion brings it back. */
   isVersioned?: boolean;
   /** For data that only programs read: without line breaks and blanks. */
@@ -127,7 +128,8 @@ export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): 
     const main = readVersion(path, options.parse);
     if (refusesDamaged && (main.kind === "damaged" || main.kind === "blank")) {
       isSettled = false;
-      throw new DocumentRefusal(`文件已损坏: ${path}`, { cause: main.cause });
+      const what = refusesDamaged === true ? "文件已损坏" : refusesDamaged;
+      throw new DocumentRefusal(`${what}: ${path}`, { cause: main.cause });
     }
     if (main.kind === "good") {
       if (!isSettled) [candidate, backup].forEach(assertNoRefusal);

@@ -55,6 +55,8 @@ export interface CoreOperation {
   /** As the row of the message names it, else the message's own name. */
   operation: string;
   args?: readonly unknown[];
+  /** Asked for again under the same one, it is done once. */
+  operationId?: string;
   /** For what a Core guards. */
   profilePassword?: string;
 }

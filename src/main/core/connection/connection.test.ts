@@ -7,11 +7,13 @@ import { createCoreConnection, type CoreWay } from "./index";
 function startCore({ capabilities = [] as string[], isPaired = false } = {}) {
   const frames: FrameToCore[] = [];
   const asked: PromiseWithResolvers<HttpAnswer>[] = [];
-  const core = { frames, asked, breaksAt: "", line: undefined as SocketRequest | undefined };
+  const bodies: { operationId?: string }[] = [];
+  const core = { frames, asked, bodies, breaksAt: "", line: undefined as SocketRequest | undefined };
   const identity = { protocolVersion: CORE_PROTOCOL_VERSION, version: "1.0.0", coreId: "studio", capabilities };
   const http = {
-    async send({ url, signal }: HttpRequest) {
+    async send({ url, signal, body }: HttpRequest) {
       if (url.endsWith("/identity")) return answerOf(identity);
+      if (body) bodies.push(JSON.parse(String(body)) as { operationId?: string });
       const answer = Promise.withResolvers<HttpAnswer>();
       signal?.addEventListener("abort", () => answer.reject(signal.reason));
       asked.push(answer);
@@ -44,7 +46,11 @@ const answerOf = (value: unknown) =>
 function connect() {
   const lost = vi.fn();
   const serve = vi.fn(async () => ({ ok: true }) as HostResponse);
-  return { lost, serve, connection: createCoreConnection("studio", { hear() {}, restore() {}, lost, serve }) };
+  return {
+    lost,
+    serve,
+    connection: createCoreConnection("studio", { hear() {}, restore() {}, lost, createHost: () => serve }),
+  };
 }
 const message = { route: "sendMessage", id: "s" } as const;
 
@@ -79,6 +85,26 @@ test("what is on its way is answered after the person has left, and given up whe
   expect(await late).toBe("there");
   connection.close();
   await expect(never).rejects.toThrow("已关闭");
+});
+
+test("what is created again after its answer was lost keeps its name", async () => {
+  const core = startCore();
+  const { connection } = connect();
+  await connection.open(core.way);
+  const create = async (answer?: HttpAnswer) => {
+    const call = { route: "operation", id: "planning", body: { operation: "createTodo" }, isDoneOnce: true } as const;
+    const asked = connection.ask(call);
+    await vi.waitFor(() => expect(core.asked.length).toBeGreaterThan(0));
+    const { resolve, reject } = core.asked.pop()!;
+    if (answer) resolve(answer);
+    else reject(new Error("the line broke"));
+    await asked.catch(() => {});
+  };
+  await create();
+  await create(answerOf({}));
+  await create(answerOf({}));
+  const [first, second, third] = core.bodies.map(({ operationId }) => operationId);
+  expect([second === first, third === first]).toEqual([true, false]);
 });
 
 test("a stop does not overtake the message that it is meant for", async () => {

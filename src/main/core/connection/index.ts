@@ -5,10 +5,16 @@ import { CORE_PROTOCOL_VERSION, LENDS_DESKTOP, OLDEST_CORE_VERSION, type CoreIde
 import type { CoreCall } from "../requests";
 import type { CoreClient } from "../selection";
 import { createDesktopHost } from "./desktop-host";
+import { createDoneOnce } from "./done-once";
 import { createCoreLine, type CoreLine, type CoreLinePorts } from "./line";
 import { CoreClientError, createCoreRequests, type CoreRequests, type CoreWay } from "./requests";
 
 export { CoreClientError, type CoreWay } from "./requests";
+
+export interface CoreConnectionPorts extends Omit<CoreLinePorts, "serve"> {
+  /** For what the Core asks of this desktop: somebody else's Core begins to count anew with each connection. */
+  createHost(): CoreLinePorts["serve"];
+}
 
 export interface CoreConnection extends CoreClient {
   /** Who has answered last. */
@@ -49,7 +55,7 @@ export async function identifyCore(way: CoreWay, expectedCoreId?: string): Promi
 }
 
 /** It opens when it is told to, and whoever is told that it was lost has it opened again. */
-export function createCoreConnection(coreId: string, ports: CoreLinePorts): CoreConnection {
+export function createCoreConnection(coreId: string, ports: CoreConnectionPorts): CoreConnection {
   let isOver = false;
   /** What was asked by the way that is open now, or was open last. */
   let asked = new AbortController();
@@ -57,10 +63,11 @@ export function createCoreConnection(coreId: string, ports: CoreLinePorts): Core
   let requests: CoreRequests | undefined;
   let isReady = false;
   let lendsDesktop = false;
+  let serve = ports.createHost();
   const line = createCoreLine({
     ...ports,
     async serve(request) {
-      if (lendsDesktop) return ports.serve(request);
+      if (lendsDesktop) return serve(request);
       const { coreId, sessionId, runId, requestId } = request;
       return { coreId, sessionId, runId, requestId, ok: false, error: "这台桌面不向此 Core 提供工具" };
     },
@@ -74,6 +81,7 @@ export function createCoreConnection(coreId: string, ports: CoreLinePorts): Core
 
   const host = createDesktopHost(line.command);
   const isOpen = () => isReady && line.isOpen;
+  const doneOnce = createDoneOnce();
   /** Resolves when the last message to the session has been answered. */
   const arrivals = new Map<string, Promise<unknown>>();
 
@@ -111,16 +119,18 @@ export function createCoreConnection(coreId: string, ports: CoreLinePorts): Core
       asked.abort(new Error("Core 连接已更换，操作结果需重新查询"));
       asked = new AbortController();
       requests = createCoreRequests(way, asked.signal);
+      if (way.isPaired) serve = ports.createHost();
       // Somebody else's Core is not lent this desktop unless it says that it knows how to ask.
       lendsDesktop = !way.isPaired || found.capabilities.includes(LENDS_DESKTOP);
       if (lendsDesktop) await host.register();
       if (!line.isOpen) throw new CoreClientError("Core 连接已断开");
       isReady = true;
     },
-    async ask({ behindMessageTo, ...call }) {
+    async ask({ behindMessageTo, isDoneOnce, ...call }) {
       if (!requests) throw new CoreClientError("Core 尚未连接");
       const arrival = behindMessageTo && arrivals.get(behindMessageTo);
       if (arrival) await Promise.race([arrival, wait(LONGEST_ARRIVAL_MS, undefined, { ref: false })]);
+      if (isDoneOnce) return doneOnce(requests, call);
       const { route, id } = call;
       if (route !== "sendMessage" || !id) return requests.ask(call);
       const answer = sendMessage(call, id);

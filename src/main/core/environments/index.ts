@@ -16,12 +16,14 @@ import { openStoredEnvironments, seedEnvironments, type StoredEnvironments } fro
 export interface EnvironmentPorts {
   path: string;
   targets: Pick<CoreTargetManager, "snapshot" | "select" | "attachForwarded" | "endForward" | "endUnusedForwards">;
+  /** This desktop has the program that it would bring to a host. */
+  canDeploy(): boolean;
   deploy(host: string, window: DesktopWindow): Promise<SshDeployment>;
 }
 
 export type Environments = ReturnType<typeof createEnvironments>;
 
-export function createEnvironments({ path, targets, deploy }: EnvironmentPorts) {
+export function createEnvironments({ path, targets, canDeploy, deploy }: EnvironmentPorts) {
   const document = openStoredEnvironments(path);
   const opening = createKeyedQueue();
 
@@ -42,6 +44,7 @@ export function createEnvironments({ path, targets, deploy }: EnvironmentPorts) 
   const listOf = ({ environments, currentId }: StoredEnvironments): ExecutionEnvironmentList => ({
     environments,
     ...(currentId && { currentId }),
+    canDeploy: canDeploy(),
   });
 
   async function connect({ id, name, kind, targetId, sshHost }: ExecutionEnvironment, window: DesktopWindow) {

@@ -29,7 +29,7 @@ export const openStoredEnvironments = (path: string) =>
     initial: () => ({ version: 1, environments: [], others: [] }),
     encode: ({ environments, others, ...rest }) =>
       JSON.stringify({ ...rest, environments: [...environments, ...others] }, null, 2),
-    refusesDamaged: true,
+    refusesDamaged: "环境配置损坏，已阻止覆盖",
   });
 
 /** One for each Core that the person has already. */

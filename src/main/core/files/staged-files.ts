@@ -5,7 +5,7 @@
 import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
 import { readdir, rm, rmdir, stat } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { atomicWriteFile, ensurePrivateFolder, hashFile, isWithin, temporaryFolder } from "@riziro/session-store/files";
 
 export interface StagedFile {
@@ -18,26 +18,32 @@ export const stagedFilesDir = (): string => temporaryFolder("riziro-core-host");
 export type StagedFiles = ReturnType<typeof createStagedFiles>;
 
 const SWEEP_EACH_MS = 30 * 60_000;
+const SWEEP_EACH_BYTES = 256 * 1024 * 1024;
 const KEPT_MS = 24 * 60 * 60_000;
+/** Of all together: a Core sends as much as it likes. */
+const KEPT_BYTES = 2 * 1024 * 1024 * 1024;
 
 const digestOf = (content: string | Uint8Array) => createHash("sha256").update(content).digest("hex");
 
 export function createStagedFiles(root: string) {
   let lastSweep = 0;
+  let writtenSince = 0;
 
-  /** Old copies, and the folders that they leave empty. */
+  /** The oldest copies, and the folders that they leave empty. */
   async function sweep(): Promise<void> {
     const now = Date.now();
-    if (now - lastSweep < SWEEP_EACH_MS) return;
+    if (now - lastSweep < SWEEP_EACH_MS && writtenSince < SWEEP_EACH_BYTES) return;
     lastSweep = now;
-    for (const session of await namesIn(root)) {
-      for (const digest of await namesIn(join(root, session))) {
-        const folder = join(root, session, digest);
-        const changedAt = (await stat(folder).catch(() => undefined))?.mtimeMs ?? now;
-        if (now - changedAt > KEPT_MS) await rm(folder, { recursive: true, force: true });
-      }
+    writtenSince = 0;
+    const copies = (await foldersIn(root)).map(foldersIn);
+    const sized = await Promise.all((await Promise.all(copies)).flat().map(measure));
+    let kept = 0;
+    for (const { folder, size, changedAt } of sized.sort((a, b) => b.changedAt - a.changedAt)) {
+      kept += size;
+      if (kept <= KEPT_BYTES && now - changedAt <= KEPT_MS) continue;
+      await rm(folder, { recursive: true, force: true });
       // Refused while something is left.
-      await rmdir(join(root, session)).catch(() => {});
+      await rmdir(dirname(folder)).catch(() => {});
     }
   }
 
@@ -53,13 +59,24 @@ export function createStagedFiles(root: string) {
       const filePath = join(folder, name);
       const isThere = existsSync(filePath) && (await hashFile(filePath).catch(() => undefined)) === sha256;
       if (!isThere) await atomicWriteFile(filePath, content, 0o600);
+      writtenSince += content.length;
       sweep().catch((error: unknown) => console.warn("[Core] 清理暂存文件失败:", error));
       return { filePath, sha256 };
     },
   };
 }
 
-const namesIn = (folder: string): Promise<string[]> => readdir(folder).catch(() => []);
+const foldersIn = async (folder: string): Promise<string[]> =>
+  (await readdir(folder).catch(() => [])).map((name) => join(folder, name));
+
+async function measure(folder: string) {
+  const files = await Promise.all((await foldersIn(folder)).map((file) => stat(file).catch(() => undefined)));
+  return {
+    folder,
+    size: files.reduce((sum, file) => sum + (file?.size ?? 0), 0),
+    changedAt: (await stat(folder).catch(() => undefined))?.mtimeMs ?? Date.now(),
+  };
+}
 
 /** A name that leads nowhere else, on any system. */
 export const isFileName = (name: unknown): name is string =>

@@ -21,9 +21,7 @@ function start(work: string[], send: () => Promise<unknown> = nobody) {
     layout: { configDir: folder, localCorePath: join(folder, "core.json"), logsDir: folder },
     ownership,
     http: () => ({ send }) as unknown as HttpClient,
-    findProgram: () => {
-      throw new Error("没有内核");
-    },
+    findProgram: () => undefined,
     listWork: async () => work,
     flush: async () => void done.push("flush"),
     changed: () => void done.push(`changed: ${ownership.isOurs}`),

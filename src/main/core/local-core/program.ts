@@ -12,7 +12,7 @@ import { messageOf } from "@riziro/shared";
 import type { CoreWay } from "../connection";
 import { createCoreRequests } from "../connection/requests";
 import { parseCoreDescriptor } from "../descriptor";
-import { PROGRAM, SCRIPT } from "../ssh/deploy";
+import { NO_ARTIFACTS, PROGRAM, SCRIPT } from "../ssh/deploy";
 
 export interface RunningCore {
   coreId: string;
@@ -23,8 +23,8 @@ export interface CoreProgramPorts {
   layout: Pick<ConfigLayout, "configDir" | "localCorePath" | "logsDir">;
   ownership: RootOwnership;
   http(): HttpClient;
-  /** Where its program lies. Throws when this desktop has none. */
-  findProgram(): string;
+  /** Where its program lies, if this desktop has one. */
+  findProgram(): string | undefined;
   /** What it would break off if it took the data now. */
   listWork(): Promise<readonly string[]>;
   /** Brings to the disk what is not there yet. */
@@ -87,6 +87,7 @@ export function createCoreProgram(ports: CoreProgramPorts) {
 
   function launch(): ChildProcess {
     const folder = ports.findProgram();
+    if (!folder) throw new Error(NO_ARTIFACTS);
     rmSync(localCorePath, { force: true });
     mkdirSync(logsDir, { recursive: true });
     const log = openSync(logPath, "a", 0o600);
@@ -158,13 +159,7 @@ export function createCoreProgram(ports: CoreProgramPorts) {
 
   return {
     isStarting: () => isStarting && Date.now() < expectedUntil,
-    canStart(): boolean {
-      try {
-        return Boolean(ports.findProgram());
-      } catch {
-        return false;
-      }
-    },
+    canStart: () => ports.findProgram() !== undefined,
 
     /** At the start of this desktop: it was killed while nobody was there, or ended with the whole computer. */
     resume(isKept: boolean): void {

@@ -24,11 +24,9 @@ export interface SshDeployment {
 }
 
 /** Where the program for other hosts lies. */
-export function findArtifacts(candidates: readonly string[]): string {
-  const found = candidates.find((folder) => [PROGRAM, SCRIPT].every((name) => existsSync(join(folder, name))));
-  if (!found) throw new Error("未找到可部署的 Core 产物（需要 apps/core/dist 或打包 resources/bin）");
-  return found;
-}
+export const findArtifacts = (candidates: readonly string[]): string | undefined =>
+  candidates.find((folder) => [PROGRAM, SCRIPT].every((name) => existsSync(join(folder, name))));
+export const NO_ARTIFACTS = "未找到可部署的 Core 产物（需要 apps/core/dist 或打包 resources/bin）";
 
 export async function deployCore(host: SshHost, artifacts: string): Promise<SshDeployment> {
   const home = await probe(host);

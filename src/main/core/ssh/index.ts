@@ -1,18 +1,19 @@
 import type { DesktopRuntime, DesktopWindow } from "@riziro/desktop";
-import { deployCore, findArtifacts, type SshDeployment } from "./deploy";
+import { deployCore, NO_ARTIFACTS, type SshDeployment } from "./deploy";
 import { createSshHost } from "./host";
 import { isUnknownHost, readHostKey } from "./host-key";
 
 export interface SshPorts {
   dialogs: Pick<DesktopRuntime["dialogs"], "showMessage">;
-  /** Where the program for other hosts may lie, the likeliest first. */
-  artifactFolders: readonly string[];
+  /** Where the program for other hosts lies, if this desktop has one. */
+  findArtifacts(): string | undefined;
 }
 
 /** From nothing to a Core on that host, and a way to it. */
 export async function bringCoreTo(name: string, window: DesktopWindow, ports: SshPorts): Promise<SshDeployment> {
   if (process.platform === "win32") throw new Error("Windows 桌面暂不支持 SSH 环境");
-  const artifacts = findArtifacts(ports.artifactFolders);
+  const artifacts = ports.findArtifacts();
+  if (!artifacts) throw new Error(NO_ARTIFACTS);
   const host = createSshHost(name);
   const { exitCode, stderr } = await host.run("true");
   if (exitCode !== 0 && isUnknownHost(stderr)) await meet(name, window, ports);

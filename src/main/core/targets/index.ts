@@ -33,7 +33,7 @@ export interface TargetPorts extends Pick<KnownCorePorts, "path" | "http">, Pick
   hear(targetId: string, core: NamedCore, event: NumberedEvent): void;
   restore(targetId: string, core: NamedCore, snapshot: CoreSnapshot): void;
   /** For one connection: what runs there may ask of this desktop. */
-  serve(targetId: string, core: NamedCore): CoreLinePorts["serve"];
+  createHost(targetId: string, core: NamedCore): CoreLinePorts["serve"];
 }
 
 /** So long pages wait for the Core of the last start before they open without it. */
@@ -83,7 +83,7 @@ export function createCoreTargets(ports: TargetPorts) {
       return {
         hear: (event) => ports.hear(targetId, core, event),
         restore: (snapshot) => ports.restore(targetId, core, snapshot),
-        serve: ports.serve(targetId, core),
+        createHost: () => ports.createHost(targetId, core),
       };
     },
   });

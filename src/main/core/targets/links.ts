@@ -1,8 +1,7 @@
 /** The connections to Cores that are in use, one for each, and how they come back when they are lost. */
 import { messageOf } from "@riziro/shared";
 import { createSingleFlight } from "@riziro/session-store/work";
-import { createCoreConnection, type CoreConnection, type CoreWay } from "../connection";
-import type { CoreLinePorts } from "../connection/line";
+import { createCoreConnection, type CoreConnection, type CoreConnectionPorts, type CoreWay } from "../connection";
 import { NoWayThere } from "./ways";
 
 export interface LinkPorts {
@@ -10,7 +9,7 @@ export interface LinkPorts {
   /** Opens the first way that leads there. */
   reach(targetId: string, connection: CoreConnection): Promise<void>;
   /** What the Core tells goes there. */
-  portsFor(targetId: string): Omit<CoreLinePorts, "lost">;
+  portsFor(targetId: string): Omit<CoreConnectionPorts, "lost">;
   /** Some window works with it. Who is not in use is asked once and not again. */
   isUsed(targetId: string): boolean;
   /** Somebody waits for it before a window. */

@@ -18,13 +18,17 @@ type Kind = ExecutionEnvironment["kind"];
 
 interface EnvironmentFormProps {
   initial: ExecutionEnvironment | undefined;
+  hasSsh: boolean;
   onSaved(): void;
   onClose(): void;
 }
 
-export function EnvironmentForm({ initial, onSaved, onClose }: EnvironmentFormProps) {
+export function EnvironmentForm({ initial, hasSsh, onSaved, onClose }: EnvironmentFormProps) {
   const { targets } = useAtomValue(coreTargetStateAtom);
   const remotes = targets.flatMap(({ id, name, kind }) => (kind === "remote" ? [{ value: id, label: name }] : []));
+  const kinds = (Object.keys(kindLabels) as Kind[]).filter(
+    (kind) => kind !== "ssh" || hasSsh || initial?.kind === kind,
+  );
   const [name, setName] = useState(initial?.name ?? "");
   const [kind, setKind] = useState<Kind>(initial?.kind ?? "local");
   const linked = initial?.targetId === "local" ? undefined : initial?.targetId;
@@ -58,7 +62,7 @@ export function EnvironmentForm({ initial, onSaved, onClose }: EnvironmentFormPr
         <TextField label="名称" placeholder="例如：这台电脑 / 备用内核 / 构建机" value={name} onChange={setName} />
         <Select<Kind>
           label="类型"
-          options={(Object.keys(kindLabels) as Kind[]).map((value) => ({ value, label: kindLabels[value] }))}
+          options={kinds.map((value) => ({ value, label: kindLabels[value] }))}
           value={kind}
           onChange={setKind}
           disabled={initial !== undefined}

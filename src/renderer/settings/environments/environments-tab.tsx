@@ -98,6 +98,7 @@ export function EnvironmentsTab() {
       {edited && (
         <EnvironmentForm
           initial={edited === "new" ? undefined : edited}
+          hasSsh={list?.canDeploy === true}
           onClose={() => setEdited(null)}
           onSaved={() => {
             setEdited(null);

@@ -1,6 +1,7 @@
 import { useAtomValue } from "jotai";
 import { CloudOff } from "lucide-react";
 import { useEffect, useState } from "react";
+import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
 import { currentTarget } from "../../state/core-target/core-rules";
@@ -16,7 +17,9 @@ const select = async (id: string) => void (await desktopAPI.selectCoreTarget(id)
 
 /** Says that the Core with which the window works is away, why, and that what is typed meanwhile stays. */
 export function CoreAwayBar() {
-  const target = currentTarget(useAtomValue(coreTargetStateAtom));
+  const state = useAtomValue(coreTargetStateAtom);
+  const target = currentTarget(state);
+  const isOfflineAtStart = state.startup === "offline";
   const isAway = target !== undefined && target.status !== "connected";
   const [isShown, setIsShown] = useState(false);
   const retry = useAction("还是连不上", select);
@@ -30,6 +33,11 @@ export function CoreAwayBar() {
       setIsShown(false);
     };
   }, [isAway]);
+
+  useEffect(() => {
+    if (!isOfflineAtStart) return;
+    toast.info("所选 Core 暂时离线，已保留原目标；可重试连接或主动切回本机", { id: "core-startup-offline" });
+  }, [isOfflineAtStart]);
 
   if (!isShown || !isAway) return null;
   const { lastError, reconnecting } = target.kind === "remote" ? target : { reconnecting: true };

@@ -52,6 +52,8 @@ export interface ExecutionEnvironment {
 export interface ExecutionEnvironmentList {
   environments: ExecutionEnvironment[];
   currentId?: string;
+  /** There is a program that can be brought to a host over SSH. */
+  canDeploy: boolean;
 }
 
 export interface ExecutionEnvironmentInput {
