@@ -1,3 +1,4 @@
+import { asText } from "@riziro/shared";
 import type { ProjectClaim, ProjectClaimState } from "@riziro/shared/messages";
 import { useAtom, useAtomValue } from "jotai";
 import { File, Folder, Plug, SlidersHorizontal, Sparkles, SquareTerminal } from "lucide-react";
@@ -17,6 +18,18 @@ const kinds: Record<ProjectClaim["kind"], { Icon: typeof File; meaning: string }
   skill: { Icon: Sparkles, meaning: "使用这个 Skill：Agent 会照它的说明做，也可能运行它带的脚本" },
   "mcp-server": { Icon: Plug, meaning: "连接这个 MCP 服务器，并让 Agent 使用它的工具" },
 };
+
+/** A server and a preset are records, a Skill ends with its hash: what they are called stands first, the rest below. */
+function linesOf({ kind, value }: ProjectClaim): string[] {
+  if (kind === "skill") return value.split(/ · (?=SHA-256 \w+$)/);
+  if (kind !== "mcp-server" && kind !== "preset") return [value];
+  const { name, ...fields } = JSON.parse(value) as Record<string, unknown>;
+  return [asText(name), ...Object.entries(fields).map(([key, field]) => `${key}: ${JSON.stringify(field)}`)];
+}
+
+/** Characters that show as nothing, or turn the text round, could make it read as something else. */
+const unmasked = (text: string) =>
+  text.replace(/\p{C}/gu, (character) => `\\u{${character.codePointAt(0)!.toString(16)}}`);
 
 /** Each is shown whole and as it is, for exactly that is what gets allowed. */
 export function ProjectRequestsDialog() {
@@ -65,17 +78,23 @@ function Request({ workspaceId, claim }: { workspaceId: string; claim: ProjectCl
   const decide = useAction("没能保存你的选择", (isAllowed: boolean) =>
     desktopAPI.setProjectApproval(workspaceId, claim, isAllowed),
   );
-  // Characters that show as nothing, or turn the text round, could make it read as something else.
-  const shown = claim.value.replace(/\p{C}/gu, (character) => `\\u{${character.codePointAt(0)!.toString(16)}}`);
+  const [heading, ...details] = linesOf(claim).map(unmasked);
   return (
     <li className="flex items-center gap-3 px-3 py-2.5">
       <Icon aria-hidden className="size-4 shrink-0 text-muted-foreground" />
       <div className="min-w-0 flex-1">
-        <p className="font-mono text-control whitespace-pre-wrap wrap-anywhere select-text">{shown}</p>
+        <div className="font-mono whitespace-pre-wrap wrap-anywhere select-text">
+          <p className="text-control">{heading}</p>
+          {details.map((line) => (
+            <p key={line} className="text-caption">
+              {line}
+            </p>
+          ))}
+        </div>
         <p className="text-caption text-muted-foreground">{meaning}</p>
       </div>
       <Switch
-        aria-label={`允许 ${shown}`}
+        aria-label={`允许 ${heading}`}
         checked={claim.decision === "allowed"}
         isBusy={decide.isBusy}
         onChange={decide.run}
