@@ -23,6 +23,8 @@ const takesPath = new Set(["Read", "Write", "Edit", "MultiEdit", "Glob", "Grep",
 /** What models can put out in one reply. Beyond it, a file has probably lost its end. */
 const MAX_WRITE_TOKENS = 64_000;
 
+export const isShell = (toolName: string): boolean => toolName === "Bash" || toolName === "PowerShell";
+
 export function pathOf({ file_path, notebook_path, path }: ToolInput): string | undefined {
   const given = file_path ?? notebook_path ?? path;
   return typeof given === "string" ? given : undefined;
@@ -97,7 +99,7 @@ async function guardEndlessFile({ toolName, input }: ToolCall, cwd: string): Pro
 
 /** Git ignores the conversations of a project, so who clears away all that is ignored takes them too, this one among them. */
 function guardProjectHistory({ toolName, input: { command } }: ToolCall, cwd: string): string | undefined {
-  if (!["Bash", "PowerShell"].includes(toolName) || typeof command !== "string") return undefined;
+  if (!isShell(toolName) || typeof command !== "string") return undefined;
   const better = command.split(/[\n;&|()]/).flatMap((part) => withoutProjectFolder(part) ?? [])[0];
   if (!better || !existsSync(join(cwd, ".riziro", "sessions"))) return undefined;
   return `This command would take away .riziro, where this project keeps the person's conversations and memory. Leave that folder out: ${better}`;

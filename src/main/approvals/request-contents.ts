@@ -4,7 +4,7 @@ import type { ToolInput } from "@riziro/agent-core/contract";
 import { isRecord } from "@riziro/shared";
 import type { PermissionRequest, PlanAllowedPrompt, UserQuestion } from "@riziro/shared/messages";
 import { labelOfOwnTool, readableToolName } from "@riziro/shared/presets";
-import { pathOf, type ToolCall } from "./input-guards";
+import { isShell, pathOf, type ToolCall } from "./input-guards";
 import type { CallFacts, Grant } from "./verdict";
 
 const MAX_PREVIEW_LENGTH = 10_000;
@@ -57,7 +57,7 @@ export function describeCall(
   title?: string,
 ): Pick<PermissionRequest, Shown> {
   const action = actions.get(toolName) ?? labelOfOwnTool(toolName) ?? title;
-  const command = action === "执行命令" ? textOf(input.command) : undefined;
+  const command = isShell(toolName) ? textOf(input.command) : undefined;
   const subject = command?.trim().split("\n", 1)[0] ?? pathOf(input);
   const isGrave = concern !== undefined && concern !== "unknown";
   return {

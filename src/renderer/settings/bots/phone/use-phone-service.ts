@@ -7,8 +7,8 @@ import { failureText } from "../../../lib/failure-text";
 import { phoneServiceAtom } from "../../../state/settings/phone";
 
 export interface ServiceAction {
-  /** Begins the line in the log. */
-  name: string;
+  /** Begins the line in the log, and tells the controls which of them is at work. */
+  name: "切换" | "保存端口" | "恢复默认端口" | "保存公网地址" | "清除公网地址";
   /** For a failure that has no words of its own. */
   failure: string;
   /** Stays on the panel until the next try. */
@@ -24,7 +24,7 @@ const START_LIMIT_MS = 15_000;
 /** The service as the host tells it. Its actions go one at a time, and after a failure the page shows what is true. */
 export function usePhoneService() {
   const [service, setService] = useAtom(phoneServiceAtom);
-  const [busy, setBusy] = useState<string | null>(null);
+  const [busy, setBusy] = useState<ServiceAction["name"] | null>(null);
   const [problem, setProblem] = useState<string | null>(null);
   const [timedOut, setTimedOut] = useState(false);
   const isAtWork = useRef(false);
