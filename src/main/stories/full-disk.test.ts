@@ -8,6 +8,7 @@ import type { AgentRuntime } from "@riziro/shared/sessions";
 import { expect, onTestFinished, test, vi, type TestContext } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
 import { startFeishuService } from "../../../tools/feishu-service";
+import { addressesFile } from "../../../tools/testing/addresses-file";
 import { createSmallDisk } from "../../../tools/torture/small-disk";
 import { startAgentHost, until } from "./test-agent-host";
 import { startBotHost } from "./test-bots";
@@ -59,7 +60,7 @@ test.for(["pi", "claude"] as const)(
 test("who writes from a chat hears that the disk is full", async ({ skip }) => {
   const feishu = await startFeishuService({ appId: "cli_app", appSecret: "feishu-secret-0123456789" });
   onTestFinished(feishu.close);
-  vi.stubEnv("RIZIRO_FEISHU_ADDRESS", feishu.url);
+  vi.stubEnv("RIZIRO_ADDRESSES", addressesFile({ messengers: { feishu: feishu.url } }));
   const { disk, host } = await startOnSmallDisk("pi", skip, startBotHost);
   await host.page.call("feishu:save-bot-config", {
     ...{ name: "小助手", enabled: true, appId: "cli_app", appSecret: "feishu-secret-0123456789" },
