@@ -23,6 +23,7 @@ test.each([
   ["main/log-file", ["src/main/shell/log/log-file.ts"]],
   ["log-file main", ["src/main/shell/log/log-file.ts"]],
   ["shell/log", ["src/main/shell/log/log-file.ts"]],
+  ["src/l", ["src/main/shell/log/log-file.ts", "src/main/shell/window.ts"]],
   ["main/nothing", []],
   [" ", []],
 ])("parts of a path are enough where nothing has them together: %j", (query, paths) => {

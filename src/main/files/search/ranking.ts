@@ -28,26 +28,36 @@ function appearsInOrder(letters: readonly string[], name: string): boolean {
   return true;
 }
 
-type Test = (entry: TreeEntry) => boolean;
+interface Question {
+  /** Names that begin so come first. */
+  beginning: string;
+  isMeant(entry: TreeEntry): boolean;
+}
 
-function asTyped(query: string): Test {
+function asTyped(query: string): Question {
   const letters = [...query];
-  return ({ lowerName, lowerPath }) => lowerPath.includes(query) || appearsInOrder(letters, lowerName);
+  return {
+    beginning: query,
+    isMeant: ({ lowerName, lowerPath }) => lowerPath.includes(query) || appearsInOrder(letters, lowerName),
+  };
 }
 
 /** "main/log-file" also means a file that lies some folders deeper. */
-function inPieces(query: string): Test {
+function inPieces(query: string): Question {
   const pieces = query.split(/[\s/\\]+/).filter(Boolean);
-  return ({ lowerPath }) => pieces.length > 1 && pieces.every((piece) => lowerPath.includes(piece));
+  return {
+    beginning: pieces.at(-1) ?? "",
+    isMeant: ({ lowerPath }) => pieces.length > 1 && pieces.every((piece) => lowerPath.includes(piece)),
+  };
 }
 
-function matchesIn(listings: readonly Listing[], query: string, isMeant: Test): Match[] {
+function matchesIn(listings: readonly Listing[], { beginning, isMeant }: Question): Match[] {
   const matches: Match[] = [];
   for (const { prefix, entries } of listings) {
     for (const entry of entries) {
       const { lowerName, isDirectory, path } = entry;
       if (!isMeant(entry)) continue;
-      const group = (lowerName.startsWith(query) ? 0 : 2) + (isDirectory ? 0 : 1);
+      const group = (lowerName.startsWith(beginning) ? 0 : 2) + (isDirectory ? 0 : 1);
       matches.push({ prefix, entry, rank: group * STEP + prefix.length + path.length });
     }
   }
@@ -82,8 +92,8 @@ export function rankEntries(
   limit: number,
 ): WorkspaceFileSearchResult {
   const query = typed.toLowerCase();
-  const matchesOf = (isMeant: Test) =>
-    [matchesIn(lists.session, query, isMeant), matchesIn(lists.workspace, query, isMeant)] as const;
+  const matchesOf = (question: Question) =>
+    [matchesIn(lists.session, question), matchesIn(lists.workspace, question)] as const;
   const exact = matchesOf(asTyped(query));
   const [inSession, inWorkspace] = exact.some(({ length }) => length > 0) ? exact : matchesOf(inPieces(query));
   const browsed = Math.max(limit, BROWSED_PER_LIST);

@@ -71,7 +71,8 @@ export function FileSearchBar({ onPick }: { onPick(hit: FileHit): void }) {
   }, [query]);
 
   const { hits } = answer;
-  const isOpen = query !== "" && answer.query !== "" && !isDismissed;
+  const isAsking = query !== "" && !isDismissed;
+  const isOpen = isAsking && answer.query !== "";
   const options = hits.map(({ name, parent, isDirectory, source }, place) => ({
     value: String(place),
     label: name,
@@ -86,9 +87,10 @@ export function FileSearchBar({ onPick }: { onPick(hit: FileHit): void }) {
   }
 
   function onKeyDown(event: KeyboardEvent): void {
-    if (event.nativeEvent.isComposing || !isOpen) return;
-    const next = event.key.startsWith("Arrow") ? placeAfterKey(options, active, event.key) : undefined;
+    if (event.nativeEvent.isComposing || !isAsking) return;
+    const next = isOpen && event.key.startsWith("Arrow") ? placeAfterKey(options, active, event.key) : undefined;
     if (next !== undefined) setActive(next);
+    // Otherwise it would close the whole panel, before there is an answer too.
     else if (event.key === "Escape") setIsDismissed(true);
     else if (event.key === "Enter" && hits[active] && answer.query === query) pick(active);
     else return;
