@@ -12,6 +12,7 @@ import { fileLinks, LinkedWords } from "./file-links";
 import { MarkdownLink } from "./markdown-link";
 import { isInlinePicture, MarkdownPicture } from "./markdown-picture";
 import { holdMentions, MentionChip } from "./mention-chips";
+import { typedMarks } from "./typed-marks";
 import { WikiLink, wikiLinks, WikilinkNavigationContext } from "./wiki-links";
 import { writtenText } from "./written-text";
 import "./reading.css";
@@ -56,9 +57,10 @@ export function MarkdownRenderer({
   const { source, plugins } = holdMentions(children);
   const linkPlugins = use(WikilinkNavigationContext) ? [wikiLinks] : [];
   const filePlugins = use(PictureSessionContext) ? [fileLinks] : [];
+  const typedPlugins = use(IsTypedContext) ? [typedMarks] : [];
   return (
     <Markdown
-      remarkPlugins={[...textPlugins, ...linkPlugins, ...markdownPlugins, ...plugins, ...filePlugins]}
+      remarkPlugins={[...textPlugins, ...typedPlugins, ...linkPlugins, ...markdownPlugins, ...plugins, ...filePlugins]}
       urlTransform={allowedAddress}
       rehypePlugins={elementPlugins}
       components={components ?? readingComponents}
@@ -75,6 +77,9 @@ export function Table({ children }: { children: ReactNode }) {
     </div>
   );
 }
+
+/** True around what a person has typed. */
+export const IsTypedContext = createContext(false);
 
 /** True inside the block that is still being written. */
 export const IsGrowingContext = createContext(false);

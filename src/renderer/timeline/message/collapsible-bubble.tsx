@@ -1,6 +1,7 @@
 import { ChevronDown, ChevronUp } from "lucide-react";
 import { useLayoutEffect, useRef, useState } from "react";
 import { Button } from "../../ui/button";
+import { IsTypedContext } from "../markdown/markdown-renderer";
 import { MessageMarkdown } from "../markdown/message-markdown";
 import { useOpened } from "./use-opened";
 
@@ -36,7 +37,9 @@ export function CollapsibleText({ id, children }: CollapsibleTextProps) {
     <>
       <div ref={text} className={`text-reading ${isCut ? "max-h-[6.5em] overflow-hidden mask-b-from-60%" : ""}`}>
         {/* What is cut off cannot hold the reader's place. */}
-        <MessageMarkdown id={isCut ? undefined : id}>{children}</MessageMarkdown>
+        <IsTypedContext value>
+          <MessageMarkdown id={isCut ? undefined : id}>{children}</MessageMarkdown>
+        </IsTypedContext>
       </div>
       {isLong && (
         <div className="mt-1 -mb-1 -ml-2 flex text-muted-foreground">

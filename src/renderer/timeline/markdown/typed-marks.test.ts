@@ -1,0 +1,18 @@
+import { createElement } from "react";
+import { renderToStaticMarkup } from "react-dom/server";
+import Markdown from "react-markdown";
+import remarkCjkFriendly from "remark-cjk-friendly/parseOnly";
+import remarkGfm from "remark-gfm";
+import { expect, test } from "vitest";
+import { typedMarks } from "./typed-marks";
+
+test.each([
+  ["看看 __init__.py 和 a/_b_/c_d", "看看 __init__.py 和 a/_b_/c_d"],
+  ["2*3*4 和 a*b*c", "2*3*4 和 a*b*c"],
+  ["这是**重点**，*斜体*，*a* b", "这是<strong>重点</strong>，<em>斜体</em>，<em>a</em> b"],
+  ["[__x__](https://a.example/b_c_d)", '<a href="https://a.example/b_c_d">__x__</a>'],
+  ["`__a__` ~~b~~", "<code>__a__</code> <del>b</del>"],
+])("%s", (children, drawn) => {
+  const remarkPlugins = [remarkGfm, remarkCjkFriendly, typedMarks];
+  expect(renderToStaticMarkup(createElement(Markdown, { remarkPlugins, children }))).toBe(`<p>${drawn}</p>`);
+});
