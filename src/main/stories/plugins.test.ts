@@ -255,6 +255,13 @@ test("a page sees and changes sessions of its workspace alone, and reads what it
   expect(await ask("sessions.preset.request", request)).toMatchObject({ presetId, effectiveFrom: "next_turn" });
   expect((await host.record()).presetId).toBe(presetId);
 
+  provider.play({ steps: ["silence"] });
+  const turn = await host.send("再写一份");
+  await expect.poll(() => ask("sessions.get", inSession)).toMatchObject({ status: "running" });
+  desktop.dialogs.answerNext("showMessage", 1);
+  expect(await ask("sessions.cancel", { ...change, confirmationId: "e" })).toMatchObject({ status: "cancelled" });
+  await turn.end();
+
   const references = [
     { kind: "preset", id: presetId },
     { kind: "skill", id: "none" },

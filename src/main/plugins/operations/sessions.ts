@@ -90,9 +90,9 @@ export function sessionOperations(ports: SessionPorts): OperationFamily<Names> {
     input: Seen & { confirmationId: string },
     deed: string,
     make: () => Promise<Result>,
-    always?: string,
+    { always, look = assertAsSeen }: { always?: string; look?: typeof assertAsSeen } = {},
   ): Promise<Awaited<Result>> {
-    const session = assertAsSeen(call, input);
+    const session = look(call, input);
     await person.confirm(call, operation, {
       ...{ ...input, deed: `${deed}（会话「${session.title}」）` },
       ...(always && { always }),
@@ -179,7 +179,7 @@ export function sessionOperations(ports: SessionPorts): OperationFamily<Names> {
           return summaryOf(find(call, input));
         }
         const deed = deeds.filter(Boolean).join("，");
-        return changing(call, "sessions.configure", input, deed, configure, "更改会话的名称和模型");
+        return changing(call, "sessions.configure", input, deed, configure, { always: "更改会话的名称和模型" });
       },
     },
     "sessions.preset.request": {
@@ -201,11 +201,16 @@ export function sessionOperations(ports: SessionPorts): OperationFamily<Names> {
       permission: "sessions.control",
       asksPerson: true,
       input: z.object({ ...inSession, ...change }),
-      run: (input, call) =>
-        changing(call, "sessions.cancel", input, "停止 Agent 的运行", async () => {
+      async run(input, call) {
+        const isAtWork = (await ports.activity())(input.sessionId) !== undefined;
+        async function cancel(): Promise<PluginSessionSummary> {
           await ports.stop(input.sessionId);
           return summaryOf(find(call, input));
-        }),
+        }
+        // The turn changes the record too, and that must keep nobody from stopping it.
+        const look = isAtWork ? find : assertAsSeen;
+        return changing(call, "sessions.cancel", input, "停止 Agent 的运行", cancel, { look });
+      },
     },
   };
 
