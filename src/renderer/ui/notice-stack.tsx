@@ -6,7 +6,7 @@ import { Spinner } from "./spinner";
 const offset = { top: "var(--notice-top)", right: "var(--notice-right)" };
 
 const controls =
-  "button, a[href], input, textarea, select, [contenteditable=true], [role=button], [role=tab], [role=slider]";
+  "button, a[href], [role=link], input, textarea, select, [contenteditable=true], [role=button], [role=tab], [role=slider]";
 
 /** Keeps the notices off the controls that can be used now: those of the dialog on top, otherwise those of the page. */
 function keepOffControls(stack: HTMLElement | null) {
