@@ -11,7 +11,7 @@ import type {
 } from "@riziro/shared/messages";
 import type { AppSettings } from "@riziro/shared/settings";
 import type { Approvals } from "../approvals";
-import type { SharedPerson, SharedRuns, SharedSessions } from "../core";
+import type { AskedCore, SharedPerson, SharedRuns, SharedSessions } from "../core";
 
 export interface BridgesPorts {
   layout: Pick<ConfigLayout, "configDir" | "dingTalkConfigPath" | "feishuConfigPath" | "weChatConfigPath">;
@@ -31,11 +31,16 @@ export interface BridgesPorts {
     | "getSession"
     | "listSessions"
     | "createSession"
+    | "chooseModel"
     | "getWorkspace"
     | "listWorkspaces"
     | "foldersOf"
     | "isOwnState"
   >;
+  /** A Core on this machine runs them. */
+  coreHasData(): boolean;
+  /** One on another machine. Its sessions have the names that pages know, also for `runs` and `person`. */
+  findCore(coreId: string): Pick<AskedCore, "ask"> | undefined;
   runs: Pick<SharedRuns, "ownerOf" | "follow" | "findRunByTrigger">;
   /** The person has one of the windows before them. */
   isLookedAt(): boolean;

@@ -35,6 +35,8 @@ import type { ChannelKeeper, ChannelLogin } from "../channels";
 import { createCoreAccount } from "./account";
 import { answeredByOwner, type DesktopAnswers } from "./answered-by-owner";
 import { askingFor, type AskForWindow } from "./ask-core";
+import { createAskedCore, type AskedCore } from "./asked-core";
+import { createCoresElsewhere, type CoresElsewhere } from "./elsewhere";
 import { keeperOfLogin } from "./channel-logins";
 import { exportMarkdownOf, type SaveMarkdown } from "./export-markdown";
 import { createAutomationMaintenance } from "./automation-maintenance";
@@ -45,7 +47,6 @@ import { createHints } from "./hints";
 import { createHostRequests } from "./host-requests";
 import { sessionNameFor, withPageNames, type NamedCore } from "./names";
 import { keepNewsApart } from "./news";
-import { createLocalCore, type LocalCore } from "./local-core";
 import { createCoreProgram, type CoreProgramPorts } from "./local-core/program";
 import { pairCore } from "./pairing";
 import { createProfileAccess } from "./profile-access";
@@ -54,6 +55,7 @@ import { createCoreReplies, type CoreReplies } from "./replies";
 import { createCoreRuns, type CoreRuns } from "./runs";
 import { createCoreTargets, type CoreTargetManager } from "./targets";
 
+export type { AskedCore } from "./asked-core";
 export type { CoreClient, CoreSelection, CoreTargets } from "./selection";
 export type { SharedGoals, SharedPerson, SharedRuns, SharedSessions, TextMessage } from "./shared-work";
 
@@ -89,7 +91,9 @@ export interface Core {
    */
   hasData(): boolean;
   /** The one on this machine. */
-  localCore: LocalCore;
+  localCore: AskedCore;
+  /** Those on other machines. */
+  elsewhere: Pick<CoresElsewhere, "find" | "follow" | "accompany">;
   /** Of the team account, while a Core on this machine has the data. */
   accountKeeper(): AccountKeeper | undefined;
   /** The stores are this desktop's again, and hold what that Core has written meanwhile. */
@@ -125,6 +129,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
   function openStream(targetId: string, isActive: (sessionId: string) => boolean): RunStream {
     const stream = surroundings.get().openStream(targetId, isActive);
     if (targetId === "local") stream.follow(onLocalRunEvent);
+    else elsewhere.listenTo(targetId, stream);
     return stream;
   }
   const listeners: CoreEventListener[] = [];
@@ -174,6 +179,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
       repliesOf(targetId).forget();
       tellOfCore(() => runsOf(targetId).restore(withPageNames(snapshot, core) as CoreSnapshot));
       if (targetId === "local") giveUpUnknown();
+      else elsewhere.giveUpUnknown(targetId);
     },
     createHost(targetId, core) {
       const pageNameOf = (sessionId: string) => sessionNameFor(core, sessionId);
@@ -193,20 +199,21 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
   function emitEvent(sessionId: string, event: RiziroEvent): void {
     const coreId = parseCoreSessionId(sessionId)?.coreId;
     // Those of the Core on this machine have plain names.
-    const targetId = coreId ? targets.snapshot().targets.find((each) => each.coreId === coreId)?.id : "local";
+    const targetId = coreId ? targets.targetOf(coreId) : "local";
     if (!targetId) return;
     const told = event.type === "preview_requested" ? { ...event, isCopy: true as const } : event;
     tellOfCore(() => runsOf(targetId).tell(sessionId, told));
   }
   const {
-    localCore,
+    core: localCore,
     onRunEvent: onLocalRunEvent,
     onOtherEvent: onOtherLocalEvent,
     giveUpUnknown,
-  } = createLocalCore({
-    targets: targets.local,
+  } = createAskedCore({
+    targets: targets.asFor("local"),
     isRunning: (sessionId) => runsOf("local").isRunning(sessionId),
   });
+  const elsewhere = createCoresElsewhere({ targets, runsOf });
   const account = createCoreAccount({
     client: targets.localClient,
     changed: () => surroundings.get().accountChanged(),
@@ -248,6 +255,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
   return {
     targets,
     localCore,
+    elsewhere,
     accountKeeper: () => (coreHasData() ? account.keeper : undefined),
     emitEvent,
     answerOnDesktop: (answers) => void Object.assign(desktopAnswers, answers),

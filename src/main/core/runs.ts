@@ -14,6 +14,8 @@ export interface CoreRuns {
   /** In this desktop's own name. */
   tell(sessionId: string, event: RiziroEvent): void;
   isRunning(sessionId: string, runId?: string): boolean;
+  /** One of our windows has asked for the turn that runs. */
+  isAskedHere(sessionId: string): boolean;
   /** Too much was missed: this is how everything stands now. */
   restore(snapshot: CoreSnapshot): void;
   replay(window: DesktopWindow, sessionIds?: readonly string[]): RestoredStream[];
@@ -34,14 +36,18 @@ export function createCoreRuns(openStream: (isActive: (sessionId: string) => boo
   const backlogs = new Map<string, { close(): void }>();
   const waiting = new Map<string, Waiting>();
   const askers = new Map<string, DesktopWindow>();
+  const askedHere = new Set<string>();
   const stream = openStream((sessionId) => running.has(sessionId));
 
   function hear(sessionId: string, payload: AgentStreamPayload): void {
     const event = payload.kind === "riziro_event" ? payload.event : undefined;
     const begins = event?.type === "external_run_started";
     if (begins) running.set(sessionId, event.runId);
-    if (!backlogs.has(sessionId) && (begins || payload.kind === "sdk_message")) {
-      backlogs.set(sessionId, stream.open(sessionId, askers.get(sessionId)));
+    const asker = askers.get(sessionId);
+    const isNew = !backlogs.has(sessionId) && (begins || payload.kind === "sdk_message");
+    if (asker && (begins || isNew)) askedHere.add(sessionId);
+    if (isNew) {
+      backlogs.set(sessionId, stream.open(sessionId, asker));
       askers.delete(sessionId);
     }
     if (event) followRequests(sessionId, event);
@@ -53,6 +59,7 @@ export function createCoreRuns(openStream: (isActive: (sessionId: string) => boo
     if (event?.type === "run_completed" && !event.backgroundTasksPending) awaitIdle(sessionId);
     if (event?.type !== "run_idle") return;
     running.delete(sessionId);
+    askedHere.delete(sessionId);
     backlogs.get(sessionId)?.close();
     backlogs.delete(sessionId);
   }
@@ -77,6 +84,7 @@ export function createCoreRuns(openStream: (isActive: (sessionId: string) => boo
     hear,
     tell: stream.emitEvent,
     isRunning: (sessionId, runId = running.get(sessionId)) => runId !== undefined && running.get(sessionId) === runId,
+    isAskedHere: (sessionId) => askedHere.has(sessionId),
     restore({ runs, pending }) {
       const last = new Map(runs.toSorted((a, b) => a.createdAt - b.createdAt).map((run) => [run.sessionRef, run]));
       for (const [sessionId, runId] of [...running]) {

@@ -2,13 +2,13 @@
  * What phones and the chats of messengers do with this desktop's sessions. While a Core on this machine has them it is asked
  * as a page would ask it; what is only read lies on the same disk.
  */
-import { setTimeout as wait } from "node:timers/promises";
-import type { AgentSendRequest, ApprovalEvent, GoalProposal, RiziroEvent } from "@riziro/shared/messages";
+import type { AgentSendRequest, GoalProposal } from "@riziro/shared/messages";
 import type { Approvals } from "../approvals";
 import type { Chat } from "../chat";
 import type { PersonActions, Runs, SessionOwner, TurnListener } from "../runs";
 import type { NewSession, Sessions, StoredAgentSession } from "../sessions";
-import type { LocalCore } from "./local-core";
+import type { AskedCore } from "./asked-core";
+import { both, followApprovals, goAlong, ownerOn, stopOn } from "./work-on-core";
 
 /** The same, for who can wait for the answer. */
 export type Patient<Part> = {
@@ -70,7 +70,7 @@ interface Own {
 
 export function shareWork(
   { sessions, runs, approvals, chat, goals }: Own,
-  localCore: LocalCore,
+  localCore: AskedCore,
   coreHasData: () => boolean,
 ) {
   const { person } = runs;
@@ -120,15 +120,7 @@ export function shareWork(
     stop: runs.stop,
     isRunning: either(runs.isRunning, localCore.isRunning),
     follow: both(runs.follow, localCore.follow),
-    ownerOf: either(runs.ownerOf, (id: string) => {
-      const owner = {
-        ...{ isWaiting: false, isStopping: false },
-        get released() {
-          return untilIdle(localCore, id);
-        },
-      };
-      return localCore.isRunning(id) ? owner : undefined;
-    }),
+    ownerOf: either(runs.ownerOf, (id: string) => ownerOn(localCore, id)),
     async deliver(message, { interrupt, signal }) {
       const isQueued = coreHasData() && localCore.isRunning(message.sessionId);
       if (isQueued) await localCore.ask("agent:queue-message", { ...message, interrupt });
@@ -138,13 +130,7 @@ export function shareWork(
 
   const sharedPerson: SharedPerson = {
     send: person.send,
-    stop: either(person.stop, async (id: string, runId?: string) => {
-      const idle = localCore.isRunning(id) ? untilIdle(localCore, id) : undefined;
-      const outcome = await localCore.ask("agent:stop", id, runId);
-      // It has ended there, and is about to say so.
-      await Promise.race([idle, wait(2000, undefined, { ref: false })]);
-      return outcome === "stopped" ? "stopped" : "already_finished";
-    }),
+    stop: either(person.stop, (id: string, runId?: string) => stopOn(localCore, id, runId)),
     pendingRequests: either(person.pendingRequests, () => localCore.ask("agent:get-pending-requests")),
     answerPermission: either(person.answerPermission, (answer) => localCore.ask("agent:permission:respond", answer)),
     answerQuestions: either(person.answerQuestions, (answer) => localCore.ask("agent:ask-user:respond", answer)),
@@ -157,20 +143,7 @@ export function shareWork(
 
   function accompany(listener: TurnListener): void {
     runs.addCompanion(listener);
-    const joined = new Map<string, ReturnType<TurnListener["join"]>>();
-    localCore.follow((id, payload) => {
-      const hooks = joined.get(id);
-      if (payload.kind === "sdk_message") hooks?.hear?.(payload.message);
-      else if (payload.kind === "run_complete") {
-        const isOver = !payload.completion.backgroundTasksPending;
-        if (isOver) joined.delete(id);
-        hooks?.[isOver ? "end" : "answered"]?.(payload.completion);
-      } else if (payload.kind === "riziro_event" && payload.event.type === "external_run_started") {
-        const { initiator } = payload.event;
-        const session = sessions.getSession(id);
-        if (session) joined.set(id, listener.join({ session, request: { ...(initiator && { initiator }) } }));
-      }
-    });
+    goAlong(localCore.follow, listener, ({ id }) => sessions.getSession(id));
   }
 
   return {
@@ -179,12 +152,7 @@ export function shareWork(
     runs: sharedRuns,
     person: sharedPerson,
     approvals: {
-      follow: both(approvals.follow, (listener) =>
-        localCore.follow((id, payload) => {
-          const event = payload.kind === "riziro_event" ? payload.event : undefined;
-          if (event && isOfApprovals(event)) listener(id, event);
-        }),
-      ),
+      follow: both(approvals.follow, followApprovals(localCore.follow)),
     } satisfies Pick<Approvals, "follow">,
     chat: {
       followReplies: both(chat.followReplies, localCore.followReplies),
@@ -199,24 +167,3 @@ export function shareWork(
     } satisfies SharedGoals,
   };
 }
-
-type Follow<Listener> = (listener: Listener) => () => void;
-
-const both =
-  <Listener>(mine: Follow<Listener>, theirs: Follow<Listener>): Follow<Listener> =>
-  (listener) => {
-    const releases = [mine(listener), theirs(listener)];
-    return () => releases.forEach((release) => release());
-  };
-
-const isOfApprovals = (event: RiziroEvent): event is ApprovalEvent =>
-  /^(permission|ask_user|exit_plan_mode)_(request|resolved)$/.test(event.type);
-
-const untilIdle = (localCore: LocalCore, id: string) =>
-  new Promise<void>((resolve) => {
-    const release = localCore.follow((sessionId, payload) => {
-      if (sessionId !== id || payload.kind !== "riziro_event" || payload.event.type !== "run_idle") return;
-      release();
-      resolve();
-    });
-  });

@@ -11,6 +11,7 @@ import type { SDKContentBlock, SDKMessage } from "@riziro/shared/agent-messages"
 import type { RetryStatus, RiziroEvent, RunCompletion } from "@riziro/shared/messages";
 import { readCommandLine, runtimeToolEffect } from "@riziro/shared/permissions";
 import type { AgentPresetPolicy } from "@riziro/shared/presets";
+import type { StoredAgentSession } from "../sessions";
 import type { RunContext } from "./turn/admission";
 
 export interface TurnCompanion {
@@ -26,11 +27,15 @@ export interface TurnCompanion {
   callOff?(sessionId: string): boolean;
 }
 
+/** A Core on another machine tells no more of it. */
+export type TurnSession = Pick<StoredAgentSession, "id" | "title"> & Partial<StoredAgentSession>;
+
 /** One that only listens: it can go along with a turn on a Core too. */
 export interface TurnListener extends Pick<TurnCompanion, "name"> {
-  join(
-    turn: Pick<AccompaniedTurn, "session"> & { request: Pick<AccompaniedTurn["request"], "initiator"> },
-  ): Pick<TurnHooks, "asksInReply" | "hear" | "answered" | "end"> | undefined;
+  join(turn: {
+    session: TurnSession;
+    request: Pick<AccompaniedTurn["request"], "initiator">;
+  }): Pick<TurnHooks, "asksInReply" | "hear" | "answered" | "end"> | undefined;
 }
 
 export interface AccompaniedTurn extends RunContext {

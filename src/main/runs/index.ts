@@ -31,7 +31,7 @@ import type { StopReason } from "./turn/outcome";
 import { createUnattendedRuns, outcomeOf, type RunUnattended } from "./unattended-run";
 import { createUnattendedWork } from "./turn/unattended-work";
 
-export type { AccompaniedTurn, TurnHooks, TurnCompanion, TurnListener } from "./companions";
+export type { AccompaniedTurn, TurnHooks, TurnCompanion, TurnListener, TurnSession } from "./companions";
 export type { PersonActions } from "./person";
 export type { RunChannel, RunsPorts } from "./ports";
 export type { RunRequest } from "./request/run-request";
@@ -79,7 +79,7 @@ export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers" |
   const toolServers: ToolServer[] = [];
   let route: RouteModel = (_, chosen) => chosen;
   const ports: RunsPorts = { ...given, companions, toolServers, routeModel: (...asked) => route(...asked) };
-  const { layout, sessions, approvals, windows, coreHasData, runOnCore, stopOnCore } = ports;
+  const { layout, sessions, approvals, windows, isOnCore, runOnCore, stopOnCore } = ports;
   const isRunning = (sessionId: string): boolean => turns.ownerOf(sessionId) !== undefined;
   const bindingLogPath = join(layout.diagnosticsDir, "stream-binding.log");
   const stream = createRunStream({ windows, bindingLogPath, isActive: isRunning, contextUsage: ports.contextUsage });
@@ -95,13 +95,13 @@ export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers" |
     isLedgerInitialized = true;
   }
   const entries = createRunEntries(turns, {
-    coreHasData,
+    isOnCore,
     runOnCore,
     closeInterruptedRuns: initializeAgentRunLedger,
   });
   const person = createPersonActions({ ...ports, entries, turns });
   const stop: Runs["stop"] = async (sessionId, reason) =>
-    coreHasData() ? stopOnCore(sessionId) : turns.ownerOf(sessionId)?.stopAndWait(reason);
+    isOnCore(sessionId) ? stopOnCore(sessionId) : turns.ownerOf(sessionId)?.stopAndWait(reason);
 
   return {
     ...entries,

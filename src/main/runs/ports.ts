@@ -76,8 +76,8 @@ export interface RunsPorts {
   defaultEffort(): string | undefined;
   limits(): RunLimits;
 
-  /** Then its agents work there. */
-  coreHasData(): boolean;
+  /** One on this machine that has the data, or another machine's whose session it is. */
+  isOnCore(sessionId: string): boolean;
   /** Has the Core do it that executes the session's turns. Resolves when the turn has ended. */
   runOnCore(request: RunRequest, context: TaskContext, asker: Asker): Promise<void>;
   stopOnCore(sessionId: string): Promise<unknown>;

@@ -1,13 +1,14 @@
 /** People write to their agent from DingTalk: over a real line, and on both real runtimes. */
 import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import type { AgentStreamEnvelope } from "@riziro/shared/messages";
 import type { AgentRuntime } from "@riziro/shared/sessions";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { startDingTalkService, type DingTalkService } from "../../../tools/dingtalk-service";
 import type { Question, Script } from "../../../tools/model-provider";
 import { addressesFile } from "../../../tools/testing/addresses-file";
-import { until, type AgentHost } from "./test-agent-host";
-import { PICTURE, startBotHost } from "./test-bots";
+import { MODEL, until, type AgentHost } from "./test-agent-host";
+import { onDeskOrCore, PICTURE, startBotHost } from "./test-bots";
 import { provideHome } from "./test-home";
 
 provideHome();
@@ -64,13 +65,9 @@ test.each<AgentRuntime>(["pi", "claude"])("on %s a stranger is let in, and gets 
   await dingtalk.write({ text: "/stop" });
   await answered("✅ 已停止 Agent");
   await until(() => host.page.call("agent:list-sessions").then((all) => all.some((one) => one.stoppedByUser)));
-  expect(answersIn()).toEqual([
-    expect.stringMatching(/ → 钉钉-小助手会话: ⏳ Agent 处理中\.\.\.$/),
-    "我看看。写好了",
-    expect.stringContaining("⏳"),
-    "❌ 上一条消息仍在处理中，请稍候再试",
-    "✅ 已停止 Agent",
-  ]);
+  const begun = onDeskOrCore([expect.stringMatching(/ → 钉钉-小助手会话: ⏳ Agent 处理中\.\.\.$/) as string], []);
+  const busy = onDeskOrCore("❌ 上一条消息仍在处理中，请稍候再试", "上一条消息仍在处理中，请稍候再试");
+  expect(answersIn()).toEqual([...begun, "我看看。写好了", ...begun, busy, "✅ 已停止 Agent"]);
 
   // Nothing that a page can ask for holds the secret, and neither does the disk.
   const told = await Promise.all(
@@ -97,7 +94,9 @@ test("questions come as text, pictures wait for their words, and commands find t
   await dingtalk.write({ text: "图里是什么" });
   await answered("一个点");
   expect(answersIn()).toContain("📎 已收到 1 张图片，请继续发送文字消息以触发处理。");
-  expect(await answered("📊 当前状态")).toContain("内核: Pi");
+  expect(await answered("内核")).toMatch(
+    onDeskOrCore(/^📊 当前状态:\n.*\n.*\n内核: Pi\n/, /^会话：.+\n状态：(空闲|运行中)\n内核：Pi\n/),
+  );
   expect(host.asked().at(-1)).toMatch(/attached_files.*dingtalk-msg[\w-]+-0\.png/);
 
   for (const text of ["/new 第二个", "/list", "/switch 2", "/model 1", "/model 1 1", "/ws", "/ws 没有", "/x"]) {
@@ -105,13 +104,15 @@ test("questions come as text, pictures wait for their words, and commands find t
   }
   await answered("未知命令");
   expect(answersIn().slice(-8)).toEqual([
-    expect.stringMatching(/^✅ 已创建 Agent 会话: 第二个 \(\w{8}\)$/),
+    expect.stringMatching(
+      onDeskOrCore(/^✅ 已创建 Agent 会话: 第二个 \(\w{8}\)$/, /^✅ 已在当前桥接所属 Core 创建会话$/),
+    ),
     expect.stringMatching(/^📋 会话列表:\n\n【.+】\n {2}1\. 第二个 \(\w{8}\) ← 当前\n {2}2\. 钉钉-小助手会话/),
-    expect.stringMatching(/^✅ 已切换到会话: 钉钉-小助手会话/),
-    expect.stringContaining("🤖 本机 的可用模型:\n  1. riziro-small ← 当前"),
-    expect.stringMatching(/^✅ 已切换模型: 本机 \/ riziro-small/),
+    expect.stringMatching(onDeskOrCore(/^✅ 已切换到会话: 钉钉-小助手会话/, /^已切换到：钉钉-小助手会话$/)),
+    expect.stringMatching(/^🤖 本机 的可用模型:\n {2}1\. riziro-small( \[riziro-small\])? ← 当前/),
+    expect.stringMatching(onDeskOrCore(/^✅ 已切换模型: 本机 \/ riziro-small/, /^已切换到：本机 \/ riziro-small$/)),
     expect.stringContaining(" ← 当前\n"),
-    expect.stringMatching(/^未找到工作区 "没有"。可用: 1\. /),
+    expect.stringMatching(onDeskOrCore(/^未找到工作区 "没有"。可用: 1\. /, /^未找到唯一工作区。/)),
     "未知命令: /x。输入 /help 查看帮助。",
   ]);
 });
@@ -223,10 +224,11 @@ test("a chat goes where its session goes, and where the person sends it", async 
   await until(() => host.page.call("agent:move-session-to-workspace", move).catch(() => undefined));
   await dingtalk.write({ text: "继续" });
   await answered("第二");
-  expect(answersIn().at(-2)).toContain("别处 → ");
+  if (!process.env.ON_CORE) expect(answersIn().at(-2)).toContain("别处 → ");
 
+  const switched = onDeskOrCore("已切换到工作区: ", "已切换工作区：");
   await dingtalk.write({ text: `/ws ${host.workspace.name}` });
-  await answered(`已切换到工作区: ${host.workspace.name}`);
+  await answered(`${switched}${host.workspace.name}`);
   await dingtalk.write({ text: "回来" });
   await answered("第三");
   const [moved] = await host.page.call("dingtalk:list-bindings");
@@ -235,11 +237,37 @@ test("a chat goes where its session goes, and where the person sends it", async 
 
   // Chats do not need the bot's own workspace to be there for ever.
   await dingtalk.write({ text: "/ws 别处" });
-  await answered("已切换到工作区: 别处");
+  await answered(`${switched}别处`);
   await host.page.call("agent:delete-workspace", other.id);
   host.provider.play({ steps: [{ say: "第四" }] });
   await dingtalk.write({ text: "再来" });
   await answered("第四");
+});
+
+test("while a Core has the data, a chat stops and changes nothing that was asked at the desk", async () => {
+  const { ON_CORE } = process.env;
+  vi.stubEnv("ON_CORE", "1");
+  onTestFinished(() => void vi.stubEnv("ON_CORE", ON_CORE));
+  await startWithBot("pi", ["staff-1"]);
+  host.provider.play({ steps: [{ say: "在" }] }, { steps: ["silence"] });
+  await dingtalk.write({ text: "在吗" });
+  await answered("在");
+  const [binding] = await host.page.call("dingtalk:list-bindings");
+  const { sessionId } = binding!;
+  const isIdle = ([{ sessionId: id, payload }]: readonly [AgentStreamEnvelope]) =>
+    id === sessionId && payload.kind === "riziro_event" && payload.event.type === "run_idle";
+  await until(() => host.page.received("agent:stream:event").some(isIdle));
+  const { channelId } = host;
+  await host.page.call("agent:send-message", { sessionId, channelId, modelId: MODEL, userMessage: "在电脑上写的" });
+  await until(() => host.asked().length === 2);
+  for (const text of ["/stop", "/now", "/model 1 1"]) await dingtalk.write({ text });
+  await answered("当前运行还未结束");
+  expect(answersIn().slice(-3)).toEqual([
+    "没有可确认属于此桥接的运行，或运行已结束。",
+    expect.stringContaining("状态：运行中"),
+    "当前运行还未结束；请等候后再切换模型。",
+  ]);
+  expect(await host.page.call("agent:stop", sessionId)).toBe("stopped");
 });
 
 test("an answer waits for the network, and lines that are dropped are opened more and more slowly", async () => {

@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { BOT_OPEN_ID, startFeishuService, type FeishuService } from "../../../tools/feishu-service";
 import { addressesFile } from "../../../tools/testing/addresses-file";
 import { until, type AgentHost } from "./test-agent-host";
-import { PICTURE, startBotHost } from "./test-bots";
+import { onDeskOrCore, PICTURE, startBotHost } from "./test-bots";
 import { provideHome } from "./test-home";
 
 provideHome();
@@ -71,7 +71,7 @@ test.each<AgentRuntime>(["pi", "claude"])(
     host.provider.play({ steps: [{ say: "换成日报了" }] });
     await feishu.write({ text: "删掉旧的" });
     await feishu.write({ text: "/now" });
-    await answered("**内核**");
+    await answered("内核");
     await feishu.write({ text: "/stop" });
     await answered("还没处理的 1 条消息也不再处理");
     await answered("Agent 已中断");
@@ -224,7 +224,7 @@ test("what was said during a turn stays with its session, and who is shut out he
   const [before] = await host.page.call("feishu:list-bindings");
   await feishu.write({ text: "再跑测试" });
   await feishu.write({ text: "/new 周报" });
-  await answered("已创建 Agent 会话: 周报");
+  await answered(onDeskOrCore("已创建 Agent 会话: 周报", "已在当前桥接所属 Core 创建会话"));
   rmSync(marker);
   await answered("测过了");
   const messages = JSON.stringify(await host.page.call("agent:get-sdk-messages", before!.sessionId, { tail: 50 }));
@@ -262,7 +262,7 @@ test("work at the computer is shown to nobody who may no longer use the bot", as
   const { id } = await startWithBot("pi", ["ou_1", "ou_2"]);
   await host.page.call("settings:update", { feishuSessionMirror: { mode: "stream" } });
   await feishu.write({ text: "/new", from: "ou_2", chatId: "oc_colleague" });
-  await answered("已创建 Agent 会话: 新 Agent 会话", "oc_colleague");
+  await answered("创建", "oc_colleague");
   const peopleOf = () => [...feishu.groups.values()].map(({ people }) => Object.keys(people));
   host.provider.play({ steps: [{ say: "一" }] });
   await host.turn("改一下");

@@ -57,8 +57,8 @@ function withScope(page: MemoryPage): MemoryPage {
   } as MemoryPage;
 }
 
-async function startHost(root: string) {
-  const desktop = createMemoryDesktop({ missing: [["secure-storage", "没有钥匙串"]] });
+async function startHost(root: string, hasKeychain = false) {
+  const desktop = createMemoryDesktop({ missing: hasKeychain ? [] : [["secure-storage", "没有钥匙串"]] });
   const shadowThreadProgram = await buildShadowThread(join(root, ".."));
   const core = process.env.ON_CORE ? await startCoreHere(root, shadowThreadProgram) : undefined;
   await createHost({ ground: trialGround(root, core?.ownership), desktop, shadowThreadProgram }).start();
@@ -85,14 +85,16 @@ export interface AgentHostOptions {
   /** Some names tell their window, as "riziro-64k" does. */
   model?: string;
   answer?: ModelProviderOptions["answer"];
+  /** Each start has a new one. Without it a key that lies beside the data guards its secrets. */
+  hasKeychain?: true;
 }
 
 export async function startAgentHost(runtime: AgentRuntime, options: AgentHostOptions = {}) {
-  const { parent = tmpdir(), model = MODEL, answer } = options;
+  const { parent = tmpdir(), model = MODEL, answer, hasKeychain } = options;
   const folder = mkdtempSync(join(parent, "riziro-agent-"));
   const root = join(folder, "root");
   const provider = await startModelProvider({ key: KEY, answer });
-  let host = await startHost(root);
+  let host = await startHost(root, hasKeychain);
 
   const channel = await host.page.call("channel:create", {
     name: "本机",
@@ -169,7 +171,7 @@ export async function startAgentHost(runtime: AgentRuntime, options: AgentHostOp
         // That of this very process.
         rmSync(layoutOf(root).executionLockDir, { recursive: true, force: true });
       }
-      host = await startHost(root);
+      host = await startHost(root, hasKeychain);
     },
     async end() {
       await host.quit();

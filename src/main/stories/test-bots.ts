@@ -3,6 +3,9 @@ import type { AgentRuntime } from "@riziro/shared/sessions";
 import { pngOf } from "../../../tools/sample-files/png";
 import { startAgentHost, type AgentHost, type AgentHostOptions } from "./test-agent-host";
 
+/** Where a Core runs the sessions, chats are told some things in other words. */
+export const onDeskOrCore = <Said>(desktop: Said, core: Said): Said => (process.env.ON_CORE ? core : desktop);
+
 export const PICTURE = pngOf([90, 160, 220], 1, 1);
 
 /** Bots work in its project, with its channel. */

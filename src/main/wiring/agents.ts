@@ -1,5 +1,6 @@
 import { homedir } from "node:os";
 import { createPiAdapter } from "@riziro/agent-provider-pi";
+import { isCoreSessionId, parseCoreSessionId } from "@riziro/shared/core-target";
 import { version as productVersion } from "../../../package.json";
 import { createPrompts } from "../agent-setup/prompts";
 import { createOfferedSkills } from "../agent-setup/skills/offered";
@@ -74,8 +75,13 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
       http: () => channels.http,
     },
     windows: windowsOfTarget("local", areas),
-    coreHasData,
-    runOnCore: core.localCore.runTurn,
+    isOnCore: (sessionId) => coreHasData() || isCoreSessionId(sessionId),
+    async runOnCore(request, ...asked) {
+      const coreId = parseCoreSessionId(request.sessionId)?.coreId;
+      const at = coreId === undefined ? core.localCore : core.elsewhere.find(coreId);
+      if (!at) throw new Error("会话所在的内核已经从 Riziro 中移除");
+      await at.runTurn(request, ...asked);
+    },
     stopOnCore: (sessionId) => core.localCore.ask("agent:stop", sessionId),
   });
   runs.addCompanion(offeredSkills.companion);

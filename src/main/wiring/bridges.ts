@@ -1,6 +1,7 @@
 import type { WorkspaceCapabilities } from "@riziro/shared/messages";
 import type { Automations } from "../automations";
 import { createBridges, DINGTALK_ADDRESS, FEISHU_ADDRESS, WECHAT_ADDRESS } from "../bridges";
+import { withCoresElsewhere } from "../core/elsewhere";
 import type { SharedWork } from "../core/shared-work";
 import type { Areas } from "./areas";
 
@@ -11,11 +12,27 @@ interface BridgesNeeds {
 }
 
 /** Chats of messaging platforms, in which people speak with their agents. */
-export function wireBridges(areas: Areas, { capabilitiesOf, automations, shared }: BridgesNeeds): void {
-  const { addresses, layout, secrets, carried, desktop, settings, startup, quit, services, sessions, runs } = areas;
+export function wireBridges(areas: Areas, { capabilitiesOf, automations, ...needs }: BridgesNeeds): void {
+  const {
+    core,
+    coreHasData,
+    addresses,
+    layout,
+    secrets,
+    carried,
+    desktop,
+    settings,
+    startup,
+    quit,
+    services,
+    sessions,
+    runs,
+  } = areas;
+  const shared = withCoresElsewhere(needs.shared, core.elsewhere);
   const bridges = createBridges({
     ...{ layout, secrets, capabilitiesOf },
-    ...shared,
+    ...{ ...shared, coreHasData },
+    findCore: core.elsewhere.find,
     http: services.channels.http,
     windows: desktop.messages,
     presence: desktop.presence,

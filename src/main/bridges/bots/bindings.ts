@@ -5,6 +5,9 @@ import { createJsonDocument, fileStamp } from "@riziro/session-store/files";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import type { BridgesPorts } from "../ports";
 
+/** The `source` of a chat that shows what is done at the computer. */
+export const SESSION_MIRROR = "session-mirror";
+
 export interface Bindings {
   get(chatId: string): ImChatBinding | undefined;
   list(): readonly ImChatBinding[];
@@ -91,8 +94,10 @@ export function openBindings(path: string, { sessions, settings }: BindingsPorts
       if (workspaceId !== undefined && !sessions.getWorkspace(workspaceId)) return undefined;
       const isElsewhere =
         workspaceId !== undefined && workspaceId !== sessions.getSession(binding.sessionId)?.workspaceId;
+      const { coreId: _, ...kept } = binding;
       const changed: ImChatBinding = {
-        ...binding,
+        // What can be chosen here is of this machine.
+        ...(session || isElsewhere ? kept : binding),
         ...(workspaceId !== undefined && { workspaceId }),
         // The next message begins one there.
         ...(isElsewhere && { sessionId: "" }),

@@ -1,4 +1,5 @@
 /** What commands answer: data, so that a platform with cards can draw it, and everybody else reads it as text. */
+import { parseCoreSessionId } from "@riziro/shared/core-target";
 import { WITHOUT_COMMAND, type ChatCommand } from "@riziro/shared/bots";
 
 export interface ListedSession {
@@ -47,7 +48,9 @@ export interface ChatStatus {
   sessionFiles: string[];
 }
 
-export const prefixOf = (sessionId: string) => sessionId.slice(0, 8);
+/** As whoever has the session calls it. */
+export const ownIdOf = (sessionId: string) => parseCoreSessionId(sessionId)?.sessionId ?? sessionId;
+export const prefixOf = (sessionId: string) => ownIdOf(sessionId).slice(0, 8);
 const current = (isCurrent: boolean) => (isCurrent ? " ← 当前" : "");
 const sessionLine = ({ id, index, title, active }: ListedSession) =>
   `  ${index}. ${title} (${prefixOf(id)})${current(active)}`;

@@ -2,45 +2,57 @@
 import { createSingleFlight } from "@riziro/session-store/work";
 import { messageOf } from "@riziro/shared";
 import type { ImChatBinding } from "@riziro/shared/messages";
-import { agentRuntimeLabel, normalizeAgentRuntime, type AgentRuntime } from "@riziro/shared/sessions";
+import { agentRuntimeLabel, normalizeAgentRuntime } from "@riziro/shared/sessions";
 import { mayCommand } from "../bots/access";
 import type { Bindings } from "../bots/bindings";
 import type { Bot } from "../bots/bot-store";
+import { deskOf, type Desk } from "../desk";
 import type { HeardMessage, Platform } from "../platform";
 import type { BridgesPorts } from "../ports";
 import { ChatRefusal, NO_CHANNEL } from "./chat-refusal";
-import type { ModelChoice } from "./model-choice";
+import { createModelChoice } from "./model-choice";
 
 export type Asking = Pick<HeardMessage, "chatId" | "senderId" | "chatType" | "groupName">;
 export type ChatSessions = ReturnType<typeof createChatSessions>;
 
-interface ChatSessionsParts extends Pick<BridgesPorts, "settings" | "sessions"> {
+interface ChatSessionsParts {
+  ports: BridgesPorts;
   source: Platform["source"];
   bot(): Bot;
   bindings: Bindings;
-  models: ModelChoice;
   /** Of a session that begins with a message. */
   usualTitle(): string | undefined;
   log(text: string): void;
 }
 
-export function createChatSessions(parts: ChatSessionsParts) {
-  const { settings, sessions, source, bot, bindings, models, log } = parts;
-  const runtimeNow = () => normalizeAgentRuntime(settings().agentRuntime);
+export function createChatSessions({ ports, source, bot, bindings, usualTitle, log }: ChatSessionsParts) {
+  const { settings, sessions } = ports;
   const preferredChannel = () => bot().defaultChannelId ?? settings().agentChannelId;
   const preferredModel = () => bot().defaultModelId ?? settings().agentModelId;
+  const deskFor = (chatId: string): Desk => deskOf(ports, bindings.get(chatId)?.coreId);
 
-  function defaultWorkspaceId(): string {
-    const workspaces = sessions.listWorkspaces().filter(({ archived }) => !archived);
-    const fallback = workspaces.find(({ slug }) => slug === "default") ?? workspaces[0];
-    const wanted = [bot().defaultWorkspaceId, settings().botWorkspaceId];
-    return wanted.find((id) => id && sessions.getWorkspace(id)) ?? fallback?.id ?? "";
+  /** Another machine knows nothing of this one's preferences: there a session is like the one before. */
+  function preferencesFor(chatId: string) {
+    const before = bindings.get(chatId);
+    if (before?.coreId) return before;
+    const agentRuntime = normalizeAgentRuntime(settings().agentRuntime);
+    return { channelId: preferredChannel(), modelId: preferredModel(), agentRuntime };
   }
 
-  /** The person has moved the chat there, and nothing was said in it since. */
-  function chosenFor(chatId: string): string | undefined {
+  async function workspaceFor(chatId: string, desk: Desk): Promise<string> {
+    const workspaces = await desk.listWorkspaces();
+    const isThere = (id: string) => workspaces.some((workspace) => workspace.id === id);
     const { sessionId, workspaceId = "" } = bindings.get(chatId) ?? {};
-    return sessionId === "" && sessions.getWorkspace(workspaceId) ? workspaceId : undefined;
+    // The person has moved the chat there, and nothing was said in it since.
+    const chosen = sessionId === "" || desk.coreId ? workspaceId : "";
+    const usual = desk.coreId ? [] : [bot().defaultWorkspaceId, settings().botWorkspaceId];
+    const wanted = [chosen, ...usual].flatMap((id) => id || []);
+    const open = workspaces.filter(({ archived }) => !archived);
+    const usable = open.find(({ slug }) => slug === "default") ?? open[0];
+    // A chat does not need its workspace to be there for ever.
+    const found = wanted.find(isThere) ?? usable?.id ?? "";
+    if (!found && desk.isOnCore) throw noSession("当前 Core 缺少 IM 桥接的目标工作区");
+    return found;
   }
 
   function bind(asking: Asking, fields: Omit<ImChatBinding, "chatId" | "userId">): ImChatBinding {
@@ -52,53 +64,67 @@ export function createChatSessions(parts: ChatSessionsParts) {
   }
 
   async function create(asking: Asking, title: string | undefined) {
-    const wanted = preferredChannel();
-    if (!wanted) throw new ChatRefusal(NO_CHANNEL);
-    const agentRuntime = runtimeNow();
-    const choice = models.pick(wanted, agentRuntime);
+    const { chatId } = asking;
+    const desk = deskFor(chatId);
+    const preferred = preferencesFor(chatId);
+    if (!preferred.channelId && !desk.coreId) throw new ChatRefusal(NO_CHANNEL);
+    const { agentRuntime } = preferred;
+    const models = createModelChoice(await desk.listChannels());
+    const choice = models.pick(preferred.channelId ?? "", agentRuntime);
     if (!choice) {
       const label = agentRuntimeLabel(agentRuntime);
       throw new ChatRefusal(`暂无同时启用 ${label} 内核的可用渠道，请先在 Riziro 渠道设置中启用。`);
     }
-    const place = { channelId: choice.channel.id, modelId: models.modelOn(choice, preferredModel()), agentRuntime };
-    const workspaceId = chosenFor(asking.chatId) ?? defaultWorkspaceId();
-    const session = await createIn({ ...place, title, workspaceId: workspaceId || undefined });
+    const place = { channelId: choice.channel.id, modelId: models.modelOn(choice, preferred.modelId), agentRuntime };
+    const workspaceId = await workspaceFor(chatId, desk);
+    const session = await createIn(desk, { ...place, title, workspaceId: workspaceId || undefined });
     // Who was taken off the list meanwhile does not own the chat.
-    const before = bindings.get(asking.chatId);
+    const before = bindings.get(chatId);
     const senderId = mayCommand(bot(), before ? [before] : [], asking.senderId) ? asking.senderId : "";
-    const binding = bind({ ...asking, senderId }, { sessionId: session.id, workspaceId, ...place });
-    log(`为 ${asking.chatId.slice(0, 8)}... 创建会话: ${session.id.slice(0, 8)}`);
-    return { binding, session, fellBack: choice.fellBack };
+    const { coreId } = desk;
+    const binding = bind(
+      { ...asking, senderId },
+      { ...(coreId && { coreId }), sessionId: session.id, workspaceId, ...place },
+    );
+    log(`为 ${chatId.slice(0, 8)}... 创建会话: ${session.id.slice(0, 8)}`);
+    return { binding, session, desk, fellBack: choice.fellBack };
   }
 
-  async function createIn(input: Parameters<typeof sessions.createSession>[0]) {
+  async function createIn(desk: Desk, input: Parameters<Desk["createSession"]>[0]) {
     try {
-      return await sessions.createSession(input);
+      return await desk.createSession(input);
     } catch (error) {
-      const detail = messageOf(error);
-      log(`创建会话失败: ${detail}`);
-      throw new ChatRefusal(
-        `⚠️ 无法创建 Agent 会话：${detail}\n\n请检查当前工作区目录是否存在（项目工作区被移动/删除后需要重新定位），或用 /workspace 切换到其它工作区。`,
-      );
+      throw noSession(messageOf(error));
     }
+  }
+
+  function noSession(detail: string): ChatRefusal {
+    log(`创建会话失败: ${detail}`);
+    return new ChatRefusal(
+      `⚠️ 无法创建 Agent 会话：${detail}\n\n请检查当前工作区目录是否存在（项目工作区被移动/删除后需要重新定位），或用 /workspace 切换到其它工作区。`,
+    );
   }
 
   /** A session can be deleted while its chat sleeps. */
   function bindingOf(chatId: string): ImChatBinding | undefined {
     const binding = bindings.get(chatId);
-    return binding && (binding.coreId || sessions.getSession(binding.sessionId)) ? binding : undefined;
+    return binding?.sessionId && (binding.coreId || sessions.getSession(binding.sessionId)) ? binding : undefined;
   }
 
   /** Messages that come together are for one session. */
   const creating = createSingleFlight<ImChatBinding>();
-  const ensure = async (asking: Asking): Promise<ImChatBinding> =>
-    bindingOf(asking.chatId) ??
-    creating.run(asking.chatId, async () => (await create(asking, parts.usualTitle())).binding);
+  function ensure(asking: Asking): Promise<ImChatBinding> {
+    return creating.run(asking.chatId, async () => {
+      const known = bindingOf(asking.chatId);
+      const isThere = known && (await deskFor(asking.chatId).getSession(known.sessionId));
+      return isThere ? known : (await create(asking, usualTitle())).binding;
+    });
+  }
 
   return {
+    deskFor,
     preferredChannel,
     preferredModel,
-    defaultWorkspaceId,
     bindingOf,
     bind,
     create,
@@ -106,11 +132,14 @@ export function createChatSessions(parts: ChatSessionsParts) {
     /** The chat may have gone on to another session since. */
     async ensureAsThen(asking: Asking, then: ImChatBinding | undefined): Promise<ImChatBinding> {
       const hasGoneOn = then && bindingOf(asking.chatId)?.sessionId !== then.sessionId;
-      return hasGoneOn && sessions.getSession(then.sessionId) ? then : ensure(asking);
+      return hasGoneOn && (await deskOf(ports, then.coreId).getSession(then.sessionId)) ? then : ensure(asking);
     },
-    runtimeOf(binding: ImChatBinding | undefined): AgentRuntime {
-      const session = binding && sessions.getSession(binding.sessionId);
-      return normalizeAgentRuntime(session?.agentRuntime ?? binding?.agentRuntime ?? settings().agentRuntime);
+    /** The session as it stands now. */
+    async look(binding: ImChatBinding | undefined) {
+      const desk = deskOf(ports, binding?.coreId);
+      const session = binding && (await desk.getSession(binding.sessionId));
+      const runtime = normalizeAgentRuntime(session?.agentRuntime ?? binding?.agentRuntime ?? settings().agentRuntime);
+      return { desk, session, runtime };
     },
   };
 }

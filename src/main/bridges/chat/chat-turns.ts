@@ -4,11 +4,13 @@
  */
 import type { ImChatBinding, RunCompletion } from "@riziro/shared/messages";
 import type { RunRequest, TurnListener } from "../../runs";
+import { SESSION_MIRROR } from "../bots/bindings";
+import type { Desk } from "../desk";
 import type { HeardMessage, Platform, PlatformBot, TurnReply } from "../platform";
 import type { BridgesPorts } from "../ports";
 import { ChatRefusal, NO_CHANNEL } from "./chat-refusal";
 import type { ChatSessions } from "./chat-sessions";
-import type { ModelChoice } from "./model-choice";
+import { createModelChoice } from "./model-choice";
 import { textOfRequest } from "./request-notice";
 import { replyOnceOpen } from "./reply-once-open";
 import { createTextReply } from "./text-reply";
@@ -16,16 +18,18 @@ import { createTextReply } from "./text-reply";
 /** When somebody at the computer keeps the session busy. */
 const TELL_OF_WAITING_MS = 3000;
 const WAITING = "⏳ 会话正在处理另一个任务，完成后就处理这条消息。";
-const STILL_BUSY = "❌ 上一条消息仍在处理中，请稍候再试";
+const STILL_BUSY = "上一条消息仍在处理中，请稍候再试";
+const GIVEN_BEFORE = "⚠️ 这条消息之前已经交给 Agent，它的回复在会话里。";
+
+const busyText = ({ isOnCore }: Desk) => (isOnCore ? STILL_BUSY : `❌ ${STILL_BUSY}`);
 
 export type ChatTurns = ReturnType<typeof createChatTurns>;
 
 interface ChatTurnsParts {
-  ports: Pick<BridgesPorts, "settings" | "sessions" | "runs" | "person" | "approvals">;
+  ports: BridgesPorts;
   platform: Pick<Platform, "source" | "isPatient">;
   place: Pick<PlatformBot, "say" | "beginReply" | "promptFor">;
   chatSessions: ChatSessions;
-  models: ModelChoice;
   log(text: string): void;
 }
 
@@ -43,9 +47,11 @@ interface TurnOrder {
 interface ChatTurn extends Pick<TurnOrder, "mayHear"> {
   chatId: string;
   reply: TurnReply;
+  /** Of the session, as it was called when the turn began. */
+  title: string | undefined;
 }
 
-export function createChatTurns({ ports, platform, place, chatSessions, models, log }: ChatTurnsParts) {
+export function createChatTurns({ ports, platform, place, chatSessions, log }: ChatTurnsParts) {
   const { settings, sessions, runs, person, approvals } = ports;
   /** By session. What the person asks for at the computer is no chat's affair. */
   const turns = new Map<string, ChatTurn>();
@@ -60,7 +66,7 @@ export function createChatTurns({ ports, platform, place, chatSessions, models, 
     // Nobody may sit at the computer.
     approvals.follow((sessionId, event) => {
       const turn = turns.get(sessionId);
-      const text = textOfRequest(event, sessions.getSession(sessionId)?.title);
+      const text = textOfRequest(event, sessions.getSession(sessionId)?.title ?? turn?.title);
       if (turn?.mayHear() && text) place.say(turn.chatId, text).catch(logUnsaid);
     }),
   ];
@@ -72,24 +78,24 @@ export function createChatTurns({ ports, platform, place, chatSessions, models, 
   }
   const isWorking = (sessionId: string) => workIn(sessionId)?.isStopping === false;
 
-  async function waitForSession({ sessionId, chatId }: ImChatBinding): Promise<void> {
-    if (isWorking(sessionId) && !platform.isPatient) throw new ChatRefusal(STILL_BUSY);
+  async function waitForSession({ sessionId, chatId }: ImChatBinding, desk: Desk): Promise<void> {
+    if (isWorking(sessionId) && !platform.isPatient) throw new ChatRefusal(busyText(desk));
     const notice = setTimeout(() => void place.say(chatId, WAITING).catch(logUnsaid), TELL_OF_WAITING_MS);
     for (let owner = workIn(sessionId); owner; owner = workIn(sessionId)) await owner.released;
     clearTimeout(notice);
   }
 
-  function headingOf({ sessionId }: ImChatBinding): string {
-    const { workspaceId, title = "新会话" } = sessions.getSession(sessionId) ?? {};
-    const workspace = workspaceId ? sessions.getWorkspace(workspaceId)?.name : undefined;
-    return `${workspace ?? "默认"} → ${title}`;
-  }
-
   async function openReply({ id: messageId, chatId }: HeardMessage, binding: ImChatBinding): Promise<TurnReply> {
-    const heading = () => headingOf(binding);
+    const { desk, session } = await chatSessions.look(binding);
+    const workspaces = await desk.listWorkspaces();
+    /** On this machine it may be called something else by now. */
+    function heading(): string {
+      const { workspaceId, title = "新会话" } = sessions.getSession(binding.sessionId) ?? session ?? {};
+      return `${workspaces.find(({ id }) => id === workspaceId)?.name ?? "默认"} → ${title}`;
+    }
     if (place.beginReply) return place.beginReply({ chatId, messageId, heading });
     // The turn does not wait for a network that is away.
-    place.say(chatId, `${heading()}: ⏳ Agent 处理中...`).catch(logUnsaid);
+    if (!desk.isOnCore) place.say(chatId, `${heading()}: ⏳ Agent 处理中...`).catch(logUnsaid);
     return createTextReply((text) => {
       log(`Agent 回复: ${text.length > 100 ? `${text.slice(0, 100)}...` : text}`);
       return place.say(chatId, text);
@@ -106,11 +112,15 @@ export function createChatTurns({ ports, platform, place, chatSessions, models, 
     };
   }
 
-  function requestFor({ message, binding, attachments = "" }: TurnOrder, prompt: string | undefined): RunRequest {
+  async function requestFor(order: TurnOrder, prompt: string | undefined): Promise<RunRequest> {
+    const { message, binding, attachments = "" } = order;
     const { sessionId } = binding;
     const { agentChannelId, agentModelId } = settings();
-    const runtime = chatSessions.runtimeOf(binding);
-    const wanted = binding.channelId || agentChannelId!;
+    const { desk, session, runtime } = await chatSessions.look(binding);
+    const models = createModelChoice(await desk.listChannels());
+    // A Core keeps with the session what was chosen for it.
+    const { channelId, modelId } = (desk.isOnCore && session) || binding;
+    const wanted = channelId || agentChannelId || "";
     const choice = models.pick(wanted, runtime);
     if (choice?.fellBack) log(`渠道 ${wanted} 未启用 ${runtime} 内核，本次发送改用 ${choice.channel.id}`);
     const written = [attachments, message.text].filter(Boolean).join("\n\n");
@@ -119,9 +129,9 @@ export function createChatTurns({ ports, platform, place, chatSessions, models, 
       userMessage: prompt ?? written,
       ...(prompt && { rawUserMessage: written }),
       channelId: choice?.channel.id ?? wanted,
-      modelId: choice && models.modelOn(choice, binding.modelId ?? agentModelId),
+      modelId: choice && models.modelOn(choice, modelId ?? agentModelId),
       // It may have been moved since the chat began.
-      workspaceId: sessions.getSession(sessionId)?.workspaceId ?? undefined,
+      workspaceId: session?.workspaceId ?? undefined,
       permissionModeOverride: "bypassPermissions",
       triggerId: triggerOf(message),
       asksInReply: true,
@@ -137,7 +147,8 @@ export function createChatTurns({ ports, platform, place, chatSessions, models, 
     runOf: (message: Pick<HeardMessage, "id">) => runs.findRunByTrigger(triggerOf(message)),
     /** `then` is how the chat was bound when the message came. */
     async bindingFor(message: HeardMessage, then: ImChatBinding | undefined): Promise<ImChatBinding> {
-      if (!settings().agentChannelId) throw new ChatRefusal(NO_CHANNEL);
+      const isElsewhere = chatSessions.bindingOf(message.chatId)?.coreId !== undefined;
+      if (!isElsewhere && !settings().agentChannelId) throw new ChatRefusal(NO_CHANNEL);
       return chatSessions.ensureAsThen(message, then);
     },
 
@@ -145,13 +156,17 @@ export function createChatTurns({ ports, platform, place, chatSessions, models, 
     async begin(order: TurnOrder): Promise<{ answered: Promise<void> }> {
       const { message, binding, attachments = "", mayHear } = order;
       const { sessionId } = binding;
+      const { desk, session } = await chatSessions.look(binding);
       // The platform delivers again what this host no longer knows.
-      if (runs.findRunByTrigger(triggerOf(message))) return { answered: Promise.resolve() };
-      await waitForSession(binding);
+      if (await desk.hasRun(sessionId, triggerOf(message))) {
+        if (desk.coreId) await place.say(message.chatId, GIVEN_BEFORE);
+        return { answered: Promise.resolve() };
+      }
+      await waitForSession(binding, desk);
       order.ensureWanted();
       const prompt = await place.promptFor?.(message, { text: message.text, attachments });
       const reply = await beginReply(order);
-      const turn: ChatTurn = { chatId: message.chatId, reply, mayHear };
+      const turn: ChatTurn = { chatId: message.chatId, reply, mayHear, title: session?.title };
       const letGo = () => void (turns.get(sessionId) === turn && turns.delete(sessionId));
       const answered = Promise.withResolvers<void>();
       let hasHeardOfEnd = false;
@@ -170,7 +185,9 @@ export function createChatTurns({ ports, platform, place, chatSessions, models, 
       }
 
       for (;;) {
+        let request: RunRequest;
         try {
+          request = await requestFor(order, prompt);
           order.ensureWanted();
         } catch (error) {
           reply.stopped();
@@ -178,7 +195,7 @@ export function createChatTurns({ ports, platform, place, chatSessions, models, 
         }
         turns.set(sessionId, turn);
         try {
-          await person.send(requestFor(order, prompt), asker);
+          await person.send(request, asker);
           asked.set(sessionId, order);
           break;
         } catch (error) {
@@ -188,10 +205,10 @@ export function createChatTurns({ ports, platform, place, chatSessions, models, 
           const isBusy = code === "AGENT_SESSION_BUSY";
           // Somebody else has been faster.
           if (isBusy && platform.isPatient && workIn(sessionId)) {
-            await waitForSession(binding);
+            await waitForSession(binding, desk);
             continue;
           }
-          await settle(reply.refused(isBusy ? STILL_BUSY : `❌ Agent 错误: ${reason ?? text}`));
+          await settle(reply.refused(isBusy ? busyText(desk) : `❌ Agent 错误: ${reason ?? text}`));
           break;
         }
       }
@@ -199,12 +216,12 @@ export function createChatTurns({ ports, platform, place, chatSessions, models, 
     },
 
     /** A turn that begins by itself, because child sessions are done, answers whoever has asked for their work. */
-    join: (({ session: { id }, request: { initiator } }) => {
+    join: (({ session: { id, title }, request: { initiator } }) => {
       if (initiator === "user") asked.delete(id);
       const order = asked.get(id);
       if (!order || initiator !== "delegation" || isClosed || !order.mayHear()) return undefined;
       const reply = replyOnceOpen(beginReply(order), logUnsaid);
-      const turn: ChatTurn = { chatId: order.message.chatId, reply, mayHear: order.mayHear };
+      const turn: ChatTurn = { chatId: order.message.chatId, reply, mayHear: order.mayHear, title };
       turns.set(id, turn);
       return {
         asksInReply: true,
@@ -216,9 +233,14 @@ export function createChatTurns({ ports, platform, place, chatSessions, models, 
       };
     }) satisfies TurnListener["join"],
 
-    stop(sessionId: string): void {
-      turns.get(sessionId)?.reply.stopped();
+    /** On a Core nothing that was asked elsewhere: false when there is nothing of this chat's. What it shows is. */
+    stop({ sessionId, source }: ImChatBinding, { isOnCore }: Desk): boolean {
+      const turn = turns.get(sessionId);
+      const isShown = source === SESSION_MIRROR && runs.ownerOf(sessionId) !== undefined;
+      if (isOnCore && !turn && !isShown) return false;
+      turn?.reply.stopped();
       person.stop(sessionId).catch((error: unknown) => log(`停止 Agent 失败: ${String(error)}`));
+      return true;
     },
     close(): void {
       isClosed = true;

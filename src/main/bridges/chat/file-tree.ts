@@ -34,7 +34,8 @@ export function listFileTree(directory: string, options: Partial<typeof usual> =
   return lines;
 }
 
-function entriesOf(folder: string): Dirent[] {
+/** Folders first, without what nobody looks for. */
+export function entriesOf(folder: string): Dirent[] {
   try {
     return readdirSync(folder, { withFileTypes: true })
       .filter(({ name }) => !name.startsWith(".") && !SKIPPED.has(name))

@@ -5,6 +5,7 @@ import { messageOf } from "@riziro/shared";
 import type { ImChatBinding } from "@riziro/shared/messages";
 import { mayCommand } from "../bots/access";
 import type { Inbox } from "../bots/inbox";
+import { deskOf } from "../desk";
 import type { HeardMessage, Platform, PlatformBot } from "../platform";
 import type { BridgesPorts } from "../ports";
 import { textOfAnswer } from "./answers";
@@ -13,7 +14,6 @@ import { createChatSessions } from "./chat-sessions";
 import { createChatTurns } from "./chat-turns";
 import { isCommand, runCommand, type CommandParts } from "./commands";
 import { createGathering } from "./gathering";
-import { createModelChoice } from "./model-choice";
 import { createReceiving } from "./received-files";
 import { createSpacing } from "./spacing";
 import { createWaitingFiles, FILES_WAIT_MS, type ReceivedFile } from "./waiting-files";
@@ -41,13 +41,12 @@ export function createChats(parts: ChatsParts) {
   const { ports, platform, place, bot, bindings, inbox, refused, log } = parts;
   const { source, isPatient = false } = platform;
   const { say } = place;
-  const models = createModelChoice(ports.listChannels);
   const usualTitle = () => platform.titleOfSessions?.(bot().name);
-  const chatSessions = createChatSessions({ ...ports, source, bot, bindings, models, usualTitle, log });
-  const turns = createChatTurns({ ports, platform, place, chatSessions, models, log });
+  const chatSessions = createChatSessions({ ports, source, bot, bindings, usualTitle, log });
+  const turns = createChatTurns({ ports, platform, place, chatSessions, log });
   const namesSessions = platform.titleOfSessions !== undefined;
-  const commandParts: CommandParts = { ...parts, chatSessions, turns, models, withdraw, namesSessions };
-  const files = createReceiving({ ports, source, say, log });
+  const commandParts: CommandParts = { ...parts, chatSessions, turns, withdraw, namesSessions };
+  const files = createReceiving({ source, say, log });
   const waitingFiles = createWaitingFiles(done);
   const queue = createKeyedQueue();
   const turnIsFree = createSpacing(BETWEEN_TURNS_MS);
@@ -79,11 +78,12 @@ export function createChats(parts: ChatsParts) {
   }
 
   /** What has not begun: before, a turn can be stopped, its bot switched off, and its sender shut out. */
-  function withdraw(chatId: string): number {
-    for (const [order, ofChat] of orders) if (ofChat === chatId) order.abort(new Withdrawn());
+  function withdraw(chatId: string): ReturnType<CommandParts["withdraw"]> {
+    const ofChat = [...orders].flatMap(([order, id]) => (id === chatId ? order : []));
+    for (const order of ofChat) order.abort(new Withdrawn());
     const waiting = gathering.drop(chatId).map(({ message }) => message.id);
     done(waiting);
-    return waiting.length;
+    return { isCalledOff: ofChat.length > 0, waiting: waiting.length };
   }
 
   async function command(message: HeardMessage): Promise<void> {
@@ -129,7 +129,7 @@ export function createChats(parts: ChatsParts) {
         done(ids);
         return say(chatId, "❌ 上一条消息仍在处理中，图片已暂存，请稍候再试");
       }
-      const attachments = await files.save(binding.sessionId, all);
+      const attachments = await files.save(deskOf(ports, binding.coreId), binding.sessionId, all);
       const mayHear = () => messages.some(isAllowed);
       const { answered } = await turns.begin({ message: together, binding, attachments, ensureWanted, mayHear });
       hasBegun();

@@ -11,10 +11,9 @@ export interface ChannelChoice {
 
 export type ModelChoice = ReturnType<typeof createModelChoice>;
 
-export function createModelChoice(listChannels: () => readonly BotChannel[]) {
+export function createModelChoice(channels: readonly BotChannel[]) {
   /** In the order of the person's list, which is how a chat counts them. */
-  const channelsFor = (runtime: AgentRuntime) =>
-    listChannels().filter((channel) => usableModels(channel, runtime)?.length);
+  const channelsFor = (runtime: AgentRuntime) => channels.filter((channel) => usableModels(channel, runtime)?.length);
   return {
     channelsFor,
     enabledModels,
@@ -29,7 +28,7 @@ export function createModelChoice(listChannels: () => readonly BotChannel[]) {
       return (models.find(({ id }) => !fellBack && id === preferredId) ?? models[0]!).id;
     },
     describe(channelId: string, modelId: string | undefined) {
-      const channel = listChannels().find(({ id }) => id === channelId);
+      const channel = channels.find(({ id }) => id === channelId);
       const model = channel?.models.find(({ id }) => id === modelId);
       return {
         channelName: channel?.name ?? "未知渠道",

@@ -2,17 +2,16 @@
 import { messageOf } from "@riziro/shared";
 import { pictureTypeOf } from "@riziro/shared/conversations";
 import type { HeardFile, HeardMessage, Platform } from "../platform";
-import type { BridgesPorts } from "../ports";
+import type { Desk } from "../desk";
 import type { ReceivedFile } from "./waiting-files";
 
 interface ReceivingParts {
-  ports: Pick<BridgesPorts, "saveSessionFiles">;
   source: Platform["source"];
   say(chatId: string, text: string): Promise<void>;
   log(text: string): void;
 }
 
-export function createReceiving({ ports, source, say, log }: ReceivingParts) {
+export function createReceiving({ source, say, log }: ReceivingParts) {
   async function load({ kind, name, load }: HeardFile, messageId: string): Promise<ReceivedFile> {
     const data = await load();
     const extension = (pictureTypeOf(data) ?? "image/jpeg").slice("image/".length).replace("jpeg", "jpg");
@@ -35,10 +34,10 @@ export function createReceiving({ ports, source, say, log }: ReceivingParts) {
       return received;
     },
     /** The lines by which the agent, and whoever reads the session, finds them. */
-    async save(sessionId: string, files: readonly ReceivedFile[]): Promise<string> {
+    async save(desk: Desk, sessionId: string, files: readonly ReceivedFile[]): Promise<string> {
       if (files.length === 0) return "";
       const dropped = files.map(({ name: filename, data }) => ({ filename, data }));
-      const saved = await ports.saveSessionFiles(sessionId, dropped);
+      const saved = await desk.saveFiles(sessionId, dropped);
       const lines = saved.map(({ filename, targetPath }) => `- ${filename}: ${targetPath}`);
       return `<attached_files>\n${lines.join("\n")}\n</attached_files>`;
     },

@@ -2,28 +2,27 @@
  * What the person does with their agents at the computer, shown in Feishu: each session gets a group of its own with the
  * person and a bot, and each of its turns a card there. What they write in the group goes on with the session.
  */
+import { parseCoreSessionId } from "@riziro/shared/core-target";
 import type { AgentStreamPayload } from "@riziro/shared/messages";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import { textIn } from "../read-record";
-import type { TurnListener } from "../../runs";
-import type { StoredAgentSession } from "../../sessions";
+import type { TurnListener, TurnSession } from "../../runs";
 import type { Bots } from "../bots";
+import { SESSION_MIRROR } from "../bots/bindings";
+import { ownIdOf } from "../chat/answers";
 import { replyOnceOpen } from "../chat/reply-once-open";
 import { textOfRequest } from "../chat/request-notice";
+import { deskOf } from "../desk";
 import type { TurnReply } from "../platform";
 import type { BridgesPorts } from "../ports";
 import type { FeishuBotPlace } from ".";
 import { dataOf } from "./service";
 import { openTurnReply } from "./turn-reply";
 
-interface MirrorParts extends Pick<
-  BridgesPorts,
-  "settings" | "sessions" | "runs" | "onSettingsChanged" | "presence" | "approvals" | "isLookedAt"
-> {
+interface MirrorParts extends BridgesPorts {
   bots: Bots<FeishuBotPlace>;
 }
 
-const SOURCE = "session-mirror";
 const TAG = "[飞书 Session 镜像]";
 
 export function createSessionMirrors(parts: MirrorParts) {
@@ -57,12 +56,12 @@ export function createSessionMirrors(parts: MirrorParts) {
     const found = chatOf(sessionId);
     if (!found) return false;
     const { botId, binding } = found;
-    if (binding.source !== SOURCE || bots.mayCommand(botId, binding.userId)) return true;
+    if (binding.source !== SESSION_MIRROR || bots.mayCommand(botId, binding.userId)) return true;
     bots.bindingsOf(botId).remove(binding.chatId);
     return false;
   }
 
-  async function createGroup(session: StoredAgentSession, bot: NonNullable<ReturnType<typeof mirroringBot>>) {
+  async function createGroup(session: TurnSession, bot: NonNullable<ReturnType<typeof mirroringBot>>) {
     const { id: sessionId } = session;
     const place = bots.placeOf(bot.id);
     if (!place) return warn(`Bot "${bot.name}" 未连接，跳过 session=${sessionId.slice(0, 8)}`);
@@ -70,10 +69,14 @@ export function createSessionMirrors(parts: MirrorParts) {
     const people = [place.lastPerson(), ...bot.allowedUserIds];
     const userId = people.find((id) => id !== undefined && bots.mayCommand(bot.id, id));
     if (!userId) return warn("缺少用户 open_id，无法创建镜像群。请先让用户在飞书里和该 Bot 互动一次。");
-    const { agentChannelId, agentModelId, botWorkspaceId } = settings();
-    const workspaceId = session.workspaceId ?? bot.defaultWorkspaceId ?? botWorkspaceId ?? "";
-    const channelId = session.channelId ?? bot.defaultChannelId ?? agentChannelId;
-    if (!channelId) return warn(`缺少 channelId，跳过镜像群创建 ${sessionId}`);
+    const coreId = parseCoreSessionId(sessionId)?.coreId;
+    // Another machine's Core knows nothing of this one's preferences.
+    const { agentChannelId, agentModelId, botWorkspaceId } = coreId ? {} : settings();
+    const { defaultWorkspaceId, defaultChannelId, defaultModelId } = coreId ? {} : bot;
+    const known = (await deskOf(parts, coreId).getSession(sessionId)) ?? session;
+    const workspaceId = known.workspaceId ?? defaultWorkspaceId ?? botWorkspaceId ?? "";
+    const channelId = known.channelId ?? defaultChannelId ?? agentChannelId ?? "";
+    if (!channelId && !coreId) return warn(`缺少 channelId，跳过镜像群创建 ${sessionId}`);
     const groupName = nameOfGroup(session);
     const body = { name: groupName, chat_mode: "group", chat_type: "private", user_id_list: [userId] };
     const query = { user_id_type: "open_id" };
@@ -81,15 +84,16 @@ export function createSessionMirrors(parts: MirrorParts) {
     const chatId = textIn(dataOf(answer), "chat_id");
     if (!chatId) return warn(`创建群未返回 chat_id: ${JSON.stringify(answer).slice(0, 300)}`);
     bots.bindingsOf(bot.id).put({
-      ...{ chatId, userId, sessionId, workspaceId, channelId, groupName, source: SOURCE, chatType: "group" },
-      ...{ modelId: session.modelId ?? bot.defaultModelId ?? agentModelId, createdAt: Date.now() },
-      agentRuntime: normalizeAgentRuntime(session.agentRuntime),
+      ...{ chatId, userId, sessionId, workspaceId, channelId, groupName, source: SESSION_MIRROR, chatType: "group" },
+      ...(coreId && { coreId }),
+      ...{ modelId: known.modelId ?? defaultModelId ?? agentModelId, createdAt: Date.now() },
+      agentRuntime: normalizeAgentRuntime(known.agentRuntime),
     });
     console.info(`${TAG} 已创建群: session=${sessionId.slice(0, 8)}, chat=${chatId}`);
     return chatId;
   }
 
-  async function ensureGroup(session: StoredAgentSession): Promise<void> {
+  async function ensureGroup(session: TurnSession): Promise<void> {
     const bot = mirroringBot();
     if (!bot || isSeen(session.id)) return;
     const made = making.get(session.id) ?? createGroup(session, bot).catch((error) => warn(`创建群失败: ${error}`));
@@ -97,13 +101,13 @@ export function createSessionMirrors(parts: MirrorParts) {
     await made.finally(() => making.delete(session.id));
   }
 
-  async function beginCard(session: StoredAgentSession): Promise<TurnReply | undefined> {
+  async function beginCard(session: TurnSession): Promise<TurnReply | undefined> {
     await ensureGroup(session);
     // The person may have called it something else since its last turn.
     followTitle(session.id, session.title);
     const { botId, binding } = chatOf(session.id) ?? {};
     const place = botId && bots.placeOf(botId);
-    if (!place || binding?.source !== SOURCE) return undefined;
+    if (!place || binding?.source !== SESSION_MIRROR) return undefined;
     const { service, messenger, groups } = place;
     const { chatId } = binding;
     const mention = (text: string) => groups.withMentions(text, chatId);
@@ -119,7 +123,7 @@ export function createSessionMirrors(parts: MirrorParts) {
     const { botId, binding } = chatOf(sessionId) ?? {};
     const name = nameOfGroup({ id: sessionId, title });
     const place = botId && bots.placeOf(botId);
-    if (!place || binding?.source !== SOURCE || binding.groupName === name) return;
+    if (!place || binding?.source !== SESSION_MIRROR || binding.groupName === name) return;
     const path = `/open-apis/im/v1/chats/${encodeURIComponent(binding.chatId)}`;
     await place.service.ask(path, { method: "PUT", body: { name } });
     bots.bindingsOf(botId).put({ ...binding, groupName: name });
@@ -128,11 +132,12 @@ export function createSessionMirrors(parts: MirrorParts) {
   /** Sessions that work for the person at the computer. */
   const ownTasks = new Set<string>();
   /** Of turns that a group shows now: who follows them there cannot see what the computer asks. */
-  const shown = new Set<string>();
+  const shown = new Map<string, TurnSession>();
   const releaseApprovals = approvals.follow((sessionId, event) => {
-    const text = shown.has(sessionId) && !isLookedAt() && textOfRequest(event, sessions.getSession(sessionId)?.title);
+    const session = shown.get(sessionId);
+    const text = session && !isLookedAt() && textOfRequest(event, session.title);
     const { botId, binding } = chatOf(sessionId) ?? {};
-    if (!text || !botId || binding?.source !== SOURCE) return;
+    if (!text || !botId || binding?.source !== SESSION_MIRROR) return;
     bots
       .placeOf(botId)
       ?.say(binding.chatId, text)
@@ -140,20 +145,21 @@ export function createSessionMirrors(parts: MirrorParts) {
   });
 
   const release = runs.follow((sessionId, payload) => {
-    if (payload.kind === "riziro_event" && payload.event.type === "title_updated") {
-      followTitle(sessionId, payload.event.title);
-    }
+    if (payload.kind !== "riziro_event" || payload.event.type !== "title_updated") return;
+    const { title } = payload.event;
+    Object.assign(shown.get(sessionId) ?? {}, { title });
+    followTitle(sessionId, title);
   });
 
   /** The turn never waits for Feishu. What it tells until its card is there, the card tells then. */
   const companion: TurnListener = {
     name: "飞书会话镜像",
-    join({ session, request }) {
+    join({ session: { ...session }, request }) {
       // What was said in a chat is answered there, and so is what child sessions bring back.
       if (request.initiator === "user") ownTasks.add(session.id);
       else if (request.initiator !== "delegation") ownTasks.delete(session.id);
       if (!ownTasks.has(session.id) || !mirroringBot()) return undefined;
-      shown.add(session.id);
+      shown.set(session.id, session);
       const reply = replyOnceOpen(beginCard(session), (error) => warn(`流式卡片失败: ${String(error)}`));
       return {
         hear: (message) => reply.hear({ kind: "sdk_message", message } as AgentStreamPayload),
@@ -190,8 +196,7 @@ export function createSessionMirrors(parts: MirrorParts) {
 }
 
 /** Titles repeat, and a group's name has its limits. */
-const nameOfGroup = ({ id, title }: Pick<StoredAgentSession, "id" | "title">) =>
-  `${title.slice(0, 50)} · ${id.slice(0, 4)}`;
+const nameOfGroup = ({ id, title }: TurnSession) => `${title.slice(0, 50)} · ${ownIdOf(id).slice(0, 4)}`;
 
 function warn(text: string): undefined {
   console.warn(`${TAG} ${text}`);

@@ -56,7 +56,10 @@ export function createCoreTargets(ports: TargetPorts) {
   let hasBeenWanted = false;
   let revision = 0;
 
-  const isUsed = (targetId: string) => (targetId === "local" && coreHasData()) || choices.isChosen(targetId);
+  /** By target, who works with it without a window. */
+  const held = new Map<string, Set<object>>();
+  const isUsed = (targetId: string) =>
+    (targetId === "local" && coreHasData()) || choices.isChosen(targetId) || held.has(targetId);
   const ownerOf = (targetId: string): NamedCore =>
     targetId === "local"
       ? { owner: "local-core", coreId: localLink.coreId() }
@@ -141,8 +144,24 @@ export function createCoreTargets(ports: TargetPorts) {
     snapshot,
     tellWindows,
     selection: (windowId?: string) => selectionOf(choices.of(windowId)),
-    /** As a window has it that works with this computer's own data. */
-    local: { snapshot, selection: () => selectionOf({ targetId: "local", generation: 0 }) } satisfies CoreTargets,
+    /** As a window has it that works with this target. */
+    asFor: (targetId: string): CoreTargets => ({
+      snapshot,
+      selection: () => selectionOf({ targetId, generation: 0 }),
+    }),
+    /** Connects to it, and stays connected until nobody needs it any more. */
+    hold(targetId: string): { connected: Promise<void>; release(): void } {
+      const holders = held.get(targetId) ?? new Set();
+      const holder = {};
+      held.set(targetId, holders.add(holder));
+      return {
+        connected: links.connect(targetId),
+        release() {
+          if (holders.delete(holder) && holders.size === 0) held.delete(targetId);
+          links.releaseUnused();
+        },
+      };
+    },
     windowsOf: (targetId: string) => windows.all().filter(({ id }) => choices.of(id).targetId === targetId),
     select,
 
@@ -197,6 +216,8 @@ export function createCoreTargets(ports: TargetPorts) {
     test: addresses.test,
     testEndpoint: addresses.testEndpoint,
     checkInvited: addresses.checkInvited,
+    /** Undefined when the person has taken it off this desktop. */
+    targetOf: (coreId: string): string | undefined => known.list().find((each) => each.coreId === coreId)?.id,
     /** The key by which a paired Core is known. */
     pinOf(coreId: string): string | undefined {
       const target = known.list().find((each) => each.coreId === coreId);

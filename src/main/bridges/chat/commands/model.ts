@@ -1,38 +1,68 @@
 import { agentRuntimeLabel } from "@riziro/shared/sessions";
-import type { Command } from ".";
+import { createModelChoice } from "../model-choice";
+import { pick, type Command } from ".";
+import { NO_SESSION_ON_CORE } from "./status";
 
 const NO_SESSION = "请先发送一条消息创建会话，或在 Riziro 设置中选择 Agent 渠道。";
 
-export const chooseModel: Command = async ({ bindings, chatSessions, models }, asking, words) => {
+export const chooseModel: Command = async ({ bindings, chatSessions, desk, ports }, asking, words) => {
+  const { isOnCore } = desk;
   const binding = chatSessions.bindingOf(asking.chatId);
-  const runtime = chatSessions.runtimeOf(binding);
+  const { session, runtime } = await chatSessions.look(binding);
+  if (isOnCore && !session) return NO_SESSION_ON_CORE;
+  // A Core keeps with the session what was chosen for it.
+  const current = isOnCore ? session : binding;
   const runtimeLabel = agentRuntimeLabel(runtime);
+  const models = createModelChoice(await desk.listChannels());
   const channels = models.channelsFor(runtime);
   if (channels.length === 0) {
-    return `当前会话使用 ${runtimeLabel} 内核，暂无同时启用该内核的可用渠道。请先在 Riziro 设置中配置并启用渠道（需填入 API Key、至少启用一个模型，并勾选 ${runtimeLabel} 内核）。`;
+    return isOnCore
+      ? "当前会话没有可用的 Core 渠道。"
+      : `当前会话使用 ${runtimeLabel} 内核，暂无同时启用该内核的可用渠道。请先在 Riziro 设置中配置并启用渠道（需填入 API Key、至少启用一个模型，并勾选 ${runtimeLabel} 内核）。`;
   }
-  const [channelNumber, modelNumber] = words.split(" ").filter(Boolean);
-  if (!channelNumber) {
+  const [wantedChannel, ...rest] = words.split(" ").filter(Boolean);
+  if (!wantedChannel) {
     const items = channels.map((channel, place) => ({
       index: place + 1,
       name: channel.name,
       modelCount: models.enabledModels(channel).length,
-      isCurrent: channel.id === binding?.channelId,
+      isCurrent: channel.id === current?.channelId,
     }));
     return { kind: "channels", runtimeLabel, items };
   }
-  const channel = channels[Number(channelNumber) - 1];
-  if (!channel) return `未找到渠道 "${channelNumber}"（当前内核: ${runtimeLabel}）。使用 /model 查看可用渠道。`;
+  /** Also by what it is called, on a Core. */
+  const isCalled = (wanted: string) => (one: { id: string; name: string }) =>
+    isOnCore && (one.id === wanted || one.name.toLowerCase() === wanted.toLowerCase());
+  const channel = pick(desk, channels, wantedChannel, isCalled(wantedChannel));
+  if (!channel) {
+    return isOnCore
+      ? "未找到唯一渠道。使用 /model 查看列表。"
+      : `未找到渠道 "${wantedChannel}"（当前内核: ${runtimeLabel}）。使用 /model 查看可用渠道。`;
+  }
 
   const offered = models.enabledModels(channel);
-  if (!modelNumber) {
-    const isCurrent = (id: string) => channel.id === binding?.channelId && id === binding.modelId;
-    const items = offered.map(({ id, name }, place) => ({ index: place + 1, name, isCurrent: isCurrent(id) }));
-    return { kind: "models", channelName: channel.name, channelIndex: Number(channelNumber), items };
+  const wantedModel = isOnCore ? rest.join(" ") : rest[0];
+  if (!wantedModel) {
+    const isCurrent = (id: string) => channel.id === current?.channelId && id === current.modelId;
+    const items = offered.map(({ id, name }, place) => ({
+      index: place + 1,
+      name: isOnCore ? `${name} [${id}]` : name,
+      isCurrent: isCurrent(id),
+    }));
+    return { kind: "models", channelName: channel.name, channelIndex: channels.indexOf(channel) + 1, items };
   }
-  const model = offered[Number(modelNumber) - 1];
-  if (!model) return `未找到模型 "${modelNumber}"。使用 /model ${channelNumber} 查看该渠道的模型。`;
-  if (!binding && !chatSessions.preferredChannel()) return NO_SESSION;
+  const model = pick(desk, offered, wantedModel, isCalled(wantedModel));
+  if (!model) {
+    return isOnCore
+      ? "未找到唯一模型。使用 /model <渠道> 查看列表。"
+      : `未找到模型 "${wantedModel}"。使用 /model ${wantedChannel} 查看该渠道的模型。`;
+  }
+  if (isOnCore && session) {
+    if (ports.runs.ownerOf(session.id)) return "当前运行还未结束；请等候后再切换模型。";
+    await desk.chooseModel(session.id, channel.id, model.id);
+  } else if (!binding && !chatSessions.preferredChannel()) return NO_SESSION;
   bindings.put({ ...(await chatSessions.ensure(asking)), channelId: channel.id, modelId: model.id });
-  return { kind: "model-switched", channelName: channel.name, modelName: model.name };
+  return isOnCore
+    ? `已切换到：${channel.name} / ${model.name}`
+    : { kind: "model-switched", channelName: channel.name, modelName: model.name };
 };

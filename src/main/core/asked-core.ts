@@ -1,20 +1,20 @@
 /**
- * What this desktop asks of the Core that has its data when no window asks: for chats of messengers, for phones, and for
- * other programs. It is the Core on this machine, whatever the windows work with.
+ * What this desktop asks of a Core when no window asks: for chats of messengers, for phones, and for other programs. It is
+ * the one that has this desktop's data, or another machine's whose work a chat shows. Sessions have the names of pages.
  */
 import { BINDS_TO_READING, type CoreEvent } from "@riziro/shared/core";
 import { messageCatalog, type AgentStreamPayload, type AnswerOf, type ArgumentsOf } from "@riziro/shared/messages";
 import type { PushName, RequestName, RunCompletion } from "@riziro/shared/messages";
-import type { Chat } from "../../chat";
-import type { Asker, RunRequest, TaskContext } from "../../runs";
-import { askCore } from "../ask-core";
-import type { CoreCall } from "../requests";
-import type { CoreTargets } from "../selection";
+import type { Chat } from "../chat";
+import type { Asker, RunRequest, TaskContext } from "../runs";
+import { askCore } from "./ask-core";
+import { withOwnNames } from "./names";
+import type { CoreTargets } from "./selection";
 
 type ReplyFollower = Parameters<Chat["followReplies"]>[0];
 type RunListener = (sessionId: string, payload: AgentStreamPayload) => void;
 
-export interface LocalCore {
+export interface AskedCore {
   /** As a page would ask it. */
   ask<Name extends RequestName>(name: Name, ...args: ArgumentsOf<Name>): Promise<AnswerOf<Name>>;
   /** Hears all that its runs tell. */
@@ -26,8 +26,8 @@ export interface LocalCore {
   runTurn(request: RunRequest, context: TaskContext, asker: Asker): Promise<void>;
 }
 
-interface LocalCorePorts {
-  /** In which the Core on this machine is selected. */
+interface AskedCorePorts {
+  /** In which it is selected. */
   targets: CoreTargets;
   isRunning(sessionId: string): boolean;
 }
@@ -36,7 +36,7 @@ interface LocalCorePorts {
 const LONGEST_TURN_MS = 3_600_000;
 const NO_END = "未收到 Core 终态，不能确认 IM 消息结果";
 
-export function createLocalCore({ targets, isRunning }: LocalCorePorts) {
+export function createAskedCore({ targets, isRunning }: AskedCorePorts) {
   const listeners = new Set<RunListener>();
   const readers = new Set<ReplyFollower>();
   /** Turns that the Core has not begun yet, as far as this desktop knows. */
@@ -50,14 +50,16 @@ export function createLocalCore({ targets, isRunning }: LocalCorePorts) {
   const follow = joining(listeners);
   const onRunEvent: RunListener = (sessionId, payload) => listeners.forEach((listener) => listener(sessionId, payload));
 
-  async function send(call: CoreCall, needs?: string): Promise<void> {
-    const { client } = targets.selection();
-    if (!client) throw new Error("这台电脑上的内核没有连接，请稍后再试");
+  async function send(body: Record<string, unknown>, needs?: string): Promise<void> {
+    const selection = targets.selection();
+    if (selection.owner === "desktop" || !selection.client) throw new Error("内核没有连接，请稍后再试");
+    const { client } = selection;
     if (needs && !client.capabilities.includes(needs)) throw new Error("当前 Core 不支持只读任务，请先升级 Core");
-    await client.ask(call);
+    const { sessionId, ...request } = withOwnNames(body, selection) as Record<string, unknown>;
+    await client.ask({ route: "sendMessage", id: String(sessionId), body: request });
   }
 
-  const localCore: LocalCore = {
+  const core: AskedCore = {
     follow,
     followReplies: joining(readers),
     isRunning,
@@ -97,8 +99,8 @@ export function createLocalCore({ targets, isRunning }: LocalCorePorts) {
         if (payload.kind === "run_complete" && runId && payload.completion.runId === runId) end(payload.completion);
       });
       try {
-        const body = { ...rest, prompt: internalPrompt ?? userMessage, rawUserMessage, context };
-        await send({ route: "sendMessage", id, body }, request.readsOnly ? BINDS_TO_READING : undefined);
+        const body = { ...rest, sessionId: id, prompt: internalPrompt ?? userMessage, rawUserMessage, context };
+        await send(body, request.readsOnly ? BINDS_TO_READING : undefined);
       } catch (error) {
         stopWaiting();
         release();
@@ -109,7 +111,7 @@ export function createLocalCore({ targets, isRunning }: LocalCorePorts) {
     },
   };
   return {
-    localCore,
+    core,
     onRunEvent,
     /** What the Core has told meanwhile is lost, and with it which run was whose. */
     giveUpUnknown: () => [...unknown].forEach((giveUp) => giveUp()),

@@ -1,8 +1,8 @@
 import type { AgentStreamPayload, RunCompletion } from "@riziro/shared/messages";
 import { expect, test, vi } from "vitest";
-import type { TaskContext } from "../../runs";
-import { createLocalCore } from ".";
-import type { CoreTargets } from "../selection";
+import type { TaskContext } from "../runs";
+import { createAskedCore } from "./asked-core";
+import type { CoreTargets } from "./selection";
 
 const started: AgentStreamPayload = {
   kind: "riziro_event",
@@ -19,7 +19,7 @@ const unheard: Partial<RunCompletion> = {
   outcomeStatus: "failed",
   resultErrors: ["未收到 Core 终态，不能确认 IM 消息结果"],
 };
-type Made = ReturnType<typeof createLocalCore>;
+type Made = ReturnType<typeof createAskedCore>;
 
 test.each<[string, (made: Made) => unknown, Partial<RunCompletion>]>([
   [
@@ -40,15 +40,15 @@ test.each<[string, (made: Made) => unknown, Partial<RunCompletion>]>([
   ],
 ])("who waits for a turn that %s hears of it once", async (_, happens, expected) => {
   vi.useFakeTimers();
-  const selection = () => ({ client: { ask: async () => null } });
-  const core = createLocalCore({ targets: { selection } as unknown as CoreTargets, isRunning: () => true });
+  const selection = () => ({ owner: "local-core", coreId: "here", client: { ask: async () => null } });
+  const asked = createAskedCore({ targets: { selection } as unknown as CoreTargets, isRunning: () => true });
   const heard: RunCompletion[] = [];
   const onComplete = (completion: RunCompletion) => void heard.push(completion);
   const context = { trigger: { id: "asked" } } as TaskContext;
-  const turn = core.localCore.runTurn({ sessionId: "s", userMessage: "在吗" }, context, { onComplete });
-  happens(core);
+  const turn = asked.core.runTurn({ sessionId: "s", userMessage: "在吗" }, context, { onComplete });
+  happens(asked);
   await turn;
-  core.giveUpUnknown();
+  asked.giveUpUnknown();
   vi.runAllTimers();
   vi.useRealTimers();
   expect(heard).toMatchObject([expected]);

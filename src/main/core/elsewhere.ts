@@ -1,0 +1,125 @@
+/**
+ * Cores on other machines, for those here who speak with the person away from their windows: a chat can show what an agent
+ * there does, and go on with it. Whoever follows one of its turns stays connected, also when no window works with it.
+ */
+import type { AgentStreamPayload } from "@riziro/shared/messages";
+import { parseCoreSessionId } from "@riziro/shared/core-target";
+import type { RunStream, TurnListener } from "../runs";
+import { createAskedCore, type AskedCore } from "./asked-core";
+import type { CoreRuns } from "./runs";
+import type { SharedWork } from "./shared-work";
+import type { CoreTargetManager } from "./targets";
+import { both, followApprovals, goAlong, ownerOn, stopOn, type Follow } from "./work-on-core";
+
+type RunListener = (sessionId: string, payload: AgentStreamPayload) => void;
+
+interface ElsewherePorts {
+  targets: Pick<CoreTargetManager, "targetOf" | "asFor" | "hold">;
+  runsOf(targetId: string): CoreRuns;
+}
+
+export type CoresElsewhere = ReturnType<typeof createCoresElsewhere>;
+
+export function createCoresElsewhere({ targets, runsOf }: ElsewherePorts) {
+  const listeners = new Set<RunListener>();
+  const follow: Follow<RunListener> = (listener) => {
+    listeners.add(listener);
+    return () => void listeners.delete(listener);
+  };
+  const cores = new Map<string, ReturnType<typeof createAskedCore>>();
+  function coreOf(targetId: string) {
+    const isRunning = (sessionId: string) => runsOf(targetId).isRunning(sessionId);
+    const known = cores.get(targetId) ?? createAskedCore({ targets: targets.asFor(targetId), isRunning });
+    cores.set(targetId, known);
+    return known;
+  }
+
+  function connected(targetId: string): AskedCore {
+    const { core } = coreOf(targetId);
+    async function reached<Answer>(work: () => Promise<Answer>): Promise<Answer> {
+      const { connected, release } = targets.hold(targetId);
+      try {
+        await connected;
+        return await work();
+      } finally {
+        release();
+      }
+    }
+    return {
+      ...core,
+      ask: (...asked) => reached(() => core.ask(...asked)),
+      runTurn: (...asked) => reached(() => core.runTurn(...asked)),
+    };
+  }
+
+  return {
+    follow,
+    /** By its own name. Undefined when the person has taken it off this desktop. */
+    find(coreId: string): AskedCore | undefined {
+      const targetId = targets.targetOf(coreId);
+      return targetId === undefined ? undefined : connected(targetId);
+    },
+    /** What was asked at another device is that device's affair. */
+    accompany({ name, join }: TurnListener): void {
+      goAlong(follow, {
+        name,
+        join({ session, request: { initiator } }) {
+          const targetId = targets.targetOf(parseCoreSessionId(session.id)!.coreId)!;
+          const isOthers = initiator === "user" && !runsOf(targetId).isAskedHere(session.id);
+          const hooks = join({ session, request: isOthers ? {} : { ...(initiator && { initiator }) } });
+          if (!hooks) return undefined;
+          const { connected, release } = targets.hold(targetId);
+          connected.catch(() => {});
+          return {
+            ...hooks,
+            end(completion) {
+              release();
+              return hooks.end?.(completion);
+            },
+          };
+        },
+      });
+    },
+    /** All that the turns of one target tell. */
+    listenTo(targetId: string, stream: RunStream): void {
+      stream.follow(coreOf(targetId).onRunEvent);
+      stream.follow((...told) => listeners.forEach((listener) => listener(...told)));
+    },
+    giveUpUnknown: (targetId: string) => cores.get(targetId)?.giveUpUnknown(),
+  };
+}
+
+/** The same work, also with sessions of other machines: they are known by their names. */
+export function withCoresElsewhere(
+  shared: SharedWork,
+  elsewhere: Pick<CoresElsewhere, "find" | "follow" | "accompany">,
+) {
+  const coreOf = (sessionId: string) => {
+    const coreId = parseCoreSessionId(sessionId)?.coreId;
+    return coreId === undefined ? undefined : elsewhere.find(coreId);
+  };
+  const { runs, person, approvals } = shared;
+  return {
+    ...shared,
+    accompany(listener: TurnListener): void {
+      shared.accompany(listener);
+      elsewhere.accompany(listener);
+    },
+    runs: {
+      ...runs,
+      follow: both(runs.follow, elsewhere.follow),
+      ownerOf(id) {
+        const core = coreOf(id);
+        return core ? ownerOn(core, id) : runs.ownerOf(id);
+      },
+    },
+    person: {
+      ...person,
+      stop(id, runId) {
+        const core = coreOf(id);
+        return core ? stopOn(core, id, runId) : person.stop(id, runId);
+      },
+    },
+    approvals: { follow: both(approvals.follow, followApprovals(elsewhere.follow)) },
+  } satisfies SharedWork;
+}

@@ -1,0 +1,114 @@
+/** What a person asks of an agent on another machine is shown in Feishu, and goes on from there: on that machine. */
+import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { coreScopeKey } from "@riziro/shared/core-target";
+import { messageCatalog, type AnswerOf, type ArgumentsOf, type RequestName } from "@riziro/shared/messages";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { startCore, type Core } from "../../../tools/core";
+import { startFeishuService, type FeishuService } from "../../../tools/feishu-service";
+import { addressesFile } from "../../../tools/testing/addresses-file";
+import { buildShadowThread } from "../captures/test-thread";
+import { KEY, MODEL, until, type AgentHost } from "./test-agent-host";
+import { startBotHost } from "./test-bots";
+import { provideHome } from "./test-home";
+
+const home = provideHome();
+vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });
+
+let feishu: FeishuService;
+let host: AgentHost;
+let core: Core;
+
+beforeEach(async () => {
+  feishu = await startFeishuService({ appId: "cli_app", appSecret: "feishu-secret-0123456789" });
+  vi.stubEnv("RIZIRO_ADDRESSES", addressesFile({ messengers: { feishu: feishu.url } }));
+  host = await startBotHost("pi", { hasKeychain: true });
+  const shadowThreadProgram = await buildShadowThread(home);
+  core = await startCore({
+    ...{ root: mkdtempSync(join(home, "core-")), token: "t0ken", coreId: "studio:1", shadowThreadProgram },
+  });
+});
+afterEach(async () => {
+  await host.end();
+  await core.close();
+  await feishu.close();
+});
+
+/** As the bridge of a page sends it: for the Core that the window works with now. */
+async function ask<Name extends RequestName>(name: Name, ...args: ArgumentsOf<Name>): Promise<AnswerOf<Name>> {
+  const { currentId: targetId, generation } = await host.page.call("core-target:list");
+  const scope = messageCatalog[name].core ? [{ [coreScopeKey]: { targetId, generation } }] : [];
+  return host.page.call(name, ...([...args, ...scope] as never));
+}
+const answersIn = (chatId: string) => feishu.answersIn(chatId);
+const answered = (text: string, chatId: string) => until(() => answersIn(chatId).find((one) => one.includes(text)));
+
+test("a session of another machine has a group, which hears what its agent asks and goes on with it there", async () => {
+  await host.page.call("feishu:save-bot-config", {
+    ...{ name: "小助手", enabled: true, appId: "cli_app", appSecret: "feishu-secret-0123456789" },
+    allowedUserIds: ["ou_1"],
+  });
+  await until(() => feishu.lineCount() === 1);
+  await host.page.call("settings:update", { feishuSessionMirror: { mode: "stream" } });
+  const channel = await core.page.call("channel:create", {
+    ...{ name: "那边", provider: "anthropic-compatible", baseUrl: host.provider.url, apiKey: KEY, enabled: true },
+    models: [{ id: MODEL, name: MODEL, enabled: true }],
+  });
+  const { id } = await ask("core-target:add", { name: "工作室", baseUrl: core.url, token: "t0ken" });
+  await ask("core-target:select", id);
+  const [workspace] = await ask("agent:list-workspaces");
+  const session = await ask("agent:create-session", "远方", channel.id, workspace!.id, MODEL);
+  const turn = { sessionId: session.id, channelId: channel.id, modelId: MODEL };
+
+  host.provider.play({ steps: [{ say: "改好了" }] });
+  await ask("agent:send-message", { ...turn, userMessage: "改一下" });
+  const [chatId, group] = await until(() => [...feishu.groups][0]!);
+  await answered("改好了", chatId);
+  expect(answersIn(chatId)).toEqual([expect.stringContaining(`${group.name} · Agent 已完成`)]);
+  expect(group.name).toContain(` · ${session.id.split(":").at(-1)!.slice(0, 4)}`);
+
+  // Who works at that machine is no affair of this one's.
+  host.provider.play({ steps: [{ say: "那边自己的事" }] });
+  const own = await core.page.call("agent:create-session", "自己的", channel.id, workspace!.id, MODEL);
+  await core.page.call("agent:send-message", { ...turn, sessionId: own.id, userMessage: "做你的" });
+  await until(async () => (await core.page.call("agent:get-session-meta", own.id))?.completedButUnconfirmed);
+
+  vi.spyOn(host.desktop.windows.all()[0]!, "isFocused", "get").mockReturnValue(false);
+  await ask("agent:update-session-permission-mode", session.id, "auto");
+  host.provider.play({ steps: [{ call: "Bash", with: { command: "touch a" } }] });
+  await ask("agent:send-message", { ...turn, userMessage: "建一个文件" });
+  await answered("⏸️ Agent 需要确认", chatId);
+  await feishu.write({ chatId, text: "/now" });
+  expect(await answered("状态：", chatId)).toMatch(
+    /会话：.+\n状态：运行中\n内核：Pi\n工作区：.+\n模型：那边 \/ riziro-small/,
+  );
+  await feishu.write({ chatId, text: "/stop" });
+  await answered("✅ 已停止 Agent", chatId);
+  await answered("Agent 已中断", chatId);
+  await ask("agent:update-session-permission-mode", session.id, "bypassPermissions");
+
+  // The person has turned their window to this machine again, and goes on from the phone.
+  await ask("core-target:select", "local");
+  const marker = join(home, "marker");
+  const waits = { call: "Bash", with: { command: `touch ${marker}; while [ -e ${marker} ]; do sleep 0.1; done` } };
+  host.provider.play({ steps: [waits] }, { steps: [{ say: "测过了" }] });
+  await feishu.write({ chatId, text: "再测一下" });
+  await until(() => existsSync(marker));
+  rmSync(marker);
+  await answered("测过了", chatId);
+  const said = JSON.stringify(
+    (await core.page.call("agent:get-sdk-messages", session.id.split(":").at(-1)!, { tail: 50 })).messages,
+  );
+  expect(said).toContain("再测一下");
+  expect([...feishu.groups.keys()]).toEqual([chatId]);
+
+  for (const text of ["/list", "/model 那边 1", "/new", "/switch 2"]) await feishu.write({ chatId, text });
+  await answered("已切换到：远方", chatId);
+  expect(answersIn(chatId).slice(-4)).toEqual([
+    expect.stringContaining("自己的"),
+    `已切换到：那边 / ${MODEL}`,
+    "✅ 已在当前桥接所属 Core 创建会话",
+    expect.stringContaining("已切换到："),
+  ]);
+  expect(await host.page.call("agent:list-sessions")).toHaveLength(1);
+});
