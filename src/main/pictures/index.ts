@@ -3,7 +3,13 @@
  * service draws it. So an order that only its gateway gave up on is asked for by its key, never placed again, and the
  * person's key goes to no site but the one in their settings.
  */
-import { askService, type HttpClient, type HttpRequest, type ServiceAnswer } from "@riziro/desktop/network";
+import {
+  askService,
+  HttpFailure,
+  type HttpClient,
+  type HttpRequest,
+  type ServiceAnswer,
+} from "@riziro/desktop/network";
 import { ACCOUNT_SIGNED_OUT } from "@riziro/shared/account";
 import { withoutKey } from "@riziro/shared/providers";
 import { extensionOf, itemIn, PictureRefusal, readPicture, type PictureFile } from "./answer";
@@ -152,7 +158,8 @@ export function createPictures(ports: PicturesPorts): Pictures {
         const message = withoutKey((error as Error).message, settings.apiKey);
         if (error instanceof PictureRefusal) throw new Error(message, { cause: error });
         if (!request.signal.aborted) console.error("[AI 图片生成] provider 请求失败:", message);
-        const reason = message.startsWith("timeout:") ? "图片服务一直没有画完，请稍后重试" : message;
+        const isTooSlow = error instanceof HttpFailure && error.kind === "timeout";
+        const reason = isTooSlow ? "图片服务一直没有画完，请稍后重试" : message;
         throw new Error(`图片生成失败：${reason}`, { cause: error });
       }
     },

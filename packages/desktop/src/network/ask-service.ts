@@ -1,4 +1,5 @@
 import { withoutKey } from "@riziro/shared/providers";
+import { explainFailure } from "./http-failure";
 import type { HttpClient, HttpRequest } from "./http-client";
 
 const TIME_LIMIT_MS = 30_000;
@@ -26,7 +27,8 @@ export async function askService(
   { timeLimitMs = TIME_LIMIT_MS, maximumBytes = MAXIMUM_BYTES } = {},
 ): Promise<ServiceAnswer> {
   const limit = new AbortController();
-  const timer = setTimeout(() => limit.abort(new Error(`timeout:${timeLimitMs}`)), timeLimitMs);
+  const giveUp = () => limit.abort(explainFailure({ code: "UND_ERR_BODY_TIMEOUT" }, request.url, undefined));
+  const timer = setTimeout(giveUp, timeLimitMs);
   try {
     const answer = await http.send({
       answerTimeoutMs: timeLimitMs,

@@ -7,7 +7,7 @@ import { messageOf } from "@riziro/shared";
 import type { SecretBox } from "@riziro/session-store/secrets";
 import { placesOf } from "../media";
 import type { JoiningBot, Platform, PlatformBot } from "../platform";
-import { readRecord } from "../read-record";
+import { answerIn } from "../read-record";
 import { createSpeaking, PlatformRefusal } from "../speaking";
 import { createRobot } from "./robot";
 import { openReplyAddresses } from "./reply-addresses";
@@ -53,7 +53,7 @@ export function createDingTalk({ http, address, secrets }: DingTalkParts): Platf
       );
       if (!answer.isSuccess) throw new Error(`HTTP ${answer.status}`);
       // Its refusals come as successes.
-      const { errcode, errmsg } = readRecord(answer.text) ?? {};
+      const { errcode, errmsg } = answerIn(answer);
       const refusal = `${String(errmsg)} (${String(errcode)})`;
       if (TOO_FAST.includes(Number(errcode))) throw new Error(refusal);
       if (errcode) throw new PlatformRefusal(refusal);

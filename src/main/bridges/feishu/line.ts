@@ -15,6 +15,7 @@ interface LineHearing {
 }
 
 const USUAL_PING_S = 120;
+const LONGEST_PING_S = 3600;
 const MOST_PIECES = 64;
 const MOST_UNFINISHED = 20;
 
@@ -54,7 +55,9 @@ export async function openLine(
   });
   const serviceId = Number(url.searchParams.get("service_id")) || 0;
   const pingEvery = (config: unknown) => {
-    const seconds = Number(isRecord(config) ? config.PingInterval : 0) || USUAL_PING_S;
+    const wanted = Number(isRecord(config) ? config.PingInterval : 0);
+    // A timer that is asked for too much fires without a pause.
+    const seconds = wanted >= 1 && wanted <= LONGEST_PING_S ? wanted : USUAL_PING_S;
     clearInterval(ping);
     ping = setInterval(() => socket.send(pingFrame(serviceId)), seconds * 1000).unref();
   };

@@ -5,7 +5,7 @@ import { askService, type HttpRequest } from "@riziro/desktop/network";
 import { createAccessToken, type GivenToken } from "../access-token";
 import { fetchMedia, type PlatformSite } from "../media";
 import type { BotCredentials } from "../platform";
-import { readRecord } from "../read-record";
+import { answerIn } from "../read-record";
 import { PlatformRefusal } from "../speaking";
 
 export interface FeishuRequest {
@@ -90,13 +90,12 @@ export async function requestToken(site: PlatformSite, credentials: BotCredentia
 
 /** Refusals come with any status, and successes may lack a code. */
 export function readAnswer({ status, text }: { status: number; text: string }): Record<string, unknown> {
-  const answer = readRecord(text);
+  const answer = answerIn({ status, text });
   // The platform has a fault of its own, and says nothing about the request.
-  if (status >= 500) throw new Error(`HTTP ${status} ${asText(answer?.msg)}`.trim());
-  const code = Number(answer?.code ?? (status >= 200 && status < 300 && answer ? 0 : status));
-  if (code !== 0)
-    throw new FeishuRefusal(status === 429 ? TOO_FAST[0]! : code, String(answer?.msg ?? `HTTP ${status}`));
-  return answer!;
+  if (status >= 500) throw new Error(`HTTP ${status} ${asText(answer.msg)}`.trim());
+  const code = Number(answer.code ?? (status < 300 ? 0 : status));
+  if (code !== 0) throw new FeishuRefusal(status === 429 ? TOO_FAST[0]! : code, String(answer.msg ?? `HTTP ${status}`));
+  return answer;
 }
 
 /** What most answers carry. */
