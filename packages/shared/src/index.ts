@@ -3,6 +3,7 @@ export * from "./messages";
 export { asText } from "./as-text";
 export { columnName } from "./column-name";
 export { diskReason } from "./disk-reason";
+export { foreignName } from "./foreign-name";
 export { isRecord } from "./is-record";
 export { messageOf } from "./message-of";
 export { parseJson } from "./parse-json";

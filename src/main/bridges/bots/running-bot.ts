@@ -1,5 +1,5 @@
 /** One bot: its line to the platform, who has tried to use it, and its chats. */
-import { messageOf, startWatch } from "@riziro/shared";
+import { foreignName, messageOf, startWatch } from "@riziro/shared";
 import type { BotStatus, RefusedSender } from "@riziro/shared/messages";
 import { createChats } from "../chat";
 import type { BotLine, HeardMessage, Platform, PlatformBot } from "../platform";
@@ -44,7 +44,7 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
       log(`已忽略未获允许的发送者: ${name ?? ""} (${userId || "平台没有给出 ID"})`);
       if (userId === "") return;
       refused.delete(userId);
-      refused.set(userId, { userId, name: name?.slice(0, 60), at: Date.now() });
+      refused.set(userId, { userId, name: foreignName(name) || undefined, at: Date.now() });
       if (refused.size > MOST_REFUSED) refused.delete(refused.keys().next().value!);
       changed();
     },

@@ -1,6 +1,6 @@
 /** Invitations that somebody opens as a link. */
 import type { DesktopRuntime, DesktopWindow } from "@riziro/desktop";
-import { messageOf } from "@riziro/shared";
+import { foreignName, messageOf } from "@riziro/shared";
 import { isInvitationLink, readInvitation, type CoreInvitation } from "@riziro/shared/core";
 import type { CoreTarget } from "@riziro/shared/core-target";
 
@@ -13,13 +13,6 @@ export interface PairingLinkPorts {
   /** And works with it from now on. */
   pair(link: string): Promise<CoreTarget>;
 }
-
-/** Whoever has written it must not speak to the person in this program's voice. */
-const shownName = (name: string) =>
-  name
-    .replace(/[\s\p{C}]+/gu, " ")
-    .trim()
-    .slice(0, 64);
 
 export function createPairingLinks({ dialogs, window, isPaired, pair }: PairingLinkPorts) {
   /** Before the start is over nobody can be asked. */
@@ -54,7 +47,7 @@ export function createPairingLinks({ dialogs, window, isPaired, pair }: PairingL
     const answer = await tell({
       kind: "warning",
       title: "配对 Core",
-      text: `是否配对并切换到新的内核？${name && `\n「${shownName(name)}」`}\n\n${consequences}`,
+      text: `是否配对并切换到新的内核？${name && `\n「${foreignName(name)}」`}\n\n${consequences}`,
       buttons: ["配对并切换", "取消"],
       defaultButton: 1,
       cancelButton: 1,

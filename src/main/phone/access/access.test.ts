@@ -45,7 +45,7 @@ test("a phone that was sent away stays away, and a damaged file makes no new des
   const path = join(folder, "remote-identity.json");
   const { bindingId, credential } = openIdentity(path).addPhone(" 小\n米 ");
   const identity = openIdentity(path);
-  expect(identity.phones()).toMatchObject([{ id: bindingId, name: "小米" }]);
+  expect(identity.phones()).toMatchObject([{ id: bindingId, name: "小 米" }]);
   expect(identity.phoneWith(credential)).toBe(bindingId);
   expect(readFileSync(path, "utf8")).not.toContain(credential);
   identity.removePhone(bindingId);

@@ -3,12 +3,12 @@ import { randomBytes, randomUUID } from "node:crypto";
 import { hostname } from "node:os";
 import { hashOfSecret, hasHash } from "@riziro/desktop/network";
 import { createJsonDocument } from "@riziro/session-store/files";
+import { foreignName } from "@riziro/shared";
 import type { PublicEndpoint, RemoteBinding } from "@riziro/shared/messages";
 import type { PairedPhone } from "@riziro/shared/phone";
 import * as z from "zod";
 
 const INVALID = "设备身份文件无效";
-const MOST_NAME_CHARACTERS = 60;
 const DEFAULT_PHONE_NAME = "Kelvo";
 
 const storedIdentity = z.object({
@@ -73,7 +73,7 @@ export function openIdentity(path: string) {
       const bindingId = randomUUID();
       const binding = {
         id: bindingId,
-        name: nameOf(given),
+        name: foreignName(given) || DEFAULT_PHONE_NAME,
         createdAt: Date.now(),
         credentialHash: hashOfSecret(credential),
       };
@@ -84,9 +84,4 @@ export function openIdentity(path: string) {
       read().bindings.find(({ credentialHash }) => hasHash(credential, credentialHash))?.id,
     removePhone: (id: unknown) => void store({ ...read(), bindings: read().bindings.filter((one) => one.id !== id) }),
   };
-}
-
-function nameOf(given: unknown): string {
-  const name = typeof given === "string" ? given.replace(/\p{C}/gu, "").trim().slice(0, MOST_NAME_CHARACTERS) : "";
-  return name || DEFAULT_PHONE_NAME;
 }
