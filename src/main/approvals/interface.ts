@@ -53,7 +53,7 @@ export interface RunToGuard {
   /** For a run that may not change anything, in no mode. */
   readsOnly?: boolean | undefined;
   /** The person cannot fill in a form, so the agent is told to ask them in its reply. */
-  asksInReply?(): boolean;
+  asksInReply?: boolean | undefined;
   /** Begun by an automation: the person may be away for the night. */
   isUnattended?: boolean;
   /** The run's entry in the ledger. `wait` also comes while it waits; neither comes after `close`. */

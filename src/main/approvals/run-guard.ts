@@ -134,7 +134,7 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: GuardPor
     const notice = ports.notices.find((each) => each.isOpenFor(toolName));
     if (!notice) return undefined;
     if (refusedNotices.has(notice)) return refuse(notice.refusal);
-    if (run.isUnattended || run.asksInReply?.()) return refuse(notice.refusalWhenAway);
+    if (run.isUnattended || run.asksInReply) return refuse(notice.refusalWhenAway);
     const asked = [...openNotices.values()].find((open) => open.notice === notice);
     const decision = await (asked?.answer ?? showNotice(notice, context));
     if (decision.behavior !== "allow") return decision;
@@ -202,7 +202,7 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: GuardPor
       return (decision.behavior === "allow" && (await askNotice(toolName, context))) || decision;
     }
 
-    if (run.asksInReply?.()) {
+    if (run.asksInReply) {
       return refuse(
         "对方在聊天软件里，看不到提问表单。请把问题和可选的答案写进最终回复，然后结束本轮，等待对方的下一条消息",
       );

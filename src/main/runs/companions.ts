@@ -35,7 +35,7 @@ export interface TurnListener extends Pick<TurnCompanion, "name"> {
   join(turn: {
     session: TurnSession;
     request: Pick<AccompaniedTurn["request"], "initiator">;
-  }): Pick<TurnHooks, "asksInReply" | "hear" | "answered" | "end"> | undefined;
+  }): Pick<TurnHooks, "hear" | "answered" | "end"> | undefined;
 }
 
 export interface AccompaniedTurn extends RunContext {
@@ -51,8 +51,6 @@ export interface AccompaniedTurn extends RunContext {
 export interface TurnHooks {
   /** Laid over what the runtime is given. */
   query?: Partial<AgentQueryRequest>;
-  /** Whoever reads the reply cannot fill in a form. */
-  asksInReply?: boolean;
   /** A call that may change files has been allowed, and runs when this has resolved. */
   beforeTool?(toolName: string, input: ToolInput, toolUseId: string): unknown;
   /** With this, a call waits only so long for `beforeTool`. Then it goes ahead, and a later one of the turn soon does. */
@@ -144,7 +142,6 @@ export function joinCompanions(companions: readonly TurnCompanion[], turn: Accom
     joined: Promise.all(companions.map(join)).then((all) =>
       all.reduce<Partial<AgentQueryRequest>>((query, hooks) => ({ ...query, ...hooks?.query }), {}),
     ),
-    askInReply: () => [...present.values()].some(({ asksInReply }) => asksInReply === true),
     watching:
       (canUseTool: CanUseTool, tools: readonly AgentTool[]): CanUseTool =>
       async (toolName, input, call) => {

@@ -224,7 +224,6 @@ export function createChatTurns({ ports, platform, place, chatSessions, log }: C
       const turn: ChatTurn = { chatId: order.message.chatId, reply, mayHear: order.mayHear, title };
       turns.set(id, turn);
       return {
-        asksInReply: true,
         answered: (completion) => void reply.end(completion),
         end(completion) {
           if (turns.get(id) === turn) turns.delete(id);

@@ -64,6 +64,8 @@ export function createTurns(
 ): Turns {
   const { ports, stream, ledger } = services;
   const owners = new Map<string, SessionOwner>();
+  /** Sessions that were asked last by who sees only the reply: what their child sessions bring back is for them too. */
+  const askedForReply = new Set<string>();
   let isClosed = false;
 
   const errorOf = ({ outcomeStatus, resultErrors }: RunCompletion) =>
@@ -109,6 +111,11 @@ export function createTurns(
       const state = owner.isStopping ? "会话正在停止，请稍候再发送" : "上一条消息仍在处理中，请稍候再发送";
       throw new TurnRefusal("AGENT_SESSION_BUSY", state);
     }
+
+    const { request } = resolved;
+    if (request.initiator === "delegation") request.asksInReply ??= askedForReply.has(sessionId);
+    else if (request.asksInReply) askedForReply.add(sessionId);
+    else askedForReply.delete(sessionId);
 
     const backlog = stream.open(sessionId, asker.window);
     const released = Promise.withResolvers<boolean>();
