@@ -90,14 +90,13 @@ export function openBindings(path: string, { sessions, settings }: BindingsPorts
       const binding = bindings.get(chatId);
       const session = sessionId === undefined ? undefined : sessions.getSession(sessionId);
       const isTaken = [...bindings.values()].some((one) => one.sessionId === sessionId && one.chatId !== chatId);
-      if (!binding || (sessionId !== undefined && (!session || isTaken))) return undefined;
+      // What can be chosen here is of this machine.
+      if (!binding || binding.coreId || (sessionId !== undefined && (!session || isTaken))) return undefined;
       if (workspaceId !== undefined && !sessions.getWorkspace(workspaceId)) return undefined;
       const isElsewhere =
         workspaceId !== undefined && workspaceId !== sessions.getSession(binding.sessionId)?.workspaceId;
-      const { coreId: _, ...kept } = binding;
       const changed: ImChatBinding = {
-        // What can be chosen here is of this machine.
-        ...(session || isElsewhere ? kept : binding),
+        ...binding,
         ...(workspaceId !== undefined && { workspaceId }),
         // The next message begins one there.
         ...(isElsewhere && { sessionId: "" }),

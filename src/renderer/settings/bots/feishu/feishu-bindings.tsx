@@ -6,6 +6,7 @@ import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { followHost } from "../../../lib/follow-host";
 import { agentSessionsAtom, agentWorkspacesAtom } from "../../../state/agents";
+import { coreTargetStateAtom } from "../../../state/core-target/core-target-atoms";
 import { Confirmation } from "../../../ui/confirmation";
 import { Button } from "../../../ui/button";
 import { IconButton } from "../../../ui/icon-button";
@@ -139,31 +140,38 @@ interface BindingRowProps {
 }
 
 function BindingRow({ binding, disabled, onUpdate, onRemove }: BindingRowProps) {
-  const { chatId, botId, chatType, groupName, workspaceId, sessionId, createdAt } = binding;
+  const { chatId, botId, chatType, groupName, workspaceId, sessionId, coreId, createdAt } = binding;
   const isGroup = chatType === "group";
   const name = isGroup ? groupName || "未知群组" : "单聊";
   const workspaces = useAtomValue(agentWorkspacesAtom).filter(({ id, archived }) => !archived || id === workspaceId);
   const sessions = useAtomValue(agentSessionsAtom).filter((one) => one.workspaceId === workspaceId && !one.draft);
+  const core = useAtomValue(coreTargetStateAtom).targets.find((one) => one.kind === "remote" && one.coreId === coreId);
+  const elsewhere = coreId ? ` · 会话在「${core?.name ?? "已移除的内核"}」上` : "";
   const [isAsking, setIsAsking] = useState(false);
   const date = createdAt ? ` · ${new Date(createdAt).toLocaleDateString("zh-CN")}` : "";
   return (
-    <SettingRow label={name} description={`${isGroup ? "群聊" : "私聊"}${date}`}>
-      <Select
-        aria-label={`${name}工作区`}
-        placeholder={workspaceId ? "未知工作区" : "选择工作区"}
-        disabled={disabled}
-        options={workspaces.map((one) => ({ value: one.id, label: one.name }))}
-        value={workspaceId}
-        onChange={(next) => onUpdate({ chatId, botId, workspaceId: next })}
-      />
-      <Select
-        aria-label={`${name}会话`}
-        placeholder={sessionId ? sessionId.slice(0, 8) : "选择会话"}
-        disabled={disabled}
-        options={sessions.map((one) => ({ value: one.id, label: one.title }))}
-        value={sessionId}
-        onChange={(next) => onUpdate({ chatId, botId, sessionId: next })}
-      />
+    <SettingRow label={name} description={`${isGroup ? "群聊" : "私聊"}${elsewhere}${date}`}>
+      {/* There the chat's own commands choose. */}
+      {!coreId && (
+        <>
+          <Select
+            aria-label={`${name}工作区`}
+            placeholder={workspaceId ? "未知工作区" : "选择工作区"}
+            disabled={disabled}
+            options={workspaces.map((one) => ({ value: one.id, label: one.name }))}
+            value={workspaceId}
+            onChange={(next) => onUpdate({ chatId, botId, workspaceId: next })}
+          />
+          <Select
+            aria-label={`${name}会话`}
+            placeholder={sessionId ? sessionId.slice(0, 8) : "选择会话"}
+            disabled={disabled}
+            options={sessions.map((one) => ({ value: one.id, label: one.title }))}
+            value={sessionId}
+            onChange={(next) => onUpdate({ chatId, botId, sessionId: next })}
+          />
+        </>
+      )}
       <IconButton
         label={`解除${name}绑定`}
         tooltip="解除绑定"
