@@ -1,36 +1,99 @@
+import type { Root } from "mdast";
 import type { Processor } from "unified";
-
-/**
- * In what people have typed, marks stand for themselves where they belong to a name or a sum: __init__.py, 2*3*4. The
- * parser would take them away and change the look of the word.
- */
-export function typedMarks(this: Processor): void {
-  const construct = { tokenize: readMark };
-  const settings = this.data() as { micromarkExtensions?: object[] };
-  (settings.micromarkExtensions ??= []).push({ text: { [UNDERSCORE]: construct, [ASTERISK]: construct } });
-}
-
-const UNDERSCORE = "_".charCodeAt(0);
-const ASTERISK = "*".charCodeAt(0);
+import { visitNodes } from "./visit-nodes";
 
 type Code = number | null;
 type State = (code: Code) => State | undefined;
 interface Effects {
-  enter(token: "data"): void;
+  enter(token: "data" | "lineEnding"): void;
   consume(code: Code): void;
-  exit(token: "data"): void;
+  exit(token: "data" | "lineEnding"): void;
 }
+type Tokenize = (this: { previous: Code }, effects: Effects, ok: State, nok: State) => State;
 
-const isOfWord = (code: Code) => code !== null && code > 0 && /\w/.test(String.fromCharCode(code));
+const codeOf = (sign: string) => sign.charCodeAt(0);
+const [SPACE, AMPERSAND, ASTERISK, BACKSLASH, UNDERSCORE, BAR] = [..." &*\\_|"].map(codeOf);
+/** The parser's own numbers. */
+const LINE_ENDINGS = [-5, -4, -3];
+const BLANKS: readonly Code[] = [-2, -1, SPACE!];
 
-function readMark(this: { previous: Code }, effects: Effects, ok: State, nok: State): State {
+const isWordLetter = (code: Code) => code !== null && code > 0 && /\w/.test(String.fromCharCode(code));
+const isPunctuation = (code: Code) => code !== null && code > 0 && /[!-/:-@[-`{-~]/.test(String.fromCharCode(code));
+
+/** __init__.py and 2*3*4 */
+const readMark: Tokenize = function (effects, ok, nok) {
   const { previous } = this;
   return (mark) => {
     effects.enter("data");
     effects.consume(mark);
     return (next) => {
       effects.exit("data");
-      return mark === UNDERSCORE || (isOfWord(previous) && isOfWord(next)) ? ok(next) : nok(next);
+      return mark === UNDERSCORE || (isWordLetter(previous) && isWordLetter(next)) ? ok(next) : nok(next);
     };
   };
+};
+
+/** "\.js$", and a command that goes on in the next line. In a table, "\|" is no end of the cell. */
+const readBackslash: Tokenize = (effects, ok, nok) => (backslash) => {
+  effects.enter("data");
+  effects.consume(backslash);
+  const end: State = (code) => {
+    effects.exit("data");
+    return ok(code);
+  };
+  return (next) => {
+    if (next === BAR) return nok(next);
+    if (!isPunctuation(next)) return end(next);
+    effects.consume(next);
+    return end;
+  };
+};
+
+/** "&amp;" */
+const readAmpersand: Tokenize = (effects, ok) => (ampersand) => {
+  effects.enter("data");
+  effects.consume(ampersand);
+  effects.exit("data");
+  return ok;
+};
+
+/** The next line keeps its indentation. */
+const readLineEnding: Tokenize = (effects, ok) => (ending) => {
+  effects.enter("lineEnding");
+  effects.consume(ending);
+  effects.exit("lineEnding");
+  const readBlank: State = (code) => {
+    if (BLANKS.includes(code)) {
+      effects.consume(code);
+      return readBlank;
+    }
+    effects.exit("data");
+    return ok(code);
+  };
+  return (code) => {
+    if (!BLANKS.includes(code)) return ok(code);
+    effects.enter("data");
+    return readBlank(code);
+  };
+};
+
+/**
+ * People type names, sums, patterns and code without thinking of Markdown, and nothing escapes them. What the parser
+ * would take away of these stays.
+ */
+export function typedMarks(this: Processor) {
+  const settings = this.data() as { micromarkExtensions?: object[] };
+  const text = {
+    [UNDERSCORE!]: { tokenize: readMark },
+    [ASTERISK!]: { tokenize: readMark },
+    [BACKSLASH!]: { tokenize: readBackslash },
+    [AMPERSAND!]: { tokenize: readAmpersand },
+    ...Object.fromEntries(LINE_ENDINGS.map((code) => [code, { tokenize: readLineEnding }])),
+  };
+  (settings.micromarkExtensions ??= []).push({ text });
+  // What follows a `break` is trimmed.
+  return (tree: Root) =>
+    visitNodes(tree, (node) =>
+      node.type === "break" ? [{ type: "emphasis", data: { hName: "br" }, children: [] }] : undefined,
+    );
 }

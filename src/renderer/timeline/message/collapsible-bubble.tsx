@@ -35,7 +35,10 @@ export function CollapsibleText({ id, children }: CollapsibleTextProps) {
 
   return (
     <>
-      <div ref={text} className={`text-reading ${isCut ? "max-h-[6.5em] overflow-hidden mask-b-from-60%" : ""}`}>
+      <div
+        ref={text}
+        className={`text-reading [&_p]:whitespace-pre-wrap ${isCut ? "max-h-[6.5em] overflow-hidden mask-b-from-60%" : ""}`}
+      >
         {/* What is cut off cannot hold the reader's place. */}
         <IsTypedContext value>
           <MessageMarkdown id={isCut ? undefined : id}>{children}</MessageMarkdown>
