@@ -20,3 +20,8 @@ test.each([
   const sent = { name: "agent:send-message", args: [{ sessionId: "s", uuid: "m" }], to } as const;
   expect(await hasArrived(targets, sent)).toBe(true);
 });
+
+test("nobody looks for what is no message", async () => {
+  const list = { name: "agent:list-sessions", args: [], to: { targetId: "studio", client: never } } as const;
+  expect(await hasArrived({} as CoreTargets, list)).toBe(false);
+});

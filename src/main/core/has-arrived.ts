@@ -23,9 +23,9 @@ export async function hasArrived(
   targets: CoreTargets,
   { name, args, windowId, to }: Sent,
 ): Promise<boolean | undefined> {
+  if (name !== "agent:send-message" && name !== "agent:queue-message") return false;
   const [{ sessionId, uuid }] = args as [Partial<AgentSendRequest>];
-  const isMessage = name === "agent:send-message" || name === "agent:queue-message";
-  if (!isMessage || !sessionId || !uuid) return false;
+  if (!sessionId || !uuid) return false;
   const until = Date.now() + LONGEST_ABSENCE_MS;
   let looks = 0;
   while (Date.now() < until) {
