@@ -13,6 +13,8 @@ import { createRootOwnership, layoutOf } from "@riziro/session-store/root";
 import { GIVE_DATA_ARGUMENT } from "../../src/main/ground";
 import { startCore, type CoreOptions } from ".";
 
+/** The desktop brings its work to the disk first, and waits as long itself. */
+const LONGEST_GIVING_MS = 60_000;
 const isIndependent = process.env.RIZIRO_CORE_PROFILE === "independent";
 const options = isIndependent ? ownOptions(process.env.RIZIRO_CONFIG_DIR!) : readOptions();
 const descriptorPath = layoutOf(options.root).localCorePath;
@@ -47,7 +49,7 @@ async function askForData(root: string): Promise<void> {
   const instance = await claimInstance({ root, message: { args: [GIVE_DATA_ARGUMENT], cwd: process.cwd() } });
   if (instance.kind === "first") return instance.release();
   const ownership = createRootOwnership(root);
-  const until = Date.now() + 10_000;
+  const until = Date.now() + LONGEST_GIVING_MS;
   for (;;) {
     try {
       ownership.take();

@@ -7,5 +7,6 @@ export { foreignName } from "./foreign-name";
 export { isRecord } from "./is-record";
 export { messageOf } from "./message-of";
 export { parseJson } from "./parse-json";
+export { shellText } from "./shell-text";
 export { isTime } from "./is-time";
 export { startWatch } from "./watch";

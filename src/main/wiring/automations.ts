@@ -1,4 +1,5 @@
 import { rootPlaces } from "@riziro/session-store/root";
+import { waitingSessions } from "@riziro/shared/permissions";
 import { createAutomations } from "../automations";
 import type { Areas } from "./areas";
 
@@ -22,10 +23,7 @@ export function wireAutomations(areas: Areas) {
         void sessions.updateSession(sessionId, { presetId: reference.presetId, presetReference: reference }),
     },
     findChannel: (id) => services.channels.store.find(id),
-    waitsForPerson: (sessionId) =>
-      Object.values(approvals.pendingRequests()).some((requests: { sessionId: string }[]) =>
-        requests.some((request) => request.sessionId === sessionId),
-      ),
+    waitsForPerson: (id = "") => waitingSessions(approvals.pendingRequests()).has(id),
     contextUsageOf: contextUsage.shareOf,
     async reportRun({ name }, { status, sessionId }) {
       // Otherwise a page tells of it.

@@ -4,6 +4,7 @@ import { generateText, openModel } from "@riziro/model-client";
 import { rootPlaces } from "@riziro/session-store/root";
 import { isMainReply, promptTextOf, replyText } from "@riziro/shared/agent-messages";
 import type { WorkspaceCapabilities } from "@riziro/shared/messages";
+import { waitingSessions } from "@riziro/shared/permissions";
 import { presetReferenceTo } from "@riziro/shared/presets";
 import { usableModels } from "@riziro/shared/providers";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
@@ -187,8 +188,7 @@ function agentSessions(
       },
     },
     async activity() {
-      const requests = Object.values(await person.pendingRequests()) as { sessionId: string }[][];
-      const waiting = new Set(requests.flat().map(({ sessionId }) => sessionId));
+      const waiting = waitingSessions(await person.pendingRequests());
       return (id) => (runs.isRunning(id) ? (waiting.has(id) ? "waiting" : "running") : undefined);
     },
     canUseModel({ channelId, agentRuntime }, modelId) {

@@ -1,3 +1,4 @@
+import { shellText } from "../shell-text";
 import { isReadOnlyGitCommand } from "./git-command";
 import { here, pathsIn, readFoundFiles, readShellCommand, textsOf, type PathUse } from "./shell-command";
 import type { Argument } from "./shell-expansion";
@@ -70,8 +71,7 @@ export function readWatchedCommand(line: string): WatchedCommand | undefined {
     : undefined;
 }
 
-const quoted = (word: string) =>
-  /^[\w@%+=:,./~-]+$/.test(word) ? word : `'${word.replaceAll("'", String.raw`'\''`)}'`;
+const quoted = (word: string) => (/^[\w@%+=:,./~-]+$/.test(word) ? word : shellText(word));
 
 function readStep({ words, inputs }: SimpleCommand, earlier: readonly SimpleCommand[]): ReadingStep | undefined {
   // Shells open connections for some names below /dev.

@@ -10,4 +10,5 @@ export { HELD_FOR_INSTRUCTIONS, REFUSED_BY_PERSON } from "./refusal";
 export * from "./request-choices";
 export { noticeOfRequest, type PersonRequest } from "./request-notice";
 export type { PathUse, Reach } from "./shell-command";
+export { waitingSessions } from "./waiting-sessions";
 export { hasShellComposition, tokenizeShellWords } from "./shell-words";

@@ -82,7 +82,7 @@ export function createCoreConnection(coreId: string, ports: CoreConnectionPorts)
   const host = createDesktopHost(line.command);
   const isOpen = () => isReady && line.isOpen;
   const doneOnce = createDoneOnce();
-  /** Resolves when the last message to the session has been answered. */
+  /** By session: resolves when the last message to it has been answered. */
   const arrivals = new Map<string, Promise<unknown>>();
 
   async function sendMessage(call: CoreCall, sessionId: string): Promise<unknown> {
@@ -134,7 +134,10 @@ export function createCoreConnection(coreId: string, ports: CoreConnectionPorts)
       const { route, id } = call;
       if (route !== "sendMessage" || !id) return requests.ask(call);
       const answer = sendMessage(call, id);
-      arrivals.set(id, Promise.allSettled([answer]));
+      const arrived: Promise<unknown> = Promise.allSettled([answer]).then(
+        () => arrivals.get(id) === arrived && arrivals.delete(id),
+      );
+      arrivals.set(id, arrived);
       return answer;
     },
     probeLatency: line.probeLatency,

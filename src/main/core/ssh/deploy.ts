@@ -4,8 +4,9 @@ import { existsSync } from "node:fs";
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { shellText } from "@riziro/shared";
 import { DESCRIPTOR, parseCoreDescriptor, type CoreDescriptor } from "../descriptor";
-import { quote, reasonOf, type SshHost } from "./host";
+import { reasonOf, type SshHost } from "./host";
 
 export const PROGRAM = "riziro-core";
 export const SCRIPT = "core.js";
@@ -62,31 +63,31 @@ async function install(
   { files, runtimeDir }: { files: readonly string[]; runtimeDir: string },
 ): Promise<void> {
   const isWhole = async (folder: string) => {
-    const tests = files.map((name) => `test -${name === PROGRAM ? "x" : "e"} ${quote(`${folder}/${name}`)}`);
+    const tests = files.map((name) => `test -${name === PROGRAM ? "x" : "e"} ${shellText(`${folder}/${name}`)}`);
     return (await host.run(tests.join(" && "))).exitCode === 0;
   };
   if (await isWhole(runtimeDir)) return;
   const arriving = `${runtimeDir}.${crypto.randomUUID()}`;
-  await host.must("远端目录创建失败", `mkdir -p ${quote(arriving)}`);
+  await host.must("远端目录创建失败", `mkdir -p ${shellText(arriving)}`);
   try {
     await host.upload(artifacts, arriving).catch((error: unknown) => {
       throw new Error(`Core 运行目录上传失败：${(error as Error).message}`, { cause: error });
     });
-    await host.must("Core 权限设置失败", `chmod 755 ${quote(`${arriving}/${PROGRAM}`)}`);
+    await host.must("Core 权限设置失败", `chmod 755 ${shellText(`${arriving}/${PROGRAM}`)}`);
     if (!(await isWhole(arriving))) {
       throw new Error("Core 运行目录部署后仍缺少必需文件（core.js / riziro-core / core-runtime.json / node_modules）");
     }
-    const replace = `rm -rf ${quote(runtimeDir)} && mv ${quote(arriving)} ${quote(runtimeDir)}`;
+    const replace = `rm -rf ${shellText(runtimeDir)} && mv ${shellText(arriving)} ${shellText(runtimeDir)}`;
     await host.must("远端目录创建失败", replace);
   } catch (error) {
-    await host.run(`rm -rf ${quote(arriving)}`).catch(() => {});
+    await host.run(`rm -rf ${shellText(arriving)}`).catch(() => {});
     throw error;
   }
 }
 
 /** Of a Core that is alive. */
 async function readDescriptor(host: SshHost, configDir: string): Promise<CoreDescriptor | undefined> {
-  const { stdout } = await host.run(`cat ${quote(`${configDir}/${DESCRIPTOR}`)} 2>/dev/null`);
+  const { stdout } = await host.run(`cat ${shellText(`${configDir}/${DESCRIPTOR}`)} 2>/dev/null`);
   const found = parseCoreDescriptor(stdout);
   if (!found) return undefined;
   // After a restart of the host its number may be somebody else's.
@@ -100,11 +101,11 @@ async function start(
 ): Promise<CoreDescriptor> {
   const variables = [
     "RIZIRO_CORE_PROFILE=independent",
-    `RIZIRO_CONFIG_DIR=${quote(configDir)}`,
-    `RIZIRO_CORE_RUNTIME_DIR=${quote(runtimeDir)}`,
+    `RIZIRO_CONFIG_DIR=${shellText(configDir)}`,
+    `RIZIRO_CORE_RUNTIME_DIR=${shellText(runtimeDir)}`,
   ].join(" ");
   const program = `nohup ./${PROGRAM} ${SCRIPT} --desktop-independent >> core.log 2>&1 < /dev/null & echo $!`;
-  const started = await host.run(`cd ${quote(runtimeDir)} && { ${variables} ${program}; }`);
+  const started = await host.run(`cd ${shellText(runtimeDir)} && { ${variables} ${program}; }`);
   if (started.exitCode !== 0) throw new Error(`远端 Core 启动失败：${reasonOf(started)}`);
   const until = Date.now() + START_MS;
   while (Date.now() < until) {

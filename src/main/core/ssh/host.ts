@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { setTimeout as wait } from "node:timers/promises";
+import { shellText } from "@riziro/shared";
 import { runProcess, startProcess, type ProcessResult } from "@riziro/desktop/processes";
 
 const WITHOUT_QUESTIONS = ["-o", "BatchMode=yes", "-o", "ConnectTimeout=10"];
@@ -19,9 +20,6 @@ export interface Forward {
 }
 
 export type SshHost = ReturnType<typeof createSshHost>;
-
-/** For the shell of the other side. */
-export const quote = (text: string): string => `'${text.replaceAll("'", `'\\''`)}'`;
 
 export function createSshHost(host: string) {
   async function run(command: string, timeoutMs = COMMAND_MS): Promise<ProcessResult> {
@@ -39,7 +37,7 @@ export function createSshHost(host: string) {
 
   /** Into a folder that is not there yet. */
   async function upload(localDir: string, remoteDir: string): Promise<void> {
-    const unpack = `mkdir -p ${quote(remoteDir)} && tar -xf - -C ${quote(remoteDir)}`;
+    const unpack = `mkdir -p ${shellText(remoteDir)} && tar -xf - -C ${shellText(remoteDir)}`;
     const remote = await startProcess("ssh", [...WITHOUT_QUESTIONS, host, unpack]);
     const local = await startProcess("tar", ["-C", localDir, "-cf", "-", "."]);
     let complaint = "";

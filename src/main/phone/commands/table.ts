@@ -7,6 +7,7 @@ import { checkedTitle } from "@riziro/shared/conversations";
 import type { ExitPlanModeResponse } from "@riziro/shared/messages";
 import { permissionChoices, PLAN_CHOICES } from "@riziro/shared/permissions";
 import { usableModels } from "@riziro/shared/providers";
+import { optional } from "@riziro/shared/schemas";
 import { normalizeAgentRuntime, type AgentSessionRecord } from "@riziro/shared/sessions";
 import * as z from "zod";
 import type { PhonePorts } from "../ports";
@@ -31,8 +32,6 @@ export interface Command {
 }
 
 const id = z.string().min(1).max(200);
-const optional = <Schema extends z.ZodType>(schema: Schema) =>
-  schema.nullish().transform((value) => value ?? undefined);
 const inSession = { sessionId: id };
 const modelFields = { channelId: optional(id), modelId: optional(id) };
 /** As `list_requests` and the events have it; `requestId` in the frame itself belongs to the command. */

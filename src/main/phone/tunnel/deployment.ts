@@ -1,4 +1,5 @@
 /** What the person's server needs for the tunnel. It carries the token and private keys, so it is made only on request. */
+import { shellText } from "@riziro/shared";
 import type { TunnelSettings } from "@riziro/shared/messages";
 import { parseUrl } from "@riziro/shared/phone";
 import type { ControlMaterial } from "./control-identity";
@@ -20,8 +21,6 @@ export function serverArchivesOf(release: Release, downloads: string): ServerArc
   return found;
 }
 
-/** For POSIX shells: nothing in it is read as anything but text. */
-const shellText = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`;
 /** JSON's escapes are TOML's too, but for this one character. */
 export const tomlText = (text: string) => JSON.stringify(text).replaceAll("\x7f", "\\u007F");
 

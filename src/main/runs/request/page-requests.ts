@@ -2,12 +2,10 @@
 import { isAbsolute } from "node:path";
 import type { AgentQueueRequest, AgentSendRequest } from "@riziro/shared/messages";
 import { EFFORT_LEVELS } from "@riziro/shared/reasoning";
+import { optional } from "@riziro/shared/schemas";
 import * as z from "zod";
 
 const name = z.string().min(1).max(500);
-/** Pages take fields from records, where what is absent is null. */
-const optional = <Schema extends z.ZodType>(schema: Schema) =>
-  schema.nullish().transform((value) => value ?? undefined);
 const names = optional(z.array(name));
 
 const permissionMode = z.enum(["auto", "bypassPermissions", "plan"]);

@@ -5,7 +5,7 @@ import { atom } from "jotai";
 import { desktopAPI } from "../../lib/desktop-api";
 import { coreChannelsAtom, desktopChannelsAtom, type ChannelListAtom } from "../../state/channels/channel-list";
 import { currentTarget } from "../../state/core-target/core-rules";
-import { coreTargetStateAtom } from "../../state/core-target/core-target-atoms";
+import { coreNameAtom, coreTargetStateAtom } from "../../state/core-target/core-target-atoms";
 import { followAgentAvailability, forgetForAgents } from "./agents/agent-defaults";
 
 /** Who keeps the channels that are shown and edited, and is asked about them. */
@@ -70,16 +70,10 @@ const ofCore: Omit<ChannelHome, "name" | "keepsLogins"> = {
 /** The person looks at this desktop's although the window works with a Core. */
 const wantsDesktopAtom = atom(false);
 
-/** A Core on this machine works with this desktop's own. */
-const coreNameAtom = atom((get) => {
-  const target = currentTarget(get(coreTargetStateAtom));
-  return target?.kind === "remote" ? target.name : null;
-});
-
 export const channelHomeAtom = atom(
   (get): ChannelHome => {
     const name = get(coreNameAtom);
-    if (name === null || get(wantsDesktopAtom)) return ofDesktop;
+    if (name === undefined || get(wantsDesktopAtom)) return ofDesktop;
     const { capabilities = [] } = currentTarget(get(coreTargetStateAtom)) ?? {};
     return { ...ofCore, name, keepsLogins: capabilities.includes(SIGNS_IN_TO_CHANNELS) };
   },
@@ -89,7 +83,7 @@ export const channelHomeAtom = atom(
 /** Both, where there is a choice. */
 export const channelHomesAtom = atom((get) => {
   const name = get(coreNameAtom);
-  return name === null
+  return name === undefined
     ? null
     : [
         { value: "core" as const, label: name },

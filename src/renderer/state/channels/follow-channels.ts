@@ -3,8 +3,7 @@ import { onCatalogChanged } from "../catalog-changes";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { followHost } from "../../lib/follow-host";
-import { isOwnedByCore } from "../core-target/core-rules";
-import { coreTargetStateAtom, type Store } from "../core-target/core-target-atoms";
+import { coreNameAtom, type Store } from "../core-target/core-target-atoms";
 import { followOwner } from "../core-target/follow-owner";
 import { channelRefreshTriggerAtom, channelsFailureAtom, coreChannelsAtom, desktopChannelsAtom } from "./channel-list";
 
@@ -39,7 +38,7 @@ const followCoreChannels = (store: Store): (() => void) =>
   followOwner(
     store,
     () =>
-      isOwnedByCore(store.get(coreTargetStateAtom))
+      store.get(coreNameAtom) !== undefined
         ? followHost<readonly Channel[]>({
             name: "Core 渠道目录",
             load: desktopAPI.listCoreChannels,

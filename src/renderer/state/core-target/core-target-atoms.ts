@@ -19,6 +19,12 @@ export const connectionAtom = atom((get) => {
   return isCoreReady(state) ? state.generation : null;
 });
 
+/** The Core on another machine with which this window works. One on this machine has this desktop's own data. */
+export const coreNameAtom = atom((get) => {
+  const target = currentTarget(get(coreTargetStateAtom));
+  return target?.kind === "remote" ? target.name : undefined;
+});
+
 export function followCoreTarget(store: Store): () => void {
   return followHost<CoreTargetSnapshot>({
     name: "内核目标",

@@ -1,14 +1,7 @@
 import { atom } from "jotai";
-import { currentTarget } from "../core-target/core-rules";
-import { coreTargetStateAtom, type Store } from "../core-target/core-target-atoms";
+import { coreNameAtom, type Store } from "../core-target/core-target-atoms";
 import { activeTabIdAtom, tabsAtom } from "../tabs/tab-atoms";
 import { isMainWindowAtom, windowBootstrapAtom } from "./window-atoms";
-
-/** The Core on another machine with which this window works. */
-export const coreNameAtom = atom((get) => {
-  const target = currentTarget(get(coreTargetStateAtom));
-  return target?.kind === "remote" ? target.name : undefined;
-});
 
 const ownTitleAtom = atom((get) => {
   if (!get(windowBootstrapAtom) || get(isMainWindowAtom)) return undefined;

@@ -4,16 +4,10 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { agentSessionsAtom, agentWorkspacesAtom } from "../../state/agents";
 import { followAutomations } from "../../state/automations/automations";
 import { ChannelCatalog } from "../../state/channels/channel-catalog";
-import {
-  connectionAtom,
-  coreTargetStateAtom,
-  followCoreTarget,
-  ownerAtom,
-  type Store,
-} from "../../state/core-target/core-target-atoms";
-import { currentTarget } from "../../state/core-target/core-rules";
+import { connectionAtom, followCoreTarget, ownerAtom, type Store } from "../../state/core-target/core-target-atoms";
 import { followGoals } from "../../state/goals/goals";
 import { followPlanning } from "../../state/planning/planning-lists";
+import { nameWindow } from "../../state/window/window-title";
 import { PlanningView, windowSectionAtom } from "./planning-view";
 
 /** All of the planning window's page. */
@@ -22,15 +16,13 @@ export function PlanningWindowApp() {
   const [section, setSection] = useAtom(windowSectionAtom);
   const owner = useAtomValue(ownerAtom);
   const connection = useAtomValue(connectionAtom);
-  const core = currentTarget(useAtomValue(coreTargetStateAtom));
   useEffect(() => {
+    document.title = "Riziro · 规划中心";
     window.dispatchEvent(new Event("riziro:page-ready"));
-    const ends = [followCoreTarget(store), followPlanning(store), followAutomations(store), followGoals(store)];
+    const follows = [followCoreTarget, followPlanning, followAutomations, followGoals, nameWindow];
+    const ends = follows.map((follow) => follow(store));
     return () => ends.forEach((end) => end());
   }, [store]);
-  useEffect(() => {
-    document.title = ["Riziro · 规划中心", core?.kind === "remote" && core.name].filter(Boolean).join(" · ");
-  }, [core]);
   useEffect(() => (connection === null ? undefined : followWorkspaces(store)), [store, connection]);
   return (
     <>

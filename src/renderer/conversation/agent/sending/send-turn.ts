@@ -4,6 +4,7 @@ import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import type { Store } from "../../../state";
 import { agentStateOf, appendOptimistic, beginRun, type AgentStreamingState } from "../../../state/agents";
+import { channelsRead } from "../../../state/channels/channel-list";
 import { recordSentUserMessage } from "../../../timeline";
 import { bindingAtomOf } from "../binding";
 import { buildMessageText, releaseFiles, mentionsOf, type AgentMessage } from "./agent-message";
@@ -22,7 +23,9 @@ export const refusalText = (error: unknown, fallback?: string) =>
 
 /** Begins a turn. It shows as running at once; when this fails the host has nothing of it, and neither has the screen. */
 export async function sendTurn(store: Store, sessionId: string, message: AgentMessage): Promise<void> {
-  const { status, runtime, channelId, modelId } = store.get(bindingAtomOf(sessionId));
+  const binding = bindingAtomOf(sessionId);
+  if (!store.get(binding).status) await channelsRead(store);
+  const { status, runtime, channelId, modelId } = store.get(binding);
   if (status !== "ok") throw new Error(status ? "该会话绑定的模型不可用，请重新选择模型" : "正在加载渠道，请稍后重试");
   const { id: uuid, shownText: rawUserMessage } = message;
   const text = messageOfDraft(message.text);

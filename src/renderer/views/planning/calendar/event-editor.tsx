@@ -1,15 +1,15 @@
 import type { PlanningCalendarEvent } from "@riziro/shared/messages";
 import { useAtomValue, useSetAtom } from "jotai";
-import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
-import { useSaves } from "../../../lib/use-saves";
 import { connectionAtom } from "../../../state/core-target/core-target-atoms";
 import { useLastSave } from "../../../state/core-target/leave-target";
 import { calendarEventsAtom } from "../../../state/planning/planning-lists";
 import { Button } from "../../../ui/button";
 import { Confirmation } from "../../../ui/confirmation";
 import { PlanningDrawer } from "../planning-drawer";
+import { useSelfSaving } from "../use-self-saving";
 import { byStart } from "./event-creation";
 import { draftOf, inputOf, isComplete, useEventDraft, type CalendarEventDraft } from "./event-draft";
 import { CalendarEventFields } from "./event-fields";
@@ -31,21 +31,22 @@ export function CalendarEventEditor({ event, onDelete, onClose }: CalendarEventE
   /** What the next save is based upon. */
   const [base, setBase] = useState(() => ({ draft: draftOf(event), updatedAt: event.updatedAt }));
   const draft = useEventDraft(written);
-  /** What could not be saved, and over which connection: the next one is worth another try. */
-  const [failed, setFailed] = useState("");
-  const connection = useAtomValue(connectionAtom);
-  const [isSaving, setIsSaving] = useState(false);
+  const isAway = useAtomValue(connectionAtom) === null;
   const [isLeaving, setIsLeaving] = useState(false);
-  const text = JSON.stringify(draft);
-  const attempt = `${connection}:${text}`;
-  const isChanged = text !== JSON.stringify(useEventDraft(base.draft));
+  const isChanged = JSON.stringify(draft) !== JSON.stringify(useEventDraft(base.draft));
   const [hasConflict, setHasConflict] = useState(false);
+  const isWhole = isChanged && !hasConflict && isComplete(draft);
+  const { commit, isSaving, hasFailed } = useSelfSaving({
+    value: draft,
+    isReady: isWhole,
+    delayMs: SAVE_DELAY_MS,
+    save,
+  });
 
   function adopt(newest: PlanningCalendarEvent): void {
     const its = draftOf(newest);
     setDraft(its);
     setBase({ draft: its, updatedAt: newest.updatedAt });
-    setFailed("");
     setHasConflict(false);
   }
   // Another window has changed it.
@@ -58,7 +59,6 @@ export function CalendarEventEditor({ event, onDelete, onClose }: CalendarEventE
   const basedOn = useRef(base.updatedAt);
   useEffect(() => void (basedOn.current = base.updatedAt), [base]);
   async function save(its: CalendarEventDraft): Promise<void> {
-    setIsSaving(true);
     try {
       const saved = await desktopAPI.updateCalendarEvent({
         ...inputOf(its),
@@ -68,29 +68,13 @@ export function CalendarEventEditor({ event, onDelete, onClose }: CalendarEventE
       if (!saved) throw new Error("日程不存在");
       basedOn.current = saved.updatedAt;
       setBase({ draft: its, updatedAt: saved.updatedAt });
-      setFailed("");
       setEvents((all) => all.map((each) => (each.id === saved.id ? saved : each)).sort(byStart));
     } catch (error) {
       if (failureText(error) === CONFLICT) setHasConflict(true);
-      else {
-        console.error("[日程] 保存失败:", error);
-        setFailed(attempt);
-      }
+      else console.error("[日程] 保存失败:", error);
       throw error;
-    } finally {
-      setIsSaving(false);
     }
   }
-  const saved = useSaves(save);
-  const commit = () => saved(draft);
-  const isWhole = isChanged && !hasConflict && isComplete(draft);
-  const canSave = isWhole && !isSaving && connection !== null && attempt !== failed;
-  const saveSoon = useEffectEvent(commit);
-  useEffect(() => {
-    if (!canSave) return;
-    const timer = setTimeout(() => void saveSoon(), SAVE_DELAY_MS);
-    return () => clearTimeout(timer);
-  }, [canSave, attempt]);
   const isGivenUp = useRef(false);
   useLastSave(async () => !isWhole || isGivenUp.current || commit());
 
@@ -100,9 +84,9 @@ export function CalendarEventEditor({ event, onDelete, onClose }: CalendarEventE
       ? "正在自动保存…"
       : !isComplete(draft)
         ? "请补全有效标题和时间"
-        : failed === attempt
+        : hasFailed
           ? "保存失败，请继续编辑后重试"
-          : connection === null && isChanged
+          : isAway && isChanged
             ? "连上后自动保存"
             : "已自动保存";
   return (

@@ -1,12 +1,11 @@
 import type { Automation } from "@riziro/shared/messages";
 import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { ArrowLeft, Play } from "lucide-react";
-import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../../../lib/desktop-api";
 import { failureText } from "../../../../lib/failure-text";
 import { useAction } from "../../../../lib/use-action";
-import { useSaves } from "../../../../lib/use-saves";
 import { UnsavedEditsGuard } from "../../../../controls/unsaved-edits-guard";
 import { MarkdownRichEditor } from "../../../../markdown-editor";
 import { agentDefaultsAtom, currentWorkspaceIdAtom } from "../../../../state/agents";
@@ -20,6 +19,7 @@ import { Field } from "../../../../ui/field";
 import { Switch } from "../../../../ui/switch";
 import { TextField } from "../../../../ui/text-field";
 import { formatPlanDateLabel } from "../../plan-date";
+import { useSelfSaving } from "../../use-self-saving";
 import { PendingTriggerList, RunHistory } from "./automation-runs";
 import {
   automationDraftSnapshot,
@@ -69,21 +69,18 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
   const [draft, setDraft] = useState(initial.draft);
   /** As the host has it, as far as this form knows. */
   const [base, setBase] = useState(initial);
-  /** What could not be saved, and over which connection: the next one is worth another try. */
-  const [failed, setFailed] = useState<string | null>(null);
-  const connection = useAtomValue(connectionAtom);
+  const isAway = useAtomValue(connectionAtom) === null;
   const store = useStore();
   const [operationId] = useState(() => crypto.randomUUID());
   const [owner] = useState(() => store.get(ownerAtom));
-  const [isSaving, setIsSaving] = useState(false);
   const [isFresh, setIsFresh] = useState(false);
   const automation = useAtomValue(automationsAtom)?.find(({ id }) => id === draft.id);
   const change = (part: Partial<AutomationDraft>) => setDraft((now) => ({ ...now, ...part }));
   const missing = missingParts(draft);
   const toStore = storedPart(draft, base.draft);
-  const snapshot = automationDraftSnapshot(toStore);
-  const attempt = `${connection}:${snapshot}`;
-  const isChanged = snapshot !== automationDraftSnapshot(base.draft) || !draft.id;
+  const isChanged = automationDraftSnapshot(toStore) !== automationDraftSnapshot(base.draft) || !draft.id;
+  const isReady = isChanged && canBeStored(draft);
+  const { commit, isSaving, hasFailed } = useSelfSaving({ value: toStore, isReady, delayMs: SAVE_DELAY_MS, save });
   if (automation && automation.updatedAt > base.updatedAt && !isSaving) {
     const theirs = normalizeAutomationDraft(automation);
     setDraft(withForeignChanges(draft, base.draft, theirs));
@@ -92,42 +89,30 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
 
   /** Known as soon as it is stored: the form may have gone by then, with more to save. */
   const id = useRef(draft.id);
+  const wasTried = useRef(false);
   async function save(current: AutomationDraft): Promise<void> {
-    setIsSaving(true);
     try {
+      const isFirst = !wasTried.current;
+      wasTried.current = true;
       const stored: Automation | null = id.current
         ? await desktopAPI.updateAutomation(buildAutomationUpdateInput(current, id.current))
         : await desktopAPI.createAutomation({ ...buildAutomationCreateInput(current), operationId });
       if (!stored) throw new Error("定时任务已不存在");
       // An earlier try may have come through unheard: then that one is stored, and what was written since is a change.
-      const isEarlier = !id.current && failed !== null;
+      const isEarlier = !id.current && !isFirst;
       const known = isEarlier ? withForeignChanges(current, current, normalizeAutomationDraft(stored)) : current;
       id.current = stored.id;
       change({ id: stored.id });
       setBase({ draft: { ...known, id: stored.id }, updatedAt: stored.updatedAt });
-      setFailed(null);
       setIsFresh(true);
     } catch (error) {
-      setFailed(attempt);
       // The window may work with another Core by now. The one that has got it cannot say so here any more.
       if (store.get(ownerAtom) === owner) toast.error("保存失败", { description: failureText(error) });
       throw error;
-    } finally {
-      setIsSaving(false);
     }
   }
-  const saved = useSaves(save);
-  const commit = () => saved(toStore);
-  const isAway = connection === null;
-  const canSave = isChanged && !isSaving && !isAway && canBeStored(draft) && attempt !== failed;
-  const saveSoon = useEffectEvent(commit);
-  useEffect(() => {
-    if (!canSave) return;
-    const timer = setTimeout(() => void saveSoon(), SAVE_DELAY_MS);
-    return () => clearTimeout(timer);
-  }, [canSave, attempt]);
   // Of a Core that is away, the person has said what becomes of it.
-  useLastSave(async () => !isChanged || isAway || !canBeStored(draft) || commit());
+  useLastSave(async () => !isReady || isAway || commit());
   useEffect(() => {
     if (!isFresh) return;
     const timer = setTimeout(() => setIsFresh(false), FRESH_MS);
@@ -145,7 +130,7 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
   });
   const state: SaveState = isSaving
     ? "saving"
-    : failed === attempt
+    : hasFailed
       ? "error"
       : isChanged || toStore !== draft
         ? "dirty"
@@ -154,7 +139,7 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
           : "idle";
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      <UnsavedEditsGuard isDirty={isChanged && isAway && canBeStored(draft)} save={commit} discard={() => {}} />
+      <UnsavedEditsGuard isDirty={isReady && isAway} save={commit} discard={() => {}} />
       <header className="flex flex-wrap items-center gap-3 pb-3">
         <Button kind="quiet" icon={<ArrowLeft />} onClick={() => leaveEdits(() => close(null))}>
           定时任务
