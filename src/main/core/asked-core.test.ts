@@ -3,6 +3,7 @@ import { expect, test, vi } from "vitest";
 import type { TaskContext } from "../runs";
 import { createAskedCore } from "./asked-core";
 import type { CoreTargets } from "./selection";
+import { ownerOn } from "./work-on-core";
 
 const started: AgentStreamPayload = {
   kind: "riziro_event",
@@ -52,4 +53,17 @@ test.each<[string, (made: Made) => unknown, Partial<RunCompletion>]>([
   vi.runAllTimers();
   vi.useRealTimers();
   expect(heard).toMatchObject([expected]);
+});
+
+test("a session whose turn has answered is not called busy", () => {
+  const { core, onRunEvent } = createAskedCore({ targets: {} as CoreTargets, isRunning: () => true });
+  const stateAfter = (told: AgentStreamPayload) => {
+    onRunEvent("s", told);
+    return ownerOn(core, "s");
+  };
+  expect(stateAfter(started)).toMatchObject({ isWaiting: false, isStopping: false });
+  const { completion } = ended("r") as { completion: RunCompletion };
+  const answered = { kind: "run_complete", completion: { ...completion, backgroundTasksPending: true } } as const;
+  expect(stateAfter(answered)).toMatchObject({ isWaiting: true, isStopping: false });
+  expect(stateAfter(ended("r"))).toMatchObject({ isWaiting: false, isStopping: true });
 });

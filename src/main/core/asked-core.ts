@@ -4,7 +4,7 @@
  */
 import { BINDS_TO_READING, type CoreEvent } from "@riziro/shared/core";
 import { messageCatalog, type AgentStreamPayload, type AnswerOf, type ArgumentsOf } from "@riziro/shared/messages";
-import type { PushName, RequestName, RunCompletion } from "@riziro/shared/messages";
+import type { PushName, RequestName, RiziroEvent, RunCompletion } from "@riziro/shared/messages";
 import type { Chat } from "../chat";
 import type { Asker, RunRequest, TaskContext } from "../runs";
 import { askCore } from "./ask-core";
@@ -22,6 +22,8 @@ export interface AskedCore {
   /** Hears of the replies that it writes in chats. */
   followReplies(listener: ReplyFollower): () => void;
   isRunning(sessionId: string): boolean;
+  /** Of a turn that has answered: it waits for work in the background, or is about to let go of its session. */
+  restOf(sessionId: string): "waiting" | "stopping" | undefined;
   /** Resolves when the turn has ended, with what it has left running. */
   runTurn(request: RunRequest, context: TaskContext, asker: Asker): Promise<void>;
 }
@@ -34,6 +36,7 @@ interface AskedCorePorts {
 
 /** For who does not say how long they wait. */
 const LONGEST_TURN_MS = 3_600_000;
+const ENDS_REST = new Set<RiziroEvent["type"]>(["external_run_started", "run_resumed", "run_idle"]);
 const NO_END = "未收到 Core 终态，不能确认 IM 消息结果";
 
 export function createAskedCore({ targets, isRunning }: AskedCorePorts) {
@@ -48,7 +51,13 @@ export function createAskedCore({ targets, isRunning }: AskedCorePorts) {
       return () => void all.delete(listener);
     };
   const follow = joining(listeners);
-  const onRunEvent: RunListener = (sessionId, payload) => listeners.forEach((listener) => listener(sessionId, payload));
+  const rests = new Map<string, "waiting" | "stopping">();
+  const onRunEvent: RunListener = (sessionId, payload) => {
+    if (payload.kind === "run_complete") {
+      rests.set(sessionId, payload.completion.backgroundTasksPending ? "waiting" : "stopping");
+    } else if (payload.kind === "riziro_event" && ENDS_REST.has(payload.event.type)) rests.delete(sessionId);
+    listeners.forEach((listener) => listener(sessionId, payload));
+  };
 
   async function send(body: Record<string, unknown>, needs?: string): Promise<void> {
     const selection = targets.selection();
@@ -63,6 +72,7 @@ export function createAskedCore({ targets, isRunning }: AskedCorePorts) {
     follow,
     followReplies: joining(readers),
     isRunning,
+    restOf: (sessionId) => rests.get(sessionId),
     ask: (name, ...args) =>
       askCore(targets, { name, service: messageCatalog[name].core!, args }) as Promise<AnswerOf<typeof name>>,
 

@@ -54,8 +54,9 @@ export function ownerOn(
   id: string,
 ): Pick<SessionOwner, "isWaiting" | "isStopping" | "released"> | undefined {
   if (!core.isRunning(id)) return undefined;
+  const rest = core.restOf(id);
   return {
-    ...{ isWaiting: false, isStopping: false },
+    ...{ isWaiting: rest === "waiting", isStopping: rest === "stopping" },
     get released() {
       return untilIdle(core, id);
     },
