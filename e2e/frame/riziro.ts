@@ -10,6 +10,8 @@ const startLimitMs = 60_000;
 /** A wait ends when its condition holds, so patience costs only a test that fails. */
 const waitLimitMs = 60_000;
 
+const PORT_FILE = "DevToolsActivePort";
+
 /** The running application: its host and the real pages in its windows. */
 export interface Riziro extends HostProcess {
   /** The pages of all windows that are open now. */
@@ -49,10 +51,18 @@ async function firstWindow(windows: () => Page[]): Promise<Page> {
 }
 
 /** For one that is just ending, and starts again by itself. */
-export async function windowAfterRestart({ root }: Pick<HostProcess, "root">): Promise<Page> {
-  const browser = await attachToBrowser(path.join(root, "application/browser"));
-  return firstWindow(() => browser.contexts().flatMap((context) => context.pages()));
-}
+export const windowAfterRestart = async ({ root }: Pick<HostProcess, "root">): Promise<Page> =>
+  firstWindowOf(await attachToBrowser(path.join(root, "application/browser")));
+
+/** For one whose page has crashed: Playwright never speaks with such a page again, though the browser loads it anew. */
+export const windowAfterCrash = async ({ root }: Pick<HostProcess, "root">): Promise<Page> =>
+  firstWindowOf(await connectToBrowser(portIn(path.join(root, "application/browser"))!));
+
+/** Windows that open over others are there already. */
+const firstWindowOf = (browser: Browser) =>
+  firstWindow(() =>
+    browser.contexts().flatMap((context) => context.pages().filter((page) => !page.url().includes("?window="))),
+  );
 
 /** The page has said that it is ready, and nothing covers it any more. */
 export const isUsable = (page: Page): Promise<boolean> =>
@@ -93,19 +103,24 @@ async function attach(host: HostProcess): Promise<Browser> {
 
 /** Attaches to a browser that is just starting with this profile and a DevTools port of the system's choice. */
 export async function attachToBrowser(profile: string, check = () => {}): Promise<Browser> {
-  const file = path.join(profile, "DevToolsActivePort");
-  rmSync(file, { force: true }); // left by an earlier browser
+  rmSync(path.join(profile, PORT_FILE), { force: true }); // left by an earlier browser
   const port = await until(
     "the browser tells its port",
     () => {
       check();
-      try {
-        return readFileSync(file, "utf8").match(/^(\d+)\n/)?.[1];
-      } catch {
-        return undefined;
-      }
+      return portIn(profile);
     },
     startLimitMs,
   );
-  return chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true });
+  return connectToBrowser(port);
+}
+
+const connectToBrowser = (port: string) => chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true });
+
+function portIn(profile: string): string | undefined {
+  try {
+    return /^(\d+)\n/.exec(readFileSync(path.join(profile, PORT_FILE), "utf8"))?.[1];
+  } catch {
+    return undefined;
+  }
 }

@@ -46,6 +46,7 @@ export async function startDingTalkService({ clientId, clientSecret }: { clientI
 
   const explain = () => ({ code: "invalidParameter", message: "bad request" });
   const { host, url, server, close } = await startLoopbackServer(answer, { explain });
+  let address = host;
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { pathname, searchParams } = new URL(request.url ?? "", url);
@@ -62,7 +63,9 @@ export async function startDingTalkService({ clientId, clientSecret }: { clientI
           ticket,
           (body.subscriptions as { topic: string }[]).map(({ topic }) => topic),
         );
-        return sendJson(response, 200, { endpoint: `ws://${host}/connect`, ticket });
+        // Answers take the way by which the bot has come.
+        address = String(request.headers.host);
+        return sendJson(response, 200, { endpoint: `ws://${address}/connect`, ticket });
       }
       case "/v1.0/oauth2/accessToken": {
         if (body.appKey !== clientId || body.appSecret !== clientSecret) return refuse("authFailed");
@@ -182,7 +185,7 @@ export async function startDingTalkService({ clientId, clientSecret }: { clientI
           senderNick: `${from} 的昵称`,
         },
         ...{ conversationType: "1", robotCode: clientId, ...kind },
-        sessionWebhook: `${url}/robot/sendBySession?session=${encodeURIComponent(chatId)}&until=${until}`,
+        sessionWebhook: `http://${address}/robot/sendBySession?session=${encodeURIComponent(chatId)}&until=${until}`,
         sessionWebhookExpiredTime: until,
       };
       const messageId = randomUUID();

@@ -66,7 +66,7 @@ export async function startFeishuService(app: { appId: string; appSecret: string
   let isSilent = false;
 
   const explain = (error: unknown) => ({ code: 99992402, msg: String(error) });
-  const { host, url, server, close } = await startLoopbackServer(answer, { explain });
+  const { url, server, close } = await startLoopbackServer(answer, { explain });
   const clientConfig = { PingInterval: 1, ReconnectCount: -1, ReconnectInterval: 1, ReconnectNonce: 0 };
 
   function say(chatId: string, { msg_type, content, uuid }: Fields, parent?: string): Fields {
@@ -104,7 +104,7 @@ export async function startFeishuService(app: { appId: string; appSecret: string
     if (pathname === "/callback/ws/endpoint") {
       if (apps.get(String(given.AppID)) !== given.AppSecret)
         return reply({ code: 514, msg: "app_id or app_secret is invalid" });
-      const URL = `ws://${host}/ws/v2?device_id=${randomUUID()}&service_id=7&app=${String(given.AppID)}`;
+      const URL = `ws://${request.headers.host}/ws/v2?device_id=${randomUUID()}&service_id=7&app=${String(given.AppID)}`;
       return done({ URL, ClientConfig: clientConfig });
     }
     if (pathname === "/open-apis/auth/v3/tenant_access_token/internal") {
