@@ -1,5 +1,5 @@
 /** The person's computer, with everything set up that they use all week. Its home has a disk of its own. */
-import { mkdirSync, readdirSync, readFileSync } from "node:fs";
+import { copyFileSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { withMemoryProbe } from "../../../bench/memory";
@@ -21,7 +21,8 @@ const PLUGIN = "com.example.workdays";
 
 export type Computer = Awaited<ReturnType<typeof startComputer>>;
 
-export async function startComputer(others: Others) {
+/** What the program tells in all its lives stands in the log afterwards. */
+export async function startComputer(others: Others, log: string) {
   const disk = createSmallDisk(900);
   const at = (name: string) => path.join(disk.folder, name);
   for (const name of ["temporary", "bin", "core", "project"]) mkdirSync(at(name));
@@ -46,6 +47,7 @@ export async function startComputer(others: Others) {
   }
   async function end(): Promise<void> {
     await riziro?.end();
+    if (riziro) copyFileSync(path.join(riziro.root, "application/logs/riziro.log"), log);
     endDisplay();
     picker.end();
     disk.remove();

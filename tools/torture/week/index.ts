@@ -3,7 +3,7 @@
  * something goes wrong. After each fault all that was taken has to be there once, and after each quit nothing runs and
  * nothing lies about. A seed repeats what is done and what goes wrong; the moments are the machine's.
  */
-import { copyFileSync, mkdirSync, readdirSync } from "node:fs";
+import { mkdirSync, readdirSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { memoryOf } from "../../../bench/memory";
@@ -44,7 +44,7 @@ interface WeekOptions {
 export async function tortureWeek(options: WeekOptions) {
   const others = await startOthers();
   try {
-    return await useAllWeek(await startComputer(others), others, options);
+    return await useAllWeek(await startComputer(others, logOf(options.seed)), others, options);
   } finally {
     await others.close();
   }
@@ -136,7 +136,6 @@ async function useAllWeek(computer: Computer, others: Others, { seed, seconds, t
   } catch (error) {
     note("", [`无法继续：${String(error)}`]);
   } finally {
-    copyFileSync(path.join(computer.riziro.root, "application/logs/riziro.log"), logOf(seed));
     await computer.end();
   }
   if (problems.size > 0) {

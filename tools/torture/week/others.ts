@@ -8,6 +8,7 @@ import { startFeishuService } from "../../feishu-service";
 import { startModelProvider, type Question, type Script } from "../../model-provider";
 import { atHome, connect, pair, type ScannedCode } from "../../phone";
 import { startSpeechService } from "../../speech-service";
+import { addressesFile } from "../../testing/addresses-file";
 import { startLoopbackServer } from "../../testing/loopback-server";
 import { startWeChatService } from "../../wechat-service";
 import { createNetwork } from "./network";
@@ -40,10 +41,14 @@ export async function startOthers() {
     wechat,
     /** What the host is told about them. */
     environment: {
-      RIZIRO_WECHAT_ADDRESS: await network.wayTo(wechat.url),
-      RIZIRO_FEISHU_ADDRESS: await network.wayTo(feishu.url),
-      RIZIRO_DINGTALK_ADDRESS: await network.wayTo(dingtalk.url),
-      RIZIRO_SPEECH_ADDRESS: await network.wayTo(speech.url),
+      RIZIRO_ADDRESSES: addressesFile({
+        messengers: {
+          wechat: await network.wayTo(wechat.url),
+          feishu: await network.wayTo(feishu.url),
+          dingtalk: await network.wayTo(dingtalk.url),
+        },
+        speech: await network.wayTo(speech.url),
+      }),
       RIZIRO_REMOTE_HOST: "127.0.0.1",
     },
     provider: { ...provider, url: await network.wayTo(provider.url) },
