@@ -56,7 +56,12 @@ export async function startWeChatService() {
       const { status, owner } = codes.get(searchParams.get("qrcode")!)!;
       if (status !== "confirmed") return sendJson(response, 200, { ret: 0, status });
       token = `wx-token-${randomUUID()}`;
-      const login = { bot_token: token, ilink_bot_id: "bot@im.bot", baseurl: `http://${request.headers.host}`, ilink_user_id: owner };
+      const login = {
+        bot_token: token,
+        ilink_bot_id: "bot@im.bot",
+        baseurl: `http://${request.headers.host}`,
+        ilink_user_id: owner,
+      };
       return sendJson(response, 200, { ret: 0, status, ...login });
     }
 

@@ -105,7 +105,7 @@ export function createDeeds(
         const { page } = computer;
         const sessionId = random.pick(sessions);
         await page.evaluate((id) => window.desktopAPI.openSessionInMainWindow(id, "会话"), sessionId);
-        await page.locator(`[data-tab-id="${sessionId}"][data-active]`).waitFor();
+        await page.locator(`[data-tab-id="${sessionId}"]`).waitFor({ state: "attached" });
         await page.evaluate(
           async ([id, url]) => {
             const api = window.desktopAPI;

@@ -45,9 +45,12 @@ export function createFaults({ computer, others, random, work, quit }: Surroundi
       await computer.findWindowAgain();
     },
     窗口崩溃: async () => {
-      const session = await computer.page.context().newCDPSession(computer.page);
+      const { page, riziro } = computer;
+      const told = riziro.log().length;
+      const session = await page.context().newCDPSession(page);
       session.send("Page.crash").catch(() => {}); // Nobody is left to answer.
-      await computer.page.waitForEvent("crash");
+      const isBack = /process-gone.*window\.page-ready/s;
+      await until("the window's page is loaded anew", () => isBack.test(riziro.log().slice(told)));
       await computer.findWindowAgain(true);
     },
     其他进程被终止: async () => {
