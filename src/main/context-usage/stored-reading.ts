@@ -1,7 +1,7 @@
 /** The reading of a session that does not run: from the end of its log, and remembered in a small file beside that. */
 import { statSync } from "node:fs";
 import { readFile, rm } from "node:fs/promises";
-import { assertPlainFile, atomicWriteBeside } from "@riziro/session-store/files";
+import { assertPlainFile, atomicWriteFileSync } from "@riziro/session-store/files";
 import { contextUsagePathOf } from "@riziro/session-store/sessions";
 import { createKeyedQueue } from "@riziro/session-store/work";
 import type { SDKMessage, SDKResultMessage } from "@riziro/shared/agent-messages";
@@ -46,7 +46,11 @@ export function createStoredReadings(logs: SessionLogs) {
     if (kept?.rev === rev) return kept.snapshot;
     const reading = await scan(sessionId, kept && hasGrown(kept.rev, rev) ? kept.snapshot : undefined);
     if (revisionOf(log) !== rev) return undefined;
-    if (reading) await write(log, rev, reading).catch(() => {});
+    try {
+      if (reading) write(log, rev, reading);
+    } catch {
+      // It will be found in the log again.
+    }
     return reading;
   }
 
@@ -84,8 +88,13 @@ export function createStoredReadings(logs: SessionLogs) {
     }
   }
 
-  const write = (log: string, rev: string, snapshot: Reading) =>
-    atomicWriteBeside(contextUsagePathOf(log), JSON.stringify({ version: 1, rev, snapshot }));
+  /** At once: a quit that comes between would leave half a file. It can be made again, so the disk may take its time. */
+  function write(log: string, rev: string, snapshot: Reading): void {
+    // A session that has gone meanwhile gets no folder anew.
+    if (!revisionOf(log)) return;
+    const text = JSON.stringify({ version: 1, rev, snapshot });
+    atomicWriteFileSync(contextUsagePathOf(log), text, undefined, { isFlushed: false });
+  }
 
   return {
     read: (sessionId: string) => queue.run(sessionId, () => read(sessionId)).catch(() => undefined),
