@@ -24,6 +24,7 @@ export interface AskedCore {
   isRunning(sessionId: string): boolean;
   /** Of a turn that has answered: it waits for work in the background, or is about to let go of its session. */
   restOf(sessionId: string): "waiting" | "stopping" | undefined;
+  untilIdle(sessionId: string): Promise<void>;
   /** Resolves when the turn has ended, with what it has left running. */
   runTurn(request: RunRequest, context: TaskContext, asker: Asker): Promise<void>;
 }
@@ -73,6 +74,15 @@ export function createAskedCore({ targets, isRunning }: AskedCorePorts) {
     followReplies: joining(readers),
     isRunning,
     restOf: (sessionId) => rests.get(sessionId),
+    untilIdle: (id) =>
+      new Promise((resolve) => {
+        if (!isRunning(id)) return resolve();
+        const release = follow((sessionId, payload) => {
+          if (sessionId !== id || payload.kind !== "riziro_event" || payload.event.type !== "run_idle") return;
+          release();
+          resolve();
+        });
+      }),
     ask: (name, ...args) =>
       askCore(targets, { name, service: messageCatalog[name].core!, args }) as Promise<AnswerOf<typeof name>>,
 

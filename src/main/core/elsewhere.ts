@@ -47,6 +47,7 @@ export function createCoresElsewhere({ targets, runsOf }: ElsewherePorts) {
     }
     return {
       ...core,
+      untilIdle: (sessionId) => reached(() => core.untilIdle(sessionId)),
       ask: (...asked) => reached(() => core.ask(...asked)),
       runTurn: (...asked) => reached(() => core.runTurn(...asked)),
     };

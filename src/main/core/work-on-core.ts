@@ -58,24 +58,15 @@ export function ownerOn(
   return {
     ...{ isWaiting: rest === "waiting", isStopping: rest === "stopping" },
     get released() {
-      return untilIdle(core, id);
+      return core.untilIdle(id);
     },
   };
 }
 
 export async function stopOn(core: AskedCore, id: string, runId?: string): Promise<"stopped" | "already_finished"> {
-  const idle = core.isRunning(id) ? untilIdle(core, id) : undefined;
+  const idle = core.untilIdle(id).catch(() => {});
   const outcome = await core.ask("agent:stop", id, runId);
   // It has ended there, and is about to say so.
   await Promise.race([idle, wait(2000, undefined, { ref: false })]);
   return outcome === "stopped" ? "stopped" : "already_finished";
 }
-
-const untilIdle = (core: AskedCore, id: string) =>
-  new Promise<void>((resolve) => {
-    const release = core.follow((sessionId, payload) => {
-      if (sessionId !== id || payload.kind !== "riziro_event" || payload.event.type !== "run_idle") return;
-      release();
-      resolve();
-    });
-  });

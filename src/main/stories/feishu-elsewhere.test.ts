@@ -40,6 +40,14 @@ async function ask<Name extends RequestName>(name: Name, ...args: ArgumentsOf<Na
   const scope = messageCatalog[name].core ? [{ [coreScopeKey]: { targetId, generation } }] : [];
   return host.page.call(name, ...([...args, ...scope] as never));
 }
+/** A turn lets go of its session a moment after its answer. */
+const untilTaken = (send: () => Promise<unknown>) =>
+  until(async () =>
+    send().then(
+      () => true,
+      () => false,
+    ),
+  );
 const answersIn = (chatId: string) => feishu.answersIn(chatId);
 const answered = (text: string, chatId: string) => until(() => answersIn(chatId).find((one) => one.includes(text)));
 
@@ -76,7 +84,7 @@ test("a session of another machine has a group, which hears what its agent asks 
   vi.spyOn(host.desktop.windows.all()[0]!, "isFocused", "get").mockReturnValue(false);
   await ask("agent:update-session-permission-mode", session.id, "auto");
   host.provider.play({ steps: [{ call: "Bash", with: { command: "touch a" } }] });
-  await ask("agent:send-message", { ...turn, userMessage: "建一个文件" });
+  await untilTaken(() => ask("agent:send-message", { ...turn, userMessage: "建一个文件" }));
   await answered("⏸️ Agent 需要确认", chatId);
   await feishu.write({ chatId, text: "/now" });
   expect(await answered("状态：", chatId)).toMatch(
@@ -87,18 +95,19 @@ test("a session of another machine has a group, which hears what its agent asks 
   await answered("Agent 已中断", chatId);
   await ask("agent:update-session-permission-mode", session.id, "bypassPermissions");
 
-  // The person has turned their window to this machine again, and goes on from the phone.
+  // The person has turned their window to this machine again, and goes on from the phone when that one is free.
   await ask("core-target:select", "local");
   const marker = join(home, "marker");
   const waits = { call: "Bash", with: { command: `touch ${marker}; while [ -e ${marker} ]; do sleep 0.1; done` } };
-  host.provider.play({ steps: [waits] }, { steps: [{ say: "测过了" }] });
-  await feishu.write({ chatId, text: "再测一下" });
+  host.provider.play({ steps: [waits] }, { steps: [{ say: "那边做完了" }] }, { steps: [{ say: "测过了" }] });
+  const ownId = session.id.split(":").at(-1)!;
+  await untilTaken(() => core.page.call("agent:send-message", { ...turn, sessionId: ownId, userMessage: "在那边做" }));
   await until(() => existsSync(marker));
+  await feishu.write({ chatId, text: "再测一下" });
+  await answered("会话正在处理另一个任务", chatId);
   rmSync(marker);
   await answered("测过了", chatId);
-  const said = JSON.stringify(
-    (await core.page.call("agent:get-sdk-messages", session.id.split(":").at(-1)!, { tail: 50 })).messages,
-  );
+  const said = JSON.stringify((await core.page.call("agent:get-sdk-messages", ownId, { tail: 50 })).messages);
   expect(said).toContain("再测一下");
   expect([...feishu.groups.keys()]).toEqual([chatId]);
 
