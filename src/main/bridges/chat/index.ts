@@ -171,9 +171,12 @@ export function createChats(parts: ChatsParts) {
   function answer(message: HeardMessage): void {
     const { id, chatId, text } = message;
     inHand.add(id);
-    if (!isCommand(text)) return gathering.add(chatId, { message, then: chatSessions.bindingOf(chatId) });
-    gathering.handNow(chatId);
-    void queue.run(chatId, () => carefully(message, [id], () => command(message)));
+    void queue.run(chatId, () => {
+      // What follows a command is for the session to which that leads.
+      if (!isCommand(text)) return gathering.add(chatId, { message, then: chatSessions.bindingOf(chatId) });
+      gathering.handNow(chatId);
+      return carefully(message, [id], () => command(message));
+    });
   }
 
   /** The bot is there: what was accepted and is not answered yet, also in an earlier life of the host, is taken up. */
