@@ -58,7 +58,7 @@ export const chooseModel: Command = async ({ bindings, chatSessions, desk, ports
       : `未找到模型 "${wantedModel}"。使用 /model ${wantedChannel} 查看该渠道的模型。`;
   }
   if (isOnCore && session) {
-    if (ports.runs.ownerOf(session.id)) return "当前运行还未结束；请等候后再切换模型。";
+    if (ports.runs.ownerOf(session.id)?.isStopping === false) return "当前运行还未结束；请等候后再切换模型。";
     await desk.chooseModel(session.id, channel.id, model.id);
   } else if (!binding && !chatSessions.preferredChannel()) return NO_SESSION;
   bindings.put({ ...(await chatSessions.ensure(asking)), channelId: channel.id, modelId: model.id });

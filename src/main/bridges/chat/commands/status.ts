@@ -15,7 +15,7 @@ export const showStatus: Command = async ({ ports, chatSessions, desk }, { chatI
   const { session: found, runtime } = await chatSessions.look(binding);
   if (desk.isOnCore) {
     if (!found) return NO_SESSION_ON_CORE;
-    return statusOnCore(desk, found, { runtime, isRunning: runs.ownerOf(found.id) !== undefined });
+    return statusOnCore(desk, found, { runtime, isRunning: runs.ownerOf(found.id)?.isStopping === false });
   }
   if (!binding) return nothing;
 
