@@ -156,7 +156,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
       }
       targets.localOwnerChanged();
     },
-    startingChanged: () => targets.tellWindows(),
+    startedAgain: () => targets.tellWindows(),
   });
   const targets = createCoreTargets({
     ...{ path: layout.coreTargetsPath, desktop, program },
