@@ -24,7 +24,7 @@ export const markUnread = (store: Store, id: string, isUnread: boolean) =>
 
 export async function regenerateTitle(store: Store, type: SessionType, id: string): Promise<void> {
   store.set(regeneratingTitleIdsAtom, (ids) => [...ids, id]);
-  await reporting("标题没能重新生成", sessionKinds[type].regenerateTitle(store, id));
+  await reporting("重新生成标题失败", sessionKinds[type].regenerateTitle(store, id));
   store.set(regeneratingTitleIdsAtom, (ids) => ids.filter((each) => each !== id));
 }
 
@@ -56,12 +56,12 @@ export function askToDeleteSession(store: Store, type: SessionType, { id, title,
   });
 }
 
-/** Ends with the work, and tells the user when that has failed. */
+/** Ends with the work, and tells the user when that has failed. The host's words can begin with the same ones. */
 export async function reporting(failure: string, work: Promise<unknown>): Promise<void> {
   try {
     await work;
   } catch (error) {
     console.error(`[侧边栏] ${failure}`, error);
-    toast.error(failure, { description: failureText(error) });
+    toast.error(failure, { description: failureText(error).replace(`${failure}：`, "") });
   }
 }
