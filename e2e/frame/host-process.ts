@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { projectFolder } from "../../tools/setup/project.mjs";
+import { addressesFile } from "../../tools/testing/addresses-file";
 import { ownProcess } from "./own-process";
 import { processesOf } from "./processes";
 import { until } from "./until";
@@ -54,6 +55,7 @@ export function startHostProcess(options: HostOptions = {}): HostProcess {
     RIZIRO_LOG_IN_TERMINAL: "1",
     // Nothing leaves this machine.
     RIZIRO_DISCOVERY_ADDRESS: "127.0.0.1",
+    RIZIRO_ADDRESSES: addressesFile(),
     ...options.environment,
   };
   const root = rootOf(environment, options.npm === "dev");

@@ -5,10 +5,14 @@ import { join } from "node:path";
 import type * as z from "zod";
 import type { addressesSchema } from "../../src/main/addresses";
 
-/** For `RIZIRO_ADDRESSES`: where this start finds services. It asks none that is not named. */
-export function addressesFile(services: z.input<typeof addressesSchema>): string {
+const nowhere = "127.0.0.1:9";
+const messengers = { dingtalk: `http://${nowhere}`, feishu: `http://${nowhere}`, wechat: `http://${nowhere}` };
+
+/** For `RIZIRO_ADDRESSES`: where this start finds services. It asks none that is not named, not even the usual ones. */
+export function addressesFile(services: z.input<typeof addressesSchema> = {}): string {
   const file = join(tmpdir(), `riziro-addresses-${randomUUID()}.json`);
-  writeFileSync(file, JSON.stringify(services));
+  const all = { speech: `ws://${nowhere}`, ...services, messengers: { ...messengers, ...services.messengers } };
+  writeFileSync(file, JSON.stringify(all));
   process.once("exit", () => rmSync(file, { force: true }));
   return file;
 }

@@ -2,6 +2,7 @@ import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, vi } from "vitest";
+import { addressesFile } from "../../../tools/testing/addresses-file";
 import { removeFolder } from "../../../tools/testing/remove-folder";
 
 /** A home folder for all hosts of a test file, which also keep their log to themselves. */
@@ -9,7 +10,7 @@ export function provideHome(environment: Record<string, string> = {}): string {
   const home = mkdtempSync(join(tmpdir(), "riziro-home-"));
   beforeAll(() => {
     // Nothing leaves this machine.
-    const own = { HOME: home, RIZIRO_DISCOVERY_ADDRESS: "127.0.0.1" };
+    const own = { HOME: home, RIZIRO_DISCOVERY_ADDRESS: "127.0.0.1", RIZIRO_ADDRESSES: addressesFile() };
     for (const [name, value] of Object.entries({ ...own, ...environment })) vi.stubEnv(name, value);
     for (const level of ["log", "info", "warn", "error"] as const)
       vi.spyOn(console, level).mockImplementation(() => {});
