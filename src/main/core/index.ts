@@ -156,7 +156,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
       }
       targets.localOwnerChanged();
     },
-    startedAgain: () => targets.tellWindows(),
+    startingChanged: () => targets.tellWindows(),
   });
   const targets = createCoreTargets({
     ...{ path: layout.coreTargetsPath, desktop, program },

@@ -25,7 +25,7 @@ function start(work: string[], send: () => Promise<unknown> = nobody) {
     listWork: async () => work,
     flush: async () => void done.push("flush"),
     changed: () => void done.push(`changed: ${ownership.isOurs}`),
-    startedAgain: () => {},
+    startingChanged: () => {},
   });
   return { core, ownership, done, localCorePath: join(folder, "core.json") };
 }

@@ -31,8 +31,8 @@ export interface CoreProgramPorts {
   flush(): Promise<void>;
   /** The data has another owner from now on. */
   changed(): void;
-  /** It was gone, and its program has been started again. */
-  startedAgain(): void;
+  /** Its program has been started, or answers now. */
+  startingChanged(): void;
 }
 
 const ANSWER_MS = 2000;
@@ -49,9 +49,17 @@ export function createCoreProgram(ports: CoreProgramPorts) {
   const { ownership } = ports;
   const { configDir, localCorePath, logsDir } = ports.layout;
   const logPath = join(logsDir, "core.log");
-  /** Until then, or until it answers, somebody may be about to take the data. */
+  /** Until then somebody may be about to take the data. */
   let expectedUntil = 0;
+  /** It has been started, and has not answered yet. */
+  let isStarting = false;
   let startedAgainAt = -SOUND_LIFE_MS;
+
+  function setStarting(value: boolean): void {
+    if (isStarting === value) return;
+    isStarting = value;
+    ports.startingChanged();
+  }
 
   function readDescriptor() {
     try {
@@ -70,7 +78,7 @@ export function createCoreProgram(ports: CoreProgramPorts) {
     try {
       const { coreId } = await createCoreRequests(way).identity(ANSWER_MS);
       if (coreId !== found.coreId) return undefined;
-      expectedUntil = 0;
+      setStarting(false);
       return { coreId, way };
     } catch {
       return undefined;
@@ -115,10 +123,7 @@ export function createCoreProgram(ports: CoreProgramPorts) {
     } catch {
       return false;
     }
-    if (wasKilled() && startAgain()) {
-      ports.startedAgain();
-      return false;
-    }
+    if (wasKilled() && startAgain()) return false;
     rmSync(localCorePath, { force: true });
     ports.changed();
     return true;
@@ -144,6 +149,7 @@ export function createCoreProgram(ports: CoreProgramPorts) {
   function makeRoom(): void {
     ownership.giveUp();
     expectedUntil = Date.now() + START_MS;
+    setStarting(true);
   }
 
   async function assertFree(): Promise<void> {
@@ -152,7 +158,7 @@ export function createCoreProgram(ports: CoreProgramPorts) {
   }
 
   return {
-    isStarting: () => Date.now() < expectedUntil,
+    isStarting: () => isStarting && Date.now() < expectedUntil,
     canStart: () => ports.findProgram() !== undefined,
 
     /** At the start of this desktop: it was killed while nobody was there, or ended with the whole computer. */
