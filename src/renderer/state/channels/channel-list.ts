@@ -1,6 +1,6 @@
 import type { Channel } from "@riziro/shared/messages";
 import { atom, type PrimitiveAtom } from "jotai";
-import { coreNameAtom, type Store } from "../core-target/core-target-atoms";
+import { coreNameAtom } from "../core-target/core-target-atoms";
 
 export type ChannelListAtom = PrimitiveAtom<readonly Channel[] | null>;
 
@@ -17,22 +17,8 @@ export const channelsAtom = atom((get) =>
 /** Why this desktop's list could not be read. What was read before stays. */
 export const channelsFailureAtom = atom<string | null>(null);
 
-const LONGEST_READING_MS = 30_000;
-
-/** For who does something with them in the first moment of a window. Those that cannot be read are not waited for. */
-export function channelsRead(store: Store): Promise<void> {
-  const isOver = atom((get) => get(channelsAtom) !== null || get(channelsFailureAtom) !== null);
-  return new Promise((resolve) => {
-    function end(): void {
-      release();
-      clearTimeout(deadline);
-      resolve();
-    }
-    const release = store.sub(isOver, () => store.get(isOver) && end());
-    const deadline = setTimeout(end, LONGEST_READING_MS);
-    if (store.get(isOver)) end();
-  });
-}
+/** Also when they cannot be read. */
+export const areChannelsReadAtom = atom((get) => get(channelsAtom) !== null || get(channelsFailureAtom) !== null);
 
 /** Raise it to read the list anew. */
 export const channelRefreshTriggerAtom = atom(0);

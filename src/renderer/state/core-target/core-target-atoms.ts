@@ -19,6 +19,12 @@ export const connectionAtom = atom((get) => {
   return isCoreReady(state) ? state.generation : null;
 });
 
+/** False for the moment in which a Core on this machine that was killed is started again. */
+export const isLocalThereAtom = atom((get) => {
+  const target = currentTarget(get(coreTargetStateAtom));
+  return target?.kind !== "local" || target.status === "connected";
+});
+
 /** The Core on another machine with which this window works. One on this machine has this desktop's own data. */
 export const coreNameAtom = atom((get) => {
   const target = currentTarget(get(coreTargetStateAtom));

@@ -1,10 +1,12 @@
 import { messageOfDraft } from "@riziro/shared/quotes";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
+import { comesTrue } from "../../../lib/comes-true";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import type { Store } from "../../../state";
 import { agentStateOf, appendOptimistic, beginRun, type AgentStreamingState } from "../../../state/agents";
-import { channelsRead } from "../../../state/channels/channel-list";
+import { areChannelsReadAtom } from "../../../state/channels/channel-list";
+import { isLocalThereAtom } from "../../../state/core-target/core-target-atoms";
 import { recordSentUserMessage } from "../../../timeline";
 import { bindingAtomOf } from "../binding";
 import { buildMessageText, releaseFiles, mentionsOf, type AgentMessage } from "./agent-message";
@@ -24,7 +26,7 @@ export const refusalText = (error: unknown, fallback?: string) =>
 /** Begins a turn. It shows as running at once; when this fails the host has nothing of it, and neither has the screen. */
 export async function sendTurn(store: Store, sessionId: string, message: AgentMessage): Promise<void> {
   const binding = bindingAtomOf(sessionId);
-  if (!store.get(binding).status) await channelsRead(store);
+  if (!store.get(binding).status) await comesTrue(store, areChannelsReadAtom);
   const { status, runtime, channelId, modelId } = store.get(binding);
   if (status !== "ok") throw new Error(status ? "该会话绑定的模型不可用，请重新选择模型" : "正在加载渠道，请稍后重试");
   const { id: uuid, shownText: rawUserMessage } = message;
@@ -42,6 +44,7 @@ export async function sendTurn(store: Store, sessionId: string, message: AgentMe
   try {
     // At the first wait the page is drawn. A plain text leaves before that, and the host works meanwhile.
     const userMessage = message.attachments.length === 0 ? text : await buildMessageText(sessionId, message);
+    if (!store.get(isLocalThereAtom)) await comesTrue(store, isLocalThereAtom);
     const { workspaceId, agentRuntime } = store.get(agentStateOf(sessionId).record) ?? {};
     // A session that was made before there was a channel may have the other engine.
     if (normalizeAgentRuntime(agentRuntime) !== runtime)
