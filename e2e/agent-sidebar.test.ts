@@ -131,7 +131,11 @@ test("workspaces are ordered and put away, unread marks go as the person has cho
   await unread.waitFor();
   await page.getByRole("button", { name: "确认已读" }).click();
   await unread.waitFor({ state: "detached" });
-  await page.evaluate(() => window.desktopAPI.updateSettings({ manualReadConfirmEnabled: false }));
+  await page.evaluate(async () => {
+    await window.desktopAPI.updateSettings({ manualReadConfirmEnabled: false });
+    // As the settings tell it to all windows.
+    new BroadcastChannel("app-settings").postMessage(null);
+  });
   await row(page, "账单").click();
   await expect.poll(() => inFront(page)).toBe("账单");
   await choose(page, "周报", "标记为未读");

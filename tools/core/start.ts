@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, renameSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { createInterface } from "node:readline";
 import { build } from "esbuild";
@@ -21,9 +21,12 @@ let program: Promise<string> | undefined;
 
 /** Beside the built host, whose shipped files it uses. */
 async function buildCore(): Promise<string> {
-  const outputFile = "dist/core/program.js";
-  await build(hostBundle({ entry: "tools/core/program.ts", outputFile }));
-  return path.join(projectFolder, outputFile);
+  const program = path.join(projectFolder, "dist/core/program.js");
+  // Others may be starting it: it changes from one whole file to the next.
+  const outputFile = `dist/core/program-${process.pid}.js`;
+  await build({ ...hostBundle({ entry: "tools/core/program.ts", outputFile }), sourcemap: false });
+  renameSync(path.join(projectFolder, outputFile), program);
+  return program;
 }
 
 /** What a desktop brings to other hosts: here it only leads to the Core of this project. */
