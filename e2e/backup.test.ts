@@ -94,7 +94,10 @@ test("a colleague's package is opened with a double click, and nothing of it run
   const environment = { ...process.env, HOME: riziro.home };
   const ask = (program: string, ...args: string[]) =>
     spawnSync(program, args, { env: environment, encoding: "utf8" }).stdout.trim();
-  await until("the desktop knows who opens it", () => ask("xdg-mime", "query", "default", TYPE) === "riziro.desktop");
+  await until("the desktop knows what it is", () =>
+    ask("gio", "info", "-a", "standard::content-type", file).includes(TYPE),
+  );
+  await until("the desktop knows who opens it", () => ask("gio", "mime", TYPE).includes("riziro.desktop"));
   ask("gio", "open", file);
   const dialog = page.getByRole("dialog", { name: "导入数据" });
   await dialog.getByText("包内容来自：分享包").waitFor();

@@ -110,6 +110,13 @@ export const sessionPlaces: Subject<Sessions, Step> = {
       tellUnfinished() {},
       listUnreadable: unused,
     });
+    sessions.connectRuns({
+      isRunning: () => false,
+      keepsProcesses: () => false,
+      withSessionLock: (_id, _lock, work) => Promise.resolve(work()),
+      release: async () => {},
+      persistenceChanged() {},
+    });
     const handlers = new Map<string, (...values: unknown[]) => unknown>();
     sessions.registerHandlers({ handle: handlers.set.bind(handlers) } as unknown as PageMessages);
     const idOf = (title: string) => sessions.listSessions().find((session) => session.title === title)!.id;
