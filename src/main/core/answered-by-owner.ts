@@ -2,6 +2,7 @@ import type { PageMessages, PageRequest } from "@riziro/desktop";
 import { isRecord } from "@riziro/shared";
 import { coreFamilies, whyOutOfReach, type CoreService } from "@riziro/shared/core";
 import { coreScopeKey, isCoreSessionId, type CoreResourceScope } from "@riziro/shared/core-target";
+import { codedError } from "@riziro/shared/failures";
 import { messageCatalog, type AnswerOf, type ArgumentsOf, type RequestName } from "@riziro/shared/messages";
 import { askCore } from "./ask-core";
 import type { Borrowing } from "./files/borrowed-file";
@@ -41,7 +42,7 @@ export function answeredByOwner(messages: PageMessages, targets: CoreTargets, de
         if (scope != null) {
           if (!isScope(scope)) throw refusal(family.malformed);
           const isSelected = scope.targetId === selection.targetId && scope.generation === selection.generation;
-          if (!isSelected) throw refusal(family.stale);
+          if (!isSelected) throw codedError("WINDOW_HAS_TURNED", refusal(family.stale).message);
         }
         const isOfDesktop = service.byDesktop || args.some((each) => desktop.stagedFiles?.holds(pathIn(each)));
         const isMeant = !isOfDesktop && (!service.byName || args.some(namesCoreSession));

@@ -1,6 +1,6 @@
 import type { CoreTargetSnapshot } from "@riziro/shared";
 import { isImageAttachment, type ChatAttachment } from "@riziro/shared/conversations";
-import { PDF_WITHOUT_TEXT } from "@riziro/shared/failures";
+import { hasCode, PDF_WITHOUT_TEXT } from "@riziro/shared/failures";
 import { desktopAPI } from "../lib/desktop-api";
 import { base64Of } from "../lib/base64";
 import { failureText } from "../lib/failure-text";
@@ -25,8 +25,15 @@ export interface FileKeeper {
 export const conversationKeeper = (conversationId: string): FileKeeper => ({
   async save(file, mediaType) {
     const data = await base64Of(file);
-    await whenServed(conversationId);
-    return (await desktopAPI.saveAttachment({ conversationId, filename: file.name, mediaType, data })).attachment;
+    for (;;) {
+      await whenServed(conversationId);
+      try {
+        return (await desktopAPI.saveAttachment({ conversationId, filename: file.name, mediaType, data })).attachment;
+      } catch (error) {
+        // Nothing was sent: the window has turned to another Core in that moment.
+        if (!hasCode(error, "WINDOW_HAS_TURNED")) throw error;
+      }
+    }
   },
   delete: async ({ localPath }) => void (await desktopAPI.deleteAttachment(localPath)),
   async problemOf({ localPath, mediaType }) {
