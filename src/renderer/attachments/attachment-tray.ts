@@ -1,7 +1,7 @@
 import type { ChatAttachment } from "@riziro/shared/conversations";
 import { useSyncExternalStore } from "react";
-import { toast } from "sonner";
 import { failureText } from "../lib/failure-text";
+import { toast } from "../lib/toast";
 import type { FileKeeper } from "./file-keeper";
 import { isLarge, refusalText, uniqueName, upload, type Refusal } from "./upload";
 

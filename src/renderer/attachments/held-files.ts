@@ -4,10 +4,10 @@
  */
 import { isCoreSessionId } from "@riziro/shared/core-target";
 import { createStore, del, get, set } from "idb-keyval";
-import { toast } from "sonner";
 import { nameOf } from "../lib/paths";
 import { desktopAPI } from "../lib/desktop-api";
 import { base64Of } from "../lib/base64";
+import { toast } from "../lib/toast";
 import type { FileKeeper } from "./file-keeper";
 import { uploadFolder } from "./upload-folder";
 

@@ -1,6 +1,6 @@
-import { toast } from "sonner";
 import { desktopAPI } from "../lib/desktop-api";
 import { failureText } from "../lib/failure-text";
+import { toast } from "../lib/toast";
 import type { ShownAttachment } from "./picture-address";
 import { toPng } from "./picture-formats";
 

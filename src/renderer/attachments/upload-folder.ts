@@ -1,7 +1,7 @@
 import type { FolderUploadRequest, LeftOutFile } from "@riziro/shared/messages";
-import { toast } from "sonner";
 import { desktopAPI } from "../lib/desktop-api";
 import { nameOf } from "../lib/paths";
+import { toast } from "../lib/toast";
 
 const reasons: Record<LeftOutFile["reason"], string> = {
   secret: "密钥或登录信息",

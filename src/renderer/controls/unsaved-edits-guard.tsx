@@ -1,6 +1,6 @@
 import { useAtom, useSetAtom } from "jotai";
 import { useEffect, useEffectEvent } from "react";
-import { toast } from "sonner";
+import { toast } from "../lib/toast";
 import { useAction } from "../lib/use-action";
 import { Button } from "../ui/button";
 import { Confirmation } from "../ui/confirmation";

@@ -1,4 +1,4 @@
-import { toast } from "sonner";
+import { toast } from "./toast";
 
 /** Into the clipboard. `done` tells the person that it is there; the answer is whether it is. */
 export async function copyText(text: string, done: string): Promise<boolean> {

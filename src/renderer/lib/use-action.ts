@@ -1,6 +1,6 @@
 import { useCallback, useRef, useState } from "react";
-import { toast } from "sonner";
 import { failureText } from "./failure-text";
+import { toast } from "./toast";
 
 /**
  * What a control does when the user uses it: one run at a time, `isBusy` meanwhile, and a notice with the host's own

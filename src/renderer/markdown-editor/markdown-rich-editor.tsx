@@ -1,9 +1,9 @@
 import type { FileAccess } from "@riziro/shared/messages";
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type MouseEvent, type ReactNode } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../lib/desktop-api";
 import { failureText } from "../lib/failure-text";
 import type { ReadingPlace } from "../lib/reading-place";
+import { toast } from "../lib/toast";
 import { ShownEditorViews } from "./editor-views";
 import { insertFiles } from "./insert-files";
 import { IsEditingContext } from "./is-editing";

@@ -1,9 +1,9 @@
 import { useStore } from "jotai";
 import { useEffect } from "react";
-import { toast } from "sonner";
 import { findFile, openOutside } from "../attachments";
 import { failureText } from "../lib/failure-text";
 import { nameOf, parentOf } from "../lib/paths";
+import { toast } from "../lib/toast";
 import { detachedPreviewsAtom, openFilePreview, previewAround, type Store } from "../state";
 import { fileAtAddress } from "../timeline";
 

@@ -1,7 +1,7 @@
 import type { KeyboardEvent, MouseEvent, ReactNode } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../lib/desktop-api";
 import { failureText } from "../lib/failure-text";
+import { toast } from "../lib/toast";
 import { Tooltip } from "./tooltip";
 
 const longestShown = 200;

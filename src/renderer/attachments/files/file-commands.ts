@@ -1,9 +1,9 @@
 /** What can be done with a file of a session, wherever it is named. Every failure is told in the host's words. */
 import type { FileAccess } from "@riziro/shared/messages";
-import { toast } from "sonner";
 import { aloud } from "../../lib/aloud";
 import { desktopAPI } from "../../lib/desktop-api";
 import { nameOf, parentOf } from "../../lib/paths";
+import { toast } from "../../lib/toast";
 import { openFileInBrowser, type FilePreviewRequest, type Store } from "../../state";
 
 /** In the application that the system has for it, or in the named editor. */

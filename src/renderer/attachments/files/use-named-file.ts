@@ -1,7 +1,7 @@
 import type { FileAccess } from "@riziro/shared/messages";
 import { useState } from "react";
-import { toast } from "sonner";
 import { nameOf } from "../../lib/paths";
+import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { useOpenFilePreview, type FilePreviewRequest } from "../../state";
 import { changesOf } from "./file-commands";

@@ -1,6 +1,6 @@
 import { ImageUp, Pencil } from "lucide-react";
 import { useRef, useState } from "react";
-import { toast } from "sonner";
+import { toast } from "../../lib/toast";
 import { Button } from "../../ui/button";
 import { Popover } from "../../ui/popover";
 import { Spinner } from "../../ui/spinner";

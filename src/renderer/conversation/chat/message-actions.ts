@@ -1,7 +1,7 @@
 import { pathThrough } from "@riziro/shared/conversations";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
+import { toast } from "../../lib/toast";
 import { focusHome } from "../../state/keys";
 import { conversationsAtom, type Store } from "../../state";
 import type { MessageActions } from "../../timeline";

@@ -1,7 +1,7 @@
 import { useAtomValue, useSetAtom } from "jotai";
 import { ChevronDown, CircleAlert, Plus } from "lucide-react";
 import { useMemo, useRef, type ReactNode } from "react";
-import { toast } from "sonner";
+import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { channelsAtom } from "../../state/channels/channel-list";
 import { PlanQuotaChip } from "../../controls/channels/plan-quota-view";

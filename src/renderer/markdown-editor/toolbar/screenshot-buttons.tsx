@@ -1,9 +1,9 @@
 import type { Editor } from "@tiptap/core";
 import { Camera, ImageDown } from "lucide-react";
 import { useRef, useState } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
+import { toast } from "../../lib/toast";
 import { IconButton } from "../../ui/icon-button";
 import { Spinner } from "../../ui/spinner";
 import { Tooltip } from "../../ui/tooltip";

@@ -1,6 +1,6 @@
 import { useRef } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
+import { toast } from "../../lib/toast";
 import { version } from "../../lib/version";
 import { announceSettingsChange, useAppSetting } from "../../state/settings/app-settings";
 import { SettingRow } from "../../ui/setting-row";

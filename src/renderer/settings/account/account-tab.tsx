@@ -1,9 +1,9 @@
 import type { AccountStatus } from "@riziro/shared/messages";
 import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { useState } from "react";
-import { toast } from "sonner";
 import { AvatarPicker } from "../../controls/profile/avatar-picker";
 import { desktopAPI } from "../../lib/desktop-api";
+import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { accountAtom, readAccount } from "../../state/account/account";
 import { refreshAccountRights } from "../../state/account/credits";

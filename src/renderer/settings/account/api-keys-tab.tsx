@@ -1,9 +1,9 @@
 import { asText, isRecord } from "@riziro/shared";
 import { MODELS_PATH } from "@riziro/shared/account";
 import { useEffect, useState } from "react";
-import { toast } from "sonner";
 import { copyText } from "../../lib/copy-text";
 import { desktopAPI } from "../../lib/desktop-api";
+import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { creditsText, toQuota, toQuotaDisplayAmount } from "../../state/account/credits";
 import { changeAccount } from "../../state/account/requests";

@@ -1,7 +1,7 @@
 import { isRecord } from "@riziro/shared";
 import { useStore } from "jotai";
 import { useState } from "react";
-import { toast } from "sonner";
+import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import {
   creditsStateOf,

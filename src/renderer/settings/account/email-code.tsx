@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
+import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { Badge } from "../../ui/badge";
 import { Button } from "../../ui/button";

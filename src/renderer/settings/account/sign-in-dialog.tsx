@@ -1,8 +1,8 @@
 import type { LoginResult, RegistrationResult } from "@riziro/shared/messages";
 import { useAtom } from "jotai";
 import { useEffect, useState } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
+import { toast } from "../../lib/toast";
 import { accountAtom, readAccount } from "../../state/account/account";
 import { Button } from "../../ui/button";
 import { Dialog } from "../../ui/dialog";

@@ -1,7 +1,7 @@
 import { useAtomValue, useStore } from "jotai";
 import { useState } from "react";
-import { toast } from "sonner";
 import { failureText } from "../../lib/failure-text";
+import { toast } from "../../lib/toast";
 import { accountAtom } from "../../state/account/account";
 import { refreshAccountRights } from "../../state/account/credits";
 import { sendToAccount } from "../../state/account/requests";

@@ -1,8 +1,8 @@
 import { asText } from "@riziro/shared";
 import { useStore } from "jotai";
 import { useEffect, useRef, useState } from "react";
-import { toast } from "sonner";
 import { failureText } from "../../lib/failure-text";
+import { toast } from "../../lib/toast";
 import { refreshAccountRights } from "../../state/account/credits";
 import {
   openPaymentPage,

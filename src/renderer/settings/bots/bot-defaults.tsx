@@ -1,7 +1,7 @@
 import { chatCommands, WITHOUT_COMMAND } from "@riziro/shared/bots";
 import { useAtomValue, useSetAtom } from "jotai";
 import { useState } from "react";
-import { toast } from "sonner";
+import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { usedWorkspacesAtom } from "../../state/agents/workspaces";
 import { updateAppSettingsAtom, useAppSetting } from "../../state/settings/app-settings";

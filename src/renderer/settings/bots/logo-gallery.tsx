@@ -1,6 +1,6 @@
 import { Download } from "lucide-react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
+import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { Button } from "../../ui/button";
 import { SettingGroup } from "../../ui/setting-group";

@@ -1,8 +1,8 @@
 import { useSetAtom } from "jotai";
 import { useState } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
+import { toast } from "../../lib/toast";
 import { settingsActiveTabAtom } from "../../state/settings/settings-dialog";
 import { Button } from "../../ui/button";
 import { Confirmation } from "../../ui/confirmation";

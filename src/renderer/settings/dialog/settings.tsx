@@ -1,6 +1,6 @@
 import { useAtom, useSetAtom } from "jotai";
 import { useEffect, useState, type ComponentType } from "react";
-import { toast } from "sonner";
+import { toast } from "../../lib/toast";
 import { useShortcut } from "../../state/keys";
 import { openSettingsAtom, settingsOpenAtom } from "../../state/settings/settings-dialog";
 

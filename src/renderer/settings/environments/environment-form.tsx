@@ -1,8 +1,8 @@
 import type { ExecutionEnvironment } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
 import { useState } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
+import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { coreTargetStateAtom } from "../../state/core-target/core-target-atoms";
 import { FormDialog } from "../../ui/form-dialog";

@@ -1,8 +1,8 @@
 import type { ExecutionEnvironment } from "@riziro/shared/messages";
 import { Plus, RefreshCw, Trash2 } from "lucide-react";
 import { useState } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
+import { toast } from "../../lib/toast";
 import { useHostData } from "../../lib/use-host-data";
 import { useTurn } from "../../state/core-target/leave-target";
 import { AskingFirst } from "../../ui/asking-first";

@@ -1,6 +1,6 @@
 import type { AppSettings } from "@riziro/shared/settings";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
+import { toast } from "../../lib/toast";
 import { useSavedOnLeaving } from "../../lib/use-saved-on-leaving";
 import { announceSettingsChange, useAppSetting } from "../../state/settings/app-settings";
 import { SettingGroup } from "../../ui/setting-group";

@@ -2,8 +2,8 @@ import { isDictationReady, sharesKeysWithTerminal } from "@riziro/shared/global-
 import type { VoiceDictationSettings, VoiceDictationUpdate } from "@riziro/shared/settings";
 import { useAtom, useAtomValue } from "jotai";
 import { useEffect } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
+import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { useHostData } from "../../lib/use-host-data";
 import { useSavedOnLeaving } from "../../lib/use-saved-on-leaving";

@@ -1,8 +1,8 @@
 import { atom, useAtomValue, useStore } from "jotai";
 import { useState, type ComponentProps } from "react";
-import { toast } from "sonner";
 import type { PluginOperationResult } from "@riziro/shared/messages";
 import { failureText } from "../../lib/failure-text";
+import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { Confirmation } from "../../ui/confirmation";
 

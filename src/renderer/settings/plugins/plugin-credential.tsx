@@ -1,7 +1,7 @@
 import type { PluginCredentialDeclaration } from "@riziro/shared/plugins";
 import { useState } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
+import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { Button } from "../../ui/button";
 import { SecretInput } from "../../ui/secret-input";

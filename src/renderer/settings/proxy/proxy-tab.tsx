@@ -1,9 +1,9 @@
 import type { ProxySettings } from "@riziro/shared/messages";
 import { useState } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { createLatestValueQueue } from "../../lib/latest-value-queue";
+import { toast } from "../../lib/toast";
 import { useHostData } from "../../lib/use-host-data";
 import { SettingGroup } from "../../ui/setting-group";
 import { SkeletonRows } from "../../ui/skeleton";

@@ -1,7 +1,7 @@
 import { isGlobalShortcutWanted, type GlobalShortcutId } from "@riziro/shared/global-shortcuts";
 import { useAtomValue, useSetAtom } from "jotai";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
+import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { shortcutOf } from "../../state/keys";
 import { appSettingsAtom, updateAppSettingsAtom } from "../../state/settings/app-settings";

@@ -1,5 +1,5 @@
 import { useSetAtom } from "jotai";
-import { toast } from "sonner";
+import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { updateAppSettingsAtom, useAppSetting } from "../../state/settings/app-settings";
 import { keyText } from "../../lib/key-text";

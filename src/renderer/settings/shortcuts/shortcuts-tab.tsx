@@ -2,8 +2,8 @@ import { globalShortcutKeys, isGlobalShortcutWanted, type GlobalShortcutId } fro
 import { useAtomValue, useSetAtom } from "jotai";
 import { RotateCcw } from "lucide-react";
 import { useState } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
+import { toast } from "../../lib/toast";
 import { categoryNames, shortcuts, shortcutWith, type Shortcut, type ShortcutId } from "../../state/keys";
 import { appSettingsAtom, updateAppSettingsAtom } from "../../state/settings/app-settings";
 import { IconButton } from "../../ui/icon-button";

@@ -1,9 +1,9 @@
 import type { ChatToolInfo } from "@riziro/shared/messages";
 import { useAtomValue, useStore } from "jotai";
 import { Fragment, useState } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
+import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { coreTargetStateAtom } from "../../state";
 import {

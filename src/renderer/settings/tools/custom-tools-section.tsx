@@ -2,7 +2,7 @@ import type { ChatToolMeta } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
 import { Trash2 } from "lucide-react";
 import { useState } from "react";
-import { toast } from "sonner";
+import { toast } from "../../lib/toast";
 import { chatToolsAtom } from "../../state/chat-tools/chat-tools";
 import { ToolSwitch } from "../../controls/tool-switch";
 import { desktopAPI } from "../../lib/desktop-api";

@@ -1,5 +1,5 @@
 import { useAtomValue, useStore } from "jotai";
-import { toast } from "sonner";
+import { toast } from "../../lib/toast";
 import { chatToolsAtom, toolScopeOf } from "../../state/chat-tools/chat-tools";
 import { ToolSwitch } from "../../controls/tool-switch";
 import { desktopAPI } from "../../lib/desktop-api";

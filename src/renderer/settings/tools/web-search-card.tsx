@@ -1,6 +1,6 @@
 import { useAtomValue, useStore } from "jotai";
 import { useEffect } from "react";
-import { toast } from "sonner";
+import { toast } from "../../lib/toast";
 import { chatToolsAtom, chatToolsFailureAtom, refreshChatTools, toolScopeOf } from "../../state/chat-tools/chat-tools";
 import { ToolSwitch } from "../../controls/tool-switch";
 import { desktopAPI } from "../../lib/desktop-api";

@@ -1,8 +1,8 @@
 import { useAtomValue } from "jotai";
 import { CloudOff } from "lucide-react";
 import { useEffect, useState } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
+import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { currentTarget } from "../../state/core-target/core-rules";
 import { coreTargetStateAtom } from "../../state/core-target/core-target-atoms";

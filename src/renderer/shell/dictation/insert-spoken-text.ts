@@ -1,5 +1,5 @@
-import { toast } from "sonner";
 import { failureText } from "../../lib/failure-text";
+import { toast } from "../../lib/toast";
 import { focusHome, isEditable } from "../../state/keys";
 
 /** Writes where the caret is, as if it had been typed: in the composer, the notes, a terminal, a page of the browser. */

@@ -1,6 +1,6 @@
 import { useAtom } from "jotai";
 import { useState } from "react";
-import { toast } from "sonner";
+import { toast } from "../../lib/toast";
 import { Confirmation } from "../../ui/confirmation";
 import { useShortcut } from "../../state/keys";
 import { focusNextRow } from "./rows/row-focus";

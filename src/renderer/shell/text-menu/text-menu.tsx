@@ -1,8 +1,8 @@
 import { useStore } from "jotai";
 import { Fragment, useEffect, useEffectEvent, useId, useRef, useState } from "react";
 import { createPortal } from "react-dom";
-import { toast } from "sonner";
 import { isMac } from "../../lib/platform";
+import { toast } from "../../lib/toast";
 import { menuRow, menuSurface } from "../../ui/menu";
 import { placeBeside } from "../../ui/place-beside";
 import { isEditable } from "../../state/keys";

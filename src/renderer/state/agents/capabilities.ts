@@ -1,8 +1,8 @@
 /** Which servers and Skills the agents of the current workspace have, and the news of them. */
 import type { WorkspaceCapabilities } from "@riziro/shared/messages";
 import { atom } from "jotai";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
+import { toast } from "../../lib/toast";
 import type { Store } from "../core-target/core-target-atoms";
 import { activeMainViewAtom } from "../main-view/main-view";
 import { diffWorkspaceCapabilities, type CapabilityChange } from "../rules/capability-changes";

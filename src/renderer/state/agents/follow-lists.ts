@@ -1,10 +1,10 @@
 import type { AgentStreamPayload, AgentWorkspace } from "@riziro/shared/messages";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { atom } from "jotai";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { followHost } from "../../lib/follow-host";
+import { toast } from "../../lib/toast";
 import { coreKey, isCoreReady, isSameCore } from "../core-target/core-rules";
 import { coreTargetStateAtom, markCore, type Store } from "../core-target/core-target-atoms";
 import { followListInTabs } from "../sessions/close-tabs-of";

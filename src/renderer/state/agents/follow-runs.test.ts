@@ -1,8 +1,8 @@
 import type { AgentStreamPayload, DesktopApi, SDKMessage } from "@riziro/shared/messages";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { createStore } from "jotai";
-import { toast } from "sonner";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { toast } from "../../lib/toast";
 import { followRuns } from "./follow-runs";
 import { refreshHistory } from "./history";
 import { markStopping } from "./run-commands";

@@ -1,8 +1,8 @@
 import type { AgentStreamEnvelope, RiziroEvent, RunCompletion } from "@riziro/shared/messages";
 import { unsavedText } from "@riziro/shared/sessions";
 import { atom } from "jotai";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
+import { toast } from "../../lib/toast";
 import { coreKey, isCoreReady, isSameCore } from "../core-target/core-rules";
 import { coreTargetStateAtom, type Store } from "../core-target/core-target-atoms";
 import { sessionRestoreStatusAtom } from "../sessions/session-atoms";

@@ -2,9 +2,9 @@
 import type { AgentWorkspace, ProjectStatus, ProjectWorkspaceResult } from "@riziro/shared/messages";
 import { atom } from "jotai";
 import { useCallback, useEffect } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
+import { toast } from "../../lib/toast";
 import { useHostData } from "../../lib/use-host-data";
 import { chooseFolder, type FolderQuestion } from "../core-target/choose-folder";
 import { markCore, type Store } from "../core-target/core-target-atoms";

@@ -1,9 +1,9 @@
 import type { Automation } from "@riziro/shared/messages";
 import { atom } from "jotai";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { followHost } from "../../lib/follow-host";
+import { toast } from "../../lib/toast";
 import type { Store } from "../core-target/core-target-atoms";
 import { followOwner } from "../core-target/follow-owner";
 import { activeMainViewAtom } from "../main-view/main-view";

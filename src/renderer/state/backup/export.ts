@@ -1,9 +1,9 @@
 /** The export that this window has begun. It goes on when the settings close. */
 import type { BackupExportOptions, BackupExportResult, BackupMode, BackupProgress } from "@riziro/shared/messages";
 import { atom } from "jotai";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
+import { toast } from "../../lib/toast";
 import { draftsAtoms } from "../sessions/session-atoms";
 import { settingsOpenAtom } from "../settings/settings-dialog";
 

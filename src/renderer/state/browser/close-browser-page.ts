@@ -1,6 +1,6 @@
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
+import { toast } from "../../lib/toast";
 import type { Store } from "../core-target/core-target-atoms";
 import type { TabRecord } from "../tabs/tab-record";
 import { closedPagesAtom } from "./browser-states";

@@ -1,10 +1,10 @@
 import type { BrowserDownloadStatus, BrowserDownloadUse } from "@riziro/shared/messages";
 import { atom } from "jotai";
-import { toast } from "sonner";
 import { legiblePath } from "../../lib/display-path";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { formatBytes } from "../../lib/format-bytes";
+import { toast } from "../../lib/toast";
 import type { Store } from "../core-target/core-target-atoms";
 import { browserTabIdFor } from "../tabs/tab-record";
 import { shownTabIdsAtom } from "../tabs/work-surfaces";

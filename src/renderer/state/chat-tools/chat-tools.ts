@@ -1,6 +1,6 @@
 import type { ChatToolInfo } from "@riziro/shared/messages";
 import { atom } from "jotai";
-import { toast } from "sonner";
+import { toast } from "../../lib/toast";
 import { coreTargetStateAtom, type Store } from "..";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";

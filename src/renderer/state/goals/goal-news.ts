@@ -1,6 +1,6 @@
 import { goalAttentionNotice, type AgentGoal } from "@riziro/shared/goals";
 import { draftInWords } from "@riziro/shared/quotes";
-import { toast } from "sonner";
+import { toast } from "../../lib/toast";
 import { agentStateOf, refreshHistory } from "../agents";
 import { readByLooking } from "../agents/unread";
 import type { Store } from "../core-target/core-target-atoms";

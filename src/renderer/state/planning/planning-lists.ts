@@ -6,11 +6,11 @@ import type {
   PlanningTodo,
 } from "@riziro/shared/messages";
 import { atom, type WritableAtom } from "jotai";
-import { toast } from "sonner";
 import { byName } from "../../lib/by-name";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { followHost } from "../../lib/follow-host";
+import { toast } from "../../lib/toast";
 import { currentTarget } from "../core-target/core-rules";
 import { coreTargetStateAtom, type Store } from "../core-target/core-target-atoms";
 import { followOwner } from "../core-target/follow-owner";

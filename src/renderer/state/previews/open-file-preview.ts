@@ -1,8 +1,8 @@
 import { useStore } from "jotai";
 import { useCallback } from "react";
 import { flushSync } from "react-dom";
-import { toast } from "sonner";
 import { nameOf } from "../../lib/paths";
+import { toast } from "../../lib/toast";
 import type { Store } from "../core-target/core-target-atoms";
 import { focusTabView, isEditable } from "../keys";
 import { activateTab } from "../sessions/activate-tab";

@@ -4,8 +4,8 @@
  */
 import { parseCoreSessionId } from "@riziro/shared/core-target";
 import { createStore, del, entries, get, set } from "idb-keyval";
-import { toast } from "sonner";
 import { nameOf } from "../../lib/paths";
+import { toast } from "../../lib/toast";
 
 export interface TextDraft {
   /** The file as it was when somebody began to change it. */

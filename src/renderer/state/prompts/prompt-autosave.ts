@@ -1,8 +1,8 @@
 import { withoutPrompt, withPrompt } from "@riziro/shared/system-prompts";
 import { atom } from "jotai";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
+import { toast } from "../../lib/toast";
 import type { Store } from "..";
 import { storedPromptConfigAtom, unsavedPromptEditsAtom, type PromptEdit } from "./prompt-state";
 

@@ -1,6 +1,6 @@
 import { atom } from "jotai";
 import { flushSync } from "react-dom";
-import { toast } from "sonner";
+import { toast } from "../../lib/toast";
 import { onCatalogChanged } from "../catalog-changes";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";

@@ -1,8 +1,8 @@
 import { DEFAULT_CONVERSATION_TITLE, type ConversationMeta } from "@riziro/shared/conversations";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
+import { toast } from "../../lib/toast";
 import { agentDefaultsAtom } from "../agents/agent-defaults";
 import { showAgentSession } from "../agents/session-list";
 import { agentWorkspacesAtom, currentWorkspaceIdAtom } from "../agents/workspaces";

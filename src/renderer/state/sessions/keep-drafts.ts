@@ -1,5 +1,5 @@
 import { createStore, entries, promisifyRequest } from "idb-keyval";
-import { toast } from "sonner";
+import { toast } from "../../lib/toast";
 import { markCore, type Store } from "../core-target/core-target-atoms";
 import type { SessionType } from "../tabs/tab-record";
 import { isWrittenHere } from "./rescue-drafts";

@@ -1,6 +1,6 @@
 import { flushSync } from "react-dom";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
+import { toast } from "../../lib/toast";
 import { showAgentSession } from "../agents/session-list";
 import type { Store } from "../core-target/core-target-atoms";
 import { focusHome } from "../keys/navigation/marks";

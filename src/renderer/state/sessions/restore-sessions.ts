@@ -1,6 +1,6 @@
 import type { ConversationMeta, WindowBootstrap } from "@riziro/shared/messages";
 import type { AppSettings } from "@riziro/shared/settings";
-import { toast } from "sonner";
+import { toast } from "../../lib/toast";
 import { onCatalogChanged } from "../catalog-changes";
 import { desktopAPI } from "../../lib/desktop-api";
 import { followHost } from "../../lib/follow-host";

@@ -1,7 +1,7 @@
 import type { CoreTargetSnapshot } from "@riziro/shared";
 import type { WindowNavigationRequest, WindowSessionRef } from "@riziro/shared/messages";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
+import { toast } from "../../lib/toast";
 import { coreTargetStateAtom, isCurrentCoreScope, type Store } from "../core-target/core-target-atoms";
 import { isSameCore } from "../core-target/core-rules";
 import { tabsAtom } from "../tabs/tab-atoms";

@@ -1,4 +1,4 @@
-import { toast } from "sonner";
+import { toast } from "../../lib/toast";
 import { agentListStatusAtom } from "../agents/session-list";
 import { agentWorkspacesAtom, currentWorkspaceIdAtom } from "../agents/workspaces";
 import type { Store } from "../core-target/core-target-atoms";

@@ -1,10 +1,10 @@
 import { defaultAppSettings, type AppSettings } from "@riziro/shared/settings";
 import { atom, useAtomValue, type createStore } from "jotai";
 import { useMemo } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { followHost } from "../../lib/follow-host";
+import { toast } from "../../lib/toast";
 
 type Change = Partial<Omit<AppSettings, "voiceDictation">>;
 

@@ -1,4 +1,4 @@
-import { toast } from "sonner";
+import { toast } from "../../lib/toast";
 import type { Store } from "../core-target/core-target-atoms";
 import { activateTab } from "../sessions/activate-tab";
 import {

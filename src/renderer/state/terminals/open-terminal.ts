@@ -1,7 +1,7 @@
 import { isCoreSessionId } from "@riziro/shared/core-target";
 import { atom } from "jotai";
 import { flushSync } from "react-dom";
-import { toast } from "sonner";
+import { toast } from "../../lib/toast";
 import type { Store } from "../core-target/core-target-atoms";
 import { focusHome } from "../keys";
 import { activateTab } from "../sessions/activate-tab";

@@ -1,8 +1,8 @@
 import type { WindowAcceptRequest, WindowMoveResult, WindowSessionRef, WindowTab } from "@riziro/shared/messages";
 import { atom } from "jotai";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
+import { toast } from "../../lib/toast";
 import { isCurrentCoreScope, type Store } from "../core-target/core-target-atoms";
 import { openHere } from "../sessions/open-session";
 import { tabsAtom } from "../tabs/tab-atoms";

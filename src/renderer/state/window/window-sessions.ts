@@ -1,6 +1,6 @@
 import type { WindowBootstrap, WindowTabHandoff } from "@riziro/shared/messages";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
+import { toast } from "../../lib/toast";
 import type { Store } from "../core-target/core-target-atoms";
 import { closeTabsOf } from "../sessions/close-tabs-of";
 import { openHere } from "../sessions/open-session";

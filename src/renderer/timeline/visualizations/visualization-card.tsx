@@ -3,9 +3,9 @@ import type { VisualizationObject, VisualizationRecord } from "@riziro/shared/me
 import { useStore } from "jotai";
 import { Download, Play, Quote } from "lucide-react";
 import { lazy, memo, Suspense, useCallback, useRef, useState, type ComponentProps, type ReactNode } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
+import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { useHostData } from "../../lib/use-host-data";
 import { addToComposer } from "../../state/agents";

@@ -1,7 +1,7 @@
 import type { BrowserDialogAnswer, BrowserPanelResult, BrowserTabRef } from "@riziro/shared/messages";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
+import { toast } from "../../lib/toast";
 
 export type BrowserCommands = ReturnType<typeof browserCommands>;
 

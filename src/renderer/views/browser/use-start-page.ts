@@ -1,8 +1,8 @@
 import type { BrowserStartPage, BrowserTabState } from "@riziro/shared/messages";
 import { useCallback } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
+import { toast } from "../../lib/toast";
 import { useHostData } from "../../lib/use-host-data";
 
 /** Bookmarks and recent pages, which all pages share. Read again whenever the page has another address or title. */

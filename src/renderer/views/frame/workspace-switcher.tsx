@@ -1,6 +1,6 @@
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import { ChevronDown, Folder } from "lucide-react";
-import { toast } from "sonner";
+import { toast } from "../../lib/toast";
 import { Button } from "../../ui/button";
 import { Menu, MenuChoice } from "../../ui/menu";
 

@@ -1,9 +1,9 @@
 import type { McpServerTestResult, ShownMcpEntry } from "@riziro/shared/messages";
 import { PlugZap, RotateCw } from "lucide-react";
 import { useState, type FormEvent, type ReactNode } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
+import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { UnsavedEditsGuard } from "../../controls/unsaved-edits-guard";
 import { Badge } from "../../ui/badge";

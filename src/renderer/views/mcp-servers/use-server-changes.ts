@@ -1,8 +1,8 @@
 import type { ShownMcpConfig, ShownMcpEntry } from "@riziro/shared/messages";
 import { useSetAtom } from "jotai";
 import { useState } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
+import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { capabilityRevisionAtom } from "../../state";
 import type { StoredServer } from "./server-form";

@@ -1,6 +1,6 @@
 import { mentionToken } from "@riziro/shared/quotes";
-import { toast } from "sonner";
 import { failureText } from "../../lib/failure-text";
+import { toast } from "../../lib/toast";
 import { createAgentSession, type Store } from "../../state";
 import { agentSessionsAtom, currentWorkspaceIdAtom, sendWhenShown } from "../../state/agents";
 

@@ -1,9 +1,9 @@
 import { Brain, ExternalLink, Sparkles } from "lucide-react";
 import { useSetAtom, useStore } from "jotai";
 import { useCallback, useState } from "react";
-import { toast } from "sonner";
 import { aloud } from "../../lib/aloud";
 import { desktopAPI } from "../../lib/desktop-api";
+import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { useHostData } from "../../lib/use-host-data";
 import { activeMainViewAtom } from "../../state";

@@ -3,9 +3,9 @@ import { BUILTIN_AGENT_PRESETS, presetReferenceTo, presetScopeOf, type AgentPres
 import { useAtomValue, useSetAtom } from "jotai";
 import { Download, Files, History, Import, Plus, Upload } from "lucide-react";
 import { useState } from "react";
-import { toast } from "sonner";
 import { aloud } from "../../lib/aloud";
 import { desktopAPI } from "../../lib/desktop-api";
+import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { reviewedProjectIdAtom, usedWorkspacesAtom, useProjectStatus } from "../../state/agents";
 import { Button } from "../../ui/button";

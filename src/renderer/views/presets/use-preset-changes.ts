@@ -2,9 +2,9 @@ import type { PresetReferenceBlocker, PresetReferenceReport } from "@riziro/shar
 import { presetReferenceTo, presetScopeOf, type AgentPreset, type PresetReference } from "@riziro/shared/presets";
 import { useSetAtom } from "jotai";
 import { useState } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
+import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { capabilityRevisionAtom } from "../../state";
 import { isOn, keyOf, rivalOf } from "./preset-list";

@@ -1,10 +1,10 @@
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { X } from "lucide-react";
 import { useState, type ReactNode } from "react";
-import { toast } from "sonner";
 import { legiblePath } from "../../lib/display-path";
 import { FilePlaceButton } from "../../attachments";
 import { nameOf } from "../../lib/paths";
+import { toast } from "../../lib/toast";
 import { closeTabsOf, filePreviewStatesAtom, foregroundTabIdAtom, isOnRightSurface, type TabRecord } from "../../state";
 import { IconButton } from "../../ui/icon-button";
 import { PathText } from "../../ui/path-text";

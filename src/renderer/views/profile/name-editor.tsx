@@ -1,6 +1,6 @@
 import { Pencil, X } from "lucide-react";
 import { useRef, useState } from "react";
-import { toast } from "sonner";
+import { toast } from "../../lib/toast";
 import { IconButton } from "../../ui/icon-button";
 import { TextField } from "../../ui/text-field";
 

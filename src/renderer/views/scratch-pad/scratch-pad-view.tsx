@@ -1,9 +1,9 @@
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { BookOpen, FileDown, Pencil } from "lucide-react";
 import { useState } from "react";
-import { toast } from "sonner";
 import { useVoiceInputEnabled, VoiceInputButton } from "../../controls/voice-input-button";
 import { desktopAPI } from "../../lib/desktop-api";
+import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { MarkdownRichEditor } from "../../markdown-editor";
 import {

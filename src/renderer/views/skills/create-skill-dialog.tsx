@@ -1,6 +1,6 @@
 import { useState } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
+import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { FormDialog } from "../../ui/form-dialog";
 import { TextArea } from "../../ui/text-area";

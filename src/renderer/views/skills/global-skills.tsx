@@ -2,8 +2,8 @@ import type { GlobalSkillRecord, WorkspaceSkill } from "@riziro/shared/messages"
 import { useSetAtom } from "jotai";
 import { Copy, FileDown, Plus, Trash2 } from "lucide-react";
 import { useState } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
+import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { capabilityRevisionAtom } from "../../state";
 import { Button } from "../../ui/button";

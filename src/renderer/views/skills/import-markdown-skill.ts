@@ -1,6 +1,6 @@
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { textOfBase64 } from "../../lib/base64";
+import { toast } from "../../lib/toast";
 import { readImportedMarkdown } from "./imported-markdown";
 
 /** Makes a global Skill of a Markdown file that the person chooses. False when they chose none. */

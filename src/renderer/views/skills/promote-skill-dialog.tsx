@@ -1,9 +1,9 @@
 import type { WorkspaceSkill } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
 import { useState } from "react";
-import { toast } from "sonner";
 import { aloud } from "../../lib/aloud";
 import { desktopAPI } from "../../lib/desktop-api";
+import { toast } from "../../lib/toast";
 import { usedWorkspacesAtom } from "../../state/agents";
 import { PromoteToGlobalDialog } from "../sharing";
 

@@ -1,9 +1,9 @@
 import { useAtomValue, useStore } from "jotai";
 import { CircleAlert, ClipboardPaste, Copy, Eraser, RotateCw, SquareTerminal, TextSelect } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
+import { toast } from "../../lib/toast";
 import { openTerminal } from "../../state";
 import { isEditable } from "../../state/keys";
 import { useAppSetting } from "../../state/settings/app-settings";

@@ -1,7 +1,7 @@
 import type { TextFileTree } from "@riziro/shared/messages";
 import { FilePlus, FolderPlus } from "lucide-react";
 import { useRef, useState, type ReactNode } from "react";
-import { toast } from "sonner";
+import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { Confirmation } from "../../ui/confirmation";
 import { FileTypeIcon } from "../../ui/file-type-icon";

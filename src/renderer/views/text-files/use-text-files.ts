@@ -1,9 +1,9 @@
 import { useSetAtom, useStore } from "jotai";
 import { useEffect, useRef, useState } from "react";
-import { toast } from "sonner";
 import { aloud } from "../../lib/aloud";
 import { failureText } from "../../lib/failure-text";
 import { withLineEndsOf } from "../../lib/line-ends";
+import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { useHostData } from "../../lib/use-host-data";
 import { leaveEditsAtom, markCore } from "../../state";

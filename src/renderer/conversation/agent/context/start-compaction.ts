@@ -1,4 +1,4 @@
-import { toast } from "sonner";
+import { toast } from "../../../lib/toast";
 import type { Store } from "../../../state";
 import { agentStateOf } from "../../../state/agents";
 import { newMessage } from "../sending/agent-message";

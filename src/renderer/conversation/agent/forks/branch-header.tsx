@@ -3,7 +3,7 @@ import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { atom, useAtomValue, useStore } from "jotai";
 import { Compass, CornerUpLeft } from "lucide-react";
 import { useEffect, useMemo } from "react";
-import { toast } from "sonner";
+import { toast } from "../../../lib/toast";
 import { openSession } from "../../../state";
 import { agentDraftsAtom, agentStateOf, loadEarlier } from "../../../state/agents";
 import { Button } from "../../../ui/button";
@@ -45,11 +45,11 @@ function BringBackButton({ parentSessionId, branchSessionId, sourceMessageId }: 
   if (!parent) return <span className="shrink-0 pr-2 text-caption text-muted-foreground">主线会话已删除</span>;
 
   function bringBack(): void {
-    if (!hasConclusion) return void toast("探索分支还没有可带回的 Agent 结论");
+    if (!hasConclusion) return void toast.info("探索分支还没有可带回的 Agent 结论");
     const draft = draftAtomOf(agentDraftsAtom, parentSessionId);
     const written = store.get(draft).trim();
     const reference = mentionToken({ kind: "session", id: branchSessionId });
-    if (written.includes(reference)) return void toast("该探索分支已经在主线草稿中");
+    if (written.includes(reference)) return void toast.info("该探索分支已经在主线草稿中");
     store.set(draft, written ? `${written}\n\n${reference}` : reference);
     const goThere = () => void openSession(store, { type: "agent", sessionId: parentSessionId, title: parent!.title });
     toast.success("已添加探索引用", {

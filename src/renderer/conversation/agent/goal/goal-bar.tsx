@@ -9,9 +9,9 @@ import {
 import { useAtomValue, useSetAtom } from "jotai";
 import { Archive, ChevronDown, Pause, Play, SlidersHorizontal, Square } from "lucide-react";
 import { useId, useState } from "react";
-import { toast } from "sonner";
 import { GoalStatusIcon, goalInWords, useNow } from "../../../goals";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
 import { agentStateOf } from "../../../state/agents";
 import { useGoal } from "../../../state/goals/goals";

@@ -7,9 +7,9 @@ import {
   type GoalSubcommand,
 } from "@riziro/shared/goals";
 import { messageOfDraft } from "@riziro/shared/quotes";
-import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
+import { toast } from "../../../lib/toast";
 import type { Store } from "../../../state";
 import { agentStateOf, showAgentSession } from "../../../state/agents";
 import { goalAtomOf } from "../../../state/goals/goals";

@@ -11,10 +11,10 @@ import {
 import type { GoalPatch } from "@riziro/shared/messages";
 import { useAtom } from "jotai";
 import { useState } from "react";
-import { toast } from "sonner";
 import { grouped } from "../../../goals";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
+import { toast } from "../../../lib/toast";
 import { Button } from "../../../ui/button";
 import { Dialog } from "../../../ui/dialog";
 import { TextArea } from "../../../ui/text-area";

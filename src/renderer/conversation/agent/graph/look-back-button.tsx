@@ -1,7 +1,7 @@
 import type { RetrospectiveResult } from "@riziro/shared/messages";
 import { Signpost } from "lucide-react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
 import { Button } from "../../../ui/button";
 

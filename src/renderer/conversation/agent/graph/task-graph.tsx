@@ -2,7 +2,7 @@ import type { PiHarnessTaskView, TaskGraph as Graph } from "@riziro/shared/messa
 import { useAtomValue } from "jotai";
 import { CircleAlert, Workflow } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
-import { toast } from "sonner";
+import { toast } from "../../../lib/toast";
 import { useOpenSession } from "../../../state";
 import { childrenAtomOf } from "../../../state/agents";
 import { Button } from "../../../ui/button";

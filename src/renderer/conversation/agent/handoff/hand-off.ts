@@ -1,7 +1,7 @@
 import { atom, type PrimitiveAtom } from "jotai";
-import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
+import { toast } from "../../../lib/toast";
 import { markCore, openSession, type Store } from "../../../state";
 import { sendWhenShown, showAgentSession } from "../../../state/agents";
 import { buildHandoffInstruction } from "./suggestion";

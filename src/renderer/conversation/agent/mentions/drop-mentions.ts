@@ -1,5 +1,5 @@
 import { MENTIONS_DRAG_TYPE, mentionsIn } from "@riziro/shared/quotes";
-import { toast } from "sonner";
+import { toast } from "../../../lib/toast";
 import type { Store } from "../../../state";
 import { addToComposer, agentStateOf } from "../../../state/agents";
 import { agentTrayOf } from "../sending/agent-message";

@@ -7,8 +7,8 @@ import {
   type GoalSubcommand,
 } from "@riziro/shared/goals";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
-import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { toast } from "../../../lib/toast";
 import type { Store } from "../../../state";
 import { agentWorkspacesAtom, loadSkills } from "../../../state/agents";
 import { goalAtomOf } from "../../../state/goals/goals";

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { toast } from "../../../lib/toast";
 import { buildStrokeOutline, isInkPointer, strokesToPngDataUrl, type InkStroke } from "./ink-strokes";
 
 /** A pen that moves less than this only points. */

@@ -1,7 +1,7 @@
 import type { SessionProcess } from "@riziro/shared/messages";
 import { useRef } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
 import { focusHome } from "../../../state/keys";
 import { Confirmation } from "../../../ui/confirmation";

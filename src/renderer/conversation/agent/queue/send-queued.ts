@@ -1,5 +1,5 @@
 import { atom } from "jotai";
-import { toast } from "sonner";
+import { toast } from "../../../lib/toast";
 import type { Store } from "../../../state";
 import { agentStateOf } from "../../../state/agents";
 import { goalAtomOf } from "../../../state/goals/goals";

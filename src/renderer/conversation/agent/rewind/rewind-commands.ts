@@ -1,9 +1,9 @@
 /** A rewind as the page drives it: plan, ask the person, carry out, and send again what is to be sent again. */
 import type { RewindMode, RewindRecoverySummary } from "@riziro/shared/messages";
 import { haveSameEffect } from "@riziro/shared/sessions";
-import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
+import { toast } from "../../../lib/toast";
 import type { Store } from "../../../state";
 import { refreshHistory } from "../../../state/agents";
 import { markCore } from "../../../state/core-target/core-target-atoms";

@@ -1,7 +1,7 @@
 import { isTaskEnd, type SDKMessage } from "@riziro/shared/agent-messages";
-import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
+import { toast } from "../../../lib/toast";
 import { markCore, openSession, type Store } from "../../../state";
 import { agentStateOf, showAgentSession } from "../../../state/agents";
 import { goalAtomOf } from "../../../state/goals/goals";

@@ -1,7 +1,7 @@
 import { MAYBE_SENT } from "@riziro/shared/core";
 import { draftOfMessage } from "@riziro/shared/quotes";
-import { toast } from "sonner";
 import { attachmentsIn, entryOf } from "../../../attachments";
+import { toast } from "../../../lib/toast";
 import type { Store } from "../../../state";
 import { agentDraftsAtom, agentStateOf } from "../../../state/agents";
 import { requestFollowAtom } from "../../../timeline";

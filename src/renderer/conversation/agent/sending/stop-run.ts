@@ -1,6 +1,6 @@
-import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
+import { toast } from "../../../lib/toast";
 import { markCore, type Store } from "../../../state";
 import { agentStateOf, childrenAtomOf, isAtWork, markStopping, settleRun } from "../../../state/agents";
 import { stoppedSessions } from "./send-turn";

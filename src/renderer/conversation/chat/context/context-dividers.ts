@@ -1,6 +1,6 @@
-import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
+import { toast } from "../../../lib/toast";
 import type { Store } from "../../../state";
 import { chatStateOf } from "../state/chat-state";
 import { conversationIn, showConversation } from "../state/conversation-entry";

@@ -1,7 +1,7 @@
 import { atom, useAtomValue, useStore } from "jotai";
 import { useEffect } from "react";
-import { toast } from "sonner";
 import { failureText } from "../../../lib/failure-text";
+import { toast } from "../../../lib/toast";
 import type { Store } from "../../../state";
 import { pathVia, showBranch } from "../message-actions";
 import { chatStateOf } from "../state/chat-state";

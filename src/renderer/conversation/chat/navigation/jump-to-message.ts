@@ -2,9 +2,9 @@
  * The way to a message that is not loaded. Loading all that lies between would cost as much as the conversation is
  * long, so a stretch around it is shown in place of the newest messages, and joins them when it has grown up to them.
  */
-import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
+import { toast } from "../../../lib/toast";
 import type { ListedMessage } from "../../../timeline/one-line/message-line";
 import type { Store } from "../../../state";
 import { requestFollowAtom, revealRequestAtom } from "../../../timeline";

@@ -1,5 +1,5 @@
-import { toast } from "sonner";
 import { attachmentsIn, draftTrayOf } from "../../../attachments";
+import { toast } from "../../../lib/toast";
 import { chatDraftsAtom, markCore, type Store } from "../../../state";
 import { draftAtomOf, putBack } from "../../composer/draft";
 import { isSameModel } from "../../models/model-options";

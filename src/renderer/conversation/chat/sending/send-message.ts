@@ -1,5 +1,5 @@
 import type { ChatAttachment, ChatSendRequest, ConversationMessage } from "@riziro/shared/messages";
-import { toast } from "sonner";
+import { toast } from "../../../lib/toast";
 import { channelsAtom } from "../../../state/channels/channel-list";
 import { addChannelAtom, openSettingsAtom } from "../../../state/settings/settings-dialog";
 import { enabledChatToolIdsAtom } from "../../../state/chat-tools/chat-tools";

@@ -1,6 +1,6 @@
-import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
+import { toast } from "../../../lib/toast";
 import { askForAgentSession, markCore, openSession, type Store } from "../../../state";
 import { agentDefaultsAtom, agentDraftsAtom, agentStateOf, showAgentSession } from "../../../state/agents";
 import { draftAtomOf } from "../../composer/draft";

@@ -1,10 +1,10 @@
 import { Copy, FolderOpen } from "lucide-react";
 import type { ReactNode } from "react";
-import { toast } from "sonner";
 import manifestTemplate from "../../../../../shipped/skins/template/my-skin/manifest.json?raw";
 import sheetTemplate from "../../../../../shipped/skins/template/my-skin/skin.css?raw";
 import { copyText } from "../../../lib/copy-text";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { toast } from "../../../lib/toast";
 import { Button } from "../../../ui/button";
 import { Dialog } from "../../../ui/dialog";
 

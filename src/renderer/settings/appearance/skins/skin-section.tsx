@@ -1,9 +1,9 @@
 import type { SkinInfo, SkinInstallResult } from "@riziro/shared/messages";
 import { useAtomValue, useStore } from "jotai";
 import { useState } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
+import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
 import { refreshSkins } from "../../../state/theme/skins";
 import { chooseTheme } from "../../../state/theme/theme-settings";

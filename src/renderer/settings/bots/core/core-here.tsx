@@ -1,5 +1,5 @@
-import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
 import { AskingFirst } from "../../../ui/asking-first";
 import { Button } from "../../../ui/button";

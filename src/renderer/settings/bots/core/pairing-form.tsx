@@ -1,6 +1,6 @@
 import { useState } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { toast } from "../../../lib/toast";
 import { useTurn } from "../../../state/core-target/leave-target";
 import { FormDialog } from "../../../ui/form-dialog";
 import { SettingRow } from "../../../ui/setting-row";

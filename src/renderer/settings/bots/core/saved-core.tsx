@@ -1,8 +1,8 @@
 import type { CoreTargetEndpoint, RemoteCoreTarget } from "@riziro/shared";
 import { MoreHorizontal } from "lucide-react";
 import { useState } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
 import { useTurn } from "../../../state/core-target/leave-target";
 import { AskingFirst } from "../../../ui/asking-first";

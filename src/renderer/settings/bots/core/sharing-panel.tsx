@@ -1,8 +1,8 @@
 import type { CoreSharing } from "@riziro/shared/core";
 import { useAtomValue } from "jotai";
 import { useEffect, useState } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
 import { useHostData } from "../../../lib/use-host-data";
 import { coreTargetStateAtom } from "../../../state/core-target/core-target-atoms";

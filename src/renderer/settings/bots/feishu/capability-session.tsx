@@ -1,6 +1,6 @@
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { WandSparkles } from "lucide-react";
-import { toast } from "sonner";
+import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
 import { createAgentSession } from "../../../state";
 import { agentWorkspacesAtom, currentWorkspaceIdAtom, sendWhenShown } from "../../../state/agents";

@@ -2,8 +2,8 @@ import type { ConnectionTestResult, LarkLoginEvent, LarkLoginStart } from "@rizi
 import { useAtomValue } from "jotai";
 import { Download, LogIn, PlugZap, RefreshCw, Save } from "lucide-react";
 import { useEffect, useState } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
 import { useHostData } from "../../../lib/use-host-data";
 import { agentWorkspacesAtom, currentWorkspaceIdAtom } from "../../../state/agents";

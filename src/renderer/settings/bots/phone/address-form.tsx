@@ -1,7 +1,7 @@
 import { isPublicPort, PUBLIC_PORT_RULE } from "@riziro/shared/phone";
 import { useState } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { toast } from "../../../lib/toast";
 import { Button } from "../../../ui/button";
 import { Notice } from "../../../ui/notice";
 import { SettingGroup } from "../../../ui/setting-group";

@@ -1,6 +1,6 @@
 import { useAtomValue } from "jotai";
-import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { toast } from "../../../lib/toast";
 import { pairedPhonesAtom } from "../../../state/settings/phone";
 import { Badge } from "../../../ui/badge";
 import { Button } from "../../../ui/button";

@@ -1,8 +1,8 @@
 import type { RemoteServiceStatus } from "@riziro/shared/messages";
 import { isOpenPort, PORT_RULE } from "@riziro/shared/phone";
 import { useState } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { toast } from "../../../lib/toast";
 import { Button } from "../../../ui/button";
 import { SettingGroup } from "../../../ui/setting-group";
 import { SettingRow } from "../../../ui/setting-row";

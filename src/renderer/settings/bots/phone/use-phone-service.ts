@@ -1,9 +1,9 @@
 import type { RemoteServiceStatus } from "@riziro/shared/messages";
 import { useAtom } from "jotai";
 import { useCallback, useEffect, useRef, useState } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
+import { toast } from "../../../lib/toast";
 import { phoneServiceAtom } from "../../../state/settings/phone";
 
 export interface ServiceAction {

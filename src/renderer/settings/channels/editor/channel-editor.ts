@@ -1,6 +1,6 @@
 import { subscriptionOf } from "@riziro/shared/providers";
 import { atom, type createStore, type PrimitiveAtom } from "jotai";
-import { toast } from "sonner";
+import { toast } from "../../../lib/toast";
 import type { ChannelFormController } from "../../channel-form";
 import type { ChannelHome } from "../channel-home";
 import { enableFirstModels, mergeFetchedModels, needsKey } from "../form/form-rules";

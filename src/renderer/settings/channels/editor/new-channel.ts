@@ -1,5 +1,5 @@
 import type { Channel } from "@riziro/shared/messages";
-import { toast } from "sonner";
+import { toast } from "../../../lib/toast";
 import { showChannelAtom } from "../../../state/channels/channel-list";
 import { channelHomeAtom } from "../channel-home";
 import { isChannelAgentUsable } from "../../../state/channels/agent-use";

@@ -1,6 +1,6 @@
 import type { Channel } from "@riziro/shared/messages";
 import { subscriptionOf } from "@riziro/shared/providers";
-import { toast } from "sonner";
+import { toast } from "../../../lib/toast";
 import { showChannelAtom } from "../../../state/channels/channel-list";
 import { createLatestValueQueue } from "../../../lib/latest-value-queue";
 import { channelHomeAtom } from "../channel-home";

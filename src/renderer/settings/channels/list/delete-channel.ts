@@ -1,4 +1,4 @@
-import { toast } from "sonner";
+import { toast } from "../../../lib/toast";
 import { channelHomeAtom } from "../channel-home";
 import type { Store } from "../editor/channel-editor";
 

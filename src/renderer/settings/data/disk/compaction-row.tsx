@@ -1,9 +1,9 @@
 import type { SessionCompactionStats } from "@riziro/shared/messages";
 import { useStore } from "jotai";
 import { useState } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { formatBytes } from "../../../lib/format-bytes";
+import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
 import { reloadHistories } from "../../../state/agents";
 import { Button } from "../../../ui/button";

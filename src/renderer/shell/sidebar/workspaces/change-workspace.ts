@@ -1,7 +1,7 @@
 import type { AgentWorkspace } from "@riziro/shared/messages";
-import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
+import { toast } from "../../../lib/toast";
 import { createSession, currentSessionIdAtom, deletingHere, markCore, type Store } from "../../../state";
 import {
   adoptWorkspace,

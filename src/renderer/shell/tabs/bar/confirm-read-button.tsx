@@ -1,6 +1,6 @@
 import { useAtomValue, useStore } from "jotai";
 import { CircleCheck } from "lucide-react";
-import { toast } from "sonner";
+import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
 import { agentStateOf, setUnread } from "../../../state/agents";
 import { useAppSetting } from "../../../state/settings/app-settings";

@@ -1,4 +1,4 @@
-import { toast } from "sonner";
+import { toast } from "../../../lib/toast";
 import { tabsAtom, type SessionType, type Store } from "../../../state";
 import { sessionKinds } from "../../session-kinds";
 

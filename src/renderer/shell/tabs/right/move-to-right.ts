@@ -1,5 +1,5 @@
 import { flushSync } from "react-dom";
-import { toast } from "sonner";
+import { toast } from "../../../lib/toast";
 import { showOnRightSurface, type Store, type TabRecord } from "../../../state";
 import { focusTabView } from "../../../state/keys";
 

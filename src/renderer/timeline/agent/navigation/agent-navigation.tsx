@@ -1,8 +1,8 @@
 import { groupPreviewText } from "@riziro/session-core";
 import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { useCallback, useEffect, useEffectEvent, useMemo } from "react";
-import { toast } from "sonner";
 import { failureText } from "../../../lib/failure-text";
+import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
 import { agentStateOf } from "../../../state/agents";
 import { openPart } from "../../message/use-opened";

@@ -1,7 +1,7 @@
 import type { Automation } from "@riziro/shared/messages";
 import { Pause, Play, Power, Trash2 } from "lucide-react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
 import { Badge } from "../../../ui/badge";
 import { IconButton } from "../../../ui/icon-button";

@@ -2,8 +2,8 @@ import type { Automation, AutomationRecommendation } from "@riziro/shared/messag
 import { useAtom, useAtomValue } from "jotai";
 import { CalendarClock, Plus } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
 import { useHostData } from "../../../lib/use-host-data";
 import { agentWorkspacesAtom } from "../../../state/agents";

@@ -1,8 +1,8 @@
 import type { PlanningCalendarEvent } from "@riziro/shared/messages";
 import { useSetAtom } from "jotai";
 import { useState } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
 import { calendarEventsAtom } from "../../../state/planning/planning-lists";
 import { FormDialog } from "../../../ui/form-dialog";

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { toast } from "sonner";
+import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
 import { FormDialog } from "../../../ui/form-dialog";
 import { TextArea } from "../../../ui/text-area";

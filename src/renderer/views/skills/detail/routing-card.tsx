@@ -1,8 +1,8 @@
 import type { SkillCard, SkillCardTarget } from "@riziro/shared/messages";
 import { AGENT_PRESET_CAPABILITY_GROUPS } from "@riziro/shared/presets";
 import { useCallback, useState } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
 import { useHostData } from "../../../lib/use-host-data";
 import { UnsavedEditsGuard } from "../../../controls/unsaved-edits-guard";

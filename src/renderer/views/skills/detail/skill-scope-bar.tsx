@@ -1,8 +1,8 @@
 import { useAtomValue } from "jotai";
 import { Plus, X } from "lucide-react";
 import { useCallback } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
 import { usedWorkspacesAtom } from "../../../state/agents";
 import { Button } from "../../../ui/button";

@@ -2,10 +2,10 @@
 import { hasCode } from "@riziro/shared/failures";
 import type { FileAccess } from "@riziro/shared/messages";
 import { MENTIONS_DRAG_TYPE, mentionToken, type Mention } from "@riziro/shared/quotes";
-import { toast } from "sonner";
 import { aloud } from "../../../../lib/aloud";
 import { desktopAPI } from "../../../../lib/desktop-api";
 import { nameOf, pathBelow } from "../../../../lib/paths";
+import { toast } from "../../../../lib/toast";
 
 export const PATHS_DRAG_TYPE = "application/x-riziro-paths";
 

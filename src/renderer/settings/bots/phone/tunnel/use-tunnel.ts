@@ -1,7 +1,7 @@
 import type { TunnelAction, TunnelAnswers, TunnelSettings } from "@riziro/shared/messages";
 import { useEffect, useState } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../../../lib/desktop-api";
+import { toast } from "../../../../lib/toast";
 import { useAction } from "../../../../lib/use-action";
 import { useHostData } from "../../../../lib/use-host-data";
 
