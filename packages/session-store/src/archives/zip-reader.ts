@@ -2,19 +2,22 @@
  * Unpacks an archive that anybody may have made. All of its directory is checked before the first file is written, and a
  * damaged entry leaves no file behind.
  */
-import { createWriteStream } from "node:fs";
-import { mkdir, rm, statfs, utimes } from "node:fs/promises";
+import { createReadStream, createWriteStream, mkdirSync, readSync, utimesSync, writeFileSync } from "node:fs";
+import { mkdir, open, rm, statfs, utimes, type FileHandle } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { Transform } from "node:stream";
+import { Transform, type Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
-import { crc32 } from "node:zlib";
-import type { Entry, ZipFile } from "yauzl";
+import { crc32, inflateRawSync } from "node:zlib";
+import type { Entry, RandomAccessReader, ZipFile } from "yauzl";
 import { isDiskFull } from "../files";
+import { createPace } from "../work";
 import { ArchiveRefusal, checkEntryName, decodeEntryName } from "./entry-names";
 
 /** What the system needs beside the package's own files. */
 const SPARE_BYTES = 64 * 1024 * 1024;
 const MOST_ENTRIES = 2_000_000;
+/** Smaller ones are read, unpacked and written in one go: each wait for another thread costs more than they do. */
+const SMALL_BYTES = 256 * 1024;
 const LINK = 0o120000;
 const FILE_TYPE = 0o170000;
 
@@ -41,18 +44,31 @@ interface FoundEntry {
 /** Everything that is wrong with the archive as a whole throws, and then the folder holds nothing to be used. */
 export async function unpackArchive(path: string, folder: string, options: UnpackOptions = {}): Promise<Unpacked> {
   const { signal, onBytes, takes = () => true } = options;
-  const archive = await openArchive(path);
+  const file = await open(path);
   try {
+    const archive = await openArchive(path, file);
     const all = await readDirectory(archive, signal);
     const entries = all.filter(({ name, entry }) => takes(name, entry.uncompressedSize));
     const needed = entries.reduce((sum, { entry }) => sum + entry.uncompressedSize, 0);
     await assertRoom(folder, needed);
     const unpacked: Unpacked = { names: [], bytes: 0, warnings: [] };
+    const count = (bytes: number) => onBytes?.((unpacked.bytes += bytes));
+    const pace = createPace();
     for (const { name, entry } of entries) {
+      await pace();
       signal?.throwIfAborted();
       const target = join(folder, name);
       try {
-        await unpackEntry(archive, entry, target, (bytes) => onBytes?.((unpacked.bytes += bytes)), signal);
+        if (entry.compressionMethod !== 0 && entry.compressionMethod !== 8) {
+          throw new Error(`不支持的压缩方式 ${entry.compressionMethod}`);
+        }
+        if (Math.max(entry.compressedSize, entry.uncompressedSize) > SMALL_BYTES) {
+          await unpackEntry(archive, entry, target, count, signal);
+        } else {
+          const { fileDataStart } = await archive.readLocalFileHeaderPromise(entry, { minimal: true });
+          unpackSmallEntry(file, fileDataStart, entry, target);
+          count(entry.uncompressedSize);
+        }
         unpacked.names.push(name);
       } catch (error) {
         await rm(target, { force: true }).catch(() => {});
@@ -66,7 +82,7 @@ export async function unpackArchive(path: string, folder: string, options: Unpac
     }
     return unpacked;
   } finally {
-    archive.close();
+    await file.close();
   }
 }
 
@@ -85,10 +101,26 @@ const reasons: readonly [RegExp, string][] = [
 const reasonOf = (error: unknown): string =>
   reasons.find(([words]) => words.test((error as Error).message))?.[1] ?? "目录区损坏";
 
-async function openArchive(path: string): Promise<ZipFile> {
+async function openArchive(path: string, file: FileHandle): Promise<ZipFile> {
   const { default: yauzl } = await import("yauzl");
+  /** The library reads a directory in many small steps. */
+  class Reader extends yauzl.RandomAccessReader {
+    override read(...[buffer, offset, length, position, done]: Parameters<RandomAccessReader["read"]>): void {
+      let bytes: number;
+      try {
+        bytes = readSync(file.fd, buffer, offset, length, position);
+      } catch (error) {
+        return done(error as Error);
+      }
+      done(bytes < length ? new Error("unexpected EOF") : null);
+    }
+    override _readStreamForRange(start: number, end: number): Readable {
+      return createReadStream(path, { start, end: end - 1 });
+    }
+  }
+  const { size } = await file.stat();
   try {
-    return await yauzl.openPromise(path, { lazyEntries: true, autoClose: false, decodeStrings: false });
+    return await yauzl.fromRandomAccessReaderPromise(new Reader(), size, { autoClose: false, decodeStrings: false });
   } catch (cause) {
     if (cause instanceof Error && "syscall" in cause) throw cause;
     throw invalid(reasonOf(cause), cause);
@@ -99,8 +131,10 @@ async function readDirectory(archive: ZipFile, signal: AbortSignal | undefined):
   if (archive.entryCount > MOST_ENTRIES) throw invalid("文件数量异常");
   const found: FoundEntry[] = [];
   const known = new Set<string>();
+  const pace = createPace();
   try {
     for await (const entry of archive.eachEntry()) {
+      await pace();
       signal?.throwIfAborted();
       const name = decodeEntryName(entry.fileNameRaw, entry.generalPurposeBitFlag).replaceAll("\\", "/");
       checkEntryName(name);
@@ -145,6 +179,21 @@ async function assertRoom(folder: string, needed: number): Promise<void> {
   throw new Error(`磁盘空间不足：解开这个包需要 ${inMegabytes(needed + SPARE_BYTES)}，只剩 ${inMegabytes(free)}`);
 }
 
+function unpackSmallEntry({ fd }: FileHandle, start: number, entry: Entry, target: string): void {
+  const { compressedSize, uncompressedSize } = entry;
+  const packed = Buffer.alloc(compressedSize);
+  readSync(fd, packed, 0, compressedSize, start);
+  const isStored = entry.compressionMethod === 0;
+  // It throws as soon as there is more than the directory has said.
+  const content = isStored ? packed : inflateRawSync(packed, { maxOutputLength: uncompressedSize || 1 });
+  if (content.length !== uncompressedSize) throw new Error("长度不符");
+  if (crc32(content) !== entry.crc32) throw new ChecksumError();
+  mkdirSync(dirname(target), { recursive: true, mode: 0o700 });
+  writeFileSync(target, content, { flag: "wx", mode: 0o600 });
+  const modifiedAt = entry.getLastModDate({ timezone: "local" });
+  utimesSync(target, modifiedAt, modifiedAt);
+}
+
 async function unpackEntry(
   archive: ZipFile,
   entry: Entry,
@@ -152,9 +201,6 @@ async function unpackEntry(
   count: (bytes: number) => void,
   signal: AbortSignal | undefined,
 ): Promise<void> {
-  if (entry.compressionMethod !== 0 && entry.compressionMethod !== 8) {
-    throw new Error(`不支持的压缩方式 ${entry.compressionMethod}`);
-  }
   await mkdir(dirname(target), { recursive: true, mode: 0o700 });
   let checksum = 0;
   const counter = new Transform({
