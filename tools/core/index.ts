@@ -29,6 +29,7 @@ import { createAccountOperations } from "./account";
 import { createChatRequests } from "./chat-requests";
 import { createEvents } from "./events";
 import { folderOperations } from "./folders";
+import { createGoalOperations } from "./goals";
 import { capabilitiesOf, requestFor } from "./operations";
 import { createPersonFiles } from "./person-files";
 import { createProfileGuard } from "./profile-guard";
@@ -90,6 +91,8 @@ export async function startCore(options: CoreOptions) {
     ...createChatRemains(page, ground.layout.attachmentsDir, chatRequests),
     ...createAutomationCare(page),
   };
+  const goals = createGoalOperations(page);
+  const goalOperations: typeof ownOperations = goals.operations;
   const accountOperations: Record<string, (...args: never[]) => unknown> = createAccountOperations(
     page,
     host.account.session,
@@ -146,7 +149,8 @@ export async function startCore(options: CoreOptions) {
       setImmediate(() => onEnd?.());
       return [200, { result: null }];
     }
-    const ownOperation = operation && (ownOperations[operation] ?? profileGuard.operations(isOwner)[operation]);
+    const known = found.id === "goal" ? goalOperations : { ...ownOperations, ...profileGuard.operations(isOwner) };
+    const ownOperation = operation && known[operation];
     if (ownOperation) return [200, { result: (await ownOperation(...(given as never[]))) ?? null }];
     if (found.route === "sendMessage" && isOfNobodyHere(body)) {
       const { prompt: userMessage, context, ...request } = body as unknown as ExternalTurn;
@@ -158,7 +162,7 @@ export async function startCore(options: CoreOptions) {
       return [200, null];
     }
     if (found.id === "profile") profileGuard.assertOpen(isOwner, body);
-    const [name, args] = requestFor(found, body, url.searchParams);
+    const [name, args] = requestFor(found, await goals.ofSession(body), url.searchParams);
     const { operationId } = {
       ...(found.id === "automation" && (given[0] as object)),
       ...body,

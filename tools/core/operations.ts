@@ -74,6 +74,8 @@ export function requestFor(
       }
       const name = ownChannels[operation] ?? byOperation.get(`${id} ${operation}`);
       if (!name) throw new Error(`unsupported operation: ${operation}`);
+      const fields = messageCatalog[name].core?.fields;
+      if (fields) return [name, fields.map((field) => (args[0] as Record<string, unknown>)[field])];
       // JSON has no absent argument in the middle of others.
       return [name, args.map((argument) => argument ?? undefined)];
     }

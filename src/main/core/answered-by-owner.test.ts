@@ -154,6 +154,41 @@ test("a Core knows a change of an automation again by its id", async () => {
   ]);
 });
 
+test("a Core knows a session's goal by an id of its own, and its overview is put together here", async () => {
+  const asked: unknown[] = [];
+  const now = { id: "g2", sessionId: "s1", goal: "写", status: "paused" };
+  const before = { id: "g1", sessionId: "s1", goal: "读", status: "completed" };
+  const client: CoreClient = {
+    capabilities: [],
+    async ask({ body }) {
+      const { operation, args = [] } = body as { operation: string; args?: { sessionId?: string }[] };
+      asked.push([operation, ...args]);
+      if (operation === "agent:list-sessions") return [{ id: "s1", title: "说明" }];
+      if (operation === "history") return [before];
+      return operation === "list" && args[0]?.sessionId !== "s2" ? [now] : [];
+    },
+  };
+  const targets = selecting(() => ({ ...current, owner: "remote-core", coreId: "other", client }));
+  const ask = (name: RequestName, ...args: unknown[]) => askDesktop(name, args, targets);
+  const sessionId = "core:other:s1";
+
+  await ask("agent:goal-start", sessionId, "写", { stopWhen: "晚上" });
+  await ask("agent:goal-update", sessionId, { goal: "再写" });
+  expect(asked).toEqual([
+    ["start", { sessionId: "s1", goal: "写", contract: { stopWhen: "晚上" } }],
+    ["list", { sessionId: "s1" }],
+    ["update", { goalId: "g2", patch: { goal: "再写" } }],
+  ]);
+  expect(await ask("agent:goal-get", "core:other:s2")).toBeNull();
+  await expect(ask("agent:goal-pause", "core:other:s2")).rejects.toThrow("此Core会话没有Goal");
+  await expect(ask("agent:goal-get", "s1")).rejects.toThrow("Goal会话不属于当前Core");
+  const entry = { sessionTitle: "说明" };
+  expect(await ask("agent:goal-overview")).toEqual({
+    live: [{ ...entry, goal: { ...now, sessionId }, archived: false }],
+    history: [{ ...entry, goal: { ...before, sessionId }, archived: true }],
+  });
+});
+
 test("a Core's answer is dropped when it was left meanwhile, or may no longer give it", async () => {
   for (const [change, refusal] of [
     [{ generation: 1 }, "Core 已切换，忽略旧 Core 资源响应"],

@@ -2,6 +2,7 @@ import { MAYBE_SENT, coreFamilies, missingCapability, whyOutOfReach, type CoreSe
 import { messageCatalog, type AnswerOf, type ArgumentsOf, type RequestName } from "@riziro/shared/messages";
 import { assertAboutRequest, isRefusal } from "./chat-requests";
 import { CoreClientError } from "./connection";
+import { goalOf, namingItsGoal, overviewOfGoals } from "./goals";
 import { hasArrived } from "./has-arrived";
 import { readMessagePage } from "./message-pages";
 import { withOwnNames, withPageNames } from "./names";
@@ -26,6 +27,8 @@ const inSeveralCalls: {
   "agent:get-sdk-messages": (ask, [sessionId, query]) => readMessagePage(String(sessionId), query, ask),
   "agent:create-session": createSession,
   "agent:ensure-project-draft-session": ensureSession,
+  "agent:goal-get": goalOf,
+  "agent:goal-overview": overviewOfGoals,
 };
 
 export interface PageAsking {
@@ -52,7 +55,7 @@ export async function askCore(targets: CoreTargets, asking: PageAsking): Promise
   const { client } = selection;
 
   const asked = service.operation ?? name;
-  const call = operationFor(asked, args);
+  const call = operationFor(asked, args, service.fields);
   // What is asked for under another name is as old as that.
   const [operation] = call;
   const wanted: CoreService = { family, operation, ...(needs && operation === asked && { needs }) };
@@ -69,9 +72,13 @@ export async function askCore(targets: CoreTargets, asking: PageAsking): Promise
     if (!isCurrent()) throw refusal(carried.unsent ?? carried.switched);
     return client.ask(call);
   };
-  const answering =
-    inSeveralCalls[name]?.(ask, ownArgs) ?? ask(callFor(name, family, [operation, ownArgs], profilePassword));
-  const answer = await answering.catch(async (error: unknown) => {
+  async function askForIt(): Promise<unknown> {
+    const several = inSeveralCalls[name];
+    if (several) return several(ask, ownArgs);
+    const given = service.about === "goal" ? await namingItsGoal(ask, ownArgs) : ownArgs;
+    return ask(callFor(name, family, [operation, given], profilePassword));
+  }
+  const answer = await askForIt().catch(async (error: unknown) => {
     if (refusalPrefix && isRefusal(error)) throw refusal((error as Error).message || "Chat请求未受理");
     if (error instanceof CoreClientError) throw error;
     const to = { targetId: selection.targetId, client };

@@ -119,7 +119,8 @@ const automationOperations: Readonly<Record<string, (args: readonly unknown[]) =
 };
 
 /** What the Core calls it. */
-export function operationFor(asked: string, args: readonly unknown[]): Operation {
+export function operationFor(asked: string, args: readonly unknown[], fields?: readonly string[]): Operation {
+  if (fields) return [asked, [Object.fromEntries(fields.map((field, place) => [field, args[place]]))]];
   const automation = automationOperations[asked]?.(args);
   if (!automation) return operationsOfPages[asked]?.(args) ?? [asked, args.slice(0, argumentsOfPlans[asked])];
   const [operation, { operationId, ...payload } = {}] = automation;

@@ -1,5 +1,5 @@
 import type { PageMessages } from "@riziro/desktop";
-import type { AgentGoal, GoalContract } from "@riziro/shared/goals";
+import { isEndedGoalStatus, type AgentGoal, type GoalContract } from "@riziro/shared/goals";
 import type { GoalOverviewEntry, GoalPatch, GoalProposal } from "@riziro/shared/messages";
 import type { Sessions } from "../sessions";
 import { readContract, readGoalPatch, readObjective } from "./patch";
@@ -16,7 +16,7 @@ interface HandlerParts {
 }
 
 const MOST_SHOWN = 50;
-const isEnded = ({ status }: AgentGoal) => ["completed", "stopped", "failed"].includes(status);
+const isEnded = ({ goal }: GoalOverviewEntry) => isEndedGoalStatus(goal.status);
 const newestFirst = (one: GoalOverviewEntry, other: GoalOverviewEntry) => other.goal.updatedAt - one.goal.updatedAt;
 
 export function registerGoalHandlers(messages: PageMessages, parts: HandlerParts): void {
@@ -51,8 +51,8 @@ export function registerGoalHandlers(messages: PageMessages, parts: HandlerParts
       .slice(-MOST_SHOWN)
       .map((goal) => entryOf(goal, true));
     return {
-      live: current.filter(({ goal }) => !isEnded(goal)).sort(newestFirst),
-      history: [...current.filter(({ goal }) => isEnded(goal)), ...ended].sort(newestFirst),
+      live: current.filter((entry) => !isEnded(entry)).sort(newestFirst),
+      history: [...current.filter(isEnded), ...ended].sort(newestFirst),
     };
   });
 

@@ -13,6 +13,12 @@ export function isResumableGoalStatus(status: GoalStatus): boolean {
   return resumableStatuses.includes(status);
 }
 
+const endedStatuses: readonly GoalStatus[] = ["completed", "stopped", "failed"];
+
+export function isEndedGoalStatus(status: GoalStatus): boolean {
+  return endedStatuses.includes(status);
+}
+
 /** `from` is null before there is a goal. */
 export function canTransitionGoalStatus(from: GoalStatus | null, to: GoalTransitionTarget): boolean {
   if (from === null) return to === "active";

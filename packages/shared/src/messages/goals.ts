@@ -2,17 +2,23 @@ import { push, request } from "./row";
 import type { AgentGoal, GoalContract, GoalOverviewEntry, GoalPatch, GoalProposal } from "./types/goal";
 import type { RetrospectiveResult, TaskGraph, TaskGraphSummary } from "./types/task-graph";
 
+const ofItsGoal = { fields: ["sessionId"], about: "goal" } as const;
+
 /** Goals that agents pursue over many turns, and the graph of their tasks. */
 export const goalMessages = {
   "agent:goal-start": request<[sessionId: string, goal: string, contract?: GoalContract], AgentGoal>()
-    .servedByCore("goal", undefined, { about: "session" })
+    .servedByCore("goal", "start", { fields: ["sessionId", "goal", "contract"] })
     .as("startGoal"),
-  "agent:goal-get": request<[sessionId: string], AgentGoal | null>().servedByCore("goal").as("getGoal"),
+  "agent:goal-get": request<[sessionId: string], AgentGoal | null>()
+    .servedByCore("goal", undefined, { fields: ["sessionId"] })
+    .as("getGoal"),
   "agent:goal-update": request<[sessionId: string, patch: GoalPatch], AgentGoal>()
-    .servedByCore("goal", undefined, { about: "session" })
+    .servedByCore("goal", "update", { fields: ["sessionId", "patch"], about: "goal" })
     .as("updateGoal"),
-  "agent:goal-history": request<[sessionId: string], AgentGoal[]>().servedByCore("goal").as("getGoalHistory"),
-  "agent:goal-list": request<[], AgentGoal[]>().servedByCore("goal").as("listGoals"),
+  "agent:goal-history": request<[sessionId: string], AgentGoal[]>()
+    .servedByCore("goal", "history", { fields: ["sessionId"] })
+    .as("getGoalHistory"),
+  "agent:goal-list": request<[], AgentGoal[]>().servedByCore("goal", "list").as("listGoals"),
   "agent:goal-overview": request<[], { live: GoalOverviewEntry[]; history: GoalOverviewEntry[] }>()
     .servedByCore("goal")
     .as("getGoalOverview"),
@@ -20,10 +26,14 @@ export const goalMessages = {
   "agent:goal-proposal-respond": request<[proposalId: string, accepted: boolean], void>()
     .servedByCore("goal")
     .as("respondGoalProposal"),
-  "agent:goal-pause": request<[sessionId: string], AgentGoal>().servedByCore("goal").as("pauseGoal"),
-  "agent:goal-resume": request<[sessionId: string], AgentGoal>().servedByCore("goal").as("resumeGoal"),
-  "agent:goal-stop": request<[sessionId: string], AgentGoal>().servedByCore("goal").as("stopGoal"),
-  "agent:goal-clear": request<[sessionId: string], AgentGoal | null>().servedByCore("goal").as("clearGoal"),
+  "agent:goal-pause": request<[sessionId: string], AgentGoal>().servedByCore("goal", "pause", ofItsGoal).as("pauseGoal"),
+  "agent:goal-resume": request<[sessionId: string], AgentGoal>()
+    .servedByCore("goal", "resume", ofItsGoal)
+    .as("resumeGoal"),
+  "agent:goal-stop": request<[sessionId: string], AgentGoal>().servedByCore("goal", "stop", ofItsGoal).as("stopGoal"),
+  "agent:goal-clear": request<[sessionId: string], AgentGoal | null>()
+    .servedByCore("goal", "clear", ofItsGoal)
+    .as("clearGoal"),
   "agent:goal-event": push<[event: { sessionId: string; state: AgentGoal }]>().servedByCore("goal").as("onGoalEvent"),
 
   "agent:get-graph": request<[sessionId: string], TaskGraph | null>().servedByCore("session").as("getGraph"),

@@ -31,18 +31,21 @@ export function GoalsOverview() {
   const { live, ended } = useMemo(() => {
     const known = new Map(sessions.map((session) => [session.id, session]));
     const told = [...(value?.live ?? []), ...(value?.history ?? [])];
-    function entryOf(goal: AgentGoal): GoalOverviewEntry {
+    function entryOf(goal: AgentGoal, archived: boolean): GoalOverviewEntry {
       const session = known.get(goal.sessionId);
       const { sessionTitle, workspaceId } = told.find((entry) => entry.goal.sessionId === goal.sessionId) ?? {};
       return {
-        goal,
-        archived: false,
+        ...{ goal, archived },
         sessionTitle: session?.title || sessionTitle,
+        // A Core tells only the titles.
         workspaceId: session?.workspaceId ?? workspaceId,
       };
     }
-    const archived = (value?.history ?? []).filter((entry) => entry.archived);
-    return listGoals([...goals.values()].map(entryOf), archived);
+    const archived = told.filter((entry) => entry.archived);
+    return listGoals(
+      Array.from(goals.values(), (goal) => entryOf(goal, false)),
+      archived.map(({ goal }) => entryOf(goal, true)),
+    );
   }, [goals, sessions, value]);
 
   const act = useAction(

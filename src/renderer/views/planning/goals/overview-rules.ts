@@ -1,6 +1,7 @@
 import {
   goalBudgetUsage,
   goalElapsedMs,
+  isEndedGoalStatus,
   needsPerson,
   type AgentGoal,
   type GoalBudgetUsage,
@@ -16,7 +17,7 @@ const newestFirst = (one: GoalOverviewEntry, other: GoalOverviewEntry) => other.
 
 /** A goal that has ended can still be resumed or cleared, until another takes its place. */
 export function listGoals(current: readonly GoalOverviewEntry[], archived: readonly GoalOverviewEntry[]): GoalLists {
-  const isEnded = ({ goal }: GoalOverviewEntry) => ["completed", "stopped", "failed"].includes(goal.status);
+  const isEnded = ({ goal }: GoalOverviewEntry) => isEndedGoalStatus(goal.status);
   const isCurrent = ({ goal }: GoalOverviewEntry) => current.some((entry) => entry.goal.id === goal.id);
   return {
     live: current.filter((entry) => !isEnded(entry)).sort(newestFirst),
