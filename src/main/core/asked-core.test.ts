@@ -2,6 +2,7 @@ import type { AgentStreamPayload, RunCompletion } from "@riziro/shared/messages"
 import { expect, test, vi } from "vitest";
 import type { TaskContext } from "../runs";
 import { createAskedCore } from "./asked-core";
+import { CoreClientError } from "./connection";
 import type { CoreTargets } from "./selection";
 import { ownerOn } from "./work-on-core";
 
@@ -53,6 +54,20 @@ test.each<[string, (made: Made) => unknown, Partial<RunCompletion>]>([
   vi.runAllTimers();
   vi.useRealTimers();
   expect(heard).toMatchObject([expected]);
+});
+
+test("a session whose turn is stopped is not called busy, unless that fails", async () => {
+  const answer = Promise.withResolvers<never>();
+  const client = { capabilities: [], ask: () => answer.promise };
+  const targets = { selection: () => ({ owner: "local-core", coreId: "here", client }) } as unknown as CoreTargets;
+  const { core } = createAskedCore({ targets, isRunning: (_, runId = "r") => runId === "r" });
+  void core.stop("s", "one before").catch(() => {});
+  expect(ownerOn(core, "s")).toMatchObject({ isStopping: false });
+  const stopping = core.stop("s");
+  expect(ownerOn(core, "s")).toMatchObject({ isStopping: true });
+  answer.reject(new CoreClientError("断开了"));
+  await expect(stopping).rejects.toThrow("断开了");
+  expect(ownerOn(core, "s")).toMatchObject({ isStopping: false });
 });
 
 test("a session whose turn has answered is not called busy", () => {

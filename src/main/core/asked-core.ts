@@ -2,11 +2,12 @@
  * What this desktop asks of a Core when no window asks: for chats of messengers, for phones, and for other programs. It is
  * the one that has this desktop's data, or another machine's whose work a chat shows. Sessions have the names of pages.
  */
+import { setTimeout as wait } from "node:timers/promises";
 import { BINDS_TO_READING, type CoreEvent } from "@riziro/shared/core";
 import { messageCatalog, type AgentStreamPayload, type AnswerOf, type ArgumentsOf } from "@riziro/shared/messages";
 import type { PushName, RequestName, RiziroEvent, RunCompletion } from "@riziro/shared/messages";
 import type { Chat } from "../chat";
-import type { Asker, RunRequest, TaskContext } from "../runs";
+import type { Asker, PersonActions, RunRequest, TaskContext } from "../runs";
 import { askCore } from "./ask-core";
 import { withOwnNames } from "./names";
 import type { CoreTargets } from "./selection";
@@ -22,7 +23,8 @@ export interface AskedCore {
   /** Hears of the replies that it writes in chats. */
   followReplies(listener: ReplyFollower): () => void;
   isRunning(sessionId: string): boolean;
-  /** Of a turn that has answered: it waits for work in the background, or is about to let go of its session. */
+  stop: PersonActions["stop"];
+  /** Of a turn that has answered or is stopped: it waits for work in the background, or is about to let go of its session. */
   restOf(sessionId: string): "waiting" | "stopping" | undefined;
   untilIdle(sessionId: string): Promise<void>;
   /** Resolves when the turn has ended, with what it has left running. */
@@ -32,11 +34,13 @@ export interface AskedCore {
 interface AskedCorePorts {
   /** In which it is selected. */
   targets: CoreTargets;
-  isRunning(sessionId: string): boolean;
+  isRunning(sessionId: string, runId?: string): boolean;
 }
 
 /** For who does not say how long they wait. */
 const LONGEST_TURN_MS = 3_600_000;
+/** A turn has ended on its Core, and that is about to be told. */
+const NEWS_BEHIND_MS = 2000;
 const ENDS_REST = new Set<RiziroEvent["type"]>(["external_run_started", "run_resumed", "run_idle"]);
 const NO_END = "未收到 Core 终态，不能确认 IM 消息结果";
 
@@ -73,6 +77,18 @@ export function createAskedCore({ targets, isRunning }: AskedCorePorts) {
     follow,
     followReplies: joining(readers),
     isRunning,
+    async stop(id, runId) {
+      const before = rests.get(id);
+      const idle = core.untilIdle(id);
+      if (isRunning(id, runId)) rests.set(id, "stopping");
+      const outcome = await core.ask("agent:stop", id, runId).catch((error: unknown) => {
+        if (before) rests.set(id, before);
+        else rests.delete(id);
+        throw error;
+      });
+      await Promise.race([idle, wait(NEWS_BEHIND_MS, undefined, { ref: false })]);
+      return outcome === "stopped" ? "stopped" : "already_finished";
+    },
     restOf: (sessionId) => rests.get(sessionId),
     untilIdle: (id) =>
       new Promise((resolve) => {

@@ -9,7 +9,7 @@ import { createAskedCore, type AskedCore } from "./asked-core";
 import type { CoreRuns } from "./runs";
 import type { SharedWork } from "./shared-work";
 import type { CoreTargetManager } from "./targets";
-import { both, followApprovals, goAlong, ownerOn, stopOn, type Follow } from "./work-on-core";
+import { both, followApprovals, goAlong, ownerOn, type Follow } from "./work-on-core";
 
 type RunListener = (sessionId: string, payload: AgentStreamPayload) => void;
 
@@ -28,7 +28,7 @@ export function createCoresElsewhere({ targets, runsOf }: ElsewherePorts) {
   };
   const cores = new Map<string, ReturnType<typeof createAskedCore>>();
   function coreOf(targetId: string) {
-    const isRunning = (sessionId: string) => runsOf(targetId).isRunning(sessionId);
+    const isRunning = (...asked: [sessionId: string, runId?: string]) => runsOf(targetId).isRunning(...asked);
     const known = cores.get(targetId) ?? createAskedCore({ targets: targets.asFor(targetId), isRunning });
     cores.set(targetId, known);
     return known;
@@ -49,6 +49,7 @@ export function createCoresElsewhere({ targets, runsOf }: ElsewherePorts) {
       ...core,
       untilIdle: (sessionId) => reached(() => core.untilIdle(sessionId)),
       ask: (...asked) => reached(() => core.ask(...asked)),
+      stop: (...asked) => reached(() => core.stop(...asked)),
       runTurn: (...asked) => reached(() => core.runTurn(...asked)),
     };
   }
@@ -118,7 +119,7 @@ export function withCoresElsewhere(
       ...person,
       stop(id, runId) {
         const core = coreOf(id);
-        return core ? stopOn(core, id, runId) : person.stop(id, runId);
+        return (core ?? person).stop(id, runId);
       },
     },
     approvals: { follow: both(approvals.follow, followApprovals(elsewhere.follow)) },

@@ -211,7 +211,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     giveUpUnknown,
   } = createAskedCore({
     targets: targets.asFor("local"),
-    isRunning: (sessionId) => runsOf("local").isRunning(sessionId),
+    isRunning: (...asked) => runsOf("local").isRunning(...asked),
   });
   const elsewhere = createCoresElsewhere({ targets, runsOf });
   const account = createCoreAccount({

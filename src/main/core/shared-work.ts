@@ -8,7 +8,7 @@ import type { Chat } from "../chat";
 import type { PersonActions, Runs, SessionOwner, TurnListener } from "../runs";
 import type { NewSession, Sessions, StoredAgentSession } from "../sessions";
 import type { AskedCore } from "./asked-core";
-import { both, followApprovals, goAlong, ownerOn, stopOn } from "./work-on-core";
+import { both, followApprovals, goAlong, ownerOn } from "./work-on-core";
 
 /** The same, for who can wait for the answer. */
 export type Patient<Part> = {
@@ -130,7 +130,7 @@ export function shareWork(
 
   const sharedPerson: SharedPerson = {
     send: person.send,
-    stop: either(person.stop, (id: string, runId?: string) => stopOn(localCore, id, runId)),
+    stop: either(person.stop, localCore.stop),
     pendingRequests: either(person.pendingRequests, () => localCore.ask("agent:get-pending-requests")),
     answerPermission: either(person.answerPermission, (answer) => localCore.ask("agent:permission:respond", answer)),
     answerQuestions: either(person.answerQuestions, (answer) => localCore.ask("agent:ask-user:respond", answer)),

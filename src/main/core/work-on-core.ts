@@ -1,5 +1,4 @@
 /** What runs on a Core, for those here who have no window there: as they would hear and steer a turn of this desktop. */
-import { setTimeout as wait } from "node:timers/promises";
 import type { ApprovalEvent, RiziroEvent } from "@riziro/shared/messages";
 import type { Approvals } from "../approvals";
 import type { SessionOwner, TurnListener, TurnSession } from "../runs";
@@ -61,12 +60,4 @@ export function ownerOn(
       return core.untilIdle(id);
     },
   };
-}
-
-export async function stopOn(core: AskedCore, id: string, runId?: string): Promise<"stopped" | "already_finished"> {
-  const idle = core.untilIdle(id).catch(() => {});
-  const outcome = await core.ask("agent:stop", id, runId);
-  // It has ended there, and is about to say so.
-  await Promise.race([idle, wait(2000, undefined, { ref: false })]);
-  return outcome === "stopped" ? "stopped" : "already_finished";
 }
