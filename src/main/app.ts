@@ -2,6 +2,7 @@
 import type { DesktopRuntime } from "@riziro/desktop";
 import type { StartMessage } from "@riziro/desktop/instance";
 import type { Account } from "./account";
+import type { ToolServer } from "./agent-setup";
 import { shareWork } from "./core/shared-work";
 import { GIVE_DATA_ARGUMENT, QUIT_ARGUMENT, type Ground } from "./ground";
 import type { PersonActions } from "./runs";
@@ -39,6 +40,8 @@ export interface Host {
   /** The rows may be changed until `start` is called. */
   readonly startup: StartupStep[];
   readonly quit: QuitTable;
+  /** What its agents can do. A host without windows gives some of it another way. */
+  readonly toolServers: ToolServer[];
   /** For whoever has agents work here without a window. */
   readonly person: PersonActions;
   readonly account: Pick<Account, "session">;
@@ -174,5 +177,6 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     }
   }
 
-  return { startup, quit, person: agents.runs.person, account: services.account, start };
+  const { person, toolServers } = agents.runs;
+  return { startup, quit, toolServers, person, account: services.account, start };
 }

@@ -2,13 +2,20 @@
 import { createHash } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { basename } from "node:path";
-import type { MemoryDesktop, MemoryPage } from "@riziro/desktop/memory";
+import { textOutcome, type ToolOutcome } from "@riziro/agent-core/contract";
+import type { MemoryPage } from "@riziro/desktop/memory";
 import type { CoreRun, FrameFromCore, HostRequest, HostResponse } from "@riziro/shared/core";
 import type { PreviewEvent } from "@riziro/shared/messages";
+import type { ToolServer } from "../../src/main/agent-setup";
 
 type Send = (frame: FrameFromCore) => void;
 
-export function createDesktopTools(coreId: string, runs: ReadonlyMap<string, CoreRun>) {
+function contentOf(name: string, bytes: Buffer) {
+  const sha256 = createHash("sha256").update(bytes).digest("hex");
+  return { name, base64: bytes.toString("base64"), byteLength: bytes.length, sha256 };
+}
+
+export function createDesktopTools(page: MemoryPage, coreId: string, runs: ReadonlyMap<string, CoreRun>) {
   const hosts = new Map<string, Send>();
   const waiting = new Map<string, { send: Send; settle(response: HostResponse): void }>();
 
@@ -45,15 +52,11 @@ export function createDesktopTools(coreId: string, runs: ReadonlyMap<string, Cor
     answered,
 
     /** What one of its tools asks of a page here. */
-    async preview(page: MemoryPage, event: PreviewEvent): Promise<void> {
+    async preview(event: PreviewEvent): Promise<void> {
       const request = event.type === "preview_requested" ? event : event.request;
       const { requestId, sessionId, filePath, revision } = request;
       const identity = { requestId, sessionId, filePath, revision };
-      const bytes = await readFile(filePath);
-      const content = {
-        ...{ name: basename(filePath), base64: bytes.toString("base64"), byteLength: bytes.length },
-        sha256: createHash("sha256").update(bytes).digest("hex"),
-      };
+      const content = contentOf(basename(filePath), await readFile(filePath));
       if (event.type === "preview_requested") {
         const receipt = await ask(sessionId, "preview.open", { content }).then(
           (said) => {
@@ -80,13 +83,41 @@ export function createDesktopTools(coreId: string, runs: ReadonlyMap<string, Cor
       await page.call("agent:file-preview-inspection-result", { ...identity, ...result });
     },
 
-    /** The clipboard of the Core's machine is nobody's. */
-    lendClipboard({ clipboard }: Pick<MemoryDesktop, "clipboard">): void {
-      const write = clipboard.writeText;
-      clipboard.writeText = async (text) => {
-        const working = [...runs.values()].find((run) => run.status === "running" && hosts.has(run.sessionRef));
-        await (working ? ask(working.sessionRef, "clipboard.write", { text }) : write(text));
-      };
-    },
+    /** The Core's machine has no browser, its clipboard is nobody's, and nobody sees its windows. */
+    lentTo: (servers: readonly ToolServer[]): ToolServer[] =>
+      servers.filter(({ name }) => name !== "agent-skin").map((server) => (isLent(server) ? lent(server) : server)),
   };
+
+  function lent(server: ToolServer): ToolServer {
+    return {
+      ...server,
+      async toolsFor(turn) {
+        const tools = await server.toolsFor(turn);
+        const useAt = (name: string) => async (input: Record<string, unknown>) =>
+          outcomeOf(await ask(turn.sessionId, ...(await requestFor(name, input, turn.sessionId))));
+        return tools.map((tool) => ({ ...tool, run: useAt(tool.name) }));
+      },
+    };
+  }
+
+  async function requestFor(
+    tool: string,
+    input: Record<string, unknown>,
+    sessionId: string,
+  ): Promise<[HostRequest["operation"], unknown]> {
+    if (tool === "clipboard_write_text") return ["clipboard.write", input];
+    if (tool !== "BrowserPreviewOpen") return ["browser.invoke", { tool, input }];
+    const file = await page.call("file:read-binary-base64", String(input.filePath), { sessionId });
+    if (!file) throw new Error("文件不存在或不允许访问");
+    const bytes = Buffer.from(file.dataUrl.split(",")[1]!, "base64");
+    return ["browser.preview", { content: contentOf(basename(file.resolvedPath), bytes), tabId: input.tabId }];
+  }
 }
+
+const isLent = ({ name }: ToolServer) => name === "browser" || name === "clipboard";
+
+/** A desktop says as data what its tool has said. */
+const outcomeOf = (said: unknown): ToolOutcome =>
+  Array.isArray(said)
+    ? { content: said as ToolOutcome["content"] }
+    : textOutcome(typeof said === "string" ? said : JSON.stringify(said));

@@ -1,7 +1,8 @@
 /** What happens on the Core, in numbered frames. Who comes back gets what was missed, or hears that it was too much. */
-import type { MemoryDesktop, MemoryPage } from "@riziro/desktop/memory";
+import type { MemoryPage } from "@riziro/desktop/memory";
 import type {
   CoreEvent,
+  CorePendingRequests,
   CoreRun,
   CoreRunEvent,
   CoreSnapshot,
@@ -16,7 +17,7 @@ import { createDesktopTools } from "./desktop-tools";
 
 const MOST_KEPT = 5000;
 
-export function createEvents({ page, desktop, coreId }: { page: MemoryPage; desktop: MemoryDesktop; coreId: string }) {
+export function createEvents({ page, coreId }: { page: MemoryPage; coreId: string }) {
   const run = crypto.randomUUID();
   const begunAt = Date.now();
   const kept: NumberedEvent[] = [];
@@ -24,8 +25,7 @@ export function createEvents({ page, desktop, coreId }: { page: MemoryPage; desk
   /** The last one of each session. */
   const runs = new Map<string, CoreRun>();
   let last = 0;
-  const tools = createDesktopTools(coreId, runs);
-  tools.lendClipboard(desktop);
+  const tools = createDesktopTools(page, coreId, runs);
 
   const idOf = (number: number) => `${run}:${number}`;
   function tell(event: CoreEvent): void {
@@ -38,8 +38,9 @@ export function createEvents({ page, desktop, coreId }: { page: MemoryPage; desk
   function noteRun(sessionRef: string, event: RiziroEvent): void {
     const before = runs.get(sessionRef);
     if (event.type === "external_run_started") {
-      const { runId: id, startedAt } = event;
-      runs.set(sessionRef, { id, sessionRef, status: "running", createdAt: startedAt, startedAt });
+      const { runId: id, startedAt, triggerId } = event;
+      const run = { id, sessionRef, status: "running", createdAt: startedAt, startedAt } as const;
+      runs.set(sessionRef, { ...run, ...(triggerId && { triggerId }) });
     } else if (event.type === "run_completed" && before && !event.backgroundTasksPending) {
       const { outcomeStatus: status = "completed", endReasonLabel: failureReason } = event;
       runs.set(sessionRef, { ...before, status, ...(status === "failed" && failureReason && { failureReason }) });
@@ -54,7 +55,7 @@ export function createEvents({ page, desktop, coreId }: { page: MemoryPage; desk
       if (event.type === "run_completed") return;
       noteRun(sessionId, event);
       if (event.type === "preview_requested" || event.type === "preview_inspection_requested") {
-        return void tools.preview(page, event);
+        return void tools.preview(event);
       }
       if (event.type === "external_run_started") {
         const { source: _, ...start } = event;
@@ -103,20 +104,23 @@ export function createEvents({ page, desktop, coreId }: { page: MemoryPage; desk
     tell({ kind: "planning_event", payload: { type: "reminders_due", reminders } }),
   );
 
+  async function pendingRequests(id?: string): Promise<Required<CorePendingRequests>> {
+    const { permissions, askUsers, exitPlans } = await page.call("agent:get-pending-requests");
+    const isMeant = ({ sessionId }: { sessionId: string }) => !id || sessionId === id;
+    return {
+      permissions: permissions.filter(isMeant),
+      askUsers: askUsers.filter(isMeant),
+      exitPlans: exitPlans.filter(isMeant),
+      goalProposals: (await page.call("agent:goal-proposals")).filter(isMeant),
+    };
+  }
+
   async function snapshot(): Promise<CoreSnapshot> {
     const cursor = idOf(last);
-    const { permissions, askUsers, exitPlans } = await page.call("agent:get-pending-requests");
-    const sessionIds = new Set([...permissions, ...askUsers, ...exitPlans].map(({ sessionId }) => sessionId));
-    const pending = Array.from(sessionIds, (sessionId) => {
-      const ofSession = (request: { sessionId: string }) => request.sessionId === sessionId;
-      return {
-        sessionId,
-        permissions: permissions.filter(ofSession),
-        askUsers: askUsers.filter(ofSession),
-        exitPlans: exitPlans.filter(ofSession),
-      };
-    });
-    return { cursor, runs: [...runs.values()], pending };
+    const waiting = Object.values(await pendingRequests()).flat();
+    const sessionIds = new Set(waiting.map(({ sessionId }) => sessionId));
+    const pending = Array.from(sessionIds, async (id) => ({ sessionId: id, ...(await pendingRequests(id)) }));
+    return { cursor, runs: [...runs.values()], pending: await Promise.all(pending) };
   }
 
   async function resume(socket: WebSocket, cursor?: string): Promise<ResumeAnswer> {
@@ -129,7 +133,9 @@ export function createEvents({ page, desktop, coreId }: { page: MemoryPage; desk
   }
 
   return {
+    pendingRequests,
     askDesktop: tools.ask,
+    lentTo: tools.lentTo,
     serve(socket: WebSocket): void {
       const answer = (frame: FrameFromCore) => send(socket, frame);
       socket.on("close", () => {
@@ -152,7 +158,9 @@ export function createEvents({ page, desktop, coreId }: { page: MemoryPage; desk
             tools.bind([frame.sessionId], answer);
             return done();
           case "pending_requests":
-            return void page.call("agent:get-pending-requests").then(done);
+            return void pendingRequests().then(done);
+          default:
+            return answer({ kind: "command_result", commandId, ok: false, error: "unsupported command" });
         }
       });
     },

@@ -82,7 +82,8 @@ export async function startCore(options: CoreOptions) {
   host.startup.push(...steps.filter(({ label }) => !ofDesktop.has(label)));
   await host.start();
   const { page } = desktop.windows.all()[0]!;
-  const events = createEvents({ page, desktop, coreId });
+  const events = createEvents({ page, coreId });
+  host.toolServers.push(...events.lentTo(host.toolServers.splice(0)));
   const chatRequests = createChatRequests(page, join(root, "core-chat-requests.json"));
   const ownOperations: Record<string, (...args: never[]) => unknown> = {
     ...folderOperations,
@@ -90,6 +91,7 @@ export async function startCore(options: CoreOptions) {
     ...createPersonFiles(page, desktop),
     ...createChatRemains(page, ground.layout.attachmentsDir, chatRequests),
     ...createAutomationCare(page),
+    "agent:get-pending-requests": events.pendingRequests,
   };
   const goals = createGoalOperations(page);
   const goalOperations: typeof ownOperations = goals.operations;

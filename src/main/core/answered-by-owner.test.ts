@@ -3,6 +3,7 @@ import { coreScopeKey, type CoreTarget } from "@riziro/shared/core-target";
 import type { RequestName } from "@riziro/shared/messages";
 import { expect, test } from "vitest";
 import { answeredByOwner } from "./answered-by-owner";
+import type { CoreCall } from "./requests";
 import type { CoreClient, CoreSelection, CoreTargets } from "./selection";
 
 const current = { targetId: "local", generation: 0 };
@@ -24,7 +25,7 @@ function coreWith(capabilities: string[]) {
     get capabilities() {
       return state.capabilities;
     },
-    async ask({ id, body }) {
+    async ask({ id, body }: CoreCall) {
       state.meanwhile();
       const { operation, args } = body as { operation: string; args: unknown[] };
       return [id, operation, args];
@@ -160,7 +161,7 @@ test("a Core knows a session's goal by an id of its own, and its overview is put
   const before = { id: "g1", sessionId: "s1", goal: "读", status: "completed" };
   const client: CoreClient = {
     capabilities: [],
-    async ask({ body }) {
+    async ask({ body }: CoreCall) {
       const { operation, args = [] } = body as { operation: string; args?: { sessionId?: string }[] };
       asked.push([operation, ...args]);
       if (operation === "agent:list-sessions") return [{ id: "s1", title: "说明" }];

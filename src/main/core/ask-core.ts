@@ -7,7 +7,8 @@ import { hasArrived } from "./has-arrived";
 import { readMessagePage } from "./message-pages";
 import { withOwnNames, withPageNames } from "./names";
 import { createSession, ensureSession } from "./new-sessions";
-import { answersList, callFor, operationFor, type CoreCall } from "./requests";
+import { goalProposals, pendingRequests } from "./pending-requests";
+import { answersList, callFor, operationFor } from "./requests";
 import { markSelection, type CoreClient, type CoreTargets } from "./selection";
 
 /** Asks for a window, as its page would. */
@@ -29,6 +30,8 @@ const inSeveralCalls: {
   "agent:ensure-project-draft-session": ensureSession,
   "agent:goal-get": goalOf,
   "agent:goal-overview": overviewOfGoals,
+  "agent:goal-proposals": goalProposals,
+  "agent:get-pending-requests": pendingRequests,
 };
 
 export interface PageAsking {
@@ -68,7 +71,7 @@ export async function askCore(targets: CoreTargets, asking: PageAsking): Promise
     knownCores: () => targets.snapshot(windowId).targets.map(({ coreId }) => coreId),
   };
   const ownArgs = withOwnNames(call[1], selection, request) as readonly unknown[];
-  const ask = async (call: CoreCall) => {
+  const ask: CoreClient["ask"] = async (call) => {
     if (!isCurrent()) throw refusal(carried.unsent ?? carried.switched);
     return client.ask(call);
   };

@@ -27,7 +27,9 @@ export async function overviewOfGoals(ask: Ask) {
   const [goals, archived, sessions] = await Promise.all([
     askForGoals(ask, "list"),
     askForGoals(ask, "history", {}),
-    ask(callFor("agent:list-sessions", "session", ["agent:list-sessions", []])) as Promise<readonly AgentSessionRecord[]>,
+    ask(callFor("agent:list-sessions", "session", ["agent:list-sessions", []])) as Promise<
+      readonly AgentSessionRecord[]
+    >,
   ]);
   const titles = new Map(sessions.map(({ id, title }) => [id, title]));
   const entryOf = (goal: AgentGoal, isArchived: boolean): GoalOverviewEntry => ({

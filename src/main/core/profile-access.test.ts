@@ -5,13 +5,14 @@ import { expect, test } from "vitest";
 import { answeredByOwner } from "./answered-by-owner";
 import { CoreClientError } from "./connection";
 import { createProfileAccess } from "./profile-access";
+import type { CoreCall } from "./requests";
 import type { CoreClient, CoreTargets } from "./selection";
 
 test("another device unlocks a Core's profile once for each connection, and a password that no longer holds is forgotten", async () => {
   const core = { password: "芝麻", generation: 0 };
   const client: CoreClient = {
     capabilities: [],
-    async ask({ body }) {
+    async ask({ body }: CoreCall) {
       const { operation, profilePassword } = body as { operation: string; profilePassword?: string };
       if (operation === "getProfileAccessState") return { owner: false, configured: true };
       const refusal = !profilePassword ? "REQUIRED" : profilePassword !== core.password && "DENIED";

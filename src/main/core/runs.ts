@@ -97,8 +97,9 @@ export function createCoreRuns(openStream: (isActive: (sessionId: string) => boo
       }
       for (const [sessionId, run] of last) {
         if (!isActive(run) || running.has(sessionId)) continue;
-        const { id: runId, startedAt = run.createdAt } = run;
-        hearEvent(sessionId, { type: "external_run_started", source: "bridge", sessionId, runId, startedAt });
+        const { id: runId, startedAt = run.createdAt, triggerId } = run;
+        const start = { type: "external_run_started", source: "bridge", sessionId, runId, startedAt } as const;
+        hearEvent(sessionId, { ...start, ...(triggerId && { triggerId }) });
       }
 
       const requests = pending.flatMap(({ permissions, askUsers, exitPlans }): RiziroEvent[] => [

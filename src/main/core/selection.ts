@@ -1,3 +1,4 @@
+import type { CoreCommand } from "@riziro/shared/core";
 import type { CoreTargetSnapshot } from "@riziro/shared/core-target";
 import type { CoreCall } from "./requests";
 
@@ -6,7 +7,7 @@ export interface CoreClient {
   /** As the Core has told them last. */
   readonly capabilities: readonly string[];
   /** Rejects with the Core's own refusal. Nothing is ever sent a second time. */
-  ask(call: CoreCall): Promise<unknown>;
+  ask(call: CoreCall | CoreCommand): Promise<unknown>;
 }
 
 /** Who serves sessions, chat and planning now. A Core that owns them may be out of reach: then it has no client. */

@@ -44,7 +44,8 @@ export interface Runs extends RunEntries, SessionRuns {
   person: PersonActions;
   /** From now on it goes along with every turn of every session. */
   addCompanion(companion: TurnCompanion): void;
-  /** From now on agents get their tools. */
+  /** What agents can do beside what their runtimes bring along. */
+  readonly toolServers: ToolServer[];
   addTools(...servers: ToolServer[]): void;
   /** From now on each turn asks the model that this names. The session keeps the person's choice. */
   routeModels(route: RouteModel): void;
@@ -107,6 +108,7 @@ export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers" |
     ...entries,
     person,
     addCompanion: (companion) => void companions.push(companion),
+    toolServers,
     addTools: (...servers) => void toolServers.push(...servers),
     routeModels: (given) => void (route = given),
     isRunning,

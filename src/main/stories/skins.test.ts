@@ -6,7 +6,8 @@ import { startAgentHost } from "./test-agent-host";
 
 const PNG = Buffer.from("89504e470d0a1a0a0000000d49484452", "hex");
 
-test.each<AgentRuntime>(["pi", "claude"])(
+// Agents of a Core have no say in how the windows look here.
+test.skipIf(process.env.ON_CORE).each<AgentRuntime>(["pi", "claude"])(
   "an agent on %s makes a skin of a picture that it may read",
   async (runtime) => {
     const host = await startAgentHost(runtime);

@@ -3,6 +3,7 @@
  * with a bearer token, what happens meanwhile comes over one WebSocket.
  */
 import type { PendingRequests } from "../messages/types/agent-request";
+import type { GoalProposal } from "../messages/types/goal";
 import type { AgentStreamPayload, RunEvent } from "../messages/types/agent-run";
 import type { PlanningChange, DuePlanningReminder } from "../messages/types/planning";
 import type { CoreFamilyName } from "./families";
@@ -82,6 +83,11 @@ export type CoreCommand =
   | { type: "bind_desktop_host"; sessionId: string }
   | { type: "pending_requests" };
 
+/** The answer to `pending_requests`, with what waits in all sessions. */
+export interface CorePendingRequests extends PendingRequests {
+  goalProposals?: GoalProposal[];
+}
+
 export type FrameToCore =
   (CoreCommand & { commandId: string }) | { type: "ping" } | { type: "desktop_host_response"; response: HostResponse };
 
@@ -107,6 +113,8 @@ export interface CoreRun {
   status: "queued" | "running" | "waiting" | "completed" | "failed" | "stopped";
   createdAt: number;
   startedAt?: number;
+  /** Of the message that has begun it. */
+  triggerId?: string;
   failureReason?: string;
 }
 

@@ -26,7 +26,9 @@ export const goalMessages = {
   "agent:goal-proposal-respond": request<[proposalId: string, accepted: boolean], void>()
     .servedByCore("goal")
     .as("respondGoalProposal"),
-  "agent:goal-pause": request<[sessionId: string], AgentGoal>().servedByCore("goal", "pause", ofItsGoal).as("pauseGoal"),
+  "agent:goal-pause": request<[sessionId: string], AgentGoal>()
+    .servedByCore("goal", "pause", ofItsGoal)
+    .as("pauseGoal"),
   "agent:goal-resume": request<[sessionId: string], AgentGoal>()
     .servedByCore("goal", "resume", ofItsGoal)
     .as("resumeGoal"),

@@ -133,6 +133,10 @@ test.each([
   core.line!.hear(JSON.stringify({ kind: "host_request", request: { requestId: "r" } }));
   await vi.waitFor(() => expect(core.frames.at(-1)).toMatchObject({ response: { ok: isLent } }));
   expect(serve).toHaveBeenCalledTimes(isLent ? 1 : 0);
+  // Another desktop may write in between.
+  for (const _ of [1, 2]) void connection.ask(message).catch(() => {});
+  await vi.waitFor(() => expect(core.asked).toHaveLength(2));
+  expect(core.frames.filter(({ type }) => type === "bind_desktop_host")).toHaveLength(isLent ? 2 : 0);
 });
 
 test("another way waits for the tool that is at work here", async () => {

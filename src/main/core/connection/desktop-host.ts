@@ -11,9 +11,8 @@ export function createDesktopHost(command: CoreLine["command"]) {
         if (!isUnknown(error)) console.error("[Core] 桌面宿主重连注册失败:", error);
       });
     },
-    /** Before its first turn. */
+    /** Before each of its turns: another desktop may have written to it meanwhile. */
     async bind(sessionId: string): Promise<void> {
-      if (sessionIds.has(sessionId)) return;
       await command({ type: "bind_desktop_host", sessionId }).catch((error: unknown) => {
         if (!isUnknown(error)) throw error;
       });

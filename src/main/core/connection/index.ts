@@ -126,7 +126,9 @@ export function createCoreConnection(coreId: string, ports: CoreConnectionPorts)
       if (!line.isOpen) throw new CoreClientError("Core 连接已断开");
       isReady = true;
     },
-    async ask({ behindMessageTo, isDoneOnce, ...call }) {
+    async ask(asked) {
+      if ("type" in asked) return line.command(asked);
+      const { behindMessageTo, isDoneOnce, ...call } = asked;
       if (!requests) throw new CoreClientError("Core 尚未连接");
       const arrival = behindMessageTo && arrivals.get(behindMessageTo);
       if (arrival) await Promise.race([arrival, wait(LONGEST_ARRIVAL_MS, undefined, { ref: false })]);

@@ -1,0 +1,33 @@
+/** What waits for the person in the sessions of a Core. */
+import { messageOf } from "@riziro/shared";
+import type { CorePendingRequests } from "@riziro/shared/core";
+import type { AgentSessionRecord, GoalProposal } from "@riziro/shared/messages";
+import { callFor } from "./requests";
+import type { CoreClient } from "./selection";
+
+type Ask = CoreClient["ask"];
+
+export async function pendingRequests(ask: Ask): Promise<Required<CorePendingRequests>> {
+  const all = (await ask({ type: "pending_requests" }).then(
+    (answer) => [answer],
+    (error: unknown) => {
+      if (messageOf(error).includes("unsupported command")) return inEachSession(ask);
+      throw error;
+    },
+  )) as Partial<CorePendingRequests>[];
+  return {
+    permissions: all.flatMap(({ permissions = [] }) => permissions),
+    askUsers: all.flatMap(({ askUsers = [] }) => askUsers),
+    exitPlans: all.flatMap(({ exitPlans = [] }) => exitPlans),
+    goalProposals: all.flatMap(({ goalProposals = [] }) => goalProposals),
+  };
+}
+
+export const goalProposals = async (ask: Ask): Promise<GoalProposal[]> => (await pendingRequests(ask)).goalProposals;
+
+/** Older Cores know no other way. */
+async function inEachSession(ask: Ask): Promise<unknown[]> {
+  const sessions = await ask(callFor("agent:list-sessions", "session", ["agent:list-sessions", []]));
+  const name = "agent:get-pending-requests";
+  return Promise.all((sessions as AgentSessionRecord[]).map(({ id }) => ask(callFor(name, "session", [name, [id]]))));
+}
