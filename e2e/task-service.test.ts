@@ -3,6 +3,7 @@ import { promisify } from "node:util";
 import { findBrowser } from "@riziro/desktop/chromium";
 import { chromium, type Page } from "playwright-core";
 import { expect } from "vitest";
+import { freePort } from "../tools/testing/loopback-server";
 import { reply } from "./frame/agent";
 import { messagesOf } from "./frame/chat";
 import { openSettings } from "./frame/settings-dialog";
@@ -14,10 +15,11 @@ const paste = async (code: string) => (await run("bash", ["-c", code.replaceAll(
 const examples = (page: Page) => page.getByRole("dialog").last().locator("pre").allInnerTexts();
 
 test("a person lets a program in, and its task runs as the example says", async ({ startAgent }) => {
-  const { page, provider, riziro } = await startAgent({ environment: { RIZIRO_AGENT_FABRIC_PORT: "47632" } });
+  const port = await freePort();
+  const { page, provider, riziro } = await startAgent({ environment: { RIZIRO_AGENT_FABRIC_PORT: String(port) } });
   await openSettings(page, "Agent");
   await page.getByRole("switch", { name: "接收其他程序的任务" }).click();
-  await page.getByText("其他程序可以连接 http://127.0.0.1:47632").waitFor();
+  await page.getByText(`其他程序可以连接 http://127.0.0.1:${port}`).waitFor();
   await page.getByRole("button", { name: "添加程序" }).click();
   await page.getByLabel("名称").fill("夜间检查");
   await page.keyboard.press("Enter");
@@ -51,9 +53,9 @@ test("a person lets a program in, and its task runs as the example says", async 
           ),
         address,
       );
-    expect(await attempt("http://127.0.0.1:47632/v1/health")).toBe("refused");
+    expect(await attempt(`http://127.0.0.1:${port}/v1/health`)).toBe("refused");
     // A name that leads to this machine makes the service part of the page's own site.
-    const answer = await stranger.goto("http://rebound.localhost:47632/v1/health");
+    const answer = await stranger.goto(`http://rebound.localhost:${port}/v1/health`);
     expect(answer!.status()).toBe(403);
     expect(await attempt("/v1/health")).toContain("CALLER_NOT_PAIRED");
   } finally {
