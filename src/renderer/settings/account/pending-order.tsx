@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { bringIntoView } from "../../lib/bring-into-view";
 import { Button } from "../../ui/button";
 import { Confirmation } from "../../ui/confirmation";
 import type { usePayment } from "./use-payment";
@@ -32,6 +33,7 @@ function PendingOrderCard({ payment }: { payment: Payment }) {
   if (!pending) return null;
   return (
     <section
+      ref={bringIntoView}
       aria-label="待支付订单"
       className="flex flex-wrap items-center gap-4 rounded-lg border border-border bg-card p-4 text-control"
     >

@@ -103,7 +103,7 @@ function FileContent({ version, ...props }: FileContentProps) {
     case undefined:
       return null;
     case "missing":
-      return <MissingFile filePath={filePath} onRetry={reload} />;
+      return <MissingFile filePath={filePath} access={access} onRetry={reload} />;
     case "denied":
       return <DeniedFile />;
     case "directory":
@@ -114,7 +114,7 @@ function FileContent({ version, ...props }: FileContentProps) {
       const { revision, size, isMoved, path } = found;
       return (
         <div className="flex h-full flex-col">
-          {isMoved && <MovedNotice path={path} />}
+          {isMoved && <MovedNotice path={path} filePath={filePath} access={access} onRetry={reload} />}
           <div className="min-h-0 flex-1">
             {View ? (
               <View {...props} filePath={path} revision={revision} size={size} />

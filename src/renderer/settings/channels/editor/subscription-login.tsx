@@ -1,6 +1,7 @@
 import { subscriptionOf } from "@riziro/shared/providers";
 import { useAtomValue } from "jotai";
 import { LogIn } from "lucide-react";
+import { bringIntoView } from "../../../lib/bring-into-view";
 import { useAction } from "../../../lib/use-action";
 import { Button } from "../../../ui/button";
 import { ExternalLink } from "../../../ui/external-link";
@@ -61,6 +62,7 @@ export function SubscriptionLogin({ editor, actions }: { editor: ChannelEditor; 
 function Waiting({ prompt }: Pick<EditorState["signIn"], "prompt">) {
   if (!prompt) return "正在连接登录服务…";
   return (
+    // The button at the form's foot begins a login too.
     <div ref={bringIntoView}>
       <p>
         请在浏览器中完成授权。没有打开？
@@ -74,6 +76,3 @@ function Waiting({ prompt }: Pick<EditorState["signIn"], "prompt">) {
     </div>
   );
 }
-
-/** The button at the form's foot begins a login too, and then the code lies far above it. */
-const bringIntoView = (element: HTMLElement | null) => void element?.scrollIntoView({ block: "center" });

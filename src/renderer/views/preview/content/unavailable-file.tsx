@@ -1,9 +1,12 @@
 import { FileQuestion, FileX, Lock } from "lucide-react";
 import type { ReactNode } from "react";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { useAction } from "../../../lib/use-action";
 import { Button } from "../../../ui/button";
 import { EmptyState } from "../../../ui/empty-state";
 import { DefaultAppOpenButton } from "../frame/default-app-open-button";
 import type { PreviewViewProps } from "../preview-view";
+import { useDraft } from "../text/use-draft";
 
 type NamedFile = Pick<PreviewViewProps, "filePath" | "access">;
 
@@ -41,14 +44,41 @@ export function UnshownFile({ filePath, access, title, reason, onRetry }: Unshow
   );
 }
 
-export function MissingFile({ filePath, onRetry }: { filePath: string; onRetry(): void }) {
+interface GoneFileProps extends NamedFile {
+  /** Looks again where it was. */
+  onRetry(): void;
+}
+
+/** Without their file the person could not get at their changes any more. */
+function SaveDraft({ filePath, access, onRetry }: GoneFileProps) {
+  const { draft, keep } = useDraft({ filePath, sessionId: access.sessionId });
+  const saving = useAction("保存失败", async () => {
+    if (!(await desktopAPI.writeTextFile(filePath, draft!.text, access, ""))) throw new Error("不允许写入这个文件");
+    keep(undefined);
+    onRetry();
+  });
+  return (
+    draft && (
+      <Button kind="primary" isBusy={saving.isBusy} onClick={saving.run}>
+        把未保存的修改存回原处
+      </Button>
+    )
+  );
+}
+
+export function MissingFile(props: GoneFileProps) {
   return (
     <Centred>
       <EmptyState
         icon={<FileX />}
         title="找不到这个文件"
-        description={<span className="wrap-anywhere select-text">{filePath} 可能已被移动、改名或删除。</span>}
-        action={<Button onClick={onRetry}>重新查找</Button>}
+        description={<span className="wrap-anywhere select-text">{props.filePath} 可能已被移动、改名或删除。</span>}
+        action={
+          <>
+            <Button onClick={props.onRetry}>重新查找</Button>
+            <SaveDraft {...props} />
+          </>
+        }
       />
     </Centred>
   );
@@ -66,10 +96,13 @@ export function DeniedFile() {
   );
 }
 
-export function MovedNotice({ path }: { path: string }) {
+export function MovedNotice({ path, ...file }: GoneFileProps & { path: string }) {
   return (
-    <p role="status" className="shrink-0 border-b border-border bg-warning-soft px-4 py-1.5 text-caption wrap-anywhere">
-      原来的位置没有这个文件，显示的是同名的 <span className="select-text">{path}</span>
-    </p>
+    <div className="flex shrink-0 flex-wrap items-center gap-2 border-b border-border bg-warning-soft px-4 py-1.5 text-caption">
+      <p role="status" className="wrap-anywhere">
+        原来的位置没有这个文件，显示的是同名的 <span className="select-text">{path}</span>
+      </p>
+      <SaveDraft {...file} />
+    </div>
   );
 }

@@ -1,11 +1,11 @@
 import { hasCode } from "@riziro/shared/failures";
 import type { TextFile } from "@riziro/shared/messages";
-import { useEffect, useMemo, useState } from "react";
+import { useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { withLineEndsOf } from "../../../lib/line-ends";
 import { useAction } from "../../../lib/use-action";
-import { draftOf, findDraft, keepDraft, type TextDraft } from "../../../state/previews/text-drafts";
 import type { PreviewViewProps } from "../preview-view";
+import { useDraft } from "./use-draft";
 
 export type EditedText = ReturnType<typeof useEditedText>;
 
@@ -16,33 +16,19 @@ export function useEditedText(
   saved: (text: string) => void,
   isWritable = true,
 ) {
-  const { sessionId } = access;
-  const file = useMemo(() => ({ filePath, sessionId }), [filePath, sessionId]);
-  const [kept, setDraft] = useState(draftOf(file));
+  const { draft: kept, newest, keep } = useDraft({ filePath, sessionId: access.sessionId });
   // Where nothing can be saved, the file is shown as it is.
   const draft = isWritable ? kept : undefined;
   const [isInConflict, setIsInConflict] = useState(false);
-  useEffect(() => {
-    let isCurrent = true;
-    findDraft(file).then(
-      (found) => isCurrent && found && setDraft(found),
-      (error: unknown) => console.error("[文件预览] 读取草稿失败:", error),
-    );
-    return () => void (isCurrent = false);
-  }, [file]);
 
-  function keep(next: TextDraft | undefined): void {
-    keepDraft(file, next);
-    setDraft(next);
-  }
   async function write(basedOn?: string): Promise<void> {
     const { text } = draft!;
     if (!(await desktopAPI.writeTextFile(filePath, text, access, basedOn))) throw new Error("不允许写入这个文件");
     saved(text);
     setIsInConflict(false);
     // Whoever went on writing meanwhile has changed the text that is saved now.
-    const newest = draftOf(file);
-    keep(newest && newest.text !== text ? { basedOn: text, text: newest.text } : undefined);
+    const written = newest();
+    keep(written && written.text !== text ? { basedOn: text, text: written.text } : undefined);
   }
   const saving = useAction("保存失败", async () => {
     if (!draft) return;
@@ -63,7 +49,7 @@ export function useEditedText(
     isInConflict,
     isSaving: saving.isBusy || overwriting.isBusy,
     edit(text: string): void {
-      const basedOn = draftOf(file)?.basedOn ?? content;
+      const basedOn = newest()?.basedOn ?? content;
       const next = withLineEndsOf(basedOn, text);
       keep(next === basedOn ? undefined : { basedOn, text: next });
     },
