@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { readFileSync, rmSync } from "node:fs";
 import path from "node:path";
 import { expect } from "vitest";
 import { commitFiles, writeFiles } from "../tools/sample-repository";
@@ -37,9 +37,19 @@ test("a text is searched, changed and saved beside the agent, and nobody's words
   await page.getByRole("button", { name: "保存", exact: true }).click();
   await expect.poll(() => page.locator(":focus").textContent()).toBe("取消");
   await page.getByRole("button", { name: "用我的内容覆盖" }).click();
-  await expect.poll(() => readFileSync(path.join(cwd, "notes.txt"), "utf8")).toBe("第一行\n第二行，我写的\n");
+  const saved = () => readFileSync(path.join(cwd, "notes.txt"), "utf8");
+  await expect.poll(saved).toBe("第一行\n第二行，我写的\n");
   await page.getByRole("alertdialog").waitFor({ state: "detached" });
   await page.getByRole("button", { name: "保存", exact: true }).waitFor({ state: "detached" });
+
+  await text.getByText("第二行").click();
+  await page.keyboard.press("End");
+  await page.keyboard.type("的");
+  await page.getByRole("button", { name: "保存", exact: true }).waitFor();
+  rmSync(path.join(cwd, "notes.txt"));
+  await page.getByRole("button", { name: "把未保存的修改存回原处" }).click();
+  await text.getByText("第二行，我写的的").waitFor();
+  expect(saved()).toBe("第一行\n第二行，我写的的\n");
 
   await panel.getByRole("button", { name: "改动", exact: true }).click();
   await panel.getByRole("button", { name: "code.ts" }).click();

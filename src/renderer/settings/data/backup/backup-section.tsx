@@ -121,7 +121,7 @@ export function BackupSection() {
       ) : (
         <ShareOptions choice={share} onChange={setShare} fault={fault} disabled={isRunning} />
       )}
-      <ExportProgress />
+      {!fault && <ExportProgress />}
       <div className="flex flex-wrap items-center justify-end gap-2 px-4 py-3">
         <span className="min-w-0 flex-1 basis-60 text-caption text-muted-foreground">
           {isPersonal &&
