@@ -54,7 +54,7 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
   let line: BotLine | undefined;
   /** Of the latest start or stop: what an earlier one still brings is too late. */
   let order = {};
-  /** Before the next line, when one after the other is dropped. */
+  /** Before the next line, when one after the other is dropped or cannot be opened. */
   let pauseMs = 0;
   let reopening: NodeJS.Timeout | undefined;
   /** How often the platform has refused it in a row. */
@@ -82,6 +82,12 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
     ports.tellPerson({ title, body: errorMessage, platform: platform.source });
   }
 
+  const nextPause = () => Math.min(Math.max(pauseMs * 2, FIRST_PAUSE_MS), LONGEST_PAUSE_MS);
+  function openAfter(ms: number): void {
+    pauseMs = ms;
+    reopening = setTimeout(() => void start().catch(() => {}), ms);
+  }
+
   async function start(): Promise<void> {
     const mine = closeLine();
     show({ status: "connecting" });
@@ -96,11 +102,9 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
             return fail(failure);
           }
           closeLine();
-          pauseMs = age() > HELD_MS ? 0 : Math.min(Math.max(pauseMs * 2, FIRST_PAUSE_MS), LONGEST_PAUSE_MS);
+          openAfter(age() > HELD_MS ? 0 : nextPause());
           show({ status: "connecting" });
           log(`连接已断开，${pauseMs / 1000} 秒后重新连接`);
-          // What fails is shown, and tried again by the health check.
-          reopening = setTimeout(() => void start().catch(() => {}), pauseMs);
         },
       });
       if (order !== mine) return opened.close();
@@ -111,7 +115,9 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
       log("连接已建立");
     } catch (error) {
       if (order !== mine) return;
-      fail(messageOf(error), error instanceof PlatformRefusal);
+      const isRefused = error instanceof PlatformRefusal;
+      fail(messageOf(error), isRefused);
+      if (!isRefused) openAfter(nextPause());
       throw error;
     }
   }
