@@ -16,16 +16,34 @@ export interface Deed {
   isTaken?: "later" | "perhaps";
   /** Resolves when the program has taken it, and rejects with what it says against it. */
   perform(random: Random, mark: string): unknown;
+  /** It was taken, and then its sender was told that nothing came of it. */
+  isRefused?(mark: string): boolean;
 }
+
+type Messenger = Others["messengers"]["feishu"];
+
+const fromMessenger = ({ write }: Messenger): Deed => ({
+  place: "agent",
+  isTaken: "perhaps",
+  perform: (_, mark) => write(`看看${mark}`),
+});
+/** Nothing else is going on there: the message is given to an agent, or its chat hears why not. */
+const fromNewChat = ({ write, answersIn }: Messenger): Deed => ({
+  place: "agent",
+  isTaken: "later",
+  perform: (_, mark) => write(`看看${mark}`, mark),
+  isRefused: (mark) => answersIn(mark).some((answer) => /❌|⚠️/u.test(answer)),
+});
 
 const agentWork = ["记下", "记下", "留下", "数一数工作日", "分头写"];
 
 export function createDeeds(
   computer: Computer,
-  { messengers, site }: Others,
+  { messengers, writeInWeChat, site }: Others,
   phone: Phone,
 ): Readonly<Record<string, Deed>> {
   const { sessions, conversations, picker, display } = computer;
+  let isBackingUp = false;
 
   return {
     "给 Agent 发消息": {
@@ -126,32 +144,33 @@ export function createDeeds(
     },
     导出备份: {
       async perform() {
+        // Nobody chooses files in two dialogs at once.
+        if (isBackingUp) return;
+        isBackingUp = true;
         const file = path.join(computer.home, "week.riziro-backup");
         picker.answerNext(file, file);
-        await computer.page.evaluate(async () => {
-          const api = window.desktopAPI;
-          const outputPath = await api.migrationSaveFileDialog("personal");
-          await api.migrationExportV2({ mode: "personal", components: ["sessions"], outputPath: outputPath! });
-          const { tempDir } = await api.migrationParseImportFile((await api.migrationOpenFileDialog())!);
-          await api.migrationCancelImport(tempDir);
-        });
-        rmSync(file);
+        try {
+          await computer.page.evaluate(async () => {
+            const api = window.desktopAPI;
+            const outputPath = await api.migrationSaveFileDialog("personal");
+            await api.migrationExportV2({ mode: "personal", components: ["sessions"], outputPath: outputPath! });
+            const { tempDir } = await api.migrationParseImportFile((await api.migrationOpenFileDialog())!);
+            await api.migrationCancelImport(tempDir);
+          });
+        } finally {
+          isBackingUp = false;
+          rmSync(file, { force: true });
+        }
       },
     },
-    从飞书发消息: {
-      place: "agent",
-      isTaken: "perhaps",
-      perform: (_, mark) => messengers.feishu(`看看${mark}`),
-    },
-    从钉钉发消息: {
-      place: "agent",
-      isTaken: "perhaps",
-      perform: (_, mark) => messengers.dingtalk(`看看${mark}`),
-    },
+    从飞书发消息: fromMessenger(messengers.feishu),
+    从钉钉发消息: fromMessenger(messengers.dingtalk),
+    从飞书的新聊天发消息: fromNewChat(messengers.feishu),
+    从钉钉的新聊天发消息: fromNewChat(messengers.dingtalk),
     从微信发消息: {
       place: "agent",
       isTaken: "perhaps",
-      perform: (_, mark) => messengers.wechat(`看看${mark}`),
+      perform: (_, mark) => writeInWeChat(`看看${mark}`),
     },
     从手机发消息: {
       place: "agent",

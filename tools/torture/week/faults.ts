@@ -21,7 +21,9 @@ export function createFaults({ computer, others, random, work, quit }: Surroundi
   const { disk, home } = computer;
   const { network } = others;
 
-  const isBrowser = (command: string) => /--remote-debugging/.test(command) && !/--type=/.test(command);
+  /** The windows', and not the one that shows pages of the web. */
+  const isBrowser = (command: string) =>
+    `${command} `.includes(`--user-data-dir=${computer.riziro.root}/application/browser `) && !/--type=/.test(command);
   /** Of programs that the host has started and that somebody has to start again when they are gone. */
   const helpers = () =>
     processesOf(home).filter(
@@ -111,7 +113,13 @@ export function createFaults({ computer, others, random, work, quit }: Surroundi
 async function startCore(): Promise<string | undefined> {
   const api = window.desktopAPI;
   const sessions = await api.listAgentSessions(true);
-  await Promise.all(sessions.map(({ id }) => api.stopAgent(id)));
+  await Promise.all(
+    sessions.map(async ({ id: sessionId }) => {
+      await api.stopAgent(sessionId);
+      const left = await api.listSessionProcesses({ sessionId });
+      await Promise.all(left.map(({ pid, startTime }) => api.killProcess({ sessionId, pid, startTime })));
+    }),
+  );
   return api.startLocalCore().then(
     () => undefined,
     (error: Error) => error.message,

@@ -3,7 +3,7 @@
  * something goes wrong. After each fault all that was taken has to be there once, and after each quit nothing runs and
  * nothing lies about. A seed repeats what is done and what goes wrong; the moments are the machine's.
  */
-import { mkdirSync, readdirSync } from "node:fs";
+import { appendFileSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { memoryOf } from "../../../bench/memory";
@@ -23,11 +23,16 @@ const PEOPLE = 3;
 /** Whoever waits longer for an answer gives up. */
 const PATIENCE_MS = 60_000;
 
-/** Where it is kept what the program told in all its lives. */
-function logOf(seed: number): string {
+/** What the program told in all its lives, and what people did meanwhile and how long they waited. */
+function openRecords(seed: number) {
   const folder = path.join(projectFolder, "dist/torture");
   mkdirSync(folder, { recursive: true });
-  return path.join(folder, `week-${seed}.log`);
+  const diary = path.join(folder, `week-${seed}.diary`);
+  rmSync(diary, { force: true });
+  return {
+    log: path.join(folder, `week-${seed}.log`),
+    write: (line: string) => appendFileSync(diary, `${new Date().toISOString()} ${line}\n`),
+  };
 }
 
 const tooLong = () =>
@@ -42,15 +47,21 @@ interface WeekOptions {
 }
 
 export async function tortureWeek(options: WeekOptions) {
+  const { log, write } = openRecords(options.seed);
   const others = await startOthers();
   try {
-    return await useAllWeek(await startComputer(others, logOf(options.seed)), others, options);
+    return await useAllWeek(await startComputer(others, log), others, write, options);
   } finally {
     await others.close();
   }
 }
 
-async function useAllWeek(computer: Computer, others: Others, { seed, seconds, tell }: WeekOptions) {
+async function useAllWeek(
+  computer: Computer,
+  others: Others,
+  write: (line: string) => void,
+  { seed, seconds, tell: tellAtOnce }: WeekOptions,
+) {
   const random = createRandom(seed);
   const people = Array.from({ length: PEOPLE }, () => createRandom(random.below(2 ** 32)));
   const ledger = createLedger();
@@ -61,6 +72,10 @@ async function useAllWeek(computer: Computer, others: Others, { seed, seconds, t
   const problems = new Map<string, string>();
   const refusals = new Set<string>();
 
+  function tell(news: string): void {
+    write(news);
+    tellAtOnce(news);
+  }
   function note(when: string, found: readonly string[]): void {
     for (const problem of found) {
       if (problems.has(problem)) continue;
@@ -89,9 +104,14 @@ async function useAllWeek(computer: Computer, others: Others, { seed, seconds, t
     });
     await wait(person.below(400));
   }
-  async function perform(name: string, { place, isTaken, perform }: Deed, person: Random): Promise<void> {
-    const entry = place && ledger.begin(place, name);
-    const performed = Promise.resolve(perform(person, entry?.mark ?? ""));
+  async function perform(name: string, { place, isTaken, perform, isRefused }: Deed, person: Random): Promise<void> {
+    const entry = place && ledger.begin(place, name, isRefused);
+    const mark = entry?.mark ?? "";
+    const began = performance.now();
+    const record = (how: string) => () =>
+      write(`  ${name}${mark}${how}：${Math.round(performance.now() - began)} 毫秒`);
+    const performed = Promise.resolve(perform(person, mark));
+    performed.then(record("完成"), record("失败"));
     const taken = isTaken === "perhaps" ? performed : performed.then(entry?.taken);
     // Who has not been heard by the end of the week is of no interest.
     if (isTaken) taken.catch(() => {});

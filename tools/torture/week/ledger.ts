@@ -7,12 +7,16 @@ export type Found = Record<Place, readonly string[]>;
 export type Ledger = ReturnType<typeof createLedger>;
 
 export function createLedger() {
-  const written = new Map<string, { place: Place; isTaken: boolean; deed: string }>();
+  const written = new Map<string, { place: Place; isTaken: boolean; deed: string; isRefused(mark: string): boolean }>();
 
   return {
     /** Something new that somebody is about to write. Once its word has been taken it has to be there. */
-    begin(place: Place, deed: string): { mark: string; taken(): void } {
-      const entry = { place, isTaken: false, deed };
+    begin(
+      place: Place,
+      deed: string,
+      isRefused: (mark: string) => boolean = () => false,
+    ): { mark: string; taken(): void } {
+      const entry = { place, isTaken: false, deed, isRefused };
       const mark = `「${written.size + 1}」`;
       written.set(mark, entry);
       return { mark, taken: () => void (entry.isTaken = true) };
@@ -27,9 +31,9 @@ export function createLedger() {
           counts.set(place + mark, (counts.get(place + mark) ?? 0) + 1);
         }
       }
-      return due.flatMap(({ mark, place, isTaken, deed }) => {
+      return due.flatMap(({ mark, place, isTaken, deed, isRefused }) => {
         const count = counts.get(place + mark) ?? 0;
-        return count === 1 || (count === 0 && !isTaken) ? [] : [`${deed}${mark}：有 ${count} 份`];
+        return count === 1 || (count === 0 && (!isTaken || isRefused(mark))) ? [] : [`${deed}${mark}：有 ${count} 份`];
       });
     },
   };

@@ -53,11 +53,18 @@ export async function startOthers() {
     },
     provider: { ...provider, url: await network.wayTo(provider.url) },
     site: await network.wayTo(site.url),
+    /** They write in the chat that they share, or in one of their own. */
     messengers: {
-      feishu: (text: string) => feishu.write({ text }),
-      dingtalk: (text: string) => dingtalk.write({ text }),
-      wechat: (text: string) => wechat.write({ text }),
+      feishu: {
+        write: (text: string, chatId = "oc_direct") => feishu.write({ text, chatId }),
+        answersIn: feishu.answersIn,
+      },
+      dingtalk: {
+        write: (text: string, chatId = "cid-1") => dingtalk.write({ text, chatId }),
+        answersIn: dingtalk.answersIn,
+      },
     },
+    writeInWeChat: (text: string) => wechat.write({ text }),
     async close(): Promise<void> {
       network.close();
       await Promise.all([provider, site, wechat, feishu, dingtalk, speech].map((each) => each.close()));
