@@ -1,7 +1,8 @@
 import { XlsxSheetViewer, XlsxWorkbook, type XlsxSelectionContext } from "@silurus/ooxml/xlsx";
 import { columnName } from "@riziro/shared";
 import { finderOf, followLink, countDrawing, scrollerIn, zoomRange, type OpenViewer } from "./common";
-import { lend, loadingFor, megabyte, withSpare } from "./loading";
+import { withResults } from "../formulas/with-results";
+import { isCalculated, lend, loadingFor, megabyte, withSpare } from "./loading";
 
 /** Below this, cells can no longer be read: then a sheet is wider than its view. */
 const leastFit = 0.7;
@@ -22,7 +23,8 @@ function activeCellIn(context: XlsxSelectionContext | null): string {
   return `${columnName(col - 1)}${row} ${cell?.displayText || "空"}`;
 }
 
-export const openXlsx: OpenViewer = async (container, bytes, { onScaleChange, onError, onVisiblePartChange }) => {
+export const openXlsx: OpenViewer = async (container, given, { onScaleChange, onError, onVisiblePartChange }) => {
+  const bytes = isCalculated(given) ? given : await withResults(given);
   const options = { ...(await loadingFor(bytes)), xlsxWorksheetLimits: sheetLimits };
   const workbook = await XlsxWorkbook.load(lend(bytes, options), options);
   const drawer = withSpare(

@@ -1,0 +1,108 @@
+import * as borrowed from "@formulajs/formulajs";
+import FormulaParser, { type Argument, type CellPlace, type RangePlace } from "fast-formula-parser";
+import { conditional } from "./conditional";
+
+const { FormulaError, SSF } = FormulaParser;
+
+export const errorOf = (code: string): Error => new FormulaError(code);
+
+export type Value = number | string | boolean | Error | null;
+
+export interface Sheet {
+  /** What stands in its cells, by `placeOf`. */
+  values: Map<number, Value>;
+  /** Those that have no result yet. */
+  formulas: Map<number, string>;
+  rows: number;
+  columns: number;
+}
+
+/** Of the parser's own functions those that answer as spreadsheets do. */
+const trusted =
+  "SUM COUNT IF IFERROR IFS AND OR NOT VLOOKUP SUMIF AVERAGEIF SUMPRODUCT ROUND ROUNDUP ROUNDDOWN INT MOD ABS SQRT " +
+  "POWER TRUNC DATE YEAR MONTH DAY HOUR CEILING FLOOR WEEKDAY EDATE EOMONTH DATEDIF DAYS NETWORKDAYS TODAY NOW LEFT RIGHT MID FIND " +
+  "CONCATENATE ISBLANK ISNUMBER ISTEXT ISERROR ROW COLUMN TRUE FALSE";
+
+const { RANK, STDEV, ...plain } = borrowed;
+const { AVERAGE, COUNTA, COUNTBLANK, MAX, MIN, MEDIAN, LARGE, SMALL, MATCH, SUBTOTAL, PMT } = plain;
+const { LEN, SUBSTITUTE, UPPER, LOWER, TRIM, VALUE, TEXTJOIN } = plain;
+
+const functions = {
+  ...given({ AVERAGE, COUNTA, COUNTBLANK, MAX, MIN, MEDIAN, LARGE, SMALL, MATCH, SUBTOTAL, PMT }),
+  ...given({ LEN, SUBSTITUTE, UPPER, LOWER, TRIM, VALUE, TEXTJOIN }),
+  ...given({ RANK: RANK.EQ, STDEV: STDEV.S, ...conditional }),
+  HYPERLINK: ({ value: address }: Argument, text?: Argument) => text?.value ?? address,
+  TEXT({ value }: Argument, { value: format }: Argument) {
+    if (/aaa/i.test(String(format))) throw new Error("Names of days are not known.");
+    // In China words stand in a format without quotes.
+    const quoted = String(format).replace(/"[^"]*"|[^\0-\x7f]+/g, (part) => (part[0] === '"' ? part : `"${part}"`));
+    return SSF.format(quoted, value);
+  },
+  INDEX: (parser: FormulaParser, ...args: unknown[]) =>
+    resultOf(
+      (borrowed.INDEX as (...args: unknown[]) => unknown)(...args.map((arg) => parser.utils.extractRefValue(arg).val)),
+    ),
+};
+const known = new Set([...trusted.split(" "), ...Object.keys(functions)]);
+
+const mostColumns = 16_384;
+
+export const placeOf = (row: number, column: number): number => row * mostColumns + column;
+
+/**
+ * Answers what stands in a cell, and calculates it if need be. Throws where a formula needs what is not known here:
+ * no result is better than a wrong one.
+ */
+export function createCalculator(sheets: ReadonlyMap<string, Sheet>): (cell: CellPlace) => Value {
+  const parser = new FormulaParser({ functions, onCell, onRange });
+  const open = new Set<string>();
+
+  function onCell(cell: CellPlace): Value {
+    const sheet = sheets.get(cell.sheet);
+    if (!sheet) throw new Error(`There is no sheet ${cell.sheet}.`);
+    const place = placeOf(cell.row, cell.col);
+    const formula = sheet.formulas.get(place);
+    if (formula !== undefined && !sheet.values.has(place)) {
+      // Whatever depends on a formula that fails, or on itself, fails too.
+      if (open.has(cell.sheet + place)) throw new Error("This formula has no result.");
+      open.add(cell.sheet + place);
+      sheet.values.set(place, (parser.parse(readable(formula), cell) ?? 0) as Value);
+    }
+    return sheet.values.get(place) ?? null;
+  }
+
+  function onRange({ sheet, from, to }: RangePlace): Value[][] {
+    const { rows = 0, columns = 0 } = sheets.get(sheet) ?? {};
+    const numbers = (first: number, last: number) =>
+      Array.from({ length: Math.max(0, last - first + 1) }, (_, index) => first + index);
+    return numbers(from.row, Math.min(to.row, rows)).map((row) =>
+      numbers(from.col, Math.min(to.col, columns)).map((col) => onCell({ sheet, row, col })),
+    );
+  }
+  return onCell;
+}
+
+/** Ranges that are calculated with cell by cell: `(A1:A9="x")*B1:B9`. */
+const range = String.raw`(?:\w+!)?\$?[A-Z]*\$?\d*:\$?[A-Z]*\$?\d*`;
+const arrays = new RegExp(`${range}[-+*/^&=<>]|[-+*/^&=<>]${range}|(?<![\\w.])\\(${range}\\)`);
+
+/** The formula as the parser understands it. */
+function readable(formula: string): string {
+  const words = formula.replaceAll(/"[^"]*"|'[^']*'/g, "x");
+  const unknown = [...words.matchAll(/([\w.]+)\(/g)].find(([, name]) => !known.has(name!.replace("_xlfn.", "")));
+  if (unknown) throw new Error(`${unknown[1]} is not known.`);
+  if (arrays.test(words)) throw new Error("Arrays are not known.");
+  // To the parser an empty cell is no empty text.
+  return formula.replaceAll(/(=|<>)""(?!")/g, '&""$1""');
+}
+
+function given(work: Record<string, (...args: never[]) => unknown>) {
+  return Object.fromEntries(
+    Object.entries(work).map(([name, answer]) => [
+      name,
+      (...args: Argument[]) => resultOf(answer(...(args.map(({ value }) => value) as never[]))),
+    ]),
+  );
+}
+
+const resultOf = (result: unknown) => (result instanceof Error ? errorOf(result.message) : result);
