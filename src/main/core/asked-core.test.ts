@@ -17,6 +17,11 @@ const ended = (runId: string): AgentStreamPayload => ({
   kind: "run_complete",
   completion: { runId, sessionId: "s", messages: [], stoppedByUser: false, outcomeStatus: "completed" },
 });
+const waits = (runId: string): AgentStreamPayload => ({
+  kind: "run_complete",
+  completion: { runId, sessionId: "s", messages: [], stoppedByUser: false, backgroundTasksPending: true },
+});
+const isFree: AgentStreamPayload = { kind: "riziro_event", event: { type: "run_idle", sessionId: "s" } };
 const unheard: Partial<RunCompletion> = {
   outcomeStatus: "failed",
   resultErrors: ["未收到 Core 终态，不能确认 IM 消息结果"],
@@ -27,6 +32,11 @@ test.each<[string, (made: Made) => unknown, Partial<RunCompletion>]>([
   [
     "ends",
     ({ onRunEvent }) => [started, ended("another"), ended("r")].forEach((told) => onRunEvent("s", told)),
+    { runId: "r" },
+  ],
+  [
+    "makes way for another one while it waits",
+    ({ onRunEvent }) => [started, waits("r"), isFree].forEach((told) => onRunEvent("s", told)),
     { runId: "r" },
   ],
   ["was lost before it began", ({ giveUpUnknown }) => giveUpUnknown(), unheard],
@@ -53,7 +63,7 @@ test.each<[string, (made: Made) => unknown, Partial<RunCompletion>]>([
   asked.giveUpUnknown();
   vi.runAllTimers();
   vi.useRealTimers();
-  expect(heard).toMatchObject([expected]);
+  expect(heard.filter(({ backgroundTasksPending }) => !backgroundTasksPending)).toMatchObject([expected]);
 });
 
 test("a session whose turn is stopped is not called busy, unless that fails", async () => {
@@ -77,8 +87,6 @@ test("a session whose turn has answered is not called busy", () => {
     return ownerOn(core, "s");
   };
   expect(stateAfter(started)).toMatchObject({ isWaiting: false, isStopping: false });
-  const { completion } = ended("r") as { completion: RunCompletion };
-  const answered = { kind: "run_complete", completion: { ...completion, backgroundTasksPending: true } } as const;
-  expect(stateAfter(answered)).toMatchObject({ isWaiting: true, isStopping: false });
+  expect(stateAfter(waits("r"))).toMatchObject({ isWaiting: true, isStopping: false });
   expect(stateAfter(ended("r"))).toMatchObject({ isWaiting: false, isStopping: true });
 });

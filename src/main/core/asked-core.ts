@@ -5,7 +5,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { BINDS_TO_READING, type CoreEvent } from "@riziro/shared/core";
 import { messageCatalog, type AgentStreamPayload, type AnswerOf, type ArgumentsOf } from "@riziro/shared/messages";
-import type { PushName, RequestName, RiziroEvent, RunCompletion } from "@riziro/shared/messages";
+import type { PushName, RequestName, RunCompletion } from "@riziro/shared/messages";
 import type { Chat } from "../chat";
 import type { Asker, PersonActions, RunRequest, TaskContext } from "../runs";
 import { askCore } from "./ask-core";
@@ -41,7 +41,6 @@ interface AskedCorePorts {
 const LONGEST_TURN_MS = 3_600_000;
 /** A turn has ended on its Core, and that is about to be told. */
 const NEWS_BEHIND_MS = 2000;
-const ENDS_REST = new Set<RiziroEvent["type"]>(["external_run_started", "run_resumed", "run_idle"]);
 const NO_END = "未收到 Core 终态，不能确认 IM 消息结果";
 
 export function createAskedCore({ targets, isRunning }: AskedCorePorts) {
@@ -56,12 +55,23 @@ export function createAskedCore({ targets, isRunning }: AskedCorePorts) {
       return () => void all.delete(listener);
     };
   const follow = joining(listeners);
-  const rests = new Map<string, "waiting" | "stopping">();
+  const tell: RunListener = (...told) => listeners.forEach((listener) => listener(...told));
+  /** By session, what its turn has answered. */
+  const answers = new Map<string, RunCompletion>();
+  /** Sessions whose turn somebody here has stopped. */
+  const stopping = new Set<string>();
   const onRunEvent: RunListener = (sessionId, payload) => {
-    if (payload.kind === "run_complete") {
-      rests.set(sessionId, payload.completion.backgroundTasksPending ? "waiting" : "stopping");
-    } else if (payload.kind === "riziro_event" && ENDS_REST.has(payload.event.type)) rests.delete(sessionId);
-    listeners.forEach((listener) => listener(sessionId, payload));
+    const answer = answers.get(sessionId);
+    const type = payload.kind === "riziro_event" ? payload.event.type : undefined;
+    const isFree = type === "run_idle" || type === "external_run_started";
+    if (payload.kind === "run_complete") answers.set(sessionId, payload.completion);
+    else if (isFree || type === "run_resumed") answers.delete(sessionId);
+    if (isFree) stopping.delete(sessionId);
+    // It has made way for another turn while it waited, and the Core says no more of it.
+    if (isFree && answer?.backgroundTasksPending) {
+      tell(sessionId, { kind: "run_complete", completion: { ...answer, backgroundTasksPending: false } });
+    }
+    tell(sessionId, payload);
   };
 
   async function send(body: Record<string, unknown>, needs?: string): Promise<void> {
@@ -78,18 +88,20 @@ export function createAskedCore({ targets, isRunning }: AskedCorePorts) {
     followReplies: joining(readers),
     isRunning,
     async stop(id, runId) {
-      const before = rests.get(id);
       const idle = core.untilIdle(id);
-      if (isRunning(id, runId)) rests.set(id, "stopping");
+      if (isRunning(id, runId)) stopping.add(id);
       const outcome = await core.ask("agent:stop", id, runId).catch((error: unknown) => {
-        if (before) rests.set(id, before);
-        else rests.delete(id);
+        stopping.delete(id);
         throw error;
       });
       await Promise.race([idle, wait(NEWS_BEHIND_MS, undefined, { ref: false })]);
       return outcome === "stopped" ? "stopped" : "already_finished";
     },
-    restOf: (sessionId) => rests.get(sessionId),
+    restOf(sessionId) {
+      const answer = answers.get(sessionId);
+      if (stopping.has(sessionId)) return "stopping";
+      return answer && (answer.backgroundTasksPending ? "waiting" : "stopping");
+    },
     untilIdle: (id) =>
       new Promise((resolve) => {
         if (!isRunning(id)) return resolve();

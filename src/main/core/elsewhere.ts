@@ -4,8 +4,8 @@
  */
 import type { AgentStreamPayload } from "@riziro/shared/messages";
 import { parseCoreSessionId } from "@riziro/shared/core-target";
-import type { RunStream, TurnListener } from "../runs";
-import { createAskedCore, type AskedCore } from "./asked-core";
+import type { TurnListener } from "../runs";
+import type { AskedCore } from "./asked-core";
 import type { CoreRuns } from "./runs";
 import type { SharedWork } from "./shared-work";
 import type { CoreTargetManager } from "./targets";
@@ -14,28 +14,22 @@ import { both, followApprovals, goAlong, ownerOn, type Follow } from "./work-on-
 type RunListener = (sessionId: string, payload: AgentStreamPayload) => void;
 
 interface ElsewherePorts {
-  targets: Pick<CoreTargetManager, "targetOf" | "asFor" | "hold">;
+  targets: Pick<CoreTargetManager, "targetOf" | "hold">;
   runsOf(targetId: string): CoreRuns;
+  askedCoreOf(targetId: string): AskedCore;
 }
 
 export type CoresElsewhere = ReturnType<typeof createCoresElsewhere>;
 
-export function createCoresElsewhere({ targets, runsOf }: ElsewherePorts) {
+export function createCoresElsewhere({ targets, runsOf, askedCoreOf }: ElsewherePorts) {
   const listeners = new Set<RunListener>();
   const follow: Follow<RunListener> = (listener) => {
     listeners.add(listener);
     return () => void listeners.delete(listener);
   };
-  const cores = new Map<string, ReturnType<typeof createAskedCore>>();
-  function coreOf(targetId: string) {
-    const isRunning = (...asked: [sessionId: string, runId?: string]) => runsOf(targetId).isRunning(...asked);
-    const known = cores.get(targetId) ?? createAskedCore({ targets: targets.asFor(targetId), isRunning });
-    cores.set(targetId, known);
-    return known;
-  }
 
   function connected(targetId: string): AskedCore {
-    const { core } = coreOf(targetId);
+    const core = askedCoreOf(targetId);
     async function reached<Answer>(work: () => Promise<Answer>): Promise<Answer> {
       const { connected, release } = targets.hold(targetId);
       try {
@@ -82,12 +76,9 @@ export function createCoresElsewhere({ targets, runsOf }: ElsewherePorts) {
         },
       });
     },
-    /** All that the turns of one target tell. */
-    listenTo(targetId: string, stream: RunStream): void {
-      stream.follow(coreOf(targetId).onRunEvent);
-      stream.follow((...told) => listeners.forEach((listener) => listener(...told)));
-    },
-    giveUpUnknown: (targetId: string) => cores.get(targetId)?.giveUpUnknown(),
+    /** From now on the turns of this one are heard too. */
+    listenTo: (targetId: string) =>
+      void askedCoreOf(targetId).follow((...told) => listeners.forEach((listener) => listener(...told))),
   };
 }
 

@@ -51,7 +51,7 @@ import { createCoreProgram, type CoreProgramPorts } from "./local-core/program";
 import { pairCore } from "./pairing";
 import { createProfileAccess } from "./profile-access";
 import { relayEvent } from "./relay";
-import { createCoreReplies, type CoreReplies } from "./replies";
+import { createCoreReplies } from "./replies";
 import { createCoreRuns, type CoreRuns } from "./runs";
 import { createCoreTargets, type CoreTargetManager } from "./targets";
 
@@ -120,25 +120,21 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
   const surroundings = createLate<CoreSurroundings>("core, surroundings");
   const stagedFiles = createStagedFiles(stagedFilesDir());
   const lentTools: LentTools[] = [];
-  const runs = new Map<string, CoreRuns>();
-  function runsOf(targetId: string): CoreRuns {
-    const known = runs.get(targetId) ?? createCoreRuns((isActive) => openStream(targetId, isActive));
-    runs.set(targetId, known);
-    return known;
-  }
+  const runsOf = perTarget((targetId): CoreRuns => createCoreRuns((isActive) => openStream(targetId, isActive)));
   function openStream(targetId: string, isActive: (sessionId: string) => boolean): RunStream {
     const stream = surroundings.get().openStream(targetId, isActive);
-    if (targetId === "local") stream.follow(onLocalRunEvent);
-    else elsewhere.listenTo(targetId, stream);
+    stream.follow(askedCoreOf(targetId).onRunEvent);
+    if (targetId !== "local") elsewhere.listenTo(targetId);
     return stream;
   }
+  const askedCoreOf = perTarget((targetId) =>
+    createAskedCore({
+      targets: targets.asFor(targetId),
+      isRunning: (...asked) => runsOf(targetId).isRunning(...asked),
+    }),
+  );
   const listeners: CoreEventListener[] = [];
-  const replies = new Map<string, CoreReplies>();
-  function repliesOf(targetId: string): CoreReplies {
-    const known = replies.get(targetId) ?? createCoreReplies();
-    replies.set(targetId, known);
-    return known;
-  }
+  const repliesOf = perTarget(createCoreReplies);
   const hints = createHints();
   const returned: (() => void)[] = [];
   const program = createCoreProgram({
@@ -152,7 +148,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
         returned.forEach((hear) => hear());
         // Nobody else tells how its runs have ended.
         runsOf("local").restore({ cursor: "", runs: [], pending: [] });
-        giveUpUnknown();
+        askedCoreOf("local").giveUpUnknown();
       }
       targets.localOwnerChanged();
     },
@@ -171,15 +167,14 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
           relayEvent(event, core, { windows, runs: runsOf(targetId), replies: repliesOf(targetId) });
         }),
       );
-      if (targetId === "local") onOtherLocalEvent(event);
+      if (targetId === "local") askedCoreOf(targetId).onOtherEvent(event);
       if (targetId === "local" && /^(account|workspace)_event$/.test(event.kind)) account.hearOfChange();
       for (const listener of listeners) listener(targetId, event);
     },
     restore(targetId, core, snapshot) {
       repliesOf(targetId).forget();
       tellOfCore(() => runsOf(targetId).restore(withPageNames(snapshot, core) as CoreSnapshot));
-      if (targetId === "local") giveUpUnknown();
-      else elsewhere.giveUpUnknown(targetId);
+      askedCoreOf(targetId).giveUpUnknown();
     },
     createHost(targetId, core) {
       const pageNameOf = (sessionId: string) => sessionNameFor(core, sessionId);
@@ -204,16 +199,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     const told = event.type === "preview_requested" ? { ...event, isCopy: true as const } : event;
     tellOfCore(() => runsOf(targetId).tell(sessionId, told));
   }
-  const {
-    core: localCore,
-    onRunEvent: onLocalRunEvent,
-    onOtherEvent: onOtherLocalEvent,
-    giveUpUnknown,
-  } = createAskedCore({
-    targets: targets.asFor("local"),
-    isRunning: (...asked) => runsOf("local").isRunning(...asked),
-  });
-  const elsewhere = createCoresElsewhere({ targets, runsOf });
+  const elsewhere = createCoresElsewhere({ targets, runsOf, askedCoreOf: (targetId) => askedCoreOf(targetId).core });
   const account = createCoreAccount({
     client: targets.localClient,
     changed: () => surroundings.get().accountChanged(),
@@ -254,7 +240,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
   }
   return {
     targets,
-    localCore,
+    localCore: askedCoreOf("local").core,
     elsewhere,
     accountKeeper: () => (coreHasData() ? account.keeper : undefined),
     emitEvent,
@@ -282,5 +268,15 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
       }),
     follow: (listener) => void listeners.push(listener),
     join: surroundings.connect,
+  };
+}
+
+/** One for each target, made when it is first asked for. */
+function perTarget<Part>(make: (targetId: string) => Part): (targetId: string) => Part {
+  const made = new Map<string, Part>();
+  return (targetId) => {
+    const part = made.get(targetId) ?? make(targetId);
+    made.set(targetId, part);
+    return part;
   };
 }
