@@ -8,6 +8,8 @@ import { createCoreProgram } from "./program";
 
 const nobody = () => Promise.reject(new Error("没有人回答"));
 
+const descriptorOf = (pid: number) => JSON.stringify({ version: 1, pid, port: 1, token: "t", coreId: "here" });
+
 function start(work: string[], send: () => Promise<unknown> = nobody) {
   const folder = mkdtempSync(join(tmpdir(), "local-core-"));
   const done: string[] = [];
@@ -25,7 +27,7 @@ function start(work: string[], send: () => Promise<unknown> = nobody) {
     listWork: async () => work,
     flush: async () => void done.push("flush"),
     changed: () => void done.push(`changed: ${ownership.isOurs}`),
-    startingChanged: () => {},
+    startingChanged: () => void done.push(`starting: ${core.isStarting()}`),
   });
   return { core, ownership, done, localCorePath: join(folder, "core.json") };
 }
@@ -39,7 +41,7 @@ test("a Core that is refused the data changes nothing", async () => {
 test("data that a killed Core had is used only after all have heard that it has changed", async () => {
   const { core, ownership, done, localCorePath } = start([]);
   ownership.isOurs = false;
-  writeFileSync(localCorePath, JSON.stringify({ version: 1, pid: 1, port: 1, token: "t", coreId: "here" }));
+  writeFileSync(localCorePath, descriptorOf(1));
   let isHeard = true;
   const take = ownership.take;
   ownership.take = () => {
@@ -54,8 +56,18 @@ test("who listens where a killed Core did is told nothing", async () => {
   const asked = vi.fn(nobody);
   const { core, ownership, localCorePath } = start([], asked);
   const { pid } = spawnSync(process.execPath, ["--version"]);
-  writeFileSync(localCorePath, JSON.stringify({ version: 1, pid, port: 1, token: "t", coreId: "here" }));
+  writeFileSync(localCorePath, descriptorOf(pid));
   ownership.isOurs = false;
   await core.appears();
   expect(asked).not.toHaveBeenCalled();
+});
+
+test("windows hear when a Core that has been given the data answers", async () => {
+  const identity = { text: JSON.stringify({ coreId: "here" }), isComplete: true };
+  const { core, done, localCorePath } = start([], async () => ({ status: 200, readText: async () => identity }));
+  await core.giveData();
+  writeFileSync(localCorePath, descriptorOf(process.pid));
+  expect(core.isStarting()).toBe(true);
+  expect(await core.appears()).toMatchObject({ coreId: "here" });
+  expect(done.at(-1)).toBe("starting: false");
 });

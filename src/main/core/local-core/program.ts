@@ -31,7 +31,7 @@ export interface CoreProgramPorts {
   flush(): Promise<void>;
   /** The data has another owner from now on. */
   changed(): void;
-  /** Its program has been started, or answers now. */
+  /** Its program has been started, answers now, or takes too long. */
   startingChanged(): void;
 }
 
@@ -49,17 +49,10 @@ export function createCoreProgram(ports: CoreProgramPorts) {
   const { ownership } = ports;
   const { configDir, localCorePath, logsDir } = ports.layout;
   const logPath = join(logsDir, "core.log");
-  /** Until then somebody may be about to take the data. */
+  /** Until then, or until it answers, somebody may be about to take the data. */
   let expectedUntil = 0;
-  /** It has been started, and has not answered yet. */
-  let isStarting = false;
+  const isStarting = () => Date.now() < expectedUntil;
   let startedAgainAt = -SOUND_LIFE_MS;
-
-  function setStarting(value: boolean): void {
-    if (isStarting === value) return;
-    isStarting = value;
-    ports.startingChanged();
-  }
 
   function readDescriptor() {
     try {
@@ -78,7 +71,7 @@ export function createCoreProgram(ports: CoreProgramPorts) {
     try {
       const { coreId } = await createCoreRequests(way).identity(ANSWER_MS);
       if (coreId !== found.coreId) return undefined;
-      setStarting(false);
+      expectedUntil = 0;
       return { coreId, way };
     } catch {
       return undefined;
@@ -117,7 +110,7 @@ export function createCoreProgram(ports: CoreProgramPorts) {
    * older than what that Core has written, until they hear of the change.
    */
   function takeBack(): boolean {
-    if (Date.now() < expectedUntil) return false;
+    if (isStarting()) return false;
     try {
       ownership.take();
     } catch {
@@ -149,7 +142,6 @@ export function createCoreProgram(ports: CoreProgramPorts) {
   function makeRoom(): void {
     ownership.giveUp();
     expectedUntil = Date.now() + START_MS;
-    setStarting(true);
   }
 
   async function assertFree(): Promise<void> {
@@ -158,7 +150,7 @@ export function createCoreProgram(ports: CoreProgramPorts) {
   }
 
   return {
-    isStarting: () => isStarting && Date.now() < expectedUntil,
+    isStarting,
     canStart: () => ports.findProgram() !== undefined,
 
     /** At the start of this desktop: it was killed while nobody was there, or ended with the whole computer. */
@@ -169,10 +161,15 @@ export function createCoreProgram(ports: CoreProgramPorts) {
 
     /** Waits for it as long as the data is not this desktop's again. */
     async appears(): Promise<RunningCore | undefined> {
+      let wasStarting = isStarting();
       while (!ownership.isOurs) {
         const found = await find();
-        if (found) return found;
-        if (takeBack()) return undefined;
+        const isOver = found !== undefined || takeBack();
+        if (isStarting() !== wasStarting) {
+          wasStarting = !wasStarting;
+          ports.startingChanged();
+        }
+        if (isOver) return found;
         await wait(POLL_MS, undefined, { ref: false });
       }
       return undefined;
