@@ -81,8 +81,11 @@ export function createChatTurns({ ports, platform, place, chatSessions, log }: C
   async function waitForSession({ sessionId, chatId }: ImChatBinding, desk: Desk): Promise<void> {
     if (isWorking(sessionId) && !platform.isPatient) throw new ChatRefusal(busyText(desk));
     const notice = setTimeout(() => void place.say(chatId, WAITING).catch(logUnsaid), TELL_OF_WAITING_MS);
-    for (let owner = workIn(sessionId); owner; owner = workIn(sessionId)) await owner.released;
-    clearTimeout(notice);
+    try {
+      for (let owner = workIn(sessionId); owner; owner = workIn(sessionId)) await owner.released;
+    } finally {
+      clearTimeout(notice);
+    }
   }
 
   async function openReply({ id: messageId, chatId }: HeardMessage, binding: ImChatBinding): Promise<TurnReply> {
@@ -187,6 +190,8 @@ export function createChatTurns({ ports, platform, place, chatSessions, log }: C
       for (;;) {
         let request: RunRequest;
         try {
+          // Somebody else may have been faster.
+          if (platform.isPatient) await waitForSession(binding, desk);
           request = await requestFor(order, prompt);
           order.ensureWanted();
         } catch (error) {
@@ -203,11 +208,7 @@ export function createChatTurns({ ports, platform, place, chatSessions, log }: C
           letGo();
           const { code, reason, message: text } = error as { code?: string; reason?: string; message: string };
           const isBusy = code === "AGENT_SESSION_BUSY";
-          // Somebody else has been faster.
-          if (isBusy && platform.isPatient && workIn(sessionId)) {
-            await waitForSession(binding, desk);
-            continue;
-          }
+          if (isBusy && platform.isPatient && workIn(sessionId)) continue;
           await settle(reply.refused(isBusy ? busyText(desk) : `❌ Agent 错误: ${reason ?? text}`));
           break;
         }
