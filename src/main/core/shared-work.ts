@@ -45,7 +45,7 @@ export type SharedSessions = Pick<Sessions, Readings> & Patient<SessionChanges>;
 export type SharedPerson = Pick<PersonActions, "send" | "stop"> &
   Patient<Pick<PersonActions, Answers | "setPermissionMode" | "setEffort">>;
 export interface SharedRuns extends Pick<Runs, "follow" | "isRunning" | "findRunByTrigger" | "runUnattended" | "stop"> {
-  /** However the session stands: a running agent reads it next. */
+  /** However the session stands: a running agent reads it next, one that is ending is waited for. */
   deliver(message: TextMessage, options: { interrupt: boolean; signal: AbortSignal }): Promise<void>;
   ownerOf(sessionId: string): Pick<SessionOwner, "isWaiting" | "isStopping" | "released"> | undefined;
 }
@@ -122,8 +122,10 @@ export function shareWork(
     follow: both(runs.follow, localCore.follow),
     ownerOf: either(runs.ownerOf, (id: string) => ownerOn(localCore, id)),
     async deliver(message, { interrupt, signal }) {
-      const isQueued = coreHasData() && localCore.isRunning(message.sessionId);
-      if (isQueued) await localCore.ask("agent:queue-message", { ...message, interrupt });
+      const ownerThere = () => (coreHasData() ? ownerOn(localCore, message.sessionId) : undefined);
+      for (let owner = ownerThere(); owner?.isStopping; owner = ownerThere()) await owner.released;
+      signal.throwIfAborted();
+      if (ownerThere()) await localCore.ask("agent:queue-message", { ...message, interrupt });
       else await runs.deliver({ ...message, initiator: "user" }, { interrupt, signal });
     },
   };
