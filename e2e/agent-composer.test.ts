@@ -58,7 +58,7 @@ test.for(["pi", "claude"] as const)(
       const { requestId, sessionId, runId } = (await window.desktopAPI.getPendingRequests()).permissions[0]!;
       await window.desktopAPI.respondPermission({ requestId, sessionId, runId, behavior: "allow", alwaysAllow: false });
     });
-    await expect.poll(() => prompts(agent), { timeout: 60_000 }).toEqual(["第一条", "第三条", "第二条"]);
+    await expect.poll(() => prompts(agent)).toEqual(["第一条", "第三条", "第二条"]);
     await page.locator("[data-riziro-navigation-item=session]").first().click();
     await page.getByText("二完成").waitFor();
     await turnHasEnded(page);

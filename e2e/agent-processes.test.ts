@@ -68,5 +68,5 @@ test("the person follows background work, stops a service, and none outlives a h
   expect(["preview-service", "other-service"].map(isRunning)).toEqual([false, true]);
 
   await killHost();
-  await expect.poll(() => isRunning("other-service"), { timeout: 30_000 }).toBe(false);
+  await expect.poll(() => isRunning("other-service")).toBe(false);
 });

@@ -33,7 +33,7 @@ test("an event is dragged into the week and changed in two windows; a task works
   for (const window of windows) await window.getByRole("button", { name: "产品评审" }).click();
   await Promise.all(windows.map((window, place) => window.getByLabel("标题").fill(`评审 ${place}`)));
   const counts = () => Promise.all(windows.map((window) => window.getByText("此日程已在其他窗口更新").count()));
-  await expect.poll(async () => (await counts()).sort(), { timeout: 10_000 }).toEqual([0, 1]);
+  await expect.poll(async () => (await counts()).sort()).toEqual([0, 1]);
   const [told] = (await counts())[0] ? windows : windows.toReversed();
   await told!.getByRole("button", { name: "重新加载" }).click();
   const titles = await Promise.all(windows.map((window) => window.getByLabel("标题").inputValue()));

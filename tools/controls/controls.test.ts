@@ -1,9 +1,8 @@
 import type { Browser, Page } from "playwright-core";
-import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { serveControls, startBrowser } from "./browse.mjs";
 
 // The machine does other things at the same time.
-vi.setConfig({ testTimeout: 20_000 });
 
 let controls: Awaited<ReturnType<typeof serveControls>>;
 let browser: Browser;

@@ -11,11 +11,9 @@ import {
 } from "node:fs";
 import path from "node:path";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
-import { describe, expect, it, vi } from "vitest";
+import { describe, expect, it } from "vitest";
 import { startModelProvider } from "../../../tools/model-provider";
 import { answersIn, call, KEY, openBench, outline, say, SESSION } from "./test-bench";
-
-vi.setConfig({ testTimeout: 60_000 });
 
 const WIRES = [
   { wire: "anthropic", provider: "anthropic", suffix: "" },

@@ -2,12 +2,11 @@ import { execFileSync } from "node:child_process";
 import { chmodSync, existsSync, globSync, mkdirSync, rmSync, symlinkSync, truncateSync } from "node:fs";
 import { join } from "node:path";
 import type { ToolInput } from "@riziro/agent-core/contract";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
 import { fileAt, startTestApprovals, toolThat } from "./test-approvals";
 
 // Git is started some fifty times.
-vi.setConfig({ testTimeout: 60_000 });
 
 type Call = string | [toolName: string, input: ToolInput];
 const callOf = (call: Call): [string, ToolInput] => (typeof call === "string" ? ["Bash", { command: call }] : call);

@@ -88,7 +88,7 @@ test("a login shell is asked once for a session, and what is kept of it is priva
   expect(readFileSync(join(home, "asked"), "utf8")).toBe("once\n");
   writeFileSync(file, readFileSync(file, "utf8").replaceAll("/from/profile", "/planted"));
   expect((await start(machine).executionEnv(TURN)).env["PATH"]).toBe(env["PATH"]);
-}, 60_000);
+});
 
 test("on Windows the registry widens the PATH and leads to Git, its bash and WSL", async () => {
   const { machine } = recordedMachine(

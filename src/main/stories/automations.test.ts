@@ -102,7 +102,7 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) =>
   }
 });
 
-test("who works for an automation's run orders no new automations", { timeout: 60_000 }, async ({ expect }) => {
+test("who works for an automation's run orders no new automations", async ({ expect }) => {
   const told: string[] = [];
   const task = { name: "清点", prompt: "找人数一数", scheduleType: "daily", timeOfDay: "09:00" } as const;
   const host = await startAgentHost("pi", {

@@ -11,7 +11,6 @@ import { MODEL, endsHeardBy, startAgentHost, until, type AgentHost } from "./tes
 import { provideHome } from "./test-home";
 
 provideHome();
-vi.setConfig({ testTimeout: 240_000 });
 beforeEach(({ skip }) => skip(Boolean(process.env.ON_CORE), "while a Core has the data, nothing is packed here"));
 
 async function start(): Promise<AgentHost> {

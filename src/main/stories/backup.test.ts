@@ -94,7 +94,7 @@ test.each(["pi", "claude"] as const)(
   },
 );
 
-test("what others have packed changes no settings", { timeout: 60_000 }, async () => {
+test("what others have packed changes no settings", async () => {
   const host = await start();
   const path = join(host.layout.configDir, "..", "theirs.riziro-share");
   const { signal } = new AbortController();

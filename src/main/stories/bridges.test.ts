@@ -12,7 +12,6 @@ import { onDeskOrCore, PICTURE, startBotHost } from "./test-bots";
 import { provideHome } from "./test-home";
 
 provideHome();
-vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });
 
 const clientSecret = "ding-secret-0123456789";
 let dingtalk: DingTalkService;

@@ -9,7 +9,6 @@ import { removeFolder } from "../../../tools/testing/remove-folder";
 import { KEY, MODEL, runsAtWork, startAgentHost, until, type AgentHost } from "./test-agent-host";
 
 vi.mock("../runs", { spy: true });
-vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });
 
 let home: string;
 let host: AgentHost;

@@ -48,7 +48,7 @@ function storyOf(host: AgentHost) {
   };
 }
 
-describe.for<AgentRuntime>(["pi", "claude"])("%s", { timeout: 240_000, concurrent: true }, (runtime) => {
+describe.for<AgentRuntime>(["pi", "claude"])("%s", { concurrent: true }, (runtime) => {
   async function begin(onTestFinished: (end: () => Promise<void>) => void, project?: true) {
     const host = await startAgentHost(runtime, project && { project });
     onTestFinished(host.end);

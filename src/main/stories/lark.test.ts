@@ -6,7 +6,6 @@ import { startAgentHost, until, type AgentHost } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
 provideHome();
-vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });
 
 const npx = `#!/usr/bin/env node
 const [, , , , ...words] = process.argv;

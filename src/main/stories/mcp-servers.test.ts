@@ -65,9 +65,7 @@ test("one process serves the agents of a workspace on both runtimes, and none is
     uuid: crypto.randomUUID(),
   });
   await expect
-    .poll(async () => resultsIn((await page.call("agent:get-sdk-messages", other.id, { tail: 50 })).messages), {
-      timeout: 60_000,
-    })
+    .poll(async () => resultsIn((await page.call("agent:get-sdk-messages", other.id, { tail: 50 })).messages))
     .toEqual([expect.stringContaining("再来 秘密"), expect.stringMatching(/red dot.*"type":"image"/)]);
 
   const started = readFileSync(pids, "utf8").trim().split("\n").map(Number);

@@ -1,12 +1,11 @@
 /** What an agent writes down today is there tomorrow, for other agents and for the person. */
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { MODEL, endsHeardBy, startAgentHost, until, type AgentHost } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
 provideHome();
-vi.setConfig({ testTimeout: 120_000 });
 
 /** The results that the model has been given in its latest request. */
 const heard = (host: AgentHost) => host.asked().at(-1)!.replaceAll('\\\\\\"', '"').replaceAll('\\"', '"');

@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { PermissionRequest } from "@riziro/shared/messages";
 import type { AgentRuntime } from "@riziro/shared/sessions";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, test } from "vitest";
 import { atHome, connect, fromElsewhere, pair, type Phone } from "../../../tools/phone";
 import { scan } from "../../../tools/phone/scan";
 import { freePort } from "../../../tools/testing/loopback-server";
@@ -11,7 +11,6 @@ import { MODEL, startAgentHost, until, type AgentHost } from "./test-agent-host"
 import { provideHome } from "./test-home";
 
 provideHome({ RIZIRO_REMOTE_HOST: "127.0.0.1" });
-vi.setConfig({ testTimeout: 120_000 });
 
 let host: AgentHost;
 let phone: Phone | undefined;

@@ -23,7 +23,7 @@ function startersOf(trace: string): Record<string, string> {
 }
 
 for (const runtime of ["pi", "claude"] as const) {
-  test.concurrent(`${runtime}: a session keeps its history wherever it goes`, { timeout: 150_000 }, async (context) => {
+  test.concurrent(`${runtime}: a session keeps its history wherever it goes`, async (context) => {
     const { expect, onTestFinished } = context;
     const [project, moved] = [join(home, runtime), join(home, `${runtime}-moved`)];
     mkdirSync(project);
@@ -96,36 +96,32 @@ for (const runtime of ["pi", "claude"] as const) {
   });
 }
 
-test(
-  "while a project is away, nothing that is saved takes its place",
-  { timeout: 60_000 },
-  async ({ expect, onTestFinished }) => {
-    const host = await startAgentHost("pi", { project: true });
-    onTestFinished(host.end);
-    const { page, cwd, workspace, sessionId } = host;
-    await host.turn("第一句");
-    const { path } = await exported(host, "mine.riziro-backup");
-    const server = { type: "stdio" as const, enabled: true, command: "true", args: [] };
-    await page.call("agent:save-mcp-config", workspace.slug, { servers: { server } });
+test("while a project is away, nothing that is saved takes its place", async ({ expect, onTestFinished }) => {
+  const host = await startAgentHost("pi", { project: true });
+  onTestFinished(host.end);
+  const { page, cwd, workspace, sessionId } = host;
+  await host.turn("第一句");
+  const { path } = await exported(host, "mine.riziro-backup");
+  const server = { type: "stdio" as const, enabled: true, command: "true", args: [] };
+  await page.call("agent:save-mcp-config", workspace.slug, { servers: { server } });
 
-    renameSync(cwd, `${cwd}-away`);
-    mkdirSync(cwd); // as a disk leaves it that is not connected
-    for (const save of [
-      page.call("agent:save-mcp-config", workspace.slug, { servers: {} }),
-      page.call("agent:write-workspace-profile", workspace.slug, "新的"),
-      page.call("agent:write-workspace-auto-memory-file", workspace.slug, "a.md", "新的"),
-      page.call("agent:attach-workspace-directory", { workspaceSlug: workspace.slug, directoryPath: home }),
-    ]) {
-      await expect(save).rejects.toThrow("项目文件夹不存在或无法访问");
-    }
-    const { warnings } = (await imported(host, path)) as { warnings: string[] };
-    expect(warnings).toContainEqual(expect.stringContaining("文件夹不在原处，它的内容没有导入"));
-    expect(readdirSync(cwd)).toEqual([]);
+  renameSync(cwd, `${cwd}-away`);
+  mkdirSync(cwd); // as a disk leaves it that is not connected
+  for (const save of [
+    page.call("agent:save-mcp-config", workspace.slug, { servers: {} }),
+    page.call("agent:write-workspace-profile", workspace.slug, "新的"),
+    page.call("agent:write-workspace-auto-memory-file", workspace.slug, "a.md", "新的"),
+    page.call("agent:attach-workspace-directory", { workspaceSlug: workspace.slug, directoryPath: home }),
+  ]) {
+    await expect(save).rejects.toThrow("项目文件夹不存在或无法访问");
+  }
+  const { warnings } = (await imported(host, path)) as { warnings: string[] };
+  expect(warnings).toContainEqual(expect.stringContaining("文件夹不在原处，它的内容没有导入"));
+  expect(readdirSync(cwd)).toEqual([]);
 
-    rmdirSync(cwd);
-    renameSync(`${cwd}-away`, cwd);
-    expect((await page.call("agent:get-mcp-config", workspace.slug)).servers).toHaveProperty("server");
-    const { messages } = await page.call("agent:get-sdk-messages", sessionId, { tail: 50 });
-    expect(JSON.stringify(messages)).toContain("第一句");
-  },
-);
+  rmdirSync(cwd);
+  renameSync(`${cwd}-away`, cwd);
+  expect((await page.call("agent:get-mcp-config", workspace.slug)).servers).toHaveProperty("server");
+  const { messages } = await page.call("agent:get-sdk-messages", sessionId, { tail: 50 });
+  expect(JSON.stringify(messages)).toContain("第一句");
+});

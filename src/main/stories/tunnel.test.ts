@@ -10,7 +10,6 @@ import { startAgentHost, until, type AgentHost } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
 provideHome({ RIZIRO_REMOTE_HOST: "127.0.0.1" });
-vi.setConfig({ testTimeout: 120_000 });
 
 const version = "0.71.0";
 const remotePort = await freePort();

@@ -10,7 +10,6 @@ import { PICTURE, startBotHost } from "./test-bots";
 import { provideHome } from "./test-home";
 
 provideHome();
-vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });
 
 let wechat: WeChatService;
 let host: AgentHost;

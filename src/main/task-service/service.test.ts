@@ -136,7 +136,7 @@ test("a body that never ends is cut off with a word, and thousands of requests a
   }
   expect(Map.groupBy(statuses, (status) => status).get(201)).toHaveLength(100);
   expect(new Set(statuses)).toEqual(new Set([201, 503]));
-}, 60_000);
+});
 
 test("a client that leaves its streams open keeps nobody else out", async () => {
   const { address, token, submit } = await startService();

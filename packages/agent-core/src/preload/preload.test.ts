@@ -18,4 +18,4 @@ it("loads the whole library in many slices, with other work between them", async
   // A library that has come to hide its imports from the scan would load in a few large steps.
   expect(Object.keys(cache).length).toBeGreaterThan(1_000);
   expect(counts.size).toBeGreaterThan(10);
-}, 120_000);
+});

@@ -10,8 +10,6 @@ import { createProcessGuard, type ProcessScope } from ".";
 import { parsePsListing, parseWindowsListing } from "./process-table";
 import { membersOf } from "./sweep";
 
-vi.setConfig({ testTimeout: 60_000 });
-
 /** One in the background, one in a session of its own, one without the mark, one that does not listen, and the shell. */
 const UNRULY = `
   sleep 600 & a=$!

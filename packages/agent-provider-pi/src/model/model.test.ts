@@ -1,9 +1,7 @@
-import { expect, it, vi } from "vitest";
+import { expect, it } from "vitest";
 import { openBench } from "../test-bench";
 import { describeModel } from "./describe-model";
 import { encodeReasoning, resolvePiThinkingCapability } from "./reasoning";
-
-vi.setConfig({ testTimeout: 60_000 });
 
 it.each([
   [

@@ -8,8 +8,6 @@ import * as z from "zod";
 import { answersIn, call, KEY, openBench, outline, SESSION } from "../test-bench";
 import { limitOutput } from "./bash-tool";
 
-vi.setConfig({ testTimeout: 60_000 });
-
 const containing = (text: string) => expect.stringContaining(text) as string;
 const together = (...calls: [string, object][]) => ({
   steps: calls.map(([name, input]) => ({ call: name, with: input })),
@@ -238,7 +236,7 @@ describe("commands", () => {
       bench.provider.play(call("bash", { command: "sleep 600 & echo $! > pid; sleep 600" }));
       const stop = new AbortController();
       const turn = bench.turn("再跑", { abortSignal: stop.signal });
-      await expect.poll(() => isAlive(pid()), { timeout: 30_000 }).toBe(true);
+      await expect.poll(() => isAlive(pid())).toBe(true);
       stop.abort();
       expect(outline(await turn)).toEqual(["call Bash", "failed Command aborted"]);
       expect(isAlive(pid())).toBe(false);

@@ -13,7 +13,6 @@ import { rtfToPlainText } from "./rtf-text";
 mkdirSync("dist", { recursive: true });
 const folder = mkdtempSync(resolve("dist/documents-test-"));
 afterAll(() => rmSync(folder, { recursive: true }));
-vi.setConfig({ testTimeout: 60_000 });
 vi.spyOn(console, "warn").mockImplementation(() => {});
 
 function fileWith(name: string, content: string | Uint8Array): string {

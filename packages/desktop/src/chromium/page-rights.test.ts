@@ -47,4 +47,4 @@ test("our pages have the rights of a desktop program, and frames with an origin 
   });
   const none = ["Notification: denied"];
   expect(JSON.parse(said)).toEqual([[...wanted, "Notification: granted"], none, none]);
-}, 60_000);
+});

@@ -24,7 +24,7 @@ test("folders that come, and move, are watched; node_modules never is", async ()
     vi.waitUntil(() => {
       writeFiles(root, { "src/node_modules/a/index.js": "x", [path]: "x" });
       return heard.includes(path);
-    }, 20_000);
+    });
 
   await isHeard("src/new/deep/a.txt");
   renameSync(join(root, "src/new"), join(root, "moved"));

@@ -154,7 +154,7 @@ test("a turn does not wait longer than its limit, and hardly at all for a server
     return performance.now() - began;
   };
   expect(await waited(200)).toBeLessThan(2_900);
-  await expect.poll(() => connections.snapshots(), { timeout: 10_000 }).toMatchObject([{ state: "failed" }]);
+  await expect.poll(() => connections.snapshots()).toMatchObject([{ state: "failed" }]);
   expect(await waited(20_000)).toBeLessThan(2_900);
 });
 

@@ -6,14 +6,14 @@ import { validateTunnelSettings } from "./settings";
 test("a program that ends by itself is started three times more, and then no more", async () => {
   const client = createTunnelClient();
   await client.start(process.execPath, ["-e", "process.exit(1)"]);
-  await vi.waitUntil(() => client.state().error, { timeout: 60_000, interval: 50 });
+  await vi.waitUntil(() => client.state().error);
   expect(client.state()).toMatchObject({
     running: false,
     error: "FRP 重试已用尽，请检查配置后重新启动",
     log: ["1/3", "2/3", "3/3"].map((count) => `frpc 意外退出，重试 ${count}`),
   });
   expect(client.isBusy()).toBe(false);
-}, 70_000);
+});
 
 test.each([
   ["/etc/passwd", "File", 1],

@@ -8,8 +8,6 @@ import { KEY, SESSION, startClaude } from "./test-claude";
 /** In a command: the id of the library's program. */
 const PROGRAM = `$(grep -lsxz "CLAUDE_CONFIG_DIR=$HOME/state" /proc/[0-9]*/environ | head -1 | cut -d/ -f3)`;
 
-vi.setConfig({ testTimeout: 60_000 });
-
 const textsUnder = (folder: string) =>
   readdirSync(folder, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())

@@ -8,8 +8,6 @@ import * as z from "zod";
 import type { Script } from "../../../../tools/model-provider";
 import { SESSION, startClaude } from "./test-claude";
 
-vi.setConfig({ testTimeout: 60_000 });
-
 const says = (say: string): Script => ({ steps: [{ say }] });
 const calls = (call: string, input: object): Script => ({ steps: [{ call, with: input }] });
 const queued = (content: string) => ({ type: "user", message: { content }, uuid: "u", priority: "next" }) as const;

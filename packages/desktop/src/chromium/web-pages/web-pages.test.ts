@@ -23,7 +23,7 @@ const { host: proxyAddress, close } = await startLoopbackServer((request, respon
   response.end(contents[path] ?? `<title>${request.url}</title><body onclick="document.title = '点过'">`);
 });
 /** Each try is a click. */
-const patient = { timeout: 20_000, interval: 500 };
+const patient = { interval: 500 };
 
 let folder: string;
 let connectView: (socket: WebSocket) => void;
@@ -140,7 +140,7 @@ test("a page that stands still is drawn anew when its place has another size", a
     await vi.waitFor(() => {
       view.send({ kind: "drawn" });
       expect(sizeOf(view.pictures.at(-1))).toEqual([width, height]);
-    }, 5000);
+    });
   }
   page.close();
 });
@@ -156,11 +156,11 @@ test("on a dense screen a page that scrolls has simple pictures, and a sharp one
     view.send({ kind: "drawn" });
     view.send({ kind: "wheel", x: 50, y: 50, deltaX: 0, deltaY: 10, modifiers: 0 });
     expect(seen()).toContain(400);
-  }, 10_000);
+  });
   await vi.waitFor(() => {
     view.send({ kind: "drawn" });
     expect(sizeOf(view.pictures.at(-1))).toEqual([800, 600]);
-  }, 10_000);
+  });
   page.close();
 });
 
