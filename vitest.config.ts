@@ -4,11 +4,11 @@ import { defineConfig } from "vitest/config";
 const ruleTests = ["packages/{shared,session-core,project-core,model-client}/src/**/*.test.ts"];
 const pageTests = ["src/renderer/**/*.test.{ts,tsx}", "src/{bridge,page-visitor}/**/*.test.ts"];
 
-/** No test may fail because the machine is busy. */
+/** No test may fail because the machine is busy. What a test waits for has limits of its own, which say what was missing. */
 const patience = {
   setupFiles: ["tools/testing/patient-waits.ts"],
-  testTimeout: 240_000,
-  hookTimeout: 60_000,
+  testTimeout: 480_000,
+  hookTimeout: 240_000,
   expect: { poll: { timeout: 60_000 } },
 };
 
@@ -49,7 +49,6 @@ export default defineConfig({
           maxWorkers: "50%",
           // What they drive is new in each test. Loading the frame anew for each file would take longer than a start.
           isolate: false,
-          testTimeout: 180_000,
         },
       },
     ],

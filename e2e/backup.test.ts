@@ -12,7 +12,7 @@ import { until } from "./frame/until";
 
 const TYPE = "application/x-riziro-package";
 
-test("a person carries their work to another computer", { timeout: 240_000 }, async ({ startAgent, startRiziro }) => {
+test("a person carries their work to another computer", async ({ startAgent, startRiziro }) => {
   const picker = createPicker();
   onTestFinished(picker.end);
   const { page, riziro, provider, sessionId, cwd } = await startAgent({

@@ -19,11 +19,11 @@ test.for(["pi", "claude"] as const)("an agent shops, and the person confirms (%s
     // The page also reaches a person who has closed the session.
     await messagesOf(page, "user").getByText("购物").waitFor();
     await page.keyboard.press("Control+w");
-    await page.getByRole("button", { name: "前往" }).click({ timeout: 60_000 });
+    await page.getByRole("button", { name: "前往" }).click();
   }
 
   const question = page.getByRole("alertdialog").filter({ hasText: "确定订购普洱" });
-  await question.waitFor({ timeout: 60_000 });
+  await question.waitFor();
   await question.getByRole("button", { name: "确定" }).click();
   await messagesOf(page, "assistant").filter({ hasText: "办好了" }).waitFor({ state: "attached" });
 

@@ -51,19 +51,19 @@ test("a page of the public web reaches nothing of this machine, and a local one 
     homeFiles: { ".riziro/proxy-settings.json": JSON.stringify(settings) },
   });
   const opened = await page.evaluate((id) => window.desktopAPI.openAgentBrowser(id), sessionId);
-  const visit = async (url: string) => {
-    await page.evaluate((input) => window.desktopAPI.navigateAgentBrowser(input), {
+  const visit = (url: string) =>
+    page.evaluate((input) => window.desktopAPI.navigateAgentBrowser(input), {
       sessionId,
       tabId: opened.activeTabId!,
       url,
     });
-    await page.waitForTimeout(4000);
-  };
   await visit("http://hostile.example/");
-  expect(proxy.targets).toContain("hostile.example:80");
+  await expect.poll(() => proxy.targets).toContain("hostile.example:80");
+  // Its workers take a moment.
+  await page.waitForTimeout(4000);
   expect([...reached]).toEqual([]);
   await visit(`${site.url}/`);
-  expect([...reached].sort()).toEqual(Object.keys(attacks).sort());
+  await expect.poll(() => [...reached].sort()).toEqual(Object.keys(attacks).sort());
 });
 
 test("a local file shows itself with what lies beside it, and cannot send it away", async ({ startAgent }) => {

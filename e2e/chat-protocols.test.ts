@@ -95,7 +95,7 @@ const cases: readonly Case[] = [
   },
 ];
 
-test("the same scripts look the same in all four protocols", { timeout: 240_000 }, async ({ startChat }) => {
+test("the same scripts look the same in all four protocols", async ({ startChat }) => {
   const search = await startSearchService({ key: "tvly-test" });
   onTestFinished(search.close);
   const tools = {

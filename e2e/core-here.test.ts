@@ -40,7 +40,7 @@ test("a Core on this computer goes on with the same sessions, also after it was 
     await page.getByRole("button", { name: /^Core/ }).click();
     await page.getByRole("button", { name: button, exact: true }).first().click();
     if (button === "停止") await page.getByRole("button", { name: "停止内核" }).click();
-    await page.getByText(notice).waitFor({ timeout: 60_000 });
+    await page.getByText(notice).waitFor();
     await page.keyboard.press("Escape");
   };
   await change("启动", "内核已启动");

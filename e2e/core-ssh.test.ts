@@ -54,7 +54,7 @@ test.runIf(hasSshServer())(
     await page.locator("[data-setting]", { hasText: "这台电脑" }).getByRole("button", { name: "打开" }).click();
     await page.getByText("已打开环境：这台电脑").waitFor();
     await row.getByRole("button", { name: "打开" }).click();
-    await page.getByText("已打开环境：构建机").last().waitFor({ timeout: 60_000 });
+    await page.getByText("已打开环境：构建机").last().waitFor();
     expect(descriptor().pid).toBe(pid);
   },
 );

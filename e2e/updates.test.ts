@@ -21,7 +21,7 @@ async function restart(page: Page): Promise<void> {
 
 const title = "a new version is fetched, read about and started; one that does not start gives way to it";
 /** Four starts, and two installations. */
-test(title, { timeout: 360_000 }, async ({ startRiziro }) => {
+test(title, async ({ startRiziro }) => {
   const release = await installRelease();
   onTestFinished(release.remove);
   const { installation, server, environment } = release;

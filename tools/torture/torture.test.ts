@@ -23,8 +23,8 @@ test("files come back whole after deaths in captures and restores", async () => 
 
 test("a backup that is cut off on its way goes on, and doubles nothing", async () => {
   expect((await tortureTravel({ seed: 1, seconds: 0 })).cutImports).toBe(1);
-}, 240_000);
+});
 
 test("a plugin is whole after each death, and may do no more than before", () => {
   expect(torturePlugins(5).deaths).toBeGreaterThan(3);
-}, 240_000);
+});

@@ -28,71 +28,65 @@ async function packageOf(entries: Record<string, unknown>, path: string): Promis
   return path;
 }
 
-test.each(["pi", "claude"] as const)(
-  "work with %s goes on on another computer",
-  { timeout: 240_000 },
-  async (runtime) => {
-    const old = await start(runtime);
-    await old.turn("记住这个词：蓝鲸");
-    writeFileSync(join(old.cwd, "报告.md"), "# 结论");
-    const files = join(old.layout.agentWorkspacesDir, "default", "workspace-files");
-    mkdirSync(files, { recursive: true });
-    writeFileSync(join(files, "会议 10:30.txt"), "议程");
-    writeFileSync(join(files, "run.sh"), "#!/bin/sh\n", { mode: 0o755 });
-    await old.page.call("planning:create-todo", { title: "写周报" });
-    const side = await old.page.call("agent:create-workspace", "客户 A");
+test.each(["pi", "claude"] as const)("work with %s goes on on another computer", async (runtime) => {
+  const old = await start(runtime);
+  await old.turn("记住这个词：蓝鲸");
+  writeFileSync(join(old.cwd, "报告.md"), "# 结论");
+  const files = join(old.layout.agentWorkspacesDir, "default", "workspace-files");
+  mkdirSync(files, { recursive: true });
+  writeFileSync(join(files, "会议 10:30.txt"), "议程");
+  writeFileSync(join(files, "run.sh"), "#!/bin/sh\n", { mode: 0o755 });
+  await old.page.call("planning:create-todo", { title: "写周报" });
+  const side = await old.page.call("agent:create-workspace", "客户 A");
 
-    const { path, result } = await exported(old, "mine.riziro-backup", { passphrase: "correct horse" });
-    expect(result).toMatchObject({ success: true, encrypted: true });
-    expect(readFileSync(path).includes("蓝鲸")).toBe(false);
+  const { path, result } = await exported(old, "mine.riziro-backup", { passphrase: "correct horse" });
+  expect(result).toMatchObject({ success: true, encrypted: true });
+  expect(readFileSync(path).includes("蓝鲸")).toBe(false);
 
-    const next = await start();
-    await expect(opened(next, path)).rejects.toThrow("该备份已加密，请输入口令");
-    await expect(opened(next, path, "wrong horse")).rejects.toThrow("口令不正确");
-    const outcome = await imported(next, path, "correct horse");
-    expect(outcome).toMatchObject({ success: true });
+  const next = await start();
+  await expect(opened(next, path)).rejects.toThrow("该备份已加密，请输入口令");
+  await expect(opened(next, path, "wrong horse")).rejects.toThrow("口令不正确");
+  const outcome = await imported(next, path, "correct horse");
+  expect(outcome).toMatchObject({ success: true });
 
-    const sessions = await next.page.call("agent:list-sessions");
-    expect(sessions.map(({ id }) => id)).toContain(old.sessionId);
-    const log = await next.page.call("agent:get-sdk-messages", old.sessionId, { tail: 200 });
-    expect(JSON.stringify(log)).toContain("蓝鲸");
-    const cwd = join(next.layout.agentWorkspacesDir, "default", "sessions", old.sessionId);
-    expect(readFileSync(join(cwd, "报告.md"), "utf8")).toBe("# 结论");
-    const here = join(next.layout.agentWorkspacesDir, "default", "workspace-files");
-    expect(readdirSync(here).sort()).toEqual(["run.sh", "会议 10:30.txt"]);
-    expect(await next.page.call("planning:list-todos")).toMatchObject([{ title: "写周报" }]);
-    const workspaces = await next.page.call("agent:list-workspaces");
-    expect(workspaces).toContainEqual(expect.objectContaining({ id: side.id, name: "客户 A" }));
+  const sessions = await next.page.call("agent:list-sessions");
+  expect(sessions.map(({ id }) => id)).toContain(old.sessionId);
+  const log = await next.page.call("agent:get-sdk-messages", old.sessionId, { tail: 200 });
+  expect(JSON.stringify(log)).toContain("蓝鲸");
+  const cwd = join(next.layout.agentWorkspacesDir, "default", "sessions", old.sessionId);
+  expect(readFileSync(join(cwd, "报告.md"), "utf8")).toBe("# 结论");
+  const here = join(next.layout.agentWorkspacesDir, "default", "workspace-files");
+  expect(readdirSync(here).sort()).toEqual(["run.sh", "会议 10:30.txt"]);
+  expect(await next.page.call("planning:list-todos")).toMatchObject([{ title: "写周报" }]);
+  const workspaces = await next.page.call("agent:list-workspaces");
+  expect(workspaces).toContainEqual(expect.objectContaining({ id: side.id, name: "客户 A" }));
 
-    // The agent still knows what was said, and works with the keys that came along.
-    const channel = (await next.page.call("channel:list")).find(({ id }) => id === old.channelId)!;
-    expect(channel.hasApiKey).toBe(true);
-    const before = old.provider.requests.length;
-    await next.page.call("agent:send-message", {
-      sessionId: old.sessionId,
-      userMessage: "是哪个词？",
-      channelId: old.channelId,
-      modelId: "riziro-small",
-      uuid: crypto.randomUUID(),
-    });
-    await until(() =>
-      old.provider.requests.slice(before).some(({ body }) => JSON.stringify(body).includes("是哪个词")),
-    );
-    const asked = old.provider.requests.slice(before).map(({ body }) => JSON.stringify(body));
-    expect(asked.find((body) => body.includes("是哪个词"))).toContain("蓝鲸");
+  // The agent still knows what was said, and works with the keys that came along.
+  const channel = (await next.page.call("channel:list")).find(({ id }) => id === old.channelId)!;
+  expect(channel.hasApiKey).toBe(true);
+  const before = old.provider.requests.length;
+  await next.page.call("agent:send-message", {
+    sessionId: old.sessionId,
+    userMessage: "是哪个词？",
+    channelId: old.channelId,
+    modelId: "riziro-small",
+    uuid: crypto.randomUUID(),
+  });
+  await until(() => old.provider.requests.slice(before).some(({ body }) => JSON.stringify(body).includes("是哪个词")));
+  const asked = old.provider.requests.slice(before).map(({ body }) => JSON.stringify(body));
+  expect(asked.find((body) => body.includes("是哪个词"))).toContain("蓝鲸");
 
-    const state = async () => [
-      await next.page.call("agent:list-sessions"),
-      await next.page.call("planning:list-todos"),
-      await next.page.call("agent:list-workspaces"),
-    ];
-    await until(() => endsHeardBy(next.page).length > 0);
-    const settled = await state();
-    await imported(next, path, "correct horse");
-    expect(await state()).toEqual(settled);
-    expect(existsSync(next.layout.importsDir) && readdirSync(next.layout.importsDir)).toEqual([]);
-  },
-);
+  const state = async () => [
+    await next.page.call("agent:list-sessions"),
+    await next.page.call("planning:list-todos"),
+    await next.page.call("agent:list-workspaces"),
+  ];
+  await until(() => endsHeardBy(next.page).length > 0);
+  const settled = await state();
+  await imported(next, path, "correct horse");
+  expect(await state()).toEqual(settled);
+  expect(existsSync(next.layout.importsDir) && readdirSync(next.layout.importsDir)).toEqual([]);
+});
 
 test("what others have packed changes no settings", async () => {
   const host = await start();
@@ -106,61 +100,57 @@ test("what others have packed changes no settings", async () => {
   expect((await host.page.call("settings:get")).agentMaxTurns).not.toBe(3);
 });
 
-test(
-  "a package for others holds no key, and what it brings rests until it is wanted",
-  { timeout: 240_000 },
-  async () => {
-    const old = await start();
-    await old.turn("公开的问题");
-    const other = await old.page.call("agent:create-workspace", "私人");
-    const config = {
-      servers: {
-        资料库: {
-          enabled: true,
-          type: "stdio" as const,
-          command: "node",
-          args: ["server.js", "--api-key", "sk-args", "--url=https://me:pw-of-mine@example.test/?token=sk-address"],
-          env: { API_KEY: "sk-env" },
-        },
+test("a package for others holds no key, and what it brings rests until it is wanted", async () => {
+  const old = await start();
+  await old.turn("公开的问题");
+  const other = await old.page.call("agent:create-workspace", "私人");
+  const config = {
+    servers: {
+      资料库: {
+        enabled: true,
+        type: "stdio" as const,
+        command: "node",
+        args: ["server.js", "--api-key", "sk-args", "--url=https://me:pw-of-mine@example.test/?token=sk-address"],
+        env: { API_KEY: "sk-env" },
       },
-    };
-    await old.page.call("agent:save-mcp-config", old.workspace.slug, config);
-    const skill = join(old.layout.agentWorkspacesDir, "default/skills/weekly");
-    mkdirSync(skill, { recursive: true });
-    writeFileSync(join(skill, "SKILL.md"), "---\nname: 周报\ndescription: 写周报\n---\n");
-    writeFileSync(join(skill, ".env"), "KEY=sk-file");
+    },
+  };
+  await old.page.call("agent:save-mcp-config", old.workspace.slug, config);
+  const skill = join(old.layout.agentWorkspacesDir, "default/skills/weekly");
+  mkdirSync(skill, { recursive: true });
+  writeFileSync(join(skill, "SKILL.md"), "---\nname: 周报\ndescription: 写周报\n---\n");
+  writeFileSync(join(skill, ".env"), "KEY=sk-file");
 
-    const workspaceSelections = [{ workspaceId: old.workspace.id }];
-    const { path } = await exported(old, "ours.riziro-share", { mode: "share", workspaceSelections });
-    const names = execFileSync("unzip", ["-Z1", path], { encoding: "utf8" });
-    execFileSync("unzip", ["-t", path]);
-    expect(names).not.toMatch(/^(auth|personal)\//m);
-    expect(names).not.toContain(`workspaces/${other.slug}/`);
-    const all = execFileSync("unzip", ["-p", path], { encoding: "utf8", maxBuffer: 1e8 });
-    for (const secret of [
-      "global_user_memory",
-      "sk-args",
-      "sk-env",
-      "sk-file",
-      "pw-of-mine",
-      "sk-address",
-      "sk-scripted",
-      "riziross1:",
-      "rizirov1:",
-    ]) {
-      expect([secret, all.includes(secret)]).toEqual([secret, false]);
-    }
+  const workspaceSelections = [{ workspaceId: old.workspace.id }];
+  const { path } = await exported(old, "ours.riziro-share", { mode: "share", workspaceSelections });
+  const names = execFileSync("unzip", ["-Z1", path], { encoding: "utf8" });
+  execFileSync("unzip", ["-t", path]);
+  expect(names).not.toMatch(/^(auth|personal)\//m);
+  expect(names).not.toContain(`workspaces/${other.slug}/`);
+  const all = execFileSync("unzip", ["-p", path], { encoding: "utf8", maxBuffer: 1e8 });
+  for (const secret of [
+    "global_user_memory",
+    "sk-args",
+    "sk-env",
+    "sk-file",
+    "pw-of-mine",
+    "sk-address",
+    "sk-scripted",
+    "riziross1:",
+    "rizirov1:",
+  ]) {
+    expect([secret, all.includes(secret)]).toEqual([secret, false]);
+  }
 
-    const next = await start();
-    await imported(next, path);
-    const shown = await next.page.call("agent:get-mcp-config", "default");
-    expect(shown.servers["资料库"]).toMatchObject({ enabled: false, command: "node" });
-    const { skills } = await next.page.call("agent:get-capabilities", "default");
-    expect(skills.find(({ slug }) => slug === "weekly")).toMatchObject({ enabled: false });
-  },
-);
+  const next = await start();
+  await imported(next, path);
+  const shown = await next.page.call("agent:get-mcp-config", "default");
+  expect(shown.servers["资料库"]).toMatchObject({ enabled: false, command: "node" });
+  const { skills } = await next.page.call("agent:get-capabilities", "default");
+  expect(skills.find(({ slug }) => slug === "weekly")).toMatchObject({ enabled: false });
+});
 
-test("a hostile package changes nothing outside, and gives itself no rights", { timeout: 240_000 }, async () => {
+test("a hostile package changes nothing outside, and gives itself no rights", async () => {
   const host = await start();
   const folder = join(host.layout.configDir, "..");
   const made = (name: string, entries: Record<string, unknown>) => packageOf(entries, join(folder, name));
@@ -233,50 +223,46 @@ test("a hostile package changes nothing outside, and gives itself no rights", { 
   expect(readdirSync(host.layout.importsDir)).toEqual([]);
 });
 
-test(
-  "what only looks the same stays apart, and what is no good keeps nothing else out",
-  { timeout: 240_000 },
-  async () => {
-    const [old, next] = [await start(), await start()];
-    const folder = (host: AgentHost, ...names: string[]) => join(host.layout.agentWorkspacesDir, "default", ...names);
-    const putSkill = (host: AgentHost, text: string) => {
-      mkdirSync(folder(host, "skills/weekly"), { recursive: true });
-      writeFileSync(folder(host, "skills/weekly/SKILL.md"), `---\nname: 周报\ndescription: ${text}\n---\n`);
-    };
-    await old.turn("蓝鲸");
-    const finance = await old.page.call("agent:create-workspace", "财务");
-    const study = await next.page.call("agent:create-workspace", "学习");
-    expect(study.slug).toBe(finance.slug);
-    putSkill(old, "旧电脑的");
-    putSkill(next, "这里的");
-    const server = { enabled: true, type: "stdio", command: "true", env: { API_KEY: "sk-env" } } as const;
-    const foreign = { ...server, externalStatePaths: ["C:\\data"] };
-    writeFileSync(folder(old, "mcp.json"), JSON.stringify({ servers: { 异地: foreign, 资料库: server } }));
-    await old.page.call("agent:save-global-mcp", { name: "notes", entry: server, workspaceIds: [] }, "create");
-    const { path } = await exported(old, "open.riziro-backup");
-    expect(execFileSync("unzip", ["-p", path], { encoding: "utf8", maxBuffer: 1e8 })).not.toContain("sk-env");
+test("what only looks the same stays apart, and what is no good keeps nothing else out", async () => {
+  const [old, next] = [await start(), await start()];
+  const folder = (host: AgentHost, ...names: string[]) => join(host.layout.agentWorkspacesDir, "default", ...names);
+  const putSkill = (host: AgentHost, text: string) => {
+    mkdirSync(folder(host, "skills/weekly"), { recursive: true });
+    writeFileSync(folder(host, "skills/weekly/SKILL.md"), `---\nname: 周报\ndescription: ${text}\n---\n`);
+  };
+  await old.turn("蓝鲸");
+  const finance = await old.page.call("agent:create-workspace", "财务");
+  const study = await next.page.call("agent:create-workspace", "学习");
+  expect(study.slug).toBe(finance.slug);
+  putSkill(old, "旧电脑的");
+  putSkill(next, "这里的");
+  const server = { enabled: true, type: "stdio", command: "true", env: { API_KEY: "sk-env" } } as const;
+  const foreign = { ...server, externalStatePaths: ["C:\\data"] };
+  writeFileSync(folder(old, "mcp.json"), JSON.stringify({ servers: { 异地: foreign, 资料库: server } }));
+  await old.page.call("agent:save-global-mcp", { name: "notes", entry: server, workspaceIds: [] }, "create");
+  const { path } = await exported(old, "open.riziro-backup");
+  expect(execFileSync("unzip", ["-p", path], { encoding: "utf8", maxBuffer: 1e8 })).not.toContain("sk-env");
 
-    const { tempDir, manifest, workspaces } = await opened(next, path);
-    expect(workspaces!.find(({ workspaceName }) => workspaceName === "财务")).toMatchObject({ existsLocally: false });
-    const choices = { tempDir, manifest, pathMappings: {}, conflictResolution: "overwrite" };
-    const { warnings } = await next.page.call("migration:confirmImport", choices);
-    expect(warnings).toContainEqual(expect.stringContaining("没有导入 MCP 服务器「异地」"));
-    const all = await next.page.call("agent:list-workspaces");
-    expect(all.map(({ name }) => name).sort()).toEqual(["学习", "财务", "默认工作区"].sort());
-    expect(Object.keys((await next.page.call("agent:get-mcp-config", "default")).servers)).toContain("资料库");
-    const { skills } = await next.page.call("agent:get-capabilities", "default");
-    expect(skills.filter(({ slug }) => slug === "weekly")).toMatchObject([{ enabled: false, description: "旧电脑的" }]);
+  const { tempDir, manifest, workspaces } = await opened(next, path);
+  expect(workspaces!.find(({ workspaceName }) => workspaceName === "财务")).toMatchObject({ existsLocally: false });
+  const choices = { tempDir, manifest, pathMappings: {}, conflictResolution: "overwrite" };
+  const { warnings } = await next.page.call("migration:confirmImport", choices);
+  expect(warnings).toContainEqual(expect.stringContaining("没有导入 MCP 服务器「异地」"));
+  const all = await next.page.call("agent:list-workspaces");
+  expect(all.map(({ name }) => name).sort()).toEqual(["学习", "财务", "默认工作区"].sort());
+  expect(Object.keys((await next.page.call("agent:get-mcp-config", "default")).servers)).toContain("资料库");
+  const { skills } = await next.page.call("agent:get-capabilities", "default");
+  expect(skills.filter(({ slug }) => slug === "weekly")).toMatchObject([{ enabled: false, description: "旧电脑的" }]);
 
-    // What was lost here comes back.
-    const log = async () => (await next.page.call("agent:get-sdk-messages", old.sessionId, { tail: 200 })).messages;
-    const before = await log();
-    rmSync(join(next.layout.agentSessionsDir, `${old.sessionId}.jsonl`));
-    expect((await imported(next, path)).restored).toContain("Agent 会话");
-    expect(await log()).toEqual(before);
-  },
-);
+  // What was lost here comes back.
+  const log = async () => (await next.page.call("agent:get-sdk-messages", old.sessionId, { tail: 200 })).messages;
+  const before = await log();
+  rmSync(join(next.layout.agentSessionsDir, `${old.sessionId}.jsonl`));
+  expect((await imported(next, path)).restored).toContain("Agent 会话");
+  expect(await log()).toEqual(before);
+});
 
-test("an import that is cut off goes on at the next start", { timeout: 240_000 }, async () => {
+test("an import that is cut off goes on at the next start", async () => {
   const old = await start();
   await old.turn("蓝鲸");
   const files = join(old.layout.agentWorkspacesDir, "default", "workspace-files");

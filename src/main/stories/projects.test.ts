@@ -36,7 +36,7 @@ for (const runtime of ["pi", "claude"] as const) {
       writeFileSync(join(project, name), content);
     }
     const host = await startAgentHost(runtime, { project });
-    onTestFinished(host.end, 30_000);
+    onTestFinished(host.end);
     const { sessionId } = host;
 
     /** The turn sees all that was said before, and works where it should. */

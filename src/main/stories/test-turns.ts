@@ -329,7 +329,7 @@ export function testTurnsOn(runtime: AgentRuntime): void {
   for (const [name, scenario] of Object.entries(scenarios)) {
     test.concurrent(name, { timeout: 150_000 }, async ({ expect, onTestFinished }) => {
       const host = await startAgentHost(runtime);
-      onTestFinished(host.end, 30_000);
+      onTestFinished(host.end);
       await scenario(host, expect);
     });
   }

@@ -21,7 +21,7 @@ const write = (file_path: string) => calls({ call: "Write", with: { file_path, c
 for (const runtime of ["pi", "claude"] as const) {
   async function begin({ onTestFinished }: TestContext, answer?: (asked: Question) => Script | undefined) {
     const host = await startAgentHost(runtime, { answer });
-    onTestFinished(host.end, 30_000);
+    onTestFinished(host.end);
     const { page, sessionId, cwd, channelId, workspace } = host;
     const choosePreset = async (permissionMode: PermissionMode) => {
       const preset = await page.call("agent:create-preset", workspace.slug, { name: permissionMode, permissionMode });

@@ -56,7 +56,7 @@ test("a version that shows its window stays, also when it ends badly later; one 
 test("after a kill in the middle the old version starts", async () => {
   install("1.1.0", `${beginsTrial} setTimeout(() => {}, 3000);`);
   const { child } = start();
-  await vi.waitFor(() => expect(installation.choice().failed).toBe("1.1.0"), 10_000);
+  await vi.waitFor(() => expect(installation.choice().failed).toBe("1.1.0"));
   const ended = once(child, "exit");
   child.kill("SIGKILL");
   await ended;
@@ -96,7 +96,7 @@ test.each([
 ])("going back holds when the new version, which %s, ends after it", async (_, program) => {
   install("1.1.0", `${beginsTrial} ${program} process.stdin.once("data", () => process.exit(0));`);
   const { child, output } = start();
-  await vi.waitFor(() => expect(installation.choice().failed).toBe("1.1.0"), 10_000);
+  await vi.waitFor(() => expect(installation.choice().failed).toBe("1.1.0"));
   expect(await start("--previous").output).toMatch(/1\.0\.0$/);
   child.stdin!.write("end");
   await output;

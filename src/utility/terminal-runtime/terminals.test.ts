@@ -14,7 +14,7 @@ test.runIf(process.platform !== "win32")("what a shell says last is shown, also 
   const last = "yes 汉字 | head -n 250; echo the $((1 + 1))nd; exit 3";
   const data = `head -c ${MOST_ON_THE_WAY} /dev/zero | tr '\\0' x; sleep 0.5; ${last}\r`;
   terminals.handleRequest({ type: "terminal.input", input: { terminalId: "t", data } });
-  await vi.waitFor(() => expect(shown().length).toBeGreaterThan(MOST_ON_THE_WAY), 10_000);
+  await vi.waitFor(() => expect(shown().length).toBeGreaterThan(MOST_ON_THE_WAY));
 
   // A busy machine looks too late whether the shell still runs.
   const kill = vi.spyOn(process, "kill").mockReturnValue(true);

@@ -83,7 +83,7 @@ test("no process outlives a host that is killed", async () => {
   const pids = await pidsFrom(host.stdout);
   expect(pids.filter(isRunning)).toHaveLength(5);
   host.kill("SIGKILL");
-  await vi.waitFor(() => expect(pids.filter(isRunning)).toEqual([]), 30_000);
+  await vi.waitFor(() => expect(pids.filter(isRunning)).toEqual([]));
 });
 
 test("on macOS the mark stands behind the command", () => {

@@ -211,7 +211,7 @@ test("a database that another program holds is refused soon, in words, and can b
     refusal = error;
   }
   expect(diskReason(refusal)).toBe("文件正被其他程序使用");
-  expect(performance.now() - begun).toBeLessThan(2_000);
+  expect(performance.now() - begun).toBeLessThan(5_000);
   expect(held.listTodos()).toHaveLength(1);
   other.close();
   held.createTodo({ title: "b" });

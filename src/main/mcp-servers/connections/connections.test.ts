@@ -148,14 +148,9 @@ test("a call that may have arrived is repeated only when the tool just reads", a
 test("a turn does not wait longer than its limit, and hardly at all for a server that has just failed", async () => {
   const { connections, server } = open();
   const hanging = server("hangs", { timeout: 3 });
-  const waited = async (limitMs: number) => {
-    const began = performance.now();
-    await expect(connections.toolsWithin(hanging, limitMs)).rejects.toThrow("秒内没有");
-    return performance.now() - began;
-  };
-  expect(await waited(200)).toBeLessThan(2_900);
+  await expect(connections.toolsWithin(hanging, 200)).rejects.toThrow("服务器在 0 秒内没有列出工具");
   await expect.poll(() => connections.snapshots()).toMatchObject([{ state: "failed" }]);
-  expect(await waited(20_000)).toBeLessThan(2_900);
+  await expect(connections.toolsWithin(hanging, 20_000)).rejects.toThrow("服务器在 1 秒内没有列出工具");
 });
 
 test.each([

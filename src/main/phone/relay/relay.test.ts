@@ -67,7 +67,7 @@ test("a phone hears and commands through the relay, and the line follows its tic
     { kind: "command_result", commandId: "3", ok: false },
   ]);
 
-  await vi.waitUntil(() => lines[1]?.frames[0]?.ticket === "t2", 10_000);
+  await vi.waitUntil(() => lines[1]?.frames[0]?.ticket === "t2");
   expect(first!.end).toBe("4001 refreshing relay ticket");
   relay.stop();
   await vi.waitUntil(() => lines[1]!.end !== undefined);

@@ -123,7 +123,7 @@ test("a stop ends every process of the turn, and nothing is taken up again by th
   const command = `(setsid sleep 600 & echo $! >> started); sleep 600 & echo $! $$ ${PROGRAM} >> started; mv started pids; sleep 600`;
   provider.play({ steps: [{ call: "Bash", with: { command } }] });
   const running = turn();
-  await vi.waitUntil(() => existsSync(pids), 30_000);
+  await vi.waitUntil(() => existsSync(pids));
   const started = readFileSync(pids, "utf8").trim().split(/\s+/);
   expect(started.filter(isRunning)).toHaveLength(4);
   adapter.abort(SESSION);
@@ -150,7 +150,7 @@ test("a program that is killed while a call waits fails the turn; the call never
     onSessionId: (id) => (runtimeSessionId = id),
     async canUseTool(_name, updatedInput, { signal }) {
       if (updatedInput["command"] !== "touch ran") return { behavior: "allow", updatedInput };
-      await vi.waitUntil(() => textsUnder(join(cwd, "../state")).includes("touch ran"), 30_000);
+      await vi.waitUntil(() => textsUnder(join(cwd, "../state")).includes("touch ran"));
       process.kill(Number(readFileSync(join(cwd, "program"), "utf8")), "SIGKILL");
       return new Promise((resolve) =>
         signal.addEventListener("abort", () => resolve({ behavior: "allow", updatedInput })),

@@ -154,7 +154,7 @@ test.each<[string, Script, boolean]>([
   provider.play(script, says("第二句"));
   let sent: Promise<void> | undefined;
   const send = async () => {
-    if (name.includes("command")) await vi.waitUntil(() => existsSync(join(cwd, "begun")), 30_000);
+    if (name.includes("command")) await vi.waitUntil(() => existsSync(join(cwd, "begun")));
     await adapter.sendQueuedMessage(SESSION, queued("还有一件事"), { interrupt });
   };
   const { said, results } = await turn({}, (message) => void (message.type === "assistant" && (sent ??= send())));

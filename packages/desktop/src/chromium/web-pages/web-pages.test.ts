@@ -106,7 +106,7 @@ test("a window sees the page and works in it", async () => {
   await page.devtools.send("Page.navigate", { url: "http://example.test/seite" });
   const view = openView();
   view.send({ ...place, width: 400, height: 300, density: 2 });
-  await vi.waitFor(() => expect(sizeOf(view.pictures[0])).toEqual([800, 600]), 10_000);
+  await vi.waitFor(() => expect(sizeOf(view.pictures[0])).toEqual([800, 600]));
 
   const at = { x: 100, y: 100, button: 0, modifiers: 0, clicks: 1 };
   view.send({ kind: "pointer", event: "pressed", buttons: 1, ...at });
