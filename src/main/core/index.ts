@@ -135,6 +135,11 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
   );
   const listeners: CoreEventListener[] = [];
   const repliesOf = perTarget(createCoreReplies);
+  /** Nobody else tells how its runs have ended. */
+  function giveUp(targetId: string): void {
+    runsOf(targetId).restore({ cursor: "", runs: [], pending: [] });
+    askedCoreOf(targetId).giveUpUnknown();
+  }
   const hints = createHints();
   const returned: (() => void)[] = [];
   const program = createCoreProgram({
@@ -146,9 +151,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     changed() {
       if (!coreHasData()) {
         returned.forEach((hear) => hear());
-        // Nobody else tells how its runs have ended.
-        runsOf("local").restore({ cursor: "", runs: [], pending: [] });
-        askedCoreOf("local").giveUpUnknown();
+        giveUp("local");
       }
       targets.localOwnerChanged();
     },
@@ -176,6 +179,7 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
       tellOfCore(() => runsOf(targetId).restore(withPageNames(snapshot, core) as CoreSnapshot));
       askedCoreOf(targetId).giveUpUnknown();
     },
+    removed: giveUp,
     createHost(targetId, core) {
       const pageNameOf = (sessionId: string) => sessionNameFor(core, sessionId);
       return createHostRequests({

@@ -13,7 +13,6 @@ import { startBotHost } from "./test-bots";
 import { provideHome } from "./test-home";
 
 const home = provideHome();
-vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });
 
 let feishu: FeishuService;
 let host: AgentHost;
@@ -120,4 +119,12 @@ test("a session of another machine has a group, which hears what its agent asks 
     expect.stringContaining("已切换到："),
   ]);
   expect(await host.page.call("agent:list-sessions")).toHaveLength(1);
+
+  // The person takes that machine off this one while its agent works for the chat.
+  host.provider.play({ steps: [waits] });
+  await feishu.write({ chatId, text: "慢慢做" });
+  await until(() => existsSync(marker));
+  await ask("core-target:remove", id);
+  await answered("Agent 出错", chatId);
+  rmSync(marker);
 });

@@ -21,11 +21,16 @@ export interface ChangePorts {
   addresses: Addresses;
   links: Links;
   descriptions: Descriptions;
+  /** By a window, or by who works with it without one. */
   isUsed(targetId: string): boolean;
+  isChosen(targetId: string): boolean;
+  /** The person no longer wants it on this desktop. */
+  removed(targetId: string): void;
   changed(): void;
 }
 
-export function createChanges({ known, addresses, links, descriptions, isUsed, changed }: ChangePorts) {
+export function createChanges({ known, addresses, links, descriptions, ...ports }: ChangePorts) {
+  const { isUsed, changed } = ports;
   /** When it does not lead there, all stays as it was. */
   async function changeWay(targetId: string, endpoint: StoredEndpoint): Promise<void> {
     await links.changeWay(targetId, known.wayThrough(endpoint));
@@ -63,8 +68,9 @@ export function createChanges({ known, addresses, links, descriptions, isUsed, c
       changed();
     },
     remove(id: string): void {
-      if (isUsed(id)) throw new Error("请先切回本机，再移除此连接");
+      if (ports.isChosen(id)) throw new Error("请先切回本机，再移除此连接");
       known.remove(id);
+      ports.removed(id);
       changed();
     },
 

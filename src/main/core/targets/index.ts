@@ -32,6 +32,8 @@ export interface TargetPorts extends Pick<KnownCorePorts, "path" | "http">, Pick
   otherWindows(): readonly DesktopWindow[];
   hear(targetId: string, core: NamedCore, event: NumberedEvent): void;
   restore(targetId: string, core: NamedCore, snapshot: CoreSnapshot): void;
+  /** Nobody tells any more what becomes of its work. */
+  removed(targetId: string): void;
   /** For one connection: what runs there may ask of this desktop. */
   createHost(targetId: string, core: NamedCore): CoreLinePorts["serve"];
 }
@@ -96,7 +98,16 @@ export function createCoreTargets(ports: TargetPorts) {
     connection: () => links.get("local")?.connection,
   });
   const descriptions = createDescriptions(known, links, program);
-  const changes = createChanges({ known, addresses, links, descriptions, isUsed, changed: tellWindows });
+  const changes = createChanges({
+    ...{ known, addresses, links, descriptions, isUsed },
+    isChosen: choices.isChosen,
+    changed: tellWindows,
+    removed(targetId) {
+      held.delete(targetId);
+      links.releaseUnused();
+      ports.removed(targetId);
+    },
+  });
 
   function snapshot(windowId?: string): CoreTargetSnapshot {
     const { targetId: currentId, generation } = choices.of(windowId);
