@@ -1,11 +1,11 @@
 import { createMemoryDesktop } from "@riziro/desktop/memory";
 import type { CoreSnapshot } from "@riziro/shared/core";
-import type { PermissionRequest } from "@riziro/shared/messages";
-import { expect, test } from "vitest";
+import type { AgentStreamEnvelope, PermissionRequest } from "@riziro/shared/messages";
+import { expect, test, vi } from "vitest";
 import { createRunStream } from "../runs/stream";
 import { createCoreRuns } from "./runs";
 
-test("after too much was missed, runs and requests stand as the Core says", async () => {
+async function openRuns() {
   const desktop = createMemoryDesktop();
   const window = await desktop.windows.open({ address: "app:///" });
   const runs = createCoreRuns((isActive) =>
@@ -19,11 +19,38 @@ test("after too much was missed, runs and requests stand as the Core says", asyn
       },
     }),
   );
+  /** What the window has heard since. */
+  const heard = (before = 0) =>
+    window.page
+      .received("agent:stream:event")
+      .slice(before)
+      .map(([envelope]) => envelope);
   const start = (sessionId: string) =>
     runs.hear(sessionId, {
       kind: "riziro_event",
       event: { type: "external_run_started", source: "bridge", sessionId, runId: `of ${sessionId}`, startedAt: 1 },
     });
+  return { runs, start, heard };
+}
+
+const inWords = ({ sessionId, payload }: AgentStreamEnvelope) =>
+  `${sessionId}: ${payload.kind === "riziro_event" ? payload.event.type : payload.kind}`;
+
+test("a run of which a Core says only that it has failed leaves its session free", async () => {
+  const { runs, start, heard } = await openRuns();
+  vi.useFakeTimers();
+  start("s");
+  runs.hear("s", { kind: "run_error", error: "余额不足" });
+  vi.advanceTimersByTime(20_000);
+  vi.useRealTimers();
+  expect(heard().map(inWords)).toEqual([
+    ...["s: external_run_started", "s: run_error", "s: run_completed", "s: run_complete", "s: run_idle"],
+  ]);
+  expect(runs.isRunning("s")).toBe(false);
+});
+
+test("after too much was missed, runs and requests stand as the Core says", async () => {
+  const { runs, start, heard: heardSince } = await openRuns();
   const request = (sessionId: string, requestId: string) => ({ sessionId, requestId }) as PermissionRequest;
   ["ended", "lost", "goes on", "begun anew"].forEach(start);
   for (const [sessionId, requestId] of [
@@ -33,7 +60,7 @@ test("after too much was missed, runs and requests stand as the Core says", asyn
     const event = { type: "permission_request" as const, request: request(sessionId, requestId) };
     runs.hear(sessionId, { kind: "riziro_event", event });
   }
-  const before = window.page.received("agent:stream:event").length;
+  const before = heardSince().length;
 
   const run = (sessionRef: string, status: CoreSnapshot["runs"][number]["status"]) => ({
     ...{ id: `of ${sessionRef}`, sessionRef, status, createdAt: 1 },
@@ -51,15 +78,8 @@ test("after too much was missed, runs and requests stand as the Core says", asyn
       { sessionId: "new", permissions: [request("new", "asked")], askUsers: [], exitPlans: [] },
     ],
   });
-  const heard = window.page
-    .received("agent:stream:event")
-    .slice(before)
-    .map(([envelope]) => envelope);
-  const told = heard.map(({ sessionId, payload }) => {
-    const what = payload.kind === "riziro_event" ? payload.event.type : payload.kind;
-    return `${sessionId}: ${what}`;
-  });
-  expect(told).toEqual([
+  const heard = heardSince(before);
+  expect(heard.map(inWords)).toEqual([
     ...["ended: run_completed", "ended: run_complete", "ended: run_idle"],
     ...["lost: run_completed", "lost: run_complete", "lost: run_idle"],
     ...["begun anew: run_completed", "begun anew: run_complete", "begun anew: run_idle"],

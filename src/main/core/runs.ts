@@ -21,7 +21,7 @@ export interface CoreRuns {
   replay(window: DesktopWindow, sessionIds?: readonly string[]): RestoredStream[];
 }
 
-/** From the end of a turn until its session is free. */
+/** From a failure to the end of the turn, and from there until its session is free. */
 const LONGEST_LETTING_GO_MS = 10_000;
 
 /** What waits for the person, and how its end is told. */
@@ -35,6 +35,7 @@ export function createCoreRuns(openStream: (isActive: (sessionId: string) => boo
   const running = new Map<string, string>();
   const backlogs = new Map<string, { close(): void }>();
   const waiting = new Map<string, Waiting>();
+  const awaited = new Map<string, NodeJS.Timeout>();
   const askers = new Map<string, DesktopWindow>();
   const askedHere = new Set<string>();
   const stream = openStream((sessionId) => running.has(sessionId));
@@ -56,20 +57,28 @@ export function createCoreRuns(openStream: (isActive: (sessionId: string) => boo
     if (event?.type === "run_completed") {
       stream.emit(sessionId, { kind: "run_complete", completion: { ...readEnd(event), sessionId, messages: [] } });
     }
-    if (event?.type === "run_completed" && !event.backgroundTasksPending) awaitIdle(sessionId);
+    const runId = running.get(sessionId);
+    if (payload.kind === "run_error" && runId) {
+      const end = endOf({ status: "failed", failureReason: payload.error });
+      awaitNext(sessionId, { type: "run_completed", sessionId, runId, ...end });
+    }
+    if (event?.type === "run_completed") {
+      awaitNext(sessionId, event.backgroundTasksPending ? undefined : { type: "run_idle", sessionId });
+    }
     if (event?.type !== "run_idle") return;
     running.delete(sessionId);
+    awaited.delete(sessionId);
     askedHere.delete(sessionId);
     backlogs.get(sessionId)?.close();
     backlogs.delete(sessionId);
   }
-  /** Not every Core says that a session is free again. */
-  function awaitIdle(sessionId: string): void {
+  /** Not every Core says each of a run's last words. */
+  function awaitNext(sessionId: string, next: RiziroEvent | undefined): void {
     const runId = running.get(sessionId);
-    if (!runId) return;
-    setTimeout(() => {
-      if (running.get(sessionId) === runId) hearEvent(sessionId, { type: "run_idle", sessionId });
-    }, LONGEST_LETTING_GO_MS).unref();
+    clearTimeout(awaited.get(sessionId));
+    if (!runId || !next) return;
+    const missing = () => running.get(sessionId) === runId && hearEvent(sessionId, next);
+    awaited.set(sessionId, setTimeout(missing, LONGEST_LETTING_GO_MS).unref());
   }
   const hearEvent = (sessionId: string, event: RiziroEvent) => hear(sessionId, { kind: "riziro_event", event });
 
