@@ -7,9 +7,7 @@ import { test } from "./frame/test";
 test("agent and person open files in the browser; a page that cannot be reached says why; a login outlasts a restart", async ({
   startAgent,
   startRiziro,
-  skip,
 }) => {
-  skip(Boolean(process.env.ON_CORE), "agents of the trial Core have no browser");
   const { url: site, close } = await startLoopbackServer(({ url, headers }, response) => {
     if (url === "/login") response.setHeader("set-cookie", "login=yes; HttpOnly; Max-Age=10000");
     response.setHeader("content-type", "text/html; charset=utf-8");
@@ -43,7 +41,7 @@ test("agent and person open files in the browser; a page that cannot be reached 
     ["/etc/hostname", "本地预览路径不在当前 Agent 已授权的项目或附加目录内。"],
   ] as const) {
     const open = page.evaluate((request) => window.desktopAPI.openFileInBrowser(request), { sessionId, filePath });
-    await expect(open).rejects.toThrow(refusal);
+    await expect(open).rejects.toThrow(process.env.ON_CORE ? "这个文件在 Core 上读不到" : refusal);
   }
 
   await messagesOf(page, "assistant").first().getByText("报告.html").click({ button: "right" });
