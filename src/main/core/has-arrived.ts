@@ -3,8 +3,8 @@ import type { AgentSendRequest, RequestName, SDKMessagePage } from "@riziro/shar
 import type { CoreClient, CoreTargets } from "./selection";
 
 const LONGEST_ABSENCE_MS = 30_000;
-/** What a Core has just taken on may not stand in the log yet. */
-const MOST_LOOKS = 12;
+/** What a Core has just taken on may not stand in the log yet, least of all when it was too busy to answer. */
+const MOST_LOOKS = 40;
 
 interface Sent {
   name: RequestName;

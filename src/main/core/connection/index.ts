@@ -116,7 +116,7 @@ export function createCoreConnection(coreId: string, ports: CoreConnectionPorts)
       await line.open(way, CONNECT_MS);
       identity = found;
       // The way before may be dead without a word. Whoever waits there looks here what became of it.
-      asked.abort(new Error("Core 连接已更换，操作结果需重新查询"));
+      asked.abort(new Error("与 Core 的连接中断过，请先看看结果，再决定是否重试"));
       asked = new AbortController();
       requests = createCoreRequests(way, asked.signal);
       if (way.isPaired) serve = ports.createHost();
