@@ -145,29 +145,30 @@ export function createLarkMcp(ports: LarkPorts) {
       }
     },
 
-    enable(slug: string): ConnectionTestResult & { workspaceSlug?: string } {
+    async enable(slug: string): Promise<ConnectionTestResult & { workspaceSlug?: string }> {
       if (!knows(slug)) return { success: false, message: "Workspace not found" };
       if (!config()) return { success: false, message: NOT_CONFIGURED };
       try {
-        const seen = servers.show(slug);
+        const seen = await servers.show(slug);
         const { [SERVER]: existing } = seen.servers;
         if (existing && !isManaged(existing)) throw new Error("An unrelated lark-mcp entry already exists");
-        servers.save(slug, { ...seen, servers: { ...seen.servers, [SERVER]: { ...existing, ...managedEntry } } }, seen);
+        const next = { ...seen.servers, [SERVER]: { ...existing, ...managedEntry } };
+        await servers.save(slug, { ...seen, servers: next }, seen);
         bind(slug, true);
         return { success: true, message: "Official Lark MCP enabled for this workspace", workspaceSlug: slug };
       } catch (error) {
         return { success: false, message: (error as Error).message || "Unable to enable Lark MCP" };
       }
     },
-    disable(slug: string): ConnectionTestResult & { workspaceSlug?: string } {
+    async disable(slug: string): Promise<ConnectionTestResult & { workspaceSlug?: string }> {
       if (!knows(slug)) return { success: false, message: "Workspace not found" };
       try {
-        const seen = servers.show(slug);
+        const seen = await servers.show(slug);
         const { [SERVER]: existing, ...others } = seen.servers;
         if (existing && !isManaged(existing)) {
           return { success: false, message: "Existing lark-mcp entry is not managed by Riziro" };
         }
-        if (existing) servers.save(slug, { ...seen, servers: others }, seen);
+        if (existing) await servers.save(slug, { ...seen, servers: others }, seen);
         bind(slug, false);
         const message = existing
           ? "Lark MCP disabled for this workspace"

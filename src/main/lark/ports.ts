@@ -11,9 +11,9 @@ export interface LarkPorts {
   /** As the person's own shell would start programs. */
   programEnvironment(): Promise<Readonly<Record<string, string | undefined>>>;
   listWorkspaces(): readonly Pick<AgentWorkspace, "slug">[];
-  /** The servers of a workspace, through the feature that owns them. */
+  /** The servers of a workspace, through whoever runs its agents. */
   servers: {
-    show(slug: string): ShownMcpConfig;
-    save(slug: string, config: ShownMcpConfig, seen: ShownMcpConfig): void;
+    show(slug: string): Promise<ShownMcpConfig>;
+    save(slug: string, config: ShownMcpConfig, seen: ShownMcpConfig): Promise<void>;
   };
 }

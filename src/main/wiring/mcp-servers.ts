@@ -12,7 +12,7 @@ const SNAPSHOT = "mcp-servers";
 
 /** The person's own servers of agent tools. */
 export function wireMcpServers(areas: Areas) {
-  const { layout, desktop, quit, services, environment, sessions, agentSetup, runs } = areas;
+  const { layout, desktop, core, coreHasData, quit, services, environment, sessions, agentSetup, runs } = areas;
   const { channels } = services;
   // Servers outlive sessions, so what the person has installed since the last start is looked for.
   const forgetSnapshot = rm(join(layout.shellSnapshotsDir, SNAPSHOT), { recursive: true, force: true }).catch(() => {});
@@ -30,8 +30,14 @@ export function wireMcpServers(areas: Areas) {
     windows: desktop.messages,
     programEnvironment,
     listWorkspaces: sessions.listWorkspaces,
-    // It is one of the servers that it looks after.
-    servers: { show: (slug) => servers.show(slug), save: (...change) => servers.save(...change) },
+    servers: {
+      async show(slug) {
+        return coreHasData() ? core.localCore.ask("agent:get-mcp-config", slug) : servers.show(slug);
+      },
+      async save(...change) {
+        return coreHasData() ? core.localCore.ask("agent:save-mcp-config", ...change) : servers.save(...change);
+      },
+    },
   });
   const servers: McpServers = createMcpServers({
     globalDefinitionsPath: layout.globalMcpServersPath,

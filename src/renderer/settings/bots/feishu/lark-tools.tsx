@@ -7,6 +7,7 @@ import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
 import { useHostData } from "../../../lib/use-host-data";
 import { agentWorkspacesAtom, currentWorkspaceIdAtom } from "../../../state/agents";
+import { coreNameAtom } from "../../../state/core-target/core-target-atoms";
 import { Button } from "../../../ui/button";
 import { ExternalLink } from "../../../ui/external-link";
 import { SecretInput } from "../../../ui/secret-input";
@@ -72,7 +73,10 @@ export function LarkTools() {
 function LarkServer() {
   const { value: status, failure, isLoading, reload } = useHostData("Lark MCP", desktopAPI.getLarkMcpStatus);
   const workspaceId = useAtomValue(currentWorkspaceIdAtom);
-  const workspace = useAtomValue(agentWorkspacesAtom).find(({ id }) => id === workspaceId);
+  const workspaces = useAtomValue(agentWorkspacesAtom);
+  // Its programs and logins are on this computer.
+  const coreName = useAtomValue(coreNameAtom);
+  const workspace = coreName ? undefined : workspaces.find(({ id }) => id === workspaceId);
   const [appId, setAppId] = useState<string>();
   const [appSecret, setAppSecret] = useState("");
   const login = useLogin(
@@ -124,7 +128,15 @@ function LarkServer() {
         </div>
         {login.address && <ExternalLink href={login.address}>在浏览器中完成授权</ExternalLink>}
       </div>
-      <SettingRow label={workspace ? `在「${workspace.name}」启用` : "请先选择工作区"}>
+      <SettingRow
+        label={
+          workspace
+            ? `在「${workspace.name}」启用`
+            : coreName
+              ? `「${coreName}」上的 Agent 不能使用；切回本机后可以启用`
+              : "请先选择工作区"
+        }
+      >
         <Switch
           aria-label="在当前工作区启用 Lark MCP"
           checked={isOn}
