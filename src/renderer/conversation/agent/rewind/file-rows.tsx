@@ -40,6 +40,9 @@ export function FileRows({ title, items, nameOf, remarkOf }: FileRowsProps) {
   );
 }
 
+/** Where a session without a project works: its name says nothing to a person. */
+const OWN_FOLDER = /^sessions\/[\da-f-]{36}\//;
+
 export function FileName({
   item: { path, rootId, relativePath },
   namesRoot,
@@ -47,7 +50,8 @@ export function FileName({
   item: RewindPlanItem;
   namesRoot: boolean;
 }) {
-  const depth = relativePath.split("/").length + (namesRoot ? 1 : 0);
+  const shown = relativePath.replace(OWN_FOLDER, "");
+  const depth = shown.split("/").length + (namesRoot && shown === relativePath ? 1 : 0);
   const segments = legiblePath(path)
     .split(/[/\\]/)
     .slice(rootId ? -depth : 0);
