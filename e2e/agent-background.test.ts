@@ -4,7 +4,7 @@ import type { Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
 import type { Question, Script } from "../tools/model-provider";
 import { startNoticeService } from "../tools/testing/notice-service";
-import { bannerOf, sessionInFront, turnHasEnded } from "./frame/agent";
+import { bannerOf, nameOnDisk, sessionInFront, turnHasEnded } from "./frame/agent";
 import { composerOf, messagesOf, send } from "./frame/chat";
 import { isUsable, reachWithPointer } from "./frame/riziro";
 import { test } from "./frame/test";
@@ -77,7 +77,7 @@ test("sessions work side by side and out of sight: marks, a reload in mid-turn, 
   await page.getByRole("button", { name: "允许", exact: true }).click();
   await turnHasEnded(page);
   await page.getByRole("tabpanel").getByText("做完了。").waitFor();
-  expect(existsSync(path.join(cwd, "..", asking, "a.txt"))).toBe(true);
+  expect(existsSync(path.join(cwd, "..", nameOnDisk(asking), "a.txt"))).toBe(true);
   expect(await prompt!.evaluate(({ isConnected }) => isConnected)).toBe(true);
   await expect.poll(() => page.getByRole("img", { name: "未读" }).count()).toBe(0);
   expect(notices.shown).toEqual([]);

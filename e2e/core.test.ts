@@ -5,7 +5,7 @@ import { expect } from "vitest";
 import { startCoreProcess } from "../tools/core/start";
 import { provideKeychain } from "../tools/testing/keychain";
 import { removeFolder } from "../tools/testing/remove-folder";
-import { askAgent, bash, reply, sessionInFront, showAgents } from "./frame/agent";
+import { askAgent, bash, nameOnDisk, reply, sessionInFront, showAgents } from "./frame/agent";
 import { ask, CHAT_KEY, channelsFile, messagesOf, replyHasEnded } from "./frame/chat";
 import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
@@ -46,7 +46,7 @@ test("a person adds a Core, works on it as at home, and comes back", async ({ st
   provider.play(reply(bash("pwd > here.txt")), reply({ say: "在工作室写好了" }));
   await askAgent(page, "记下你在哪里");
   await messagesOf(page, "assistant").filter({ hasText: "在工作室写好了" }).waitFor();
-  const id = (await page.locator("[data-tab-id][data-active]").getAttribute("data-tab-id"))!.split(":").at(-1)!;
+  const id = nameOnDisk(await sessionInFront(page));
   const written = path.join(home, ".riziro/agent-workspaces/default/sessions", id, "here.txt");
   expect(readFileSync(written, "utf8")).toContain(home);
 

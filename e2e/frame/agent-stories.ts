@@ -3,6 +3,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import type { SDKContentBlock, SDKMessage } from "@riziro/shared/agent-messages";
 import type { Script } from "../../tools/model-provider";
+import { nameOnDisk } from "./agent";
 import type { Riziro } from "./riziro";
 
 /** A small program whose test fails. */
@@ -96,5 +97,5 @@ export const storedNotice = (subtype: string, fields: object = {}): SDKMessage =
 export function storeLog({ root }: Pick<Riziro, "root">, sessionId: string, messages: readonly SDKMessage[]): void {
   const lines = messages.map((message) => `${JSON.stringify(message)}\n`);
   mkdirSync(path.join(root, "agent-sessions"), { recursive: true });
-  writeFileSync(path.join(root, "agent-sessions", `${sessionId}.jsonl`), lines.join(""));
+  writeFileSync(path.join(root, "agent-sessions", `${nameOnDisk(sessionId)}.jsonl`), lines.join(""));
 }

@@ -96,7 +96,7 @@ async function openSession(
       permissionMode,
     ] as const);
   }
-  const cwd = project ?? path.join(root, "agent-workspaces/default/sessions", sessionId.split(":").at(-1)!);
+  const cwd = project ?? path.join(root, "agent-workspaces/default/sessions", nameOnDisk(sessionId));
   for (const [name, content] of Object.entries(options.files ?? {})) {
     mkdirSync(path.dirname(path.join(cwd, name)), { recursive: true });
     writeFileSync(path.join(cwd, name), content);
@@ -138,6 +138,9 @@ async function enterProject(page: Page, rootPath: string): Promise<void> {
   await composerOf(page).waitFor();
 }
 
+/** A page also says on which Core a session is. */
+export const nameOnDisk = (sessionId: string): string => sessionId.split(":").at(-1)!;
+
 export const sessionInFront = async (page: Page): Promise<string> =>
   (await page.locator("[data-tab-id][data-active]").getAttribute("data-tab-id"))!;
 
@@ -158,7 +161,7 @@ export async function askAgent(page: Page, text: string): Promise<void> {
 export function storedAgentMessages({ root }: Pick<Riziro, "root">, sessionId: string, project?: string): SDKMessage[] {
   const log = project
     ? path.join(project, ".riziro/sessions", sessionId, "messages.jsonl")
-    : path.join(root, "agent-sessions", `${sessionId.split(":").at(-1)}.jsonl`);
+    : path.join(root, "agent-sessions", `${nameOnDisk(sessionId)}.jsonl`);
   const lines = readFileSync(log, "utf8").split("\n");
   return lines.filter(Boolean).map((line) => JSON.parse(line) as SDKMessage);
 }

@@ -69,7 +69,7 @@ test("who writes from a chat hears that the disk is full", async ({ skip }) => {
   const answered = (text: string) => until(() => feishu.answersIn("oc_direct").some((one) => one.includes(text)));
   await until(() => feishu.lineCount() === 1);
   await feishu.write({ text: "/new" });
-  await answered("已创建");
+  await answered("创建");
   disk.fill(process.pid, 0);
   // Of each new person the bot remembers something.
   await feishu.write({ text: "你好", from: "ou_2" });

@@ -35,7 +35,8 @@ test("one process serves the agents of a workspace on both runtimes, and none is
   // Behind a shell, as `npx` starts them too.
   const script = join(host.layout.configDir, "start.sh");
   writeFileSync(script, `"${process.execPath}" "${PROGRAM}" stays "${pids}"\necho done\n`);
-  const server = { type: "stdio" as const, enabled: true, command: "sh", args: [script], env: { SECRET: "秘密" } };
+  const program = { command: "sh", args: [script], env: { SECRET: "秘密" } };
+  const server = { type: "stdio" as const, enabled: true, ...program, timeout: 120 };
   await page.call("agent:save-mcp-config", workspace.slug, { servers: { 小工具: server } });
 
   const name = (tool: RegExp) => new RegExp(`"name":"(mcp__[\\w-]+__${tool.source})"`);

@@ -101,7 +101,8 @@ test("while a project is away, nothing that is saved takes its place", async ({ 
   onTestFinished(host.end);
   const { page, cwd, workspace, sessionId } = host;
   await host.turn("第一句");
-  const { path } = await exported(host, "mine.riziro-backup");
+  // While a Core has the data, nothing is packed here.
+  const backup = process.env.ON_CORE ? undefined : await exported(host, "mine.riziro-backup");
   const server = { type: "stdio" as const, enabled: true, command: "true", args: [] };
   await page.call("agent:save-mcp-config", workspace.slug, { servers: { server } });
 
@@ -115,8 +116,10 @@ test("while a project is away, nothing that is saved takes its place", async ({ 
   ]) {
     await expect(save).rejects.toThrow("项目文件夹不存在或无法访问");
   }
-  const { warnings } = (await imported(host, path)) as { warnings: string[] };
-  expect(warnings).toContainEqual(expect.stringContaining("文件夹不在原处，它的内容没有导入"));
+  if (backup) {
+    const { warnings } = (await imported(host, backup.path)) as { warnings: string[] };
+    expect(warnings).toContainEqual(expect.stringContaining("文件夹不在原处，它的内容没有导入"));
+  }
   expect(readdirSync(cwd)).toEqual([]);
 
   rmdirSync(cwd);

@@ -132,10 +132,15 @@ export async function startAgentHost(runtime: AgentRuntime, options: AgentHostOp
     return {
       async end() {
         await until(() => events("run_idle").length > before);
-        return endsHeardBy(host.page).at(-1)!;
+        const completion = endsHeardBy(host.page).at(-1)!;
+        if (!process.env.ON_CORE) return completion;
+        // A Core's are read where they are.
+        const messages = await log();
+        return { ...completion, messages: messages.slice(messages.findIndex((message) => message.uuid === uuid)) };
       },
     };
   }
+  const log = async () => (await host.page.call("agent:get-sdk-messages", sessionId, { tail: 200 })).messages;
 
   return {
     sessionId,
@@ -154,7 +159,7 @@ export async function startAgentHost(runtime: AgentRuntime, options: AgentHostOp
     events,
     send,
     turn: async (userMessage: string) => (await send(userMessage)).end(),
-    log: async () => (await host.page.call("agent:get-sdk-messages", sessionId, { tail: 200 })).messages,
+    log,
     record: async () => (await host.page.call("agent:get-session-meta", sessionId))!,
     /** The bodies of the agent's own requests, without those for a title. */
     asked: () =>

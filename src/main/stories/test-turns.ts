@@ -246,7 +246,8 @@ const scenarios: Record<string, Scenario> = {
 
     const before = host.payloads().length;
     const restored = await host.page.call("agent:restore-active-streams");
-    expect(restored).toMatchObject([{ active: true, hasTerminalEvent: false, contextWindow: 200_000 }]);
+    const window = process.env.ON_CORE ? {} : { contextWindow: 200_000 };
+    expect(restored).toMatchObject([{ active: true, hasTerminalEvent: false, ...window }]);
     const replayed = messagesIn(host.payloads().slice(before));
     expect([promptsIn(replayed), wordsIn(replayed)]).toEqual([["讲故事"], [story]]);
     expect(new Set(replayed.map(({ uuid }) => uuid)).size).toBe(replayed.length);

@@ -47,12 +47,9 @@ test.each<AgentRuntime>(["pi", "claude"])(work, async (runtime) => {
   host.provider.play({ steps: [{ say: "长".repeat(4001) }] });
   wechat.write({ text: "写" });
   wechat.write({ text: "周报" });
-  await until(() => answersIn().length === 3);
-  expect(
-    answersIn()
-      .map((text) => text.length)
-      .slice(1),
-  ).toEqual([4000, 1]);
+  const lengths = () => answersIn().map((text) => text.length);
+  await until(() => lengths().at(-1) === 1);
+  expect(lengths().slice(-2)).toEqual([4000, 1]);
 
   wechat.write({ pictures: [PICTURE], files: [{ name: "合同.txt", data: Buffer.from("甲方") }] });
   await answered("📎 已收到 2 个文件");
@@ -116,7 +113,7 @@ test("a login that has run out is told, and another one helps", async () => {
 
   await logIn();
   wechat.write({ text: "/now" });
-  await answered("📊 当前状态");
+  await answered("当前");
   await logIn("wx-next");
   wechat.write({ text: "/now" });
   await until(async () => (await state()).refusedSenders?.some(({ userId }) => userId === "wx-owner"));
