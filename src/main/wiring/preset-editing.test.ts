@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { PresetReference, PresetUpdate } from "@riziro/shared/messages";
@@ -274,7 +274,8 @@ test("presets leave in a file and come back beside those of the same name", asyn
 });
 
 test("what earlier versions kept under built-in ids gets ids of its own, and sessions follow", async () => {
-  const { presets, sessions, layout, newSession, presetOf, defaultId } = await start();
+  const { presets, sessions, layout, folder, newSession, presetOf, defaultId, create } = await start();
+  rmSync(folder, { recursive: true });
   const [first, second] = [await newSession(), await newSession()];
   for (const [{ id }, presetId] of [
     [first, "standard"],
@@ -299,4 +300,6 @@ test("what earlier versions kept under built-in ids gets ids of its own, and ses
   expect(sessions.getSession(second.id)!.presetReference).toEqual(builtin("minimal"));
   expect(JSON.parse(readFileSync(`${path}.before-v3`, "utf8"))).toEqual(legacy);
   expect(presets.ensurePresetSystemReady()).toBe(report);
+  expect(await create({})).toMatchObject({ name: "审查" });
+  expect(await presetOf("mine")).toMatchObject({ name: "我的" });
 });

@@ -1,7 +1,7 @@
 /** Once, the presets of earlier versions are brought into the form of this one, and sessions name theirs exactly. */
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { atomicWriteFileSync, createJsonDocument } from "@riziro/session-store/files";
+import { atomicWriteFileSync, createJsonDocument, ensureFolder } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
 import type { PresetReference } from "@riziro/shared/presets";
 import type { Sessions } from "../../sessions";
@@ -33,7 +33,22 @@ interface MigrationPorts {
 /** What failed is tried again at the next start, not in each turn. */
 export function createPresetMigration(ports: MigrationPorts): () => PresetMigrationReport {
   let report: PresetMigrationReport | undefined;
-  return () => (report ??= runPresetMigration(ports));
+  return () => {
+    if (!report) prepareFolders(ports);
+    return (report ??= runPresetMigration(ports));
+  };
+}
+
+/** Earlier versions made no folder for presets, and without it none can be stored. */
+function prepareFolders({ sessions }: MigrationPorts): void {
+  for (const { slug, rootPath } of sessions.listWorkspaces()) {
+    if (rootPath) continue;
+    try {
+      ensureFolder(join(sessions.workspaceConfigDir(slug)!, "presets"));
+    } catch (error) {
+      console.warn(`[Agent 预设] 无法创建预设目录 (${slug}):`, error);
+    }
+  }
 }
 
 function runPresetMigration({ reportPath, sessions, automations }: MigrationPorts): PresetMigrationReport {
