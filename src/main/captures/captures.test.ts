@@ -9,6 +9,7 @@ import { setTimeout } from "node:timers/promises";
 import { findProgram } from "@riziro/desktop/processes";
 import { createGit } from "@riziro/session-store/git";
 import { layoutOf } from "@riziro/session-store/root";
+import { shadowPathsOf } from "@riziro/session-store/shadow-git";
 import type { AgentWorkspace, RunCompletion } from "@riziro/shared/messages";
 import { afterAll, expect, onTestFinished, test, vi } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
@@ -29,18 +30,12 @@ function slowGit() {
   const path = join(parent, `slow-git-${randomUUID()}`);
   const git = findProgram("git")!;
   const slowness = 'while [ -e "$0.hold" ]; do sleep 0.05; done';
-  const notes = `'${git}' "$@" | tee -a "$0.saved"; exit`;
-  const script = `#!/bin/sh\ncase "$*" in *fast-import*) ${slowness};; *hash-object*) ${notes};; esac\nexec '${git}' "$@"\n`;
+  const script = `#!/bin/sh\ncase "$*" in *fast-import*) ${slowness};; esac\nexec '${git}' "$@"\n`;
   writeFileSync(path, script, { mode: 0o755 });
   return {
     path,
     hold: () => writeFileSync(`${path}.hold`, ""),
     letGo: () => rmSync(`${path}.hold`),
-    /** Resolves when what this file holds now is safe. */
-    async hasSaved(file: string) {
-      const id = execSync(`'${git}' hash-object '${file}'`, { encoding: "utf8" });
-      await vi.waitUntil(() => existsSync(`${path}.saved`) && readFileSync(`${path}.saved`, "utf8").includes(id));
-    },
   };
 }
 
@@ -148,6 +143,12 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git")) {
       await captures.close();
       captures = start();
     },
+    /** Resolves when what this file holds now is safe. */
+    async hasSaved(path: string) {
+      const id = execSync(`git hash-object '${path}'`, { cwd: project, encoding: "utf8" }).trim();
+      const { repoDir } = shadowPathsOf(layout.shadowGitDir, workspace.id);
+      await vi.waitUntil(() => existsSync(join(repoDir, "objects", id.slice(0, 2), id.slice(2))));
+    },
     /** Another host has the data meanwhile, and does not survive it. */
     async lend(work: () => Promise<unknown>) {
       const owner = captures;
@@ -199,13 +200,15 @@ test("what a call makes is its own, also when the look before another one finds 
     let other: Promise<unknown> | undefined;
     await agent.write("made", "made", () => {
       git.hold();
+      // So many need a process, and it takes its time.
+      for (const name of "abcdefghi") bench.write(name, name);
       other = agent.run("sh -c true");
       return setTimeout(500);
     });
     git.letGo();
     await other;
   });
-  expect(await bench.takeBack()).toEqual({ made: "delete restored-verbatim" });
+  expect(await bench.takeBack()).toMatchObject({ made: "delete restored-verbatim", a: "skip unconfirmed-change" });
 });
 
 test("several turns are undone one over the other, around the person's lines, in every root", async () => {
@@ -390,7 +393,7 @@ test("what a call names is safe before it runs, however long the first capture t
     await agent.write("letter", "newer");
     await agent.write("made", "made");
     const command = agent.run("rm -r docs; sh -c 'echo new > film3' film3");
-    await git.hasSaved(join(bench.project, "film3"));
+    await bench.hasSaved("film3");
     agent.overtake();
     await command;
     git.letGo();

@@ -4,8 +4,11 @@
  */
 import { createHash, randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { utimes } from "node:fs/promises";
 import { join } from "node:path";
-import { ensureFolder } from "../files";
+import { promisify } from "node:util";
+import { deflate } from "node:zlib";
+import { atomicWriteFile, ensureFolder } from "../files";
 import type { Git, HermeticOptions } from "../git";
 import type { ShadowPaths } from "./layout";
 import type { StoredVersion } from "./records";
@@ -25,7 +28,10 @@ const MARKER = "riziro-shadow-repo.json";
 /** With glibc, git otherwise gives memory back and takes it again for every file: 20,000 took 25 s instead of 0.5. */
 const KEEP_MEMORY = { MALLOC_TRIM_THRESHOLD_: String(256 * 1024 ** 2) };
 const BATCH_BYTES = 64 * 1024 ** 2;
+/** So many are written sooner than git has started. */
+const FEW_BLOBS = 8;
 const NEW_LINE = Buffer.from("\n");
+const compress = (bytes: Uint8Array) => promisify(deflate)(bytes, { level: 1 });
 
 export const isObjectId = (value: unknown): value is string => typeof value === "string" && /^[\da-f]{40}$/.test(value);
 export const blobIdOf = (bytes: Uint8Array) =>
@@ -70,10 +76,15 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
   /** Git has not said yet that they are on the disk. */
   const unconfirmed = new Set<string>();
 
-  async function send(commands = ""): Promise<string> {
-    const sending = unsent;
+  function takeUnsent() {
+    const taken = unsent;
     unsent = new Map();
     unsentBytes = 0;
+    return taken;
+  }
+
+  async function send(commands = ""): Promise<string> {
+    const sending = takeUnsent();
     const blobs = [...sending.values()].flatMap((bytes) => [
       Buffer.from(`blob\ndata ${bytes.length}\n`),
       bytes,
@@ -85,6 +96,17 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
     return answer;
   }
 
+  /**
+   * Past all that waits, in a file as git makes it: calls of agents wait for this, and a process takes longer than the
+   * writing. A thinning that is going on leaves it alone, because it is fresh.
+   */
+  async function saveBlob(sha: string, bytes: Uint8Array): Promise<void> {
+    const path = join(repoDir, "objects", sha.slice(0, 2), sha.slice(2));
+    const now = new Date();
+    if (existsSync(path)) return utimes(path, now, now);
+    await atomicWriteFile(path, await compress(Buffer.concat([Buffer.from(`blob ${bytes.length}\0`), bytes])));
+  }
+
   return {
     check,
     /** It is in the repository after the next `flush` or `commit`. */
@@ -94,12 +116,13 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
       if ((unsentBytes += bytes.length) > BATCH_BYTES) await send();
     },
     isOnDisk: (sha: string) => !unconfirmed.has(sha),
-    /** Past all that waits. It lies in a file of its own, which a thinning that is going on leaves alone. */
-    async saveBlob(bytes: Uint8Array): Promise<void> {
-      await run(["hash-object", "-w", "--stdin"], { input: bytes });
-    },
+    saveBlob,
     async flush(): Promise<void> {
-      if (unsent.size > 0) await send();
+      if (unsent.size > FEW_BLOBS) return void (await send());
+      for (const [sha, bytes] of takeUnsent()) {
+        await saveBlob(sha, bytes);
+        unconfirmed.delete(sha);
+      }
     },
 
     /** Moves the head, unless it has this very tree. Answers with the roots' trees in their order. */

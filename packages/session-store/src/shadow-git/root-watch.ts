@@ -60,7 +60,7 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
     if (!content.bytes) return { ...identity, skipped: content.skipped };
     const sha = blobIdOf(content.bytes);
     const isKnown = sha === storedOf(files.get(path))?.sha;
-    if (isUrgent && !(isKnown && store.isOnDisk(sha))) await store.saveBlob(content.bytes);
+    if (isUrgent && !(isKnown && store.isOnDisk(sha))) await store.saveBlob(sha, content.bytes);
     else if (!isKnown) await store.addBlob(sha, content.bytes);
     // Another write within the same tick would leave no trace, so a file this fresh is read once more.
     return { ...identity, sha, ...(Math.abs(content.readAt - ctimeMs) < tickOf(ctimeMs) && { ctimeMs: 0 }) };

@@ -1,10 +1,10 @@
 /** Tells the contents of folders apart. */
 import { createHash, type Hash } from "node:crypto";
-import { createReadStream, lstatSync, readdirSync } from "node:fs";
-import { readdir, readFile, readlink, stat } from "node:fs/promises";
+import { createReadStream, lstatSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { readdir, readFile, readlink } from "node:fs/promises";
 import { join } from "node:path";
-import { setImmediate as nextTurn } from "node:timers/promises";
 import { isRecord } from "@riziro/shared";
+import { createPace } from "../work";
 import { isSkillContent } from "./skill-folder";
 
 /** What we write into a Skill's folder for ourselves. */
@@ -42,7 +42,9 @@ async function filesIn(root: string, isWanted: (name: string) => boolean): Promi
 /** Of a Skill that ships with the program, the same on every system. Links were put there by the user, and count. */
 export async function hashDirectoryContent(folder: string): Promise<string> {
   const hash = createHash("sha256");
+  const pace = createPace();
   for (const { path, isLink } of await filesIn(folder, (name) => isSkillContent(name) && name !== "node_modules")) {
+    await pace();
     hash.update(path).update("\0");
     if (isLink) hash.update("link to ").update(await readlink(join(folder, path)));
     else await hashText(join(folder, path), hash);
@@ -53,30 +55,33 @@ export async function hashDirectoryContent(folder: string): Promise<string> {
 
 /** Without carriage returns: the same text has other line ends where it was checked out on another system. */
 async function hashText(path: string, hash: Hash): Promise<void> {
-  for await (const chunk of createReadStream(path) as AsyncIterable<Buffer>) {
+  for await (const chunk of contentOf(path)) {
     hash.update(chunk.includes(CARRIAGE_RETURN) ? chunk.filter((byte) => byte !== CARRIAGE_RETURN) : chunk);
   }
 }
 
 const CARRIAGE_RETURN = 13;
 
-/** Read at once: a stream for each of a thousand scripts takes three times as long. */
-const SMALL_BYTES = 2 ** 20;
+const SMALL_BYTES = 2 ** 17;
+
+/** Small files at once: each way to a thread and back takes ten times as long, and on a busy machine a hundred times. */
+const contentOf = (path: string): Iterable<Buffer> | AsyncIterable<Buffer> =>
+  statSync(path).size < SMALL_BYTES ? [readFileSync(path)] : createReadStream(path);
 
 type Transform = (path: string, bytes: Buffer) => Uint8Array;
 
 /** The hash of each file that a copy of the Skill would have. `transform` may replace a file's bytes. */
 async function hashSkillFiles(folder: string, transform?: Transform): Promise<Map<string, string>> {
   const hashes = new Map<string, string>();
+  const pace = createPace();
   for (const { path, isLink } of await filesIn(folder, isHashed)) {
     if (isLink) continue;
+    await pace();
     const file = join(folder, path);
-    const { mode, size } = await stat(file);
-    const isProgram = (mode & 0o100) !== 0;
+    const isProgram = (statSync(file).mode & 0o100) !== 0;
     const content = createHash("sha256");
     if (transform) content.update(transform(path, await readFile(file)));
-    else if (size < SMALL_BYTES) content.update(await readFile(file));
-    else for await (const chunk of createReadStream(file) as AsyncIterable<Buffer>) content.update(chunk);
+    else for await (const chunk of contentOf(file)) content.update(chunk);
     hashes.set(path, `${isProgram ? "program " : ""}${content.digest("hex")}`);
   }
   return hashes;
@@ -120,8 +125,6 @@ function withoutVersion(path: string, bytes: Buffer): Uint8Array {
   }
 }
 
-const SLICE_MS = 8;
-
 /**
  * `hashSkillDirectory` for who asks in every turn: a folder is read again only when something in it has changed.
  * Undefined while anything in it cannot be read: what it holds is not known then, and it cannot be copied.
@@ -142,12 +145,9 @@ export function createSkillHashes() {
 async function stampOf(root: string): Promise<string | undefined> {
   const stamps: string[] = [];
   const folders = [root];
-  let since = performance.now();
+  const pace = createPace();
   for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
-    if (performance.now() - since > SLICE_MS) {
-      await nextTurn();
-      since = performance.now();
-    }
+    await pace();
     try {
       for (const entry of readdirSync(folder, { withFileTypes: true })) {
         if (!isHashed(entry.name)) continue;
