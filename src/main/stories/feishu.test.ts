@@ -134,6 +134,17 @@ test("who goes on in another session does not wait for what the one before works
   await feishu.write({ text: "现在几点" });
   await answered("三点");
   expect(host.asked().at(-1)).not.toContain("要有图");
+  await feishu.write({ text: "/stop" });
+  await answered("Agent 已中断");
+});
+
+test("a bot that is removed leaves no card that says for ever that its agent works", async () => {
+  const { id } = await startWithBot("pi");
+  host.provider.play({ steps: ["silence"] });
+  await feishu.write({ text: "写长报告" });
+  await until(() => host.asked().length === 1);
+  await host.page.call("feishu:remove-bot", id);
+  await answered("Agent 已中断");
 });
 
 test("a kill loses nothing that was accepted, and repeats nothing", async () => {

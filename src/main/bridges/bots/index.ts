@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { messageOf } from "@riziro/shared";
 import type { BotStatus, ConnectionTestResult, ImBindingUpdate, ImChatBinding } from "@riziro/shared/messages";
 import type { TurnListener } from "../../runs";
-import type { Platform, PlatformBot } from "../platform";
+import type { BotCredentials, Platform, PlatformBot } from "../platform";
 import type { BridgesPorts } from "../ports";
 import { PlatformRefusal } from "../speaking";
 import { mayCommand } from "./access";
@@ -45,12 +45,15 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
     return bindings;
   }
   function placeFor(id: string): Place {
+    /** A bot that was removed has a last word. */
+    let last: BotCredentials | undefined;
     const place =
       places.get(id) ??
       platform.join({
         credentials() {
+          if (last && !store.find(id)) return last;
           const { account, address } = store.known(id);
-          return { account, address, secret: store.secretOf(id) };
+          return (last = { account, address, secret: store.secretOf(id) });
         },
         memory: openMemory(fileOf(id, "metadata")),
         ownerOf: (chatId) => bindingsOf(id).get(chatId)?.userId,

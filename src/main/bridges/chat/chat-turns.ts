@@ -233,18 +233,26 @@ export function createChatTurns({ ports, platform, place, chatSessions, log }: C
       };
     }) satisfies TurnListener["join"],
 
-    /** On a Core nothing that was asked elsewhere: false when there is nothing of this chat's. What it shows is. */
-    stop({ sessionId, source }: ImChatBinding, { isOnCore }: Desk): boolean {
-      const turn = turns.get(sessionId);
-      const isShown = source === SESSION_MIRROR && runs.ownerOf(sessionId) !== undefined;
-      if (isOnCore && !turn && !isShown) return false;
-      turn?.reply.stopped();
-      person.stop(sessionId).catch((error: unknown) => log(`停止 Agent 失败: ${String(error)}`));
-      return true;
+    /**
+     * The chat's session. When that is idle, what the chat has asked for in the one before. On a Core nothing that was
+     * asked elsewhere, but what the chat shows: false when there is nothing of the kind.
+     */
+    stop({ chatId, sessionId, source }: ImChatBinding, { isOnCore }: Desk): boolean {
+      const isAtWork = runs.ownerOf(sessionId) !== undefined;
+      const isOurs = !isOnCore || turns.has(sessionId) || (source === SESSION_MIRROR && isAtWork);
+      const before = [...turns].flatMap(([id, turn]) => (turn.chatId === chatId && !isAtWork ? id : []));
+      const stopped = new Set([...before, ...(isOurs ? [sessionId] : [])]);
+      for (const id of stopped) {
+        turns.get(id)?.reply.stopped();
+        person.stop(id).catch((error: unknown) => log(`停止 Agent 失败: ${String(error)}`));
+      }
+      return stopped.size > 0;
     },
+    /** Chats hear nothing more of what agents still do for them. */
     close(): void {
       isClosed = true;
       for (const release of releases) release();
+      for (const { reply } of turns.values()) reply.stopped();
       turns.clear();
     },
   };
