@@ -8,8 +8,15 @@ const FIRST_PAUSE_MS = 1000;
 const LONGEST_PAUSE_MS = 30_000;
 const PATIENCE_MS = 15 * 60_000;
 
+const MOST_SAID = 300;
+
 /** The platform has heard it and says no. Asked again, it would say so again. */
-export class PlatformRefusal extends Error {}
+export class PlatformRefusal extends Error {
+  constructor(said: string, options?: ErrorOptions) {
+    // A person reads it, and the platform decides how long it is.
+    super(said.length > MOST_SAID ? `${said.slice(0, MOST_SAID)}…` : said, options);
+  }
+}
 
 /** A laptop that wakes, or changes its network, is away for a while. */
 export async function insist<Answer>(send: () => Promise<Answer>): Promise<Answer> {

@@ -16,7 +16,7 @@ export async function askDingTalk(
   const answer = await askService(http, request, secrets);
   const said = answerIn(answer);
   if (!answer.isSuccess) {
-    const reason = typeof said.message === "string" ? said.message : answer.text.slice(0, 300);
+    const reason = (typeof said.message === "string" ? said.message : answer.text).slice(0, 300);
     const Reason = answer.status < 500 && answer.status !== 429 ? PlatformRefusal : Error;
     throw new Reason(`${failure}: HTTP ${answer.status} ${reason}`.trim());
   }

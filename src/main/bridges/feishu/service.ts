@@ -92,7 +92,7 @@ export async function requestToken(site: PlatformSite, credentials: BotCredentia
 export function readAnswer({ status, text }: { status: number; text: string }): Record<string, unknown> {
   const answer = answerIn({ status, text });
   // The platform has a fault of its own, and says nothing about the request.
-  if (status >= 500) throw new Error(`HTTP ${status} ${asText(answer.msg)}`.trim());
+  if (status >= 500) throw new Error(`HTTP ${status} ${asText(answer.msg).slice(0, 300)}`.trim());
   const code = Number(answer.code ?? (status < 300 ? 0 : status));
   if (code !== 0) throw new FeishuRefusal(status === 429 ? TOO_FAST[0]! : code, String(answer.msg ?? `HTTP ${status}`));
   return answer;
