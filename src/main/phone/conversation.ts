@@ -20,7 +20,8 @@ export function createConversation({ commands, send, ...line }: Line) {
 
   return async function hear(frame: unknown): Promise<void> {
     const { type, sessionId, ...said } = isRecord(frame) ? frame : {};
-    const requestId = said._cmdId ?? said.requestId ?? null;
+    const named = said._cmdId ?? said.requestId;
+    const requestId = typeof named === "string" || typeof named === "number" ? named : null;
     if (type === "ping") return tell({ kind: "pong", serverTime: Date.now() });
     if (type === "resume_agent_events") {
       const summary = line.resume(said.cursor ?? null, said.serverInstanceId);

@@ -5,6 +5,7 @@
  */
 import type { PageMessages } from "@riziro/desktop";
 import { isSameSecret } from "@riziro/desktop/network";
+import { diskReason } from "@riziro/session-store/files";
 import { KeychainWaiting } from "@riziro/session-store/secrets";
 import { createKeyedQueue } from "@riziro/session-store/work";
 import type { ManualAddress, RemoteServiceStatus } from "@riziro/shared/messages";
@@ -55,6 +56,7 @@ export function createPhone(ports: PhonePorts) {
   let error: string | undefined;
   let warning: string | undefined;
   let unfollow: (() => void)[] = [];
+  const sentAway = new Set<string>();
   let unsealing: NodeJS.Timeout | undefined;
   const deviceId = () => identity.device().deviceId;
 
@@ -87,12 +89,20 @@ export function createPhone(ports: PhonePorts) {
     events,
     record: codes.record,
     commands,
-    pair(code, name, peer, isSharedAddress) {
-      codes.consume(code, peer, isSharedAddress);
-      return identity.addPhone(name);
+    pair: (code, name, peer, isSharedAddress) =>
+      codes.consume(code, peer, isSharedAddress, () => {
+        try {
+          return identity.addPhone(name);
+        } catch (cause) {
+          // The phone only hears that it was not let in.
+          ports.tellPerson("手机没能配对", diskReason(cause));
+          throw cause;
+        }
+      }),
+    identify(credential) {
+      const found = token && isSameSecret(credential, token) ? CONNECTED_BY_HAND : identity.phoneWith(credential);
+      return found && sentAway.has(found) ? undefined : found;
     },
-    identify: (credential) =>
-      token && isSameSecret(credential, token) ? CONNECTED_BY_HAND : identity.phoneWith(credential),
   };
 
   function openRelay() {
@@ -254,10 +264,14 @@ export function createPhone(ports: PhonePorts) {
     if (service ? service.port !== preferredPort() : isWanted) await restart(hostFor(isWanted));
   }
 
-  /** Whoever was connected by hand has to be told the new token. */
-  function replaceToken(): void {
+  /** They stay out also when the disk does not take it now. Then the person hears that, and can try again. */
+  function sendAway(id: string): void {
+    sentAway.add(id);
+    service?.dismiss(id);
+    if (id !== CONNECTED_BY_HAND) return identity.removePhone(id);
+    // Whoever was connected by hand has to be told the new token.
     token = tokenFile.replace();
-    service?.dismiss(CONNECTED_BY_HAND);
+    sentAway.delete(id);
   }
 
   async function drawPairingCode(): Promise<{ dataUrl: string; expiresAt: number }> {
@@ -303,11 +317,7 @@ export function createPhone(ports: PhonePorts) {
       messages.handle("remote:pairing-audit", codes.audit);
       messages.handle("remote:bindings", identity.phones);
       messages.handle("remote:frp", ({ window }, action, input) => tunnel.act(action, input, window));
-      messages.handle("remote:revoke", (_, id) => {
-        if (id === CONNECTED_BY_HAND) return replaceToken();
-        identity.removePhone(id);
-        service?.dismiss(id);
-      });
+      messages.handle("remote:revoke", (_, id) => sendAway(id));
     },
   };
 }

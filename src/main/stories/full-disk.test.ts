@@ -6,9 +6,12 @@ import { overwriteFile } from "@riziro/agent-core/shell";
 import { promptTextOf } from "@riziro/shared/agent-messages";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { expect, onTestFinished, test, vi, type TestContext } from "vitest";
-import { removeFolder } from "../../../tools/testing/remove-folder";
 import { startFeishuService } from "../../../tools/feishu-service";
+import { atHome, connect, pair } from "../../../tools/phone";
+import { scan } from "../../../tools/phone/scan";
 import { addressesFile } from "../../../tools/testing/addresses-file";
+import { freePort } from "../../../tools/testing/loopback-server";
+import { removeFolder } from "../../../tools/testing/remove-folder";
 import { createSmallDisk } from "../../../tools/torture/small-disk";
 import { startAgentHost, until } from "./test-agent-host";
 import { startBotHost } from "./test-bots";
@@ -74,6 +77,29 @@ test("who writes from a chat hears that the disk is full", async ({ skip }) => {
   // Of each new person the bot remembers something.
   await feishu.write({ text: "你好", from: "ou_2" });
   await answered("磁盘空间不足");
+});
+
+test("on a full disk a phone can be sent away, and a code still counts when there is room again", async ({ skip }) => {
+  const { disk, host } = await startOnSmallDisk("pi", skip);
+  vi.stubEnv("RIZIRO_REMOTE_HOST", "127.0.0.1");
+  await host.page.call("settings:set-kelvo-mode-port", await freePort());
+  await host.page.call("settings:set-kelvo-mode-enabled", true);
+  const showCode = async () => scan((await host.page.call("remote:pairing-qr")).dataUrl);
+  const known = await showCode();
+  const pairing = await pair(known);
+  const phone = await connect(pairing, atHome(known));
+
+  disk.fill(process.pid, 0);
+  await expect(phone.command("create_session")).rejects.toThrow("磁盘空间不足");
+  await expect(host.page.call("remote:revoke", pairing.bindingId)).rejects.toThrow("磁盘空间不足");
+  expect(await phone.ended()).toBe("4001 unauthorized");
+  await expect(connect(pairing, atHome(known))).rejects.toThrow("authentication failed");
+  const code = await showCode();
+  await expect(pair(code)).rejects.toThrow("authentication failed");
+  disk.makeRoom(process.pid);
+  await pair(code);
+  await host.page.call("remote:revoke", pairing.bindingId);
+  expect(await host.page.call("remote:bindings")).toHaveLength(1);
 });
 
 test("on a full disk a turn says what is not saved, stores it later, and deleting makes room", async ({ skip }) => {

@@ -96,7 +96,7 @@ test("a session that will not go is shown again with all it has, and stays", asy
   await page.call("agent:delete-session", id);
   await sessions.resumeWork();
   expect(pushed().slice(-2)).toMatchObject([
-    { status: "failed", error: "写入 Agent 会话索引失败" },
+    { status: "failed", error: expect.stringContaining("写入 Agent 会话索引失败：") as string },
     { session: { id } },
   ]);
 

@@ -2,7 +2,7 @@
  * The list of all agent sessions. It cannot be made again from anything else, so a list that cannot be read is never
  * written over: reading and writing refuse, and the files stay for `rebuildSessionIndex` or a person to mend.
  */
-import { fileStamp } from "../files";
+import { diskReason, fileStamp } from "../files";
 import { getPiStatePath, joinPiState, splitPiState, type PiSessionState } from "./pi-state";
 import { isValidSessionIndex, type AgentSessionIndex, type StoredAgentSession } from "./session-index";
 import { indexRefusal, openPiStateFile, openSessionIndexFile, textOfSession } from "./session-index-file";
@@ -143,7 +143,7 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
       // Files are moved and removed after the other changes, and must not be looked for at their old place.
       indexFile.write(light, { sharesFlush: changedId !== undefined && ids.has(changedId) });
     } catch (cause) {
-      throw new Error("写入 Agent 会话索引失败", { cause });
+      throw new Error(`写入 Agent 会话索引失败：${diskReason(cause)}`, { cause });
     }
     behind.clear();
     if (leaving.length > 0) dropLeftStates(states);

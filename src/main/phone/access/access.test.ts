@@ -18,12 +18,13 @@ afterEach(() => {
 test("a code counts once and briefly, and wrong ones only lock out who has sent them", () => {
   vi.useFakeTimers();
   const codes = createPairingCodes();
+  const use = (given: string, peer: string, isShared = false) => codes.consume(given, peer, isShared, () => {});
   const replaced = codes.refresh().code;
   const { code } = codes.refresh();
-  for (let times = 0; times < 5; times++) expect(() => codes.consume(replaced, "tunnel 1")).toThrow("配对码无效");
-  expect(() => codes.consume(code, "tunnel 1")).toThrow("配对尝试过多");
-  codes.consume(code, "lan 1");
-  expect(() => codes.consume(code, "lan 1")).toThrow("配对码无效");
+  for (let times = 0; times < 5; times++) expect(() => use(replaced, "tunnel 1")).toThrow("配对码无效");
+  expect(() => use(code, "tunnel 1")).toThrow("配对尝试过多");
+  use(code, "lan 1");
+  expect(() => use(code, "lan 1")).toThrow("配对码无效");
   expect(
     codes
       .audit()
@@ -33,12 +34,12 @@ test("a code counts once and briefly, and wrong ones only lock out who has sent 
 
   // Behind a shared address strangers cannot keep out who has the right code.
   const { code: shared } = codes.refresh();
-  for (let times = 0; times < 1000; times++) expect(() => codes.consume(replaced, "tunnel 2", true)).toThrow();
-  codes.consume(shared, "tunnel 2", true);
+  for (let times = 0; times < 1000; times++) expect(() => use(replaced, "tunnel 2", true)).toThrow();
+  use(shared, "tunnel 2", true);
 
   const late = codes.refresh().code;
   vi.advanceTimersByTime(120_000);
-  expect(() => codes.consume(late, "tunnel 1")).toThrow("配对码无效");
+  expect(() => use(late, "tunnel 1")).toThrow("配对码无效");
 });
 
 test("a phone that was sent away stays away, and a damaged file makes no new desktop", () => {

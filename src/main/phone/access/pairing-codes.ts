@@ -53,9 +53,9 @@ export function createPairingCodes() {
     revoked: () => revoked,
     /**
      * `peer` names the road too. All who come through a tunnel have one address: there, strangers who try in vain must not
-     * keep out who has the right code, which nobody guesses.
+     * keep out who has the right code, which nobody guesses. The code counts until `give` has succeeded.
      */
-    consume(code: string, peer: string, isSharedAddress = false): void {
+    consume<Given>(code: string, peer: string, isSharedAddress: boolean, give: () => Given): Given {
       const now = Date.now();
       const isTooMuch = countAttempt(peer, now);
       const isRight = active !== undefined && active.expiresAt > now && hasHash(code, active.codeHash);
@@ -67,8 +67,10 @@ export function createPairingCodes() {
         record("pairing_rejected", peer);
         throw new Error("配对码无效或已过期");
       }
+      const given = give();
       active = undefined;
       record("pairing_consumed", peer);
+      return given;
     },
   };
 }
