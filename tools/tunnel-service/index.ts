@@ -3,12 +3,9 @@
  * public port, it forwards to the desktop, without a server in between.
  */
 import { createHash } from "node:crypto";
-import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { gzipSync } from "node:zlib";
+import { addressesFile } from "../testing/addresses-file";
 import { sendJson, startLoopbackServer } from "../testing/loopback-server";
-import { removeFolder } from "../testing/remove-folder";
 
 const program = (version: string) => `#!${process.execPath}
 const { createServer, connect } = require("node:net");
@@ -43,7 +40,6 @@ function tarOf(path: string, content: string): Buffer {
 
 /** With `isForged` the files are others than their digests say. */
 export async function startTunnelReleases(version: string, { isForged = false } = {}) {
-  const folder = mkdtempSync(join(tmpdir(), "riziro-tunnel-"));
   const root = `frp_${version}_linux_${process.arch === "x64" ? "amd64" : process.arch}`;
   const name = `${root}.tar.gz`;
   const archive = gzipSync(tarOf(`${root}/frpc`, program(version)));
@@ -58,16 +54,7 @@ export async function startTunnelReleases(version: string, { isForged = false } 
     const release = { tag_name: `v${version}`, draft: false, prerelease: false, assets: [asset] };
     sendJson(response, 200, url.startsWith("/releases/tags/") ? release : [release]);
   });
-  /** For `RIZIRO_ADDRESSES`. */
-  const addresses = join(folder, "addresses.json");
   const tunnelReleases = { list: `${address}/releases`, downloads: `${address}/download` };
-  const shipped = JSON.parse(readFileSync(join(import.meta.dirname, "../../shipped/addresses.json"), "utf8")) as object;
-  writeFileSync(addresses, JSON.stringify({ ...shipped, tunnelReleases }));
-  return {
-    addresses,
-    async close(): Promise<void> {
-      await close();
-      await removeFolder(folder);
-    },
-  };
+  /** For `RIZIRO_ADDRESSES`. */
+  return { addresses: addressesFile({ tunnelReleases }), close };
 }
