@@ -42,6 +42,8 @@ export interface TargetPorts extends Pick<KnownCorePorts, "path" | "http">, Pick
 const PATIENCE_MS = 8000;
 /** The same for the Core on this machine, which is there at once or not. */
 const LOCAL_PATIENCE_MS = 2000;
+/** Who has asked for something mostly asks for more. */
+const HELD_ON_MS = 20_000;
 
 export type CoreTargetManager = ReturnType<typeof createCoreTargets>;
 
@@ -168,8 +170,10 @@ export function createCoreTargets(ports: TargetPorts) {
       return {
         connected: links.connect(targetId),
         release() {
-          if (holders.delete(holder) && holders.size === 0) held.delete(targetId);
-          links.releaseUnused();
+          setTimeout(() => {
+            if (holders.delete(holder) && holders.size === 0) held.delete(targetId);
+            links.releaseUnused();
+          }, HELD_ON_MS).unref();
         },
       };
     },

@@ -1,7 +1,5 @@
 import type { PhoneChannel } from "../ports";
 
-export type ChannelItem = ReturnType<typeof channelItem>;
-
 export interface ModelChoice {
   channelId?: string | null | undefined;
   modelId?: string | null | undefined;
