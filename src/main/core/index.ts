@@ -213,10 +213,10 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     ...createProfileAccess(targets),
     ...chosenFiles.answers,
     ...createAutomationMaintenance(targets),
-    "agent:send-message"({ window }, message) {
-      runsOf(targets.selection(window.id).targetId).askedBy(window, message.sessionId);
-      return askingFor(targets, window.id)("agent:send-message", message);
-    },
+    "agent:send-message": ({ window }, message) =>
+      runsOf(targets.selection(window.id).targetId).askedBy(window, message.sessionId, () =>
+        askingFor(targets, window.id)("agent:send-message", message),
+      ),
     "agent:restore-active-streams": ({ window }, sessionIds) =>
       tellOfCore(() => runsOf(targets.selection(window.id).targetId).replay(window, sessionIds)),
     "agent:export-markdown": ({ window }, sessionId) =>

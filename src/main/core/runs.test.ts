@@ -30,7 +30,7 @@ async function openRuns() {
       kind: "riziro_event",
       event: { type: "external_run_started", source: "bridge", sessionId, runId: `of ${sessionId}`, startedAt: 1 },
     });
-  return { runs, start, heard };
+  return { window, runs, start, heard };
 }
 
 const inWords = ({ sessionId, payload }: AgentStreamEnvelope) =>
@@ -47,6 +47,14 @@ test("a run of which a Core says only that it has failed leaves its session free
     ...["s: external_run_started", "s: run_error", "s: run_completed", "s: run_complete", "s: run_idle"],
   ]);
   expect(runs.isRunning("s")).toBe(false);
+});
+
+test("what another desktop asks of the Core after ours was refused is not ours", async () => {
+  const { window, runs, start } = await openRuns();
+  await runs.askedBy(window, "ours", async () => start("ours"));
+  await expect(runs.askedBy(window, "theirs", () => Promise.reject(new Error("busy")))).rejects.toThrow("busy");
+  start("theirs");
+  expect(["ours", "theirs"].map(runs.isAskedHere)).toEqual([true, false]);
 });
 
 test("after too much was missed, runs and requests stand as the Core says", async () => {

@@ -8,8 +8,8 @@ import type { AgentStreamPayload, CompletionFields, RestoredStream, RiziroEvent 
 import type { RunStream } from "../runs";
 
 export interface CoreRuns {
-  /** This window asks for the next turn of the session, and is to hear it. */
-  askedBy(window: DesktopWindow, sessionId: string): void;
+  /** This window asks for the next turn of the session, and is to hear it, unless it is refused. */
+  askedBy<Answer>(window: DesktopWindow, sessionId: string, ask: () => Promise<Answer>): Promise<Answer>;
   hear(sessionId: string, payload: AgentStreamPayload): void;
   /** In this desktop's own name. */
   tell(sessionId: string, event: RiziroEvent): void;
@@ -46,11 +46,11 @@ export function createCoreRuns(openStream: (isActive: (sessionId: string) => boo
     if (begins) running.set(sessionId, event.runId);
     const asker = askers.get(sessionId);
     const isNew = !backlogs.has(sessionId) && (begins || payload.kind === "sdk_message");
-    if (asker && (begins || isNew)) askedHere.add(sessionId);
-    if (isNew) {
-      backlogs.set(sessionId, stream.open(sessionId, asker));
+    if (asker && (begins || isNew)) {
+      askedHere.add(sessionId);
       askers.delete(sessionId);
     }
+    if (isNew) backlogs.set(sessionId, stream.open(sessionId, asker));
     if (event) followRequests(sessionId, event);
     stream.emit(sessionId, payload);
     // The messages are the Core's: a page reads them there.
@@ -89,7 +89,15 @@ export function createCoreRuns(openStream: (isActive: (sessionId: string) => boo
   }
 
   return {
-    askedBy: (window, sessionId) => void askers.set(sessionId, window),
+    async askedBy(window, sessionId, ask) {
+      askers.set(sessionId, window);
+      try {
+        return await ask();
+      } catch (error) {
+        if (askers.get(sessionId) === window) askers.delete(sessionId);
+        throw error;
+      }
+    },
     hear,
     tell: stream.emitEvent,
     isRunning: (sessionId, runId = running.get(sessionId)) => runId !== undefined && running.get(sessionId) === runId,
