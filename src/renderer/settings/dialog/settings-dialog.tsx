@@ -50,8 +50,11 @@ export function SettingsDialog() {
       size="room"
       isBare
       onOpenAutoFocus={focusEntrance}
-      // The button that led here goes when what it asked for is done.
-      onClosed={() => document.activeElement === document.body && focusHome()}
+      onClosed={() => {
+        setQuery("");
+        // The button that led here goes when what it asked for is done.
+        if (document.activeElement === document.body) focusHome();
+      }}
     >
       <div className="flex min-h-0 flex-1">
         <span className="sr-only focus-within:not-sr-only focus-within:absolute focus-within:top-3 focus-within:left-3 focus-within:z-10">
