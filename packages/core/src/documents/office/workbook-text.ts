@@ -50,17 +50,23 @@ function readRows(
   let row: string[] = [];
   let cell: Attributes = {};
   let value = "";
+  let formula = "";
   archive.walk(
     sheet,
     withoutGuides({
       open(name, attributes) {
-        if (name === "c") [cell, value] = [attributes, ""];
+        if (name === "c") [cell, value, formula] = [attributes, "", ""];
       },
       text(text, parent) {
         if (parent === "v" || parent === "t") value += text;
+        if (parent === "f") formula += text;
       },
       close(name) {
-        if (name === "c" && value) row[columnOf(cell.r) ?? row.length] = shown(value, cell).replace(/\s+/g, " ");
+        if (name === "c") {
+          // Programs leave it to Excel to calculate. Without a result the formula tells what stands there.
+          const content = value ? shown(value, cell) : formula && cell.t !== "str" ? `=${formula}` : "";
+          if (content) row[columnOf(cell.r) ?? row.length] = content.replace(/\s+/g, " ");
+        }
         if (name !== "row" || row.length === 0) return;
         take(row);
         row = [];
