@@ -21,7 +21,7 @@ export interface PackedFile {
 export interface PackedBatch {
   /** What stands in the archive: headers and contents. */
   bytes: Uint8Array;
-  /** Undefined for each file that needs more care: a large one, a log, one that changes or cannot be read. */
+  /** Undefined for each file that needs more care: a large one, one that changes or cannot be read. */
   files: (PackedFile | undefined)[];
 }
 
@@ -40,7 +40,7 @@ export function packSmallFiles(files: readonly ArchivedFile[]): PackedBatch {
   const pieces: Uint8Array[] = [];
   let offset = 0;
   const packed = files.map((file): PackedFile | undefined => {
-    const content = file.isLog ? undefined : readSmall(file.path);
+    const content = readSmall(file);
     if (!content) return undefined;
     const { bytes, modifiedAt, isProgram } = content;
     const body = isStored(file.name) ? bytes : deflateRawSync(bytes, optionsFor(bytes.length));
@@ -69,7 +69,21 @@ const optionsFor = (length: number) => ({
   chunkSize: Math.max(1024, length + 64),
 });
 
-function readSmall(path: string) {
+/** What stands behind the last line of a log is still being written, unless it can be read already. */
+export function wholeLines(log: Buffer): Buffer {
+  const end = log.lastIndexOf(10) + 1;
+  return isRecord(log.subarray(end)) ? log : log.subarray(0, end);
+}
+
+export function isRecord(line: Uint8Array): boolean {
+  try {
+    return typeof JSON.parse(Buffer.from(line).toString()) === "object";
+  } catch {
+    return false;
+  }
+}
+
+function readSmall({ path, isLog }: ArchivedFile) {
   try {
     const file = openSync(path, READ_ONLY);
     try {
@@ -78,8 +92,9 @@ function readSmall(path: string) {
       if (!before.isFile() || size > MOST_BYTES) return undefined;
       const bytes = Buffer.allocUnsafe(size);
       const isWhole =
-        readSync(file, bytes, 0, size, 0) === size && !isChanged(before, fstatSync(file, { bigint: true }));
-      return isWhole ? { bytes, modifiedAt: new Date(Number(before.mtimeMs)), isProgram: canRun(before) } : undefined;
+        readSync(file, bytes, 0, size, 0) === size && (isLog || !isChanged(before, fstatSync(file, { bigint: true })));
+      const modifiedAt = new Date(Number(before.mtimeMs));
+      return isWhole ? { bytes: isLog ? wholeLines(bytes) : bytes, modifiedAt, isProgram: canRun(before) } : undefined;
     } finally {
       closeSync(file);
     }

@@ -11,7 +11,15 @@ import { createPace } from "../work";
 import type { ArchiveFile } from "./archive-file";
 import type { PackingThreads } from "./packing-threads";
 import { readExactly } from "./seal";
-import { isStored, packSmallFiles, type ArchivedFile, type PackedBatch, type PackedFile } from "./small-files";
+import {
+  isRecord,
+  isStored,
+  packSmallFiles,
+  wholeLines,
+  type ArchivedFile,
+  type PackedBatch,
+  type PackedFile,
+} from "./small-files";
 import { canRun, isChanged, READ_ONLY } from "./source-file";
 import {
   dataDescriptor,
@@ -285,7 +293,7 @@ async function readWhole({ path, name, isLog }: ArchivedFile): Promise<Whole | {
       const all = await readExactly(file, 0, size);
       const after = await file.stat({ bigint: true });
       if (!all || (!isLog && isChanged(before, after))) continue;
-      const content = isLog ? all.subarray(0, await endOfLastLine(file, size)) : all;
+      const content = isLog ? wholeLines(all) : all;
       const packed = await packedFor(name, content);
       return { content, packed, modifiedAt: new Date(Number(before.mtimeMs)), isProgram: canRun(before) };
     } finally {
@@ -295,21 +303,19 @@ async function readWhole({ path, name, isLog }: ArchivedFile): Promise<Whole | {
   throw new ArchiveSourceError(CHANGING);
 }
 
-/** What stands behind it is still being written, unless it can be read already. */
+/** As `wholeLines` has it, for a log that is too long to be held. */
 async function endOfLastLine(file: FileHandle, size: number): Promise<number> {
+  const start = await startOfLastLine(file, size);
+  const line = await readExactly(file, start, size - start);
+  return line && isRecord(line) ? size : start;
+}
+
+async function startOfLastLine(file: FileHandle, size: number): Promise<number> {
   for (let end = size; end > 0;) {
     const start = Math.max(0, end - PIECE_BYTES);
     const found = (await readExactly(file, start, end - start))?.lastIndexOf(10) ?? -1;
-    if (found >= 0) return (await isRecord(file, start + found + 1, size)) ? size : start + found + 1;
+    if (found >= 0) return start + found + 1;
     end = start;
   }
-  return (await isRecord(file, 0, size)) ? size : 0;
-}
-
-async function isRecord(file: FileHandle, start: number, end: number): Promise<boolean> {
-  try {
-    return typeof JSON.parse(String(await readExactly(file, start, end - start))) === "object";
-  } catch {
-    return false;
-  }
+  return 0;
 }

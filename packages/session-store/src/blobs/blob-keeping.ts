@@ -42,6 +42,28 @@ export async function blobHashesIn(path: string, room = Buffer.allocUnsafe(PIECE
   }
 }
 
+/**
+ * Tells of all that the files may refer to, several at a time: new memory and a turn of its own for each would cost more
+ * than the reading.
+ */
+export async function readBlobHashes(
+  paths: Iterable<string> | AsyncIterable<string>,
+  hear: (hash: string, path: string) => void,
+): Promise<void> {
+  async function* all() {
+    yield* paths;
+  }
+  const left = all();
+  async function readNext(): Promise<void> {
+    const room = Buffer.allocUnsafe(PIECE_LENGTH);
+    // A loop would end the others' too.
+    for (let next = await left.next(); !next.done; next = await left.next()) {
+      for (const hash of await blobHashesIn(next.value, room)) hear(hash, next.value);
+    }
+  }
+  await Promise.all(Array.from({ length: LOGS_AT_ONCE }, readNext));
+}
+
 /** Tells how many were copied. One that the source lacks is passed over: it was lost before. */
 export async function copyBlobs(hashes: Iterable<string>, fromRoot: string, toRoot: string): Promise<number> {
   if (fromRoot === toRoot) return 0;
@@ -73,12 +95,14 @@ export async function removeUnusedBlobs(
   }
 
   const unused = new Set<string>();
-  for await (const path of files(isOwn)) for (const hash of await blobHashesIn(path)) unused.add(hash);
-  if (unused.size === 0) return;
-  for await (const path of files((name) => !isOwn(name))) {
-    for (const hash of await blobHashesIn(path)) unused.delete(hash);
-    if (unused.size === 0) return;
-  }
+  await readBlobHashes(files(isOwn), (hash) => unused.add(hash));
+  await readBlobHashes(
+    asLongAs(
+      () => unused.size > 0,
+      files((name) => !isOwn(name)),
+    ),
+    (hash) => unused.delete(hash),
+  );
   for (const hash of unused) {
     const path = blobPathForHash(hash, blobRoot);
     const stats = lstatSync(path, { throwIfNoEntry: false });
@@ -107,17 +131,23 @@ export async function findUnusedBlobs(
     if (isBlobHash(hash) && stats.isFile() && stats.ctimeMs < since) unused.set(hash, { path, bytes: stats.size });
   }
   if (unused.size === 0) return [];
-  const logs: string[] = [];
-  for (const folder of logFolders) for await (const path of filesIn(folder, 2)) logs.push(path);
-  for (const folder of deepFolders) for await (const path of filesIn(folder, Infinity)) logs.push(path);
-  const readLogs = async () => {
-    const room = Buffer.allocUnsafe(PIECE_LENGTH);
-    for (let path = logs.pop(); path && unused.size > 0; path = logs.pop()) {
-      for (const hash of await blobHashesIn(path, room)) unused.delete(hash);
-    }
-  };
-  await Promise.all(Array.from({ length: LOGS_AT_ONCE }, readLogs));
+  async function* logs() {
+    for (const folder of logFolders) yield* filesIn(folder, 2);
+    for (const folder of deepFolders) yield* filesIn(folder, Infinity);
+  }
+  await readBlobHashes(
+    asLongAs(() => unused.size > 0, logs()),
+    (hash) => unused.delete(hash),
+  );
   return [...unused.values()];
+}
+
+async function* asLongAs(isWanted: () => boolean, paths: AsyncIterable<string>): AsyncGenerator<string> {
+  if (!isWanted()) return;
+  for await (const path of paths) {
+    yield path;
+    if (!isWanted()) return;
+  }
 }
 
 async function* filesIn(folder: string, depth: number, wanted = (_: string) => true): AsyncGenerator<string> {

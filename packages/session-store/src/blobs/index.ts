@@ -11,5 +11,12 @@ export {
   type PayloadContext,
 } from "./payload-codec";
 export { textOfRef, validateBlobRefs, type PayloadIssue, type StoredLine } from "./stored-line";
-export { blobHashesIn, copyBlobs, findUnusedBlobs, removeUnusedBlobs, type UnusedBlob } from "./blob-keeping";
+export {
+  blobHashesIn,
+  copyBlobs,
+  findUnusedBlobs,
+  readBlobHashes,
+  removeUnusedBlobs,
+  type UnusedBlob,
+} from "./blob-keeping";
 export { hashOfText } from "./text-hash";

@@ -1,11 +1,11 @@
 /** The conversations of the chosen workspaces, with all that belongs to each. */
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { blobHashesIn, blobPathForHash } from "@riziro/session-store/blobs";
+import { blobPathForHash, readBlobHashes } from "@riziro/session-store/blobs";
 import type { AgentWorkspace, BackupMode } from "@riziro/shared/messages";
 import { isSafePathSegment } from "@riziro/shared/paths";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
-import type { StoredAgentSession } from "../../sessions";
+import type { SessionFolders, StoredAgentSession } from "../../sessions";
 import type { BackupPorts } from "../ports";
 import { isSecretFile } from "../secrets";
 import type { PackageFile, Source } from "./package-file";
@@ -76,16 +76,27 @@ export function createSessionPacker(ports: BackupPorts, { mode, workspaces, sess
     };
   }
 
+  async function transcriptOf({ session, folders }: { session: StoredAgentSession; folders: SessionFolders }) {
+    const { id, sdkSessionId } = session;
+    const source = isSafePathSegment(sdkSessionId) && (await ports.transcripts.find(session, folders));
+    if (!source) return [];
+    const runtime = normalizeAgentRuntime(session.agentRuntime);
+    const path = `runtime/${runtime}/${sdkSessionId}.jsonl`;
+    const artifact: Artifact = {
+      ...{ sessionId: sdkSessionId, riziroSessionId: id, path },
+      ...{ workspaceId: homeOf(session), runtime },
+    };
+    return [{ source, artifact }];
+  }
+
   return {
     sources,
 
     async pack(file: PackageFile): Promise<{ claudeProjects: Artifact[]; piSessions: Artifact[] }> {
-      const artifacts: Artifact[] = [];
       await file.add(sources());
       if (secretFiles.size > 0)
         file.warn(`会话文件夹里可能含有密钥的文件没有放进分享包: ${[...secretFiles].join("、")}`);
-      const packed: StoredAgentSession[] = [];
-      const workDirs: Record<string, string> = {};
+      const packed: { session: StoredAgentSession; folders: SessionFolders }[] = [];
       for (const session of agentSessions) {
         const [folders] = safely(({ id }: StoredAgentSession) => [sessions.foldersOf(id)])(session);
         const log = safely(sessions.packedDataOf)(session).find(
@@ -98,21 +109,21 @@ export function createSessionPacker(ports: BackupPorts, { mode, workspaces, sess
         }
         // Nothing was sent there yet.
         if (!existsSync(log.path)) await file.addBytes("", log.name);
-        packed.push(session);
-        workDirs[session.id] = folders.cwd;
-        // It holds all that the model was told, also of the person. Elsewhere another one is told the history.
-        if (mode === "share") continue;
-        const runtime = normalizeAgentRuntime(session.agentRuntime);
-        const { sdkSessionId } = session;
-        const transcript = isSafePathSegment(sdkSessionId) && (await ports.transcripts.find(session, folders));
-        if (!transcript) continue;
-        const path = `runtime/${runtime}/${sdkSessionId}.jsonl`;
-        await file.add([{ path: transcript, name: path, holdsLogs: true }]);
-        const artifact = { sessionId: sdkSessionId!, riziroSessionId: session.id, path, workspaceId: homeOf(session) };
-        if (file.holds(path)) artifacts.push({ ...artifact, runtime });
+        packed.push({ session, folders });
       }
-      const records = packed.map((session) => ({ ...session, workspaceId: homeOf(session), storageLayout: "managed" }));
+      // They hold all that the models were told, also of the person. Elsewhere others are told the history.
+      const transcripts = mode === "personal" ? (await Promise.all(packed.map(transcriptOf))).flat() : [];
+      await file.add(
+        transcripts.map(({ source, artifact }) => ({ path: source, name: artifact.path, holdsLogs: true })),
+      );
+      const artifacts = transcripts.flatMap(({ artifact }) => (file.holds(artifact.path) ? artifact : []));
+      const records = packed.map(({ session }) => ({
+        ...session,
+        workspaceId: homeOf(session),
+        storageLayout: "managed",
+      }));
       await file.addJson({ version: 1, sessions: records }, "sessions/agent-sessions-index.json");
+      const workDirs = Object.fromEntries(packed.map(({ session, folders }) => [session.id, folders.cwd]));
       await file.addJson(workDirs, "sessions/work-folders.json");
       await file.addJson({ version: 1, conversations: chats }, "sessions/conversations-index.json");
       return {
@@ -124,18 +135,18 @@ export function createSessionPacker(ports: BackupPorts, { mode, workspaces, sess
     /** Long texts that messages name. In a package for others they lie with the sessions. */
     async packTexts(file: PackageFile): Promise<{ blobCount: number; missingBlobs: number }> {
       const folder = mode === "personal" ? "personal/blobs" : "sessions/blobs";
-      const roots = new Map<string, string>();
+      /** With where its texts lie. */
+      const logs = new Map<string, string>();
       for (const session of agentSessions) {
         for (const { path, name } of safely(sessions.packedDataOf)(session)) {
-          if (!name.startsWith("sessions/agent/")) continue;
-          const root = sessions.blobsFolderOf(session);
-          for (const hash of await blobHashesIn(path)) roots.set(hash, root);
+          if (name.startsWith("sessions/agent/") && file.holds(name)) logs.set(path, sessions.blobsFolderOf(session));
         }
       }
-      for (const { id } of chats) {
-        const hashes = await blobHashesIn(join(layout.conversationsDir, `${id}.jsonl`));
-        for (const hash of hashes) roots.set(hash, layout.blobsDir);
+      for (const { path, name } of chats.flatMap(chatFiles)) {
+        if (name.startsWith("sessions/chat/") && file.holds(name)) logs.set(path, layout.blobsDir);
       }
+      const roots = new Map<string, string>();
+      await readBlobHashes(logs.keys(), (hash, log) => roots.set(hash, logs.get(log)!));
       const texts = [...roots].map(([hash, root]) => {
         const digits = hash.slice("sha256:".length);
         const path = blobPathForHash(hash, root);
