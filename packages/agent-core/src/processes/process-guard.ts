@@ -2,6 +2,7 @@ import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import type { Socket } from "node:net";
 import { startProcess, type OwnedProcess, type StartOptions } from "@riziro/desktop/processes";
+import { startWatch } from "@riziro/shared";
 import { withLimitMark } from "./limit-mark";
 import { MARK_VARIABLE, type ProcessEntry } from "./process-table";
 import { membersOf, sweep, type Root, type SweepEnd } from "./sweep";
@@ -21,6 +22,9 @@ export interface ProcessScope {
   isUsed(): boolean;
   membersIn(table: readonly ProcessEntry[]): number[];
 }
+
+/** A watcher that ends later than this was ended by somebody. */
+const SOUND_LIFE_MS = 1000;
 
 /** The outermost scope. It ends with the host, also when that is killed. */
 export type ProcessGuard = Pick<ProcessScope, "openScope" | "end">;
@@ -44,9 +48,12 @@ export function createProcessGuard({ watcherProgram }: { watcherProgram?: string
       detached: true,
       windowsHide: true,
     });
+    const age = startWatch();
     const onLost = (reason: unknown) => {
-      console.warn("[进程守护] 守护进程意外结束，下一条命令会重新启动它:", reason);
+      console.warn("[进程守护] 守护进程意外结束:", reason);
       watcher = undefined;
+      // One that cannot run here is tried again with the next command.
+      if (age() > SOUND_LIFE_MS && marks.size > 0) ensureWatcher();
     };
     child.once("error", onLost).once("exit", onLost).unref();
     watcher = (child.stdin as Socket).on("error", () => {}).unref();
