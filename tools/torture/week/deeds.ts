@@ -113,7 +113,7 @@ export function createDeeds(
           const api = window.desktopAPI;
           const size = { cols: 80, rows: 24 };
           const { terminalId } = await api.createTerminal({ terminalId: crypto.randomUUID(), sessionId, ...size });
-          await api.writeTerminal({ terminalId, data: "seq 3000; sleep 5000 &\r" });
+          await api.writeTerminal({ terminalId, data: "seq 3000; sleep 5001 &\r" });
           const open = await api.listTerminals();
           if (open.length > 3) await api.killTerminal(open[0]!.terminalId);
         }, random.pick(sessions)),
