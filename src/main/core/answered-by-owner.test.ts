@@ -190,6 +190,17 @@ test("a Core knows a session's goal by an id of its own, and its overview is put
   });
 });
 
+test("a Core says that a plan was answered before", async () => {
+  const client: CoreClient = { capabilities: [], ask: async () => false };
+  const answer = { sessionId: "s1", requestId: "r1", action: "approve_auto" };
+  const asked = askDesktop(
+    "agent:exit-plan-mode:respond",
+    [answer],
+    selecting(() => ({ ...owned, client })),
+  );
+  await expect(asked).rejects.toThrow("Core计划审批已失效");
+});
+
 test("a Core's answer is dropped when it was left meanwhile, or may no longer give it", async () => {
   for (const [change, refusal] of [
     [{ generation: 1 }, "Core 已切换，忽略旧 Core 资源响应"],

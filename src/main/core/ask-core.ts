@@ -93,6 +93,7 @@ export async function askCore(targets: CoreTargets, asking: PageAsking): Promise
     if (!isCurrent()) throw new Error(carried.switched);
     if (missingCapability(client.capabilities, wanted, args)) throw new Error(carried.withdrawn ?? carried.switched);
   }
+  if (answer === false && carried.settled) throw new Error(carried.settled[selection.owner]);
   assertAboutRequest(name, ownArgs, answer);
   // A page that is handed something else goes down with all that it shows.
   if (answersList(operation) && !(Array.isArray(answer) && answer.every((each) => each != null))) {

@@ -70,6 +70,8 @@ export interface CarriedTexts {
   readonly foreign?: string;
   /** The Core may no longer do what it has answered. */
   readonly withdrawn?: string;
+  /** It answers "false": what the person has answered was settled before. */
+  readonly settled?: { readonly "remote-core": string; readonly "local-core": string };
 }
 
 const maintenance: CoreFamily = {
@@ -218,7 +220,15 @@ const families = {
     outOfReach: NO_REMOTE_SESSION,
     carried: { ...session.carried, foreign: NO_REMOTE_SESSION },
   },
-  "session-plan": { ...session, outOfReach: NOT_ITS_PLAN, carried: { ...session.carried, foreign: NOT_ITS_PLAN } },
+  "session-plan": {
+    ...session,
+    outOfReach: NOT_ITS_PLAN,
+    carried: {
+      ...session.carried,
+      foreign: NOT_ITS_PLAN,
+      settled: { "remote-core": "远程计划审批已失效或归属不匹配", "local-core": "Core计划审批已失效" },
+    },
+  },
   "workspace-deletion": {
     ...session,
     outOfReach: NO_REMOTE_CORE,
