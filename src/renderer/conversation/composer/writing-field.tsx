@@ -165,7 +165,7 @@ function StandIn({ ref, onComposing, onInput, draft, rules, ...state }: StandInP
       }}
       onPaste={(event) => {
         const { clipboardData } = event;
-        if (handOver(clipboardData.files, clipboardData.getData("text/plain"), rules)) event.preventDefault();
+        if (handOver(clipboardData, clipboardData.getData("text/plain"), rules)) event.preventDefault();
       }}
       className="block field-sizing-content w-full resize-none bg-transparent outline-none placeholder:text-muted-foreground"
     />

@@ -1,3 +1,4 @@
+import { pastedFiles } from "../../lib/pasted-files";
 import type { ChipRules } from "./chip-rules";
 
 /** What the view around a field for writing decides. It is asked anew at every key and paste. */
@@ -40,8 +41,9 @@ export function meaningOfEnter(press: Press, sendWithCmdEnter: boolean, before: 
 }
 
 /** Gives the view what is its to take of a paste, and answers whether there was any. */
-export function handOver(files: FileList, text: string, rules: WritingRules): boolean {
-  if (files.length > 0 && rules.onPasteFiles) rules.onPasteFiles([...files]);
+export function handOver(clipboard: DataTransfer, text: string, rules: WritingRules): boolean {
+  const files = pastedFiles(clipboard);
+  if (files.length > 0 && rules.onPasteFiles) rules.onPasteFiles(files);
   else if (text.length >= longTextLength && rules.onPasteLongText) rules.onPasteLongText(text);
   else return false;
   return true;

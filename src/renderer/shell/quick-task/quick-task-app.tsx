@@ -4,6 +4,7 @@ import { X } from "lucide-react";
 import { useEffect, useRef, useState, type KeyboardEvent } from "react";
 import { base64Of } from "../../lib/base64";
 import { desktopAPI } from "../../lib/desktop-api";
+import { pastedFiles } from "../../lib/pasted-files";
 import { remembered } from "../../lib/remembered";
 import { useAction } from "../../lib/use-action";
 import { useShortcut } from "../../state/keys";
@@ -80,7 +81,7 @@ export function QuickTaskApp() {
         onChange={(event) => setText(event.target.value)}
         onKeyDown={submitByKey}
         onPaste={(event) => {
-          const pasted = [...event.clipboardData.files];
+          const pasted = pastedFiles(event.clipboardData);
           if (pasted.length === 0) return;
           event.preventDefault();
           setFiles([...files, ...pasted]);

@@ -16,7 +16,7 @@ export function paste(view: EditorView, clipboard: DataTransfer, isRich: boolean
   const isFormatted = isRich && !selection.$from.parent.type.spec.code;
   const page = isFormatted ? readClipboardHtml(clipboard.getData("text/html"), schema) : undefined;
   const pageText = page ? writeMarkdown(page).trim() : "";
-  if (handOver(clipboard.files, pageText || text, rules)) return;
+  if (handOver(clipboard, pageText || text, rules)) return;
 
   // In the middle of a line "- 1" is no list.
   const continuesLine = selection.$from.parentOffset > 0 && !text.includes("\n");

@@ -1,6 +1,7 @@
 import type { ConversationMessage } from "@riziro/shared/messages";
 import { useEffect, useRef, useState, type ClipboardEvent, type KeyboardEvent } from "react";
 import { AttachButton, attachmentsIn, AttachmentTiles, FileDropZone, useTrayEntries } from "../../../attachments";
+import { pastedFiles } from "../../../lib/pasted-files";
 import { useAction } from "../../../lib/use-action";
 import { Button } from "../../../ui/button";
 import type { InlineEditResult } from "./message-actions";
@@ -57,9 +58,10 @@ export function InlineEditForm({ conversationId, message, onSubmit, onCancel }: 
     submit.run();
   }
   function onPaste(event: ClipboardEvent): void {
-    if (event.clipboardData.files.length === 0) return;
+    const files = pastedFiles(event.clipboardData);
+    if (files.length === 0) return;
     event.preventDefault();
-    add([...event.clipboardData.files]);
+    add(files);
   }
 
   return (
