@@ -409,8 +409,33 @@ test("what a call names is safe before it runs, however long the first capture t
   expect(bench.read("film3")).toMatch(/\0old\n$/);
 });
 
+test("a session tells what its agent has made of files, and nothing that is again as it was", async () => {
+  const bench = setUp({ plan: "old", table: "old", back: "old", mine: "old" });
+  const changes = async () =>
+    (await bench.captures().changesOf("s"))?.map(({ path, kind, isByCommand }) =>
+      [relative(bench.project, path), kind, ...(isByCommand ? ["by command"] : [])].join(" "),
+    );
+  await bench.turn(async (agent) => {
+    await agent.write("plan", "new");
+    await agent.write("gone", "new");
+    await agent.write("back", "new");
+    await agent.write("../letter", "new");
+    await agent.run("sh -c 'echo 1 > table; rm gone'");
+  });
+  bench.write("back", "old");
+  bench.write("mine", "new");
+  const agent = await bench.begin();
+  await agent.run("sh -c 'echo 1 > out'");
+  await agent.write("plan", "newer");
+  const told = ["plan edited", "table edited by command", "../letter created", "out created by command"];
+  expect((await changes())?.sort()).toEqual(told.sort());
+  await agent.end();
+  expect((await changes())?.sort()).toEqual(told);
+});
+
 test("without git the agent works, and there is no way back", async () => {
   const bench = setUp({}, "");
   await bench.turn((agent) => agent.write("file", "new"));
   expect([await bench.takeBack(), bench.read("file")]).toEqual(["git 不可用", "new"]);
+  expect(await bench.captures().changesOf("s")).toBeNull();
 });

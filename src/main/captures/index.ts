@@ -87,6 +87,14 @@ export function createCaptures(ports: CapturesPorts) {
     restoreTurns: (request) => rewind(request, false),
     attributionsOf: (sessionId) =>
       shadowOf(workspaceOf(sessionId).id).run(({ call }) => call("attributionsOf", sessionId)),
+    async changesOf(sessionId) {
+      try {
+        return await shadowOf(workspaceOf(sessionId).id).run(({ call }) => call("changesOf", sessionId));
+      } catch (error) {
+        if (error instanceof NoGitError) return null;
+        throw error;
+      }
+    },
     recordFork: (fork) =>
       void recordFork(fork).catch((error: unknown) => {
         if (!(error instanceof NoGitError)) console.warn("[Shadow Git] 记录分叉关系失败:", error);

@@ -1,4 +1,5 @@
 import type { ShadowRestoreEntry, TurnAttribution } from "@riziro/session-store/shadow-git";
+import type { AgentFileChange } from "@riziro/shared/messages";
 
 /** What agents' turns do to files, kept in a repository that each workspace has to itself, and the way back from it. */
 export interface Captures {
@@ -8,6 +9,8 @@ export interface Captures {
   restoreTurns(request: TurnRestoreRequest): Promise<TurnRestoreResult>;
   /** Oldest first. */
   attributionsOf(sessionId: string): Promise<TurnAttribution[]>;
+  /** What its agent has made of files, as they lie there now. Null without git. */
+  changesOf(sessionId: string): Promise<AgentFileChange[] | null>;
   /** Once the fork exists. The work goes on in the background, and cannot fail. */
   recordFork(fork: { sourceSessionId: string; newSessionId: string; upToMessageUuid?: string | undefined }): void;
   /** Removes all that was captured of a deleted workspace. */

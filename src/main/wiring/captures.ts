@@ -4,7 +4,7 @@ import type { Areas } from "./areas";
 
 /** What agents' turns do to files, kept so that it can be taken back. */
 export function wireCaptures(
-  { layout, builtDirectory, environment, sessions, files, runs }: Areas,
+  { layout, builtDirectory, desktop, environment, sessions, files, runs }: Areas,
   threadProgram = join(builtDirectory, "shadow-thread.js"),
 ) {
   const captures = createCaptures({
@@ -23,5 +23,6 @@ export function wireCaptures(
     onFork: captures.recordFork,
     onRewind: "nothing",
   });
+  desktop.messages.handle("agent:get-file-changes", (_, sessionId) => captures.changesOf(sessionId));
   return captures;
 }

@@ -27,6 +27,12 @@ export function openAttributionLog({ attributionsPath, forksPath, runningTurnsDi
     attributionsOf,
     allAttributions: turns.all,
     appendAttribution,
+    /** With what a turn that still runs has done so far. */
+    attributionsUntilNow(sessionId: string): TurnAttribution[] {
+      const path = runningPathOf(sessionId);
+      const running = existsSync(path) ? parseLines<TurnAttribution>(readFileSync(path, "utf8"), isAttribution) : [];
+      return [...attributionsOf(sessionId), ...running];
+    },
     appendFork: forks.append,
     /** What a running turn has done so far: also one that the host does not survive can be taken back. */
     keepRunningTurn: (record: TurnAttribution) =>

@@ -13,6 +13,7 @@ import { openObjectStore } from "./object-store";
 import type { CaptureReason, SeenChange, ShadowCaptureResult, ShadowCaptureRoot, TurnAttribution } from "./records";
 import { createRestorer } from "./restore";
 import { watchRoot, type RootWatch } from "./root-watch";
+import { changesOf } from "./session-changes";
 import { isDueForThinning, THINNING, thinOut } from "./thinning";
 import { DEFAULT_LIMITS, isRepositoryName, rootStatusOf, type ShadowWalkLimits } from "./walk";
 
@@ -35,7 +36,8 @@ export async function openShadowRepository(git: Git, options: ShadowRepositoryOp
   const store = await openObjectStore(git, paths);
   const journal = openCaptureJournal(paths.journalPath, workspaceId);
   const manifest = readManifest(paths.manifestPath);
-  const { allAttributions, appendAttribution, keepRunningTurn, ...log } = openAttributionLog(paths);
+  const { allAttributions, appendAttribution, attributionsUntilNow, keepRunningTurn, ...log } =
+    openAttributionLog(paths);
   const watches = new Map<string, RootWatch>();
   let isManifestBehind = false;
   let hasFailed = false;
@@ -181,6 +183,9 @@ export async function openShadowRepository(git: Git, options: ShadowRepositoryOp
         .filter(({ path }) => !isRepositoryName(posix.basename(path)))
         .map(({ absolutePath }) => absolutePath.toWellFormed());
     },
+
+    /** What its agent has made of files, until now. */
+    changesOf: (sessionId: string) => changesOf(attributionsUntilNow(sessionId), limits),
 
     /** The captures that a host did not live to end, since the last one that did. */
     unfinishedCaptures: () =>

@@ -2,6 +2,7 @@ import { request } from "./row";
 import type { SDKMessagePage, SDKMessagePageRequest, SDKMessagePayload } from "./types/agent-message";
 import type { ContextUsageReading } from "./types/agent-run";
 import type {
+  AgentFileChange,
   AgentForkRequest,
   AgentHandoff,
   AgentNavigationEntry,
@@ -122,6 +123,10 @@ export const agentSessionMessages = {
     .as("getTurnSuggestion"),
   "agent:clear-turn-suggestion": request<[sessionId: string], void>().servedByCore("session").as("clearTurnSuggestion"),
 
+  /** Over all of its turns; null when nobody has watched them, since there is no git. */
+  "agent:get-file-changes": request<[sessionId: string], AgentFileChange[] | null>()
+    .servedByCore("session")
+    .as("getAgentFileChanges"),
   "agent:rewind-prepare": request<[input: RewindRequest], { plan: RewindPlan }>()
     .servedByCore("session")
     .scopedAt("prepareRewind", 1),

@@ -57,3 +57,12 @@ export interface AgentForkRequest {
   modelId?: string;
   explorationSourceLabel?: string;
 }
+
+/** What the agent has made of a file that is there. */
+export interface AgentFileChange {
+  path: string;
+  kind: "created" | "edited";
+  at: number;
+  /** Only commands have touched it, not the tools that write files. */
+  isByCommand?: boolean;
+}

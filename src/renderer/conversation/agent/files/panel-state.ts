@@ -45,7 +45,9 @@ function createPanelState(sessionId: string) {
   return {
     agentChanges,
     seenUntil,
-    hasUnseenChanges: atom((get) => get(agentChanges).some(({ at }) => at > get(seenUntil))),
+    hasUnseenChanges: atom((get) =>
+      get(agentChanges).some(({ at, isByCommand }) => !isByCommand && at > get(seenUntil)),
+    ),
     expanded: atom<ReadonlySet<string>>(new Set<string>()),
     selected: atom<readonly string[]>([]),
     /** The row that comes into view as soon as it is drawn. */

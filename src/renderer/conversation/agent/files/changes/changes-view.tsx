@@ -1,4 +1,4 @@
-import type { GitWorktree } from "@riziro/shared/messages";
+import type { AgentFileChange, GitWorktree } from "@riziro/shared/messages";
 import { useAtomValue, useSetAtom } from "jotai";
 import { FileDiff } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";
@@ -6,6 +6,7 @@ import { desktopAPI } from "../../../../lib/desktop-api";
 import { useOpenFilePreview } from "../../../../state";
 import { Badge } from "../../../../ui/badge";
 import { EmptyState } from "../../../../ui/empty-state";
+import { LongList } from "../../../../ui/long-list";
 import { StatusNotice } from "../../../../ui/status-notice";
 import { panelStateOf } from "../panel-state";
 import { joinPath, nameOf, parentOf, pathBelow } from "../../../../lib/paths";
@@ -48,9 +49,13 @@ function ChangeLists({ worktreePath }: { worktreePath: string | undefined }) {
   const agentChanges = useAtomValue(state.agentChanges);
   const hasUnseen = useAtomValue(state.hasUnseenChanges);
   const setSeenUntil = useSetAtom(state.seenUntil);
+  // A command may have written its files long before it ends, and only then are they known as its own.
+  const newest = Math.max(0, ...agentChanges.map(({ at }) => at));
+  const loadWatched = useCallback(() => desktopAPI.getAgentFileChanges(sessionId), [sessionId]);
+  const { value: watched } = useFileData(loadWatched, version + newest);
   useEffect(() => {
-    if (hasUnseen) setSeenUntil(Math.max(...agentChanges.map(({ at }) => at)));
-  }, [hasUnseen, agentChanges, setSeenUntil]);
+    if (hasUnseen) setSeenUntil(newest);
+  }, [hasUnseen, newest, setSeenUntil]);
 
   if (failure) return <StatusNotice message={failure} onRetry={reload} />;
   if (!changes)
@@ -62,8 +67,22 @@ function ChangeLists({ worktreePath }: { worktreePath: string | undefined }) {
 
   const { failures = [], isGitRepo } = changes;
   const inGit = new Set([...changes.files, ...changes.untrackedFiles].map(fullPathOf));
-  const written = new Map(agentChanges.map(({ path, kind }) => [joinPath(cwd, path), kind]));
-  const others = worktreePath ? [] : [...written].filter(([path]) => !inGit.has(path));
+  const written = worktreePath ? [] : (watched ?? agentChanges);
+  const others = written
+    .map(({ path, ...change }) => ({ ...change, path: joinPath(cwd, path) }))
+    // Where git keeps watch, what a command has made besides is what git was told to ignore.
+    .filter(({ path, isByCommand }) => !inGit.has(path) && !(isGitRepo && isByCommand));
+  const rowOf = ({ path, kind }: AgentFileChange) => (
+    <li key={path}>
+      <ChangeRow
+        path={path}
+        note={parentOf(pathBelow(cwd, path) ?? path)}
+        onClick={() => openPreview(sessionId, { filePath: path })}
+      >
+        {kind === "created" ? <Badge tone="success">新建</Badge> : <Badge tone="primary">已编辑</Badge>}
+      </ChangeRow>
+    </li>
+  );
   return (
     <>
       {failures.map(({ gitRoot, reason }) => (
@@ -77,16 +96,7 @@ function ChangeLists({ worktreePath }: { worktreePath: string | undefined }) {
       />
       {others.length > 0 && (
         <Section title={isGitRepo ? "Agent 写过的其他文件" : "Agent 写过的文件"}>
-          {others.map(([path, kind]) => (
-            <ChangeRow
-              key={path}
-              path={path}
-              note={parentOf(pathBelow(cwd, path) ?? path)}
-              onClick={() => openPreview(sessionId, { filePath: path })}
-            >
-              {kind === "created" ? <Badge tone="success">新建</Badge> : <Badge tone="primary">已编辑</Badge>}
-            </ChangeRow>
-          ))}
+          <LongList label="文件" className="flex flex-col" items={others} rowOf={rowOf} />
         </Section>
       )}
       {inGit.size + others.length + failures.length === 0 && (
