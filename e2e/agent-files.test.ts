@@ -55,8 +55,10 @@ test("the file panel follows the project, and takes a change back after asking",
   expect(readFileSync(file_path, "utf8")).toBe(notes);
 });
 
-test("a file that is dropped on the workspace's files is there for all its sessions", async ({ startAgent }) => {
-  const { page, riziro, provider } = await startAgent();
+test("a workspace's files are there for all its sessions, and what a command makes is listed", async ({
+  startAgent,
+}) => {
+  const { page, riziro, provider } = await startAgent({ permissionMode: "bypassPermissions" });
   await page.keyboard.press("ControlOrMeta+Shift+B");
   const panel = page.getByRole("complementary", { name: "文件面板" });
   await panel.getByRole("button", { name: "工作区", exact: true }).click();
@@ -65,4 +67,10 @@ test("a file that is dropped on the workspace's files is there for all its sessi
   await dropFiles(panel.getByRole("region", { name: "工作区文件" }), path.join(riziro.home, "风格指南.md"));
   await panel.getByRole("treeitem", { name: "风格指南.md" }).waitFor();
   expect(provider.requests).toEqual([]);
+
+  // Without git, the list of changes is the only one that there is.
+  provider.play(reply({ call: "Bash", with: { command: "sh -c 'echo 3 > 表.csv; sleep 1'" } }), reply({ say: "好了" }));
+  await send(page, "加一行");
+  await panel.getByRole("button", { name: "改动", exact: true }).click();
+  await panel.getByRole("region", { name: "Agent 写过的文件" }).getByRole("button", { name: "表.csv" }).waitFor();
 });
