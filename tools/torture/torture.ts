@@ -21,6 +21,8 @@ export interface TortureReport {
 /** Something confirmed is lost, or nobody can go on. */
 export class TortureFailure extends Error {}
 
+/** However slow the machine is. */
+const FEWEST_LIVES = 5;
 const MOST_STEPS = 14;
 const MOST_CALLS = 20;
 
@@ -100,7 +102,7 @@ async function tortureOn(disk: SmallDisk, { seed, seconds }: TortureOptions): Pr
   const endsAt = Date.now() + seconds * 1000;
   let next = start();
   try {
-    while (Date.now() < endsAt) {
+    while (report.deaths < FEWEST_LIVES || Date.now() < endsAt) {
       const writer = next;
       next = start(); // which takes longer than most lives
       try {

@@ -48,6 +48,13 @@ export function createBackup(ports: BackupPorts) {
   const chosen = new Set<string>();
   let openedBySystem: string | undefined;
 
+  let tidied: Promise<void> | undefined;
+  /** Nobody could tell what an earlier run has left from something new: so that waits for this. */
+  const tidyUp = () =>
+    (tidied ??= removeCutOffExports(ports.layout.importsDir).then(() =>
+      removeUndecidedImports(ports.layout.importsDir),
+    ));
+
   function choose(path: string): string {
     chosen.add(path);
     return path;
@@ -76,9 +83,9 @@ export function createBackup(ports: BackupPorts) {
       const { taskId = crypto.randomUUID() } = options;
       exports.set(taskId, task);
       const signal = AbortSignal.any([task.signal, end.signal]);
-      const work = withNote(ports.layout.importsDir, options.outputPath, () =>
-        exportPackage(ports, { options, tell, signal }),
-      );
+      const pack = () => exportPackage(ports, { options, tell, signal });
+      const packWithNote = () => withNote(ports.layout.importsDir, options.outputPath, pack);
+      const work = tidyUp().then(packWithNote, packWithNote);
       exporting.add(work);
       try {
         return await work;
@@ -94,7 +101,9 @@ export function createBackup(ports: BackupPorts) {
     },
 
     async open(path: unknown, passphrase?: string): Promise<BackupImportPreview> {
-      const found = await openPackage(ports, chosenPath(path), passphrase, end.signal);
+      const file = chosenPath(path);
+      await tidyUp().catch(() => {});
+      const found = await openPackage(ports, file, passphrase, end.signal);
       opened.set(found.folder, found);
       return found.preview;
     },
@@ -153,10 +162,7 @@ export function createBackup(ports: BackupPorts) {
       };
     },
 
-    async removeLeftOvers(): Promise<void> {
-      await removeCutOffExports(ports.layout.importsDir);
-      await removeUndecidedImports(ports.layout.importsDir);
-    },
+    removeLeftOvers: tidyUp,
     /** An import that the last run could not finish goes on. */
     settle: () => imports.run("", () => settleImports(ports, end.signal)),
     /** Exports end without a trace, and an import stands still in a state from which the next start goes on. */

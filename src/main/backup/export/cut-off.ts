@@ -9,17 +9,16 @@ import { removeUnfinishedArchives } from "@riziro/session-store/archives";
 import { atomicWriteFile } from "@riziro/session-store/files";
 
 const NOTE = "riziro-export-";
-const OWN_NOTE = `${NOTE}${randomUUID()}-`;
 
 export async function withNote<Result>(importsDir: string, outputPath: string, work: () => Promise<Result>) {
-  const note = join(importsDir, `${OWN_NOTE}${randomUUID()}`);
+  const note = join(importsDir, `${NOTE}${randomUUID()}`);
   await atomicWriteFile(note, outputPath);
   return work().finally(() => rm(note, { force: true }));
 }
 
 export async function removeCutOffExports(importsDir: string): Promise<void> {
   const names = await readdir(importsDir).catch((): string[] => []);
-  for (const name of names.filter((each) => each.startsWith(NOTE) && !each.startsWith(OWN_NOTE))) {
+  for (const name of names.filter((each) => each.startsWith(NOTE))) {
     const note = join(importsDir, name);
     await removeUnfinishedArchives(await readFile(note, "utf8"));
     await rm(note);
