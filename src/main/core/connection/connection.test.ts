@@ -76,7 +76,7 @@ test("what is on its way is answered after the person has left, and given up whe
   await connection.open(core.way);
   const dead = connection.ask(message);
   await vi.waitFor(() => expect(core.asked).toHaveLength(1));
-  await Promise.all([expect(dead).rejects.toThrow("需重新查询"), connection.open(core.way)]);
+  await Promise.all([expect(dead).rejects.toThrow("连接中断过"), connection.open(core.way)]);
 
   const [late, never] = [connection.ask(message), connection.ask(message)];
   await vi.waitFor(() => expect(core.asked).toHaveLength(3));
