@@ -134,6 +134,7 @@ test("who goes on in another session does not wait for what the one before works
   await feishu.write({ text: "现在几点" });
   await answered("三点");
   expect(host.asked().at(-1)).not.toContain("要有图");
+  await answered("Agent 已完成");
   await feishu.write({ text: "/stop" });
   await answered("Agent 已中断");
 });

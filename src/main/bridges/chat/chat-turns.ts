@@ -238,9 +238,10 @@ export function createChatTurns({ ports, platform, place, chatSessions, log }: C
      * asked elsewhere, but what the chat shows: false when there is nothing of the kind.
      */
     stop({ chatId, sessionId, source }: ImChatBinding, { isOnCore }: Desk): boolean {
-      const isAtWork = runs.ownerOf(sessionId) !== undefined;
-      const isOurs = !isOnCore || turns.has(sessionId) || (source === SESSION_MIRROR && isAtWork);
-      const before = [...turns].flatMap(([id, turn]) => (turn.chatId === chatId && !isAtWork ? id : []));
+      const owner = runs.ownerOf(sessionId);
+      const isOurs = !isOnCore || turns.has(sessionId) || (source === SESSION_MIRROR && owner !== undefined);
+      const isIdle = !owner || owner.isStopping;
+      const before = [...turns].flatMap(([id, turn]) => (turn.chatId === chatId && isIdle ? id : []));
       const stopped = new Set([...before, ...(isOurs ? [sessionId] : [])]);
       for (const id of stopped) {
         turns.get(id)?.reply.stopped();
