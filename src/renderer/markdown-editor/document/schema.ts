@@ -3,6 +3,7 @@ import { CodeBlock } from "@tiptap/extension-code-block";
 import { ListItem, TaskItem, TaskList } from "@tiptap/extension-list";
 import { Table, TableCell, TableHeader, TableRow } from "@tiptap/extension-table";
 import StarterKit from "@tiptap/starter-kit";
+import { TABLE_LINES } from "../../timeline/copying/formatted-copy";
 
 /** Whether a link may lead there. */
 export const isLinkAddress = (address: string) => /^(?:https?|mailto|file|riziro-file):/.test(address);
@@ -108,7 +109,7 @@ export const documentExtensions = [
     nested: true,
     a11y: { checkboxLabel: ({ textContent }) => textContent || "待办" },
   }),
-  Table,
+  Table.configure({ HTMLAttributes: TABLE_LINES }),
   TableRow,
   TableCell.extend({ content: "paragraph+" }),
   TableHeader.extend({ content: "paragraph+" }),

@@ -1,12 +1,13 @@
 /** Marks what our own pages have copied. Its HTML is plain, so our editors take its form over. */
 export const OWN_COPY_TYPE = "application/x-riziro-form";
 
-/** Without them, writers show a table as columns of words. */
-const LINES = 'border="1" style="border-collapse: collapse"';
+/** Without these lines, other programs show a table as columns of words. */
+export const TABLE_LINES = { border: "1", style: "border-collapse: collapse" };
+const linedTable = `<table border="${TABLE_LINES.border}" style="${TABLE_LINES.style}">`;
 
 export function fillClipboard(clipboard: DataTransfer, text: string, html: string): void {
   clipboard.setData("text/plain", text);
-  clipboard.setData("text/html", html.replaceAll("<table>", `<table ${LINES}>`));
+  clipboard.setData("text/html", html.replaceAll("<table>", linedTable));
   clipboard.setData(OWN_COPY_TYPE, "1");
 }
 
