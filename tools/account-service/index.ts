@@ -203,6 +203,7 @@ export async function startAccountService({ models, pictures, port = 0 }: Accoun
   /** For anybody. */
   const openRoutes: Record<string, (asked: Asked) => Answer> = {
     "GET /v1/auth/registration-options": () => [200, { emailOtp: true }],
+    "POST /v1/feedback": () => [200, {}],
     "POST /v1/auth/login": ({ body }) => {
       const member = state.members.get(fromBody(body, "email"));
       return member?.password === body.password ? enter(member!, body) : [401, { error: "unauthorized" }];
@@ -345,7 +346,6 @@ export async function startAccountService({ models, pictures, port = 0 }: Accoun
       keys.splice(place, 1);
       return [204];
     },
-    "POST /v1/feedback": () => [200, {}],
   };
 
   const withId = (name: string) => name.replace(/^(\w+ \/v1\/(?:auth\/devices|account\/api-keys)\/)[^/]+$/, "$1:id");
