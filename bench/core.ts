@@ -80,7 +80,7 @@ export const coreChosen: Measurement = {
         // A window that has been there before remembers the list.
         await page.reload();
         await isWith("Desktop");
-        await composerOf(page).waitFor();
+        await page.getByRole("button", { name: "新建会话" }).waitFor();
         await switcher.click();
         await strip.waitFor();
         const shown = page.evaluate(async () => {
