@@ -143,6 +143,12 @@ export function openVisualizationStore(root: string, sessionId: string): Visuali
     return { directory, record, htmlPath: join(revisions, `${wanted}.html`) };
   }
 
+  /** While a record is being replaced it would seem to be gone. */
+  async function settled<Value>(look: () => Promise<Value>): Promise<Value> {
+    return saving.run(await storeRoot().catch(() => root), look);
+  }
+  const loadSettled = (id: unknown, revision?: unknown) => settled(() => load(id, revision));
+
   async function historyOf({ id }: VisualizationRecord) {
     const revisions = await openStoreDirectory(await storeRoot(), [id, "revisions"]);
     const names = (await readdir(revisions)).filter((name) => name.endsWith(".json"));
@@ -203,7 +209,7 @@ export function openVisualizationStore(root: string, sessionId: string): Visuali
 
   async function list(): Promise<VisualizationRecord[]> {
     try {
-      return await listIn(await storeRoot());
+      return await settled(async () => listIn(await storeRoot()));
     } catch (error) {
       if (isMissing(error)) return [];
       throw error;
@@ -211,7 +217,7 @@ export function openVisualizationStore(root: string, sessionId: string): Visuali
   }
 
   async function read(id: unknown, wantedRevision?: unknown): Promise<VisualizationContent> {
-    const { record, htmlPath } = await load(id, wantedRevision);
+    const { record, htmlPath } = await loadSettled(id, wantedRevision);
     const { revision, ...content } = record;
     let html: string;
     try {
@@ -231,7 +237,7 @@ export function openVisualizationStore(root: string, sessionId: string): Visuali
   }
 
   async function readViewState(id: unknown, revision: unknown): Promise<ViewState> {
-    const { directory } = await load(id, checkedRevision(revision));
+    const { directory } = await loadSettled(id, checkedRevision(revision));
     try {
       const folder = await openStoreDirectory(directory, ["state"]);
       const text = await readBoundedTextFile(join(folder, `${String(revision)}.json`), maxStateBytes);
@@ -244,7 +250,7 @@ export function openVisualizationStore(root: string, sessionId: string): Visuali
 
   async function saveViewState(id: unknown, revision: unknown, state: unknown): Promise<void> {
     const text = JSON.stringify(validateViewState(state));
-    const { directory } = await load(id, checkedRevision(revision));
+    const { directory } = await loadSettled(id, checkedRevision(revision));
     const folder = await openStoreDirectory(directory, ["state"], true);
     await writeStoreFile(join(folder, `${String(revision)}.json`), text);
   }

@@ -43,6 +43,21 @@ test("each revision stays readable, with what was chosen in it, and only the new
   expect(await store.readViewState(first.id, second.revision)).toEqual({});
 });
 
+test("nobody misses a visualization while it is changed", async () => {
+  const { store, save } = await newStore();
+  let newest = await save({ chart });
+  const counts = new Set<number>();
+  let isChanging = true;
+  const look = async () => {
+    while (isChanging) counts.add((await store.list()).length);
+  };
+  const looks = Array.from({ length: 8 }, look);
+  for (let change = 0; change < 30; change++) newest = await save({ ...nextOf(newest), chart });
+  isChanging = false;
+  await Promise.all(looks);
+  expect([...counts]).toEqual([1]);
+});
+
 test("a call that is made again finds what it has made", async () => {
   const { store, save } = await newStore();
   const first = await save({ chart }, { toolCallId: "same" });
