@@ -1,4 +1,6 @@
-import * as borrowed from "@formulajs/formulajs";
+import { AVERAGE, COUNTA, COUNTBLANK, INDEX, LARGE, MATCH, MAX, MEDIAN, MIN, PMT } from "@formulajs/formulajs";
+import { LEN, LOWER, RANK, SMALL, STDEV, SUBSTITUTE, SUBTOTAL, TEXTJOIN, TRIM } from "@formulajs/formulajs";
+import { UPPER, VALUE } from "@formulajs/formulajs";
 import FormulaParser, { type Argument, type CellPlace, type RangePlace } from "fast-formula-parser";
 import { conditional } from "./conditional";
 
@@ -23,10 +25,6 @@ const trusted =
   "POWER TRUNC DATE YEAR MONTH DAY HOUR CEILING FLOOR WEEKDAY EDATE EOMONTH DATEDIF DAYS NETWORKDAYS TODAY NOW LEFT RIGHT MID FIND " +
   "CONCATENATE ISBLANK ISNUMBER ISTEXT ISERROR ROW COLUMN TRUE FALSE";
 
-const { RANK, STDEV, ...plain } = borrowed;
-const { AVERAGE, COUNTA, COUNTBLANK, MAX, MIN, MEDIAN, LARGE, SMALL, MATCH, SUBTOTAL, PMT } = plain;
-const { LEN, SUBSTITUTE, UPPER, LOWER, TRIM, VALUE, TEXTJOIN } = plain;
-
 const functions = {
   ...given({ AVERAGE, COUNTA, COUNTBLANK, MAX, MIN, MEDIAN, LARGE, SMALL, MATCH, SUBTOTAL, PMT }),
   ...given({ LEN, SUBSTITUTE, UPPER, LOWER, TRIM, VALUE, TEXTJOIN }),
@@ -39,9 +37,7 @@ const functions = {
     return SSF.format(quoted, value);
   },
   INDEX: (parser: FormulaParser, ...args: unknown[]) =>
-    resultOf(
-      (borrowed.INDEX as (...args: unknown[]) => unknown)(...args.map((arg) => parser.utils.extractRefValue(arg).val)),
-    ),
+    resultOf((INDEX as (...args: unknown[]) => unknown)(...args.map((arg) => parser.utils.extractRefValue(arg).val))),
 };
 const known = new Set([...trusted.split(" "), ...Object.keys(functions)]);
 
@@ -55,20 +51,20 @@ export const placeOf = (row: number, column: number): number => row * mostColumn
  */
 export function createCalculator(sheets: ReadonlyMap<string, Sheet>): (cell: CellPlace) => Value {
   const parser = new FormulaParser({ functions, onCell, onRange });
-  const open = new Set<string>();
+  /** They have no result yet, or never get one. */
+  const begun = new Set<string>();
+  /** The parser reads one formula at a time. This is what the one that it reads needs first. */
+  let needed: CellPlace[] = [];
 
   function onCell(cell: CellPlace): Value {
     const sheet = sheets.get(cell.sheet);
     if (!sheet) throw new Error(`There is no sheet ${cell.sheet}.`);
     const place = placeOf(cell.row, cell.col);
-    const formula = sheet.formulas.get(place);
-    if (formula !== undefined && !sheet.values.has(place)) {
-      // Whatever depends on a formula that fails, or on itself, fails too.
-      if (open.has(cell.sheet + place)) throw new Error("This formula has no result.");
-      open.add(cell.sheet + place);
-      sheet.values.set(place, (parser.parse(readable(formula), cell) ?? 0) as Value);
-    }
-    return sheet.values.get(place) ?? null;
+    if (!sheet.formulas.has(place) || sheet.values.has(place)) return sheet.values.get(place) ?? null;
+    // Whatever depends on a formula that fails, or on itself, fails too.
+    if (begun.has(cell.sheet + place)) throw new Error("This formula has no result.");
+    needed.push(cell);
+    return null;
   }
 
   function onRange({ sheet, from, to }: RangePlace): Value[][] {
@@ -79,12 +75,35 @@ export function createCalculator(sheets: ReadonlyMap<string, Sheet>): (cell: Cel
       numbers(from.col, Math.min(to.col, columns)).map((col) => onCell({ sheet, row, col })),
     );
   }
-  return onCell;
+
+  function calculate(cell: CellPlace): void {
+    const { formulas, values } = sheets.get(cell.sheet)!;
+    const place = placeOf(cell.row, cell.col);
+    if (values.has(place)) return;
+    begun.add(cell.sheet + place);
+    const result = parser.parse(readable(formulas.get(place)!), cell);
+    if (needed.length === 0) values.set(place, (result ?? 0) as Value);
+  }
+
+  return (wanted) => {
+    const waiting = [wanted];
+    while (waiting.length > 0) {
+      needed = [];
+      try {
+        calculate(waiting.at(-1)!);
+      } catch {
+        // Whoever asks for its result hears of it.
+      }
+      if (needed.length === 0) waiting.pop();
+      else for (const cell of needed) waiting.push(cell);
+    }
+    return onCell(wanted);
+  };
 }
 
 /** Ranges that are calculated with cell by cell: `(A1:A9="x")*B1:B9`. */
-const range = String.raw`(?:\w+!)?\$?[A-Z]*\$?\d*:\$?[A-Z]*\$?\d*`;
-const arrays = new RegExp(`${range}[-+*/^&=<>]|[-+*/^&=<>]${range}|(?<![\\w.])\\(${range}\\)`);
+const range = String.raw`(?:[\w\P{ASCII}]+!)?\$?[A-Z]*\$?\d*:\$?[A-Z]*\$?\d*`;
+const arrays = new RegExp(`${range}[-+*/^&=<>]|[-+*/^&=<>]${range}|(?<![\\w.])\\(${range}\\)`, "u");
 
 /** The formula as the parser understands it. */
 function readable(formula: string): string {

@@ -43,6 +43,14 @@ function numbersOf(cells: Cells, conditions: Conditions): number[] {
   return chosen(conditions).flatMap((place) => (typeof values[place] === "number" ? [values[place]] : []));
 }
 
+/** Of no numbers it is 0. */
+const chosenBy =
+  (choose: (...numbers: number[]) => number) =>
+  (cells: Cells, ...conditions: Conditions) => {
+    const numbers = numbersOf(cells, conditions);
+    return numbers.length > 0 ? choose(...numbers) : 0;
+  };
+
 const sum = (numbers: number[]) => numbers.reduce((total, number) => total + number, 0);
 
 export const conditional = {
@@ -53,6 +61,6 @@ export const conditional = {
     const numbers = numbersOf(cells, conditions);
     return numbers.length > 0 ? sum(numbers) / numbers.length : new Error("#DIV/0!");
   },
-  MAXIFS: (cells: Cells, ...conditions: Conditions) => Math.max(0, ...numbersOf(cells, conditions)),
-  MINIFS: (cells: Cells, ...conditions: Conditions) => Math.min(...numbersOf(cells, conditions)),
+  MAXIFS: chosenBy(Math.max),
+  MINIFS: chosenBy(Math.min),
 };

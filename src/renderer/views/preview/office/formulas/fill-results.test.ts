@@ -40,6 +40,8 @@ test.each([
   ['IF(\'表 一\'!E2="","空的","有")', "空的"],
   ["SUMIFS('表 一'!C:C,'表 一'!B:B,\"销售*\",'表 一'!C:C,\">=100\")", "502.5"],
   ["COUNTIF('表 一'!B2:B5,\"销售\")", "2"],
+  ['MAXIFS(A2:A3,A2:A3,"<0")', "-1", "-2", "-1"],
+  ['MINIFS(A2:A3,A2:A3,">0")', "0", "-2", "-1"],
   ["VLOOKUP(\"财务\",'表 一'!B2:C5,2,FALSE)", "100.5"],
   ["INDEX('表 一'!C2:C5,MATCH(\"销售二部\",'表 一'!B2:B5,0))", "201"],
   ['TEXT(\'表 一\'!A2,"yyyy年m月d日")&amp;"止"'.replace("&amp;", "&"), "2026年1月5日止"],
@@ -48,6 +50,8 @@ test.each([
   ["RANK('表 一'!C3,'表 一'!C2:C5)", "3"],
   // Better than a wrong one.
   ["SUMPRODUCT(('表 一'!B2:B5=\"销售\")*'表 一'!C2:C5)", "=SUMPRODUCT(('表 一'!B2:B5=\"销售\")*'表 一'!C2:C5)"],
+  ["SUMPRODUCT(2*汇总!A2:A3)", "=SUMPRODUCT(2*汇总!A2:A3)", "2", "3"],
+  ["SUM(A2:A3,A2)*2", "28", "SUM(A3)+1", "IF(A4>1,A4,0)+1", "3"],
   ["SUM(A2)", "=SUM(A2)", "A1"],
 ])("%s shows %s", (formula, result, ...others) =>
   expect(resultsIn(workbookWith([formula, ...others]))[0]).toBe(result),
