@@ -6,10 +6,10 @@ import { goalOf, namingItsGoal, overviewOfGoals } from "./goals";
 import { hasArrived } from "./has-arrived";
 import { readMessagePage } from "./message-pages";
 import { withOwnNames, withPageNames } from "./names";
-import { createSession, ensureSession } from "./new-sessions";
 import { goalProposals, pendingRequests } from "./pending-requests";
 import { answersList, callFor, operationFor } from "./requests";
 import { markSelection, type CoreClient, type CoreTargets } from "./selection";
+import { createSession, ensureSession } from "./sessions";
 
 /** Asks for a window, as its page would. */
 export type AskForWindow = <Name extends RequestName>(

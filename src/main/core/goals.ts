@@ -1,8 +1,9 @@
 /** A Core knows its goals by names of their own, and pages know them by their sessions. */
 import { isEndedGoalStatus, type AgentGoal } from "@riziro/shared/goals";
-import type { AgentSessionRecord, GoalOverviewEntry } from "@riziro/shared/messages";
+import type { GoalOverviewEntry } from "@riziro/shared/messages";
 import { callFor } from "./requests";
 import type { CoreClient } from "./selection";
+import { listSessions } from "./sessions";
 
 type Ask = CoreClient["ask"];
 
@@ -27,9 +28,7 @@ export async function overviewOfGoals(ask: Ask) {
   const [goals, archived, sessions] = await Promise.all([
     askForGoals(ask, "list"),
     askForGoals(ask, "history", {}),
-    ask(callFor("agent:list-sessions", "session", ["agent:list-sessions", []])) as Promise<
-      readonly AgentSessionRecord[]
-    >,
+    listSessions(ask),
   ]);
   const titles = new Map(sessions.map(({ id, title }) => [id, title]));
   const entryOf = (goal: AgentGoal, isArchived: boolean): GoalOverviewEntry => ({

@@ -1,9 +1,10 @@
 /** What waits for the person in the sessions of a Core. */
 import { messageOf } from "@riziro/shared";
 import type { CorePendingRequests } from "@riziro/shared/core";
-import type { AgentSessionRecord, GoalProposal } from "@riziro/shared/messages";
+import type { GoalProposal } from "@riziro/shared/messages";
 import { callFor } from "./requests";
 import type { CoreClient } from "./selection";
+import { listSessions } from "./sessions";
 
 type Ask = CoreClient["ask"];
 
@@ -27,7 +28,7 @@ export const goalProposals = async (ask: Ask): Promise<GoalProposal[]> => (await
 
 /** Older Cores know no other way. */
 async function inEachSession(ask: Ask): Promise<unknown[]> {
-  const sessions = await ask(callFor("agent:list-sessions", "session", ["agent:list-sessions", []]));
+  const sessions = await listSessions(ask);
   const name = "agent:get-pending-requests";
-  return Promise.all((sessions as AgentSessionRecord[]).map(({ id }) => ask(callFor(name, "session", [name, [id]]))));
+  return Promise.all(sessions.map(({ id }) => ask(callFor(name, "session", [name, [id]]))));
 }

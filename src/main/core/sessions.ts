@@ -1,4 +1,7 @@
-/** A new session on a Core has the channel and model that the person has chosen, as far as the Core still has them. */
+/**
+ * The sessions of a Core. A new one has the channel and model that the person has chosen, as far as the Core still has
+ * them.
+ */
 import type { AgentSessionRecord, Channel } from "@riziro/shared/messages";
 import { CoreClientError } from "./connection";
 import { callFor } from "./requests";
@@ -6,6 +9,9 @@ import type { CoreClient } from "./selection";
 
 type Ask = CoreClient["ask"];
 type Text = string | undefined;
+
+export const listSessions = async (ask: Ask) =>
+  (await ask(callFor("agent:list-sessions", "session", ["agent:list-sessions", []]))) as readonly AgentSessionRecord[];
 
 export async function createSession(ask: Ask, args: readonly unknown[]): Promise<unknown> {
   const [title, channelId, workspaceId, modelId, presetId] = args as Text[];
@@ -21,8 +27,7 @@ export async function ensureSession(ask: Ask, args: readonly unknown[]): Promise
   const body = { workspaceId, ...(await usableChoice(ask, channelId, modelId)) };
   return ask({ route: "ensureSession", body }).catch(async (error: unknown) => {
     if (!isUnknownWay(error)) throw error;
-    const all = await ask(callFor("agent:list-sessions", "session", ["agent:list-sessions", []]));
-    const known = (all as AgentSessionRecord[]).find((session) => session.workspaceId === workspaceId);
+    const known = (await listSessions(ask)).find((session) => session.workspaceId === workspaceId);
     if (!known) throw tooOld(error);
     return known;
   });
