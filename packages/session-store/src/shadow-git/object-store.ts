@@ -83,16 +83,15 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
     return taken;
   }
 
-  async function send(commands = ""): Promise<string> {
-    const sending = takeUnsent();
-    const blobs = [...sending.values()].flatMap((bytes) => [
+  async function send(contents: ReadonlyMap<string, Uint8Array>, commands = ""): Promise<string> {
+    const blobs = [...contents.values()].flatMap((bytes) => [
       Buffer.from(`blob\ndata ${bytes.length}\n`),
       bytes,
       NEW_LINE,
     ]);
     const input = Buffer.concat([...blobs, Buffer.from(`${commands}done\n`)]);
     const answer = await run(["fast-import", "--quiet", "--done", "--force", "--depth=0"], { input, env: KEEP_MEMORY });
-    for (const sha of sending.keys()) unconfirmed.delete(sha);
+    for (const sha of contents.keys()) unconfirmed.delete(sha);
     return answer;
   }
 
@@ -103,8 +102,22 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
   async function saveBlob(sha: string, bytes: Uint8Array): Promise<void> {
     const path = join(repoDir, "objects", sha.slice(0, 2), sha.slice(2));
     const now = new Date();
-    if (existsSync(path)) return utimes(path, now, now);
-    await atomicWriteFile(path, await compress(Buffer.concat([Buffer.from(`blob ${bytes.length}\0`), bytes])));
+    if (existsSync(path)) await utimes(path, now, now);
+    else await atomicWriteFile(path, await compress(Buffer.concat([Buffer.from(`blob ${bytes.length}\0`), bytes])));
+    unconfirmed.delete(sha);
+  }
+
+  async function saveAll(contents: ReadonlyMap<string, Uint8Array>): Promise<void> {
+    for (const [sha, bytes] of contents) await saveBlob(sha, bytes);
+  }
+
+  /** A look in between takes along what a capture has read, and the commit of that names it. */
+  let underWay: Promise<unknown> = Promise.resolve();
+  async function flush(): Promise<void> {
+    const contents = takeUnsent();
+    const writing = contents.size > FEW_BLOBS ? send(contents) : saveAll(contents);
+    underWay = Promise.allSettled([underWay, writing]).then(() => {});
+    await writing;
   }
 
   return {
@@ -113,17 +126,11 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
     async addBlob(sha: string, bytes: Uint8Array): Promise<void> {
       unsent.set(sha, bytes);
       unconfirmed.add(sha);
-      if ((unsentBytes += bytes.length) > BATCH_BYTES) await send();
+      if ((unsentBytes += bytes.length) > BATCH_BYTES) await flush();
     },
     isOnDisk: (sha: string) => !unconfirmed.has(sha),
     saveBlob,
-    async flush(): Promise<void> {
-      if (unsent.size > FEW_BLOBS) return void (await send());
-      for (const [sha, bytes] of takeUnsent()) {
-        await saveBlob(sha, bytes);
-        unconfirmed.delete(sha);
-      }
-    },
+    flush,
 
     /** Moves the head, unless it has this very tree. Answers with the roots' trees in their order. */
     async commit(message: string, roots: readonly TreeDelta[]) {
@@ -132,7 +139,10 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
       if (head?.rootTrees === nameOf(known) && roots.every(({ files }) => files.size === 0)) {
         return { commitId: head.commitId, treeSha: head.treeSha, trees: known };
       }
-      const answers = (await send(commitCommands(headRef, head?.commitId, message, roots))).trimEnd().split("\n");
+      const contents = takeUnsent();
+      await underWay;
+      const answer = await send(contents, commitCommands(headRef, head?.commitId, message, roots));
+      const answers = answer.trimEnd().split("\n");
       const [commitId = "", treeSha = "", ...trees] = [answers.pop()!, ...answers].map(
         (line) => /^(?:\d+ tree )?([\da-f]{40})/.exec(line)?.[1] ?? EMPTY_TREE,
       );

@@ -10,7 +10,7 @@ import type { WritingCall } from "./attribution";
 import { openAttributionLog } from "./attribution-log";
 import { openCaptureJournal } from "./journal";
 import { shadowPathsOf } from "./layout";
-import { blobIdOf } from "./object-store";
+import { blobIdOf, EMPTY_TREE, openObjectStore } from "./object-store";
 import type { TurnAttribution } from "./records";
 import { openShadowRepository, type TurnHeading } from "./repository";
 import type { ShadowWalkLimits } from "./walk";
@@ -147,6 +147,17 @@ test.for([
   expect((await repository.capture()).result.ok).toBe(false);
   expect((await repository.capture()).result.ok).toBe(true);
   expect(await ask("show", `${paths.headRef}:roots/w/a`, `${paths.headRef}:roots/w/b`)).toEqual(["a", "b"]);
+});
+
+test.each([3, 30])("a commit finds all of %i contents that a look in between has taken along", async (count) => {
+  const { paths, ask } = setUp();
+  const store = await openObjectStore(git, paths);
+  const contents = Array.from({ length: count }, (_, place) => Buffer.from(`${place}`));
+  for (const bytes of contents) await store.addBlob(blobIdOf(bytes), bytes);
+  const files = new Map(contents.map((bytes) => [`file${String(bytes)}`, { sha: blobIdOf(bytes), mode: 0o644 }]));
+  const commit = () => store.commit("all", [{ rootId: "w", treeSha: EMPTY_TREE, files }]);
+  await Promise.all([store.flush(), commit()]);
+  expect(await ask("ls-tree", "-r", "--name-only", paths.headRef)).toHaveLength(count);
 });
 
 test("a repository that has grown keeps its last capture and what the newest turns need, and nothing else", async () => {
