@@ -48,12 +48,12 @@ export function createBackup(ports: BackupPorts) {
   const chosen = new Set<string>();
   let openedBySystem: string | undefined;
 
+  const { importsDir } = ports.layout;
   let tidied: Promise<void> | undefined;
+  const removeLeftOvers = () =>
+    (tidied ??= removeCutOffExports(importsDir).then(() => removeUndecidedImports(importsDir)));
   /** Nobody could tell what an earlier run has left from something new: so that waits for this. */
-  const tidyUp = () =>
-    (tidied ??= removeCutOffExports(ports.layout.importsDir).then(() =>
-      removeUndecidedImports(ports.layout.importsDir),
-    ));
+  const whenTidy = () => removeLeftOvers().catch(() => {});
 
   function choose(path: string): string {
     chosen.add(path);
@@ -84,8 +84,7 @@ export function createBackup(ports: BackupPorts) {
       exports.set(taskId, task);
       const signal = AbortSignal.any([task.signal, end.signal]);
       const pack = () => exportPackage(ports, { options, tell, signal });
-      const packWithNote = () => withNote(ports.layout.importsDir, options.outputPath, pack);
-      const work = tidyUp().then(packWithNote, packWithNote);
+      const work = whenTidy().then(() => withNote(importsDir, options.outputPath, pack));
       exporting.add(work);
       try {
         return await work;
@@ -102,7 +101,7 @@ export function createBackup(ports: BackupPorts) {
 
     async open(path: unknown, passphrase?: string): Promise<BackupImportPreview> {
       const file = chosenPath(path);
-      await tidyUp().catch(() => {});
+      await whenTidy();
       const found = await openPackage(ports, file, passphrase, end.signal);
       opened.set(found.folder, found);
       return found.preview;
@@ -162,7 +161,7 @@ export function createBackup(ports: BackupPorts) {
       };
     },
 
-    removeLeftOvers: tidyUp,
+    removeLeftOvers,
     /** An import that the last run could not finish goes on. */
     settle: () => imports.run("", () => settleImports(ports, end.signal)),
     /** Exports end without a trace, and an import stands still in a state from which the next start goes on. */

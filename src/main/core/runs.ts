@@ -53,16 +53,14 @@ export function createCoreRuns(openStream: (isActive: (sessionId: string) => boo
     if (isNew) backlogs.set(sessionId, stream.open(sessionId, asker));
     if (event) followRequests(sessionId, event);
     stream.emit(sessionId, payload);
-    // The messages are the Core's: a page reads them there.
-    if (event?.type === "run_completed") {
-      stream.emit(sessionId, { kind: "run_complete", completion: { ...readEnd(event), sessionId, messages: [] } });
-    }
     const runId = running.get(sessionId);
     if (payload.kind === "run_error" && runId) {
       const end = endOf({ status: "failed", failureReason: payload.error });
       awaitNext(sessionId, { type: "run_completed", sessionId, runId, ...end });
     }
     if (event?.type === "run_completed") {
+      // The messages are the Core's: a page reads them there.
+      stream.emit(sessionId, { kind: "run_complete", completion: { ...readEnd(event), sessionId, messages: [] } });
       awaitNext(sessionId, event.backgroundTasksPending ? undefined : { type: "run_idle", sessionId });
     }
     if (event?.type !== "run_idle") return;

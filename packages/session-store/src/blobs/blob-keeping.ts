@@ -42,10 +42,7 @@ export async function blobHashesIn(path: string, room = Buffer.allocUnsafe(PIECE
   }
 }
 
-/**
- * Tells of all that the files may refer to, several at a time: new memory and a turn of its own for each would cost more
- * than the reading.
- */
+/** Tells of all that the files may refer to, and reads several at a time. */
 export async function readBlobHashes(
   paths: Iterable<string> | AsyncIterable<string>,
   hear: (hash: string, path: string) => void,
@@ -56,10 +53,8 @@ export async function readBlobHashes(
   const left = all();
   async function readNext(): Promise<void> {
     const room = Buffer.allocUnsafe(PIECE_LENGTH);
-    // A loop would end the others' too.
-    for (let next = await left.next(); !next.done; next = await left.next()) {
-      for (const hash of await blobHashesIn(next.value, room)) hear(hash, next.value);
-    }
+    // One list for all of them: the first that fails ends it for the others too.
+    for await (const path of left) for (const hash of await blobHashesIn(path, room)) hear(hash, path);
   }
   await Promise.all(Array.from({ length: LOGS_AT_ONCE }, readNext));
 }
@@ -143,10 +138,9 @@ export async function findUnusedBlobs(
 }
 
 async function* asLongAs(isWanted: () => boolean, paths: AsyncIterable<string>): AsyncGenerator<string> {
-  if (!isWanted()) return;
   for await (const path of paths) {
-    yield path;
     if (!isWanted()) return;
+    yield path;
   }
 }
 
