@@ -69,8 +69,13 @@ test("a workspace's files are there for all its sessions, and what a command mak
   expect(provider.requests).toEqual([]);
 
   // Without git, the list of changes is the only one that there is.
-  provider.play(reply({ call: "Bash", with: { command: "sh -c 'echo 3 > 表.csv; sleep 1'" } }), reply({ say: "好了" }));
+  const command = "sh -c 'mkdir -p .context; echo 1 > .context/note.md; echo 3 > 表.csv; sleep 1'";
+  provider.play(reply({ call: "Bash", with: { command } }), reply({ say: "好了" }));
   await send(page, "加一行");
   await panel.getByRole("button", { name: "改动", exact: true }).click();
   await panel.getByRole("region", { name: "Agent 写过的文件" }).getByRole("button", { name: "表.csv" }).waitFor();
+  await turnHasEnded(page);
+  await panel.getByText("新建").waitFor();
+  // What it has written for itself is nobody's work.
+  expect(await panel.getByText("note.md").count()).toBe(0);
 });

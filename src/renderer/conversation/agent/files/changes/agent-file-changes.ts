@@ -3,10 +3,12 @@ import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentFileChange } from "@riziro/shared/messages";
 import { writesFiles } from "@riziro/shared/permissions";
 
+/** What the agent has written for itself is nobody's work. */
+export const isOwnNote = ({ path }: AgentFileChange): boolean => /(^|[\\/])\.context[\\/]/.test(path);
+
 /**
- * What these messages tell of the agent's work on files, each file once; its notes to itself are left out. Where the
- * runtime does not say it, a file counts as created when the agent wrote it whole without having met it before. Paths
- * are as the tools were given them.
+ * What these messages tell of the agent's work on files, each file once. Where the runtime does not say it, a file counts
+ * as created when the agent wrote it whole without having met it before. Paths are as the tools were given them.
  */
 export function agentFileChangesIn(messages: readonly SDKMessage[]): AgentFileChange[] {
   const calls = new Map<string, { tool: string; path: string }>();
@@ -18,8 +20,7 @@ export function agentFileChangesIn(messages: readonly SDKMessage[]): AgentFileCh
     for (const block of message.message.content) {
       if (block.type === "tool_use" && (block.name === "Read" || writesFiles(block.name)) && isRecord(block.input)) {
         const path = block.input.file_path ?? block.input.notebook_path ?? block.input.path;
-        if (typeof path === "string" && !/(^|[\\/])\.context[\\/]/.test(path))
-          calls.set(block.id, { tool: block.name, path });
+        if (typeof path === "string") calls.set(block.id, { tool: block.name, path });
       }
       for (const { path } of (block.type === "tool_result" && block.riziroFileChanges) || []) {
         const known = changes.get(path);
@@ -35,5 +36,5 @@ export function agentFileChangesIn(messages: readonly SDKMessage[]): AgentFileCh
       else changes.set(path, { path, kind, at });
     }
   }
-  return [...changes.values()];
+  return [...changes.values()].filter((change) => !isOwnNote(change));
 }

@@ -12,6 +12,7 @@ import { panelStateOf } from "../panel-state";
 import { joinPath, nameOf, parentOf, pathBelow } from "../../../../lib/paths";
 import { Section } from "../section";
 import { foldersOf, useFileData, usePlaces } from "../session-places";
+import { isOwnNote } from "./agent-file-changes";
 import { ChangeRow } from "./change-row";
 import { fullPathOf, RepositoryChanges } from "./repository-changes";
 import { WorktreeSelector } from "./worktree-selector";
@@ -67,7 +68,7 @@ function ChangeLists({ worktreePath }: { worktreePath: string | undefined }) {
 
   const { failures = [], isGitRepo } = changes;
   const inGit = new Set([...changes.files, ...changes.untrackedFiles].map(fullPathOf));
-  const written = worktreePath ? [] : (watched ?? agentChanges);
+  const written = worktreePath ? [] : (watched?.filter((change) => !isOwnNote(change)) ?? agentChanges);
   const others = written
     .map(({ path, ...change }) => ({ ...change, path: joinPath(cwd, path) }))
     // Where git keeps watch, what a command has made besides is what git was told to ignore.
