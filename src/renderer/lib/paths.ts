@@ -21,3 +21,6 @@ export function ancestorsOf(path: string): string[] {
   const parent = parentOf(path);
   return parent ? [parent, ...ancestorsOf(parent)] : [];
 }
+
+/** An agent's notes to itself are no work for the person to look at. */
+export const isAgentNote = (path: string): boolean => /(^|[\\/])\.context[\\/]/.test(path);

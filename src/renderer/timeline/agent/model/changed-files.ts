@@ -1,5 +1,6 @@
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { writesFiles } from "@riziro/shared/permissions";
+import { isAgentNote } from "../../../lib/paths";
 import { pathOf, recordsField, textField } from "../../tools/tool-call";
 import { toolOutcomesIn } from "./tool-calls";
 import type { TurnStep } from "./turn-steps";
@@ -14,8 +15,7 @@ export function collectChangedPaths(steps: readonly TurnStep[], turnMessages: re
     const named = isDone && !isError && writesFiles(toolName) ? [pathOf(input)] : [];
     return [...(seen.length > 0 ? seen : named), ...step.steps.flatMap(pathsOf)];
   }
-  // An agent's notes to itself are no work for the person to look at.
-  const paths = [...new Set(steps.flatMap(pathsOf))].filter((path) => path && !/(^|[\\/])\.context[\\/]/.test(path));
+  const paths = [...new Set(steps.flatMap(pathsOf))].filter((path) => path && !isAgentNote(path));
   // One call may name by its full path what another names from the working folder.
   const isRepeated = (path: string) =>
     !/^([a-z]:)?[\\/]/i.test(path) && paths.some((other) => other.endsWith(`/${path}`));

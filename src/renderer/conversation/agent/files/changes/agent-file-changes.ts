@@ -2,9 +2,7 @@ import { isRecord } from "@riziro/shared";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentFileChange } from "@riziro/shared/messages";
 import { writesFiles } from "@riziro/shared/permissions";
-
-/** What the agent has written for itself is nobody's work. */
-export const isOwnNote = ({ path }: AgentFileChange): boolean => /(^|[\\/])\.context[\\/]/.test(path);
+import { isAgentNote } from "../../../../lib/paths";
 
 /**
  * What these messages tell of the agent's work on files, each file once. Where the runtime does not say it, a file counts
@@ -36,5 +34,5 @@ export function agentFileChangesIn(messages: readonly SDKMessage[]): AgentFileCh
       else changes.set(path, { path, kind, at });
     }
   }
-  return [...changes.values()].filter((change) => !isOwnNote(change));
+  return [...changes.values()].filter(({ path }) => !isAgentNote(path));
 }

@@ -9,10 +9,9 @@ import { EmptyState } from "../../../../ui/empty-state";
 import { LongList } from "../../../../ui/long-list";
 import { StatusNotice } from "../../../../ui/status-notice";
 import { panelStateOf } from "../panel-state";
-import { joinPath, nameOf, parentOf, pathBelow } from "../../../../lib/paths";
+import { isAgentNote, joinPath, nameOf, parentOf, pathBelow } from "../../../../lib/paths";
 import { Section } from "../section";
 import { foldersOf, useFileData, usePlaces } from "../session-places";
-import { isOwnNote } from "./agent-file-changes";
 import { ChangeRow } from "./change-row";
 import { fullPathOf, RepositoryChanges } from "./repository-changes";
 import { WorktreeSelector } from "./worktree-selector";
@@ -68,7 +67,7 @@ function ChangeLists({ worktreePath }: { worktreePath: string | undefined }) {
 
   const { failures = [], isGitRepo } = changes;
   const inGit = new Set([...changes.files, ...changes.untrackedFiles].map(fullPathOf));
-  const written = worktreePath ? [] : (watched?.filter((change) => !isOwnNote(change)) ?? agentChanges);
+  const written = worktreePath ? [] : (watched?.filter(({ path }) => !isAgentNote(path)) ?? agentChanges);
   const others = written
     .map(({ path, ...change }) => ({ ...change, path: joinPath(cwd, path) }))
     // Where git keeps watch, what a command has made besides is what git was told to ignore.
