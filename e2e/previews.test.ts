@@ -1,9 +1,9 @@
-import { readFileSync, rmSync } from "node:fs";
+import { readdirSync, readFileSync, rmSync } from "node:fs";
 import path from "node:path";
 import { expect } from "vitest";
 import { commitFiles, writeFiles } from "../tools/sample-repository";
 import { askAgent, reply } from "./frame/agent";
-import { messagesOf } from "./frame/chat";
+import { composerOf, lastAsked, messagesOf } from "./frame/chat";
 import { test } from "./frame/test";
 
 test("a text is searched, changed and saved beside the agent, and nobody's words are lost", async ({ startAgent }) => {
@@ -54,6 +54,55 @@ test("a text is searched, changed and saved beside the agent, and nobody's words
   await panel.getByRole("button", { name: "改动", exact: true }).click();
   await panel.getByRole("button", { name: "code.ts" }).click();
   await page.getByText("const after = 2;").waitFor();
+});
+
+test("a file that is renamed or moved stays the one that is shown, changed and mentioned", async ({ startAgent }) => {
+  const { page, provider, cwd } = await startAgent({ project: true });
+  await page.setViewportSize({ width: 1900, height: 900 });
+  writeFiles(cwd, { "docs/草稿.md": "第一行\n" });
+  const panel = page.getByRole("complementary", { name: "文件面板" });
+  const row = (name: string) => panel.getByRole("treeitem", { name, exact: true });
+  async function choose(name: string, entry: string): Promise<void> {
+    await row(name).click({ button: "right" });
+    await page.getByRole("menuitem", { name: entry }).click();
+  }
+  async function rename(name: string, next: string): Promise<void> {
+    await choose(name, "重命名");
+    await panel.getByRole("textbox", { name: "名称" }).fill(next);
+    await page.keyboard.press("Enter");
+    await row(next).waitFor();
+  }
+
+  await page.keyboard.press("ControlOrMeta+Shift+B");
+  await panel.getByRole("button", { name: "项目", exact: true }).click();
+  await row("docs").click();
+  await row("草稿.md").click();
+  await page.getByRole("button", { name: "编辑", exact: true }).click();
+  await page
+    .getByRole("textbox", { name: /^编辑 / })
+    .getByText("第一行")
+    .click();
+  await page.keyboard.press("End");
+  await page.keyboard.type("，我写的");
+  await choose("草稿.md", "添加到聊天");
+  const chip = composerOf(page).locator("[data-chip]");
+  await chip.getByText("草稿.md").waitFor();
+
+  await rename("草稿.md", "定稿.md");
+  await chip.getByText("定稿.md").waitFor();
+  await rename("docs", "文档");
+  await page.getByRole("button", { name: "关闭 定稿.md" }).waitFor();
+  await page
+    .getByRole("textbox", { name: /^编辑 .*文档.定稿\.md$/ })
+    .getByText("第一行，我写的")
+    .waitFor();
+  await page.getByRole("button", { name: "保存", exact: true }).click();
+  await expect.poll(() => readFileSync(path.join(cwd, "文档/定稿.md"), "utf8")).toBe("第一行，我写的\n");
+  expect(readdirSync(path.join(cwd, "文档"))).toEqual(["定稿.md"]);
+  provider.play(reply({ say: "好的" }));
+  await composerOf(page).press("Enter");
+  await messagesOf(page, "assistant").getByText("好的").waitFor();
+  expect(lastAsked(provider)).toContain("@file:文档/定稿.md");
 });
 
 test("a long Markdown file stays at the reader's place when it is shown in another form", async ({ startAgent }) => {

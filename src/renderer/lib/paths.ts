@@ -16,6 +16,17 @@ export function joinPath(root: string, path: string): string {
 export const pathBelow = (folder: string, path: string) =>
   path.startsWith(folder) && /^[\\/]./.test(path.slice(folder.length)) ? path.slice(folder.length + 1) : undefined;
 
+export interface PathMove {
+  from: string;
+  to: string;
+}
+
+/** Where a path leads now. What lies in a folder moves with it, and all else stays. */
+export function afterMove({ from, to }: PathMove, path: string): string {
+  const below = pathBelow(from, path);
+  return path === from ? to : below === undefined ? path : joinPath(to, below);
+}
+
 /** Nearest first. */
 export function ancestorsOf(path: string): string[] {
   const parent = parentOf(path);

@@ -15,6 +15,7 @@ export {
   wholeMessageOf,
 } from "./history";
 export { stableMessageId, type AgentHistory } from "./message-lists";
+export { moveMentions } from "./move-mentions";
 export * from "./run-commands";
 export * from "./run-status";
 export * from "./session-list";

@@ -23,6 +23,11 @@ export interface FilePreviewState {
   readonly isCopy?: true;
 }
 
+/** The agent has had its answer, or has waited for what is gone. */
+export function withoutRequest({ previewRequestId: _, previewRevision: __, ...preview }: FilePreviewState) {
+  return preview;
+}
+
 /** By the id of the preview's tab. */
 export const filePreviewStatesAtom = atom<ReadonlyMap<string, FilePreviewState>>(new Map());
 

@@ -1,7 +1,14 @@
 import { expect, test, vi } from "vitest";
-import { draftOf, keepDraft } from "./text-drafts";
+import { draftOf, keepDraft, moveDrafts } from "./text-drafts";
 
-vi.mock("idb-keyval", () => ({ createStore: () => undefined, get: async () => undefined, set: async () => {} }));
+const stored = vi.hoisted(() => new Map<string, unknown>());
+vi.mock("idb-keyval", () => ({
+  createStore: () => undefined,
+  get: async (key: string) => stored.get(key),
+  set: async (key: string, value: unknown) => void stored.set(key, value),
+  del: async (key: string) => void stored.delete(key),
+  entries: async () => [...stored],
+}));
 
 test("what was changed in a file of a Core is not shown in the file at the same path here, or on another Core", () => {
   const filePath = "/home/li/app/README.md";
@@ -9,4 +16,18 @@ test("what was changed in a file of a Core is not shown in the file at the same 
   keepDraft({ filePath, sessionId: "core:a%3Ab:s" }, draft);
   expect(draftOf({ filePath, sessionId: "core:a%3Ab:t" })).toBe(draft);
   for (const sessionId of ["s", undefined, "core:a:s"]) expect(draftOf({ filePath, sessionId })).toBeUndefined();
+});
+
+test("what was changed in a file goes where the file goes, and never takes the place of other text", async () => {
+  const [a, b, earlier] = ["a", "b", "earlier"].map((text) => ({ basedOn: "", text }));
+  keepDraft({ filePath: "/p/docs/a.md" }, a);
+  keepDraft({ filePath: "/p/b.md" }, b);
+  stored.set("/p/docs/earlier.md", earlier);
+  await moveDrafts({ from: "/p/docs", to: "/p/文档" }, "s");
+  expect(draftOf({ filePath: "/p/文档/a.md" })).toBe(a);
+  expect(stored.get("/p/文档/earlier.md")).toBe(earlier);
+  expect(stored.has("/p/docs/earlier.md")).toBe(false);
+  await moveDrafts({ from: "/p/文档/a.md", to: "/p/b.md" }, "s");
+  expect(draftOf({ filePath: "/p/文档/a.md" })).toBe(a);
+  expect(draftOf({ filePath: "/p/b.md" })).toBe(b);
 });

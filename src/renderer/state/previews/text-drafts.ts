@@ -4,7 +4,7 @@
  */
 import { parseCoreSessionId } from "@riziro/shared/core-target";
 import { createStore, del, entries, get, set } from "idb-keyval";
-import { nameOf } from "../../lib/paths";
+import { afterMove, nameOf, type PathMove } from "../../lib/paths";
 import { toast } from "../../lib/toast";
 
 export interface TextDraft {
@@ -34,10 +34,9 @@ function keyOf({ filePath, sessionId = "" }: DraftedFile): string {
   return core ? `core:${encodeURIComponent(core.coreId)}:${filePath}` : filePath;
 }
 
-function write(key: string): void {
+function write(key: string, draft = drafts.get(key)): void {
   clearTimeout(waiting.get(key));
   waiting.delete(key);
-  const draft = drafts.get(key);
   (draft ? set(key, draft, database) : del(key, database)).catch((error: unknown) => {
     console.error("[文件预览] 保存草稿失败:", error);
     toast.error("未保存的修改没能留底，退出后会丢失", { id: "preview-drafts" });
@@ -67,6 +66,20 @@ function keep(key: string, draft: TextDraft | undefined): void {
     key,
     window.setTimeout(() => write(key), GATHERING_MS),
   );
+}
+
+/** A file that was renamed or moved keeps what waits for it. Where other text waits at its new place, both stay. */
+export async function moveDrafts({ from, to }: PathMove, sessionId: string): Promise<void> {
+  const move = { from: keyOf({ filePath: from, sessionId }), to: keyOf({ filePath: to, sessionId }) };
+  const stored = (await entries<string, TextDraft>(database)).filter(([key]) => !waiting.has(key));
+  const all = new Map([...stored, ...drafts]);
+  for (const [key, draft] of all) {
+    const next = afterMove(move, key);
+    if (all.has(next)) continue;
+    if (drafts.delete(key)) drafts.set(next, draft);
+    write(next, draft);
+    write(key);
+  }
 }
 
 /** For files whose previews have been closed: nothing is lost, and nothing is in the file either. */

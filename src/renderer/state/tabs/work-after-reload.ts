@@ -1,6 +1,11 @@
 import { atom } from "jotai";
 import type { Store } from "../core-target/core-target-atoms";
-import { filePreviewStatesAtom, lastPreviewsAtom, type FilePreviewState } from "../previews/preview-state";
+import {
+  filePreviewStatesAtom,
+  lastPreviewsAtom,
+  withoutRequest,
+  type FilePreviewState,
+} from "../previews/preview-state";
 import type { SplitGroup } from "./split-groups";
 import { activeTabIdAtom, tabMruAtom, tabsAtom } from "./tab-atoms";
 import { isWorkTab, ownerOf, type TabRecord } from "./tab-record";
@@ -55,9 +60,4 @@ function withKeptWork(tabs: readonly TabRecord[], kept: readonly TabRecord[]): r
   const staysOpen = (tab: TabRecord) => (isWorkTab(tab) ? ownerOf(tabs, tab) !== undefined : tab.type === "plugin");
   const again = kept.flatMap((tab) => tabs.find(({ id }) => id === tab.id) ?? (staysOpen(tab) ? tab : []));
   return [...again, ...tabs.filter((tab) => !again.includes(tab))];
-}
-
-/** The agent has had its answer, or has waited for the page that is gone. */
-function withoutRequest({ previewRequestId: _, previewRevision: __, ...preview }: FilePreviewState): FilePreviewState {
-  return preview;
 }

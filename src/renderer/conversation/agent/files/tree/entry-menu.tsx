@@ -31,7 +31,7 @@ export function EntryMenu({ entry: { path, isDirectory }, preview = {}, onDetach
 
   async function moveElsewhere(): Promise<void> {
     const folder = await chooseFolder(store, { title: "移动到哪个文件夹", startIn: parentOf(path) });
-    if (folder) await moveFiles(paths, folder, access);
+    if (folder) await moveFiles(store, paths, folder, access);
   }
 
   function remove(how: (paths: readonly string[]) => unknown): void {

@@ -3,8 +3,6 @@ import { useAtom, useAtomValue, useStore } from "jotai";
 import { Ellipsis } from "lucide-react";
 import { useEffect, useRef, useState, type DragEvent, type KeyboardEvent, type MouseEvent } from "react";
 import { legiblePath } from "../../../../lib/display-path";
-import { aloud } from "../../../../lib/aloud";
-import { desktopAPI } from "../../../../lib/desktop-api";
 import { formatBytes } from "../../../../lib/format-bytes";
 import { useOpenFilePreview } from "../../../../state";
 import { useShortcut } from "../../../../state/keys";
@@ -17,7 +15,7 @@ import { panelStateOf } from "../panel-state";
 import { joinPath, parentOf, pathBelow } from "../../../../lib/paths";
 import { usePlaces } from "../session-places";
 import { EntryMenu } from "./entry-menu";
-import { dragAsMentions, PATHS_DRAG_TYPE, trashFiles } from "./file-actions";
+import { dragAsMentions, PATHS_DRAG_TYPE, renameFile, trashFiles } from "./file-actions";
 import { useMoveTarget } from "./use-move-target";
 
 export interface EntryRowProps {
@@ -94,7 +92,7 @@ export function EntryRow({ entry, depth, isStop, isExpanded, onDetach, onDelete 
   async function rename(newName: string, isByKey: boolean): Promise<void> {
     store.set(state.renamed, null);
     if (isByKey) row.current?.focus();
-    if (newName === name || !(await aloud("重命名失败", desktopAPI.renameAttachedFile(path, newName, access)))) return;
+    if (newName === name || !(await renameFile(store, path, newName, access))) return;
     setSelected([joinPath(parentOf(path), newName)]);
   }
 

@@ -4,8 +4,12 @@ import type { FileAccess } from "@riziro/shared/messages";
 import { MENTIONS_DRAG_TYPE, mentionToken, type Mention } from "@riziro/shared/quotes";
 import { aloud } from "../../../../lib/aloud";
 import { desktopAPI } from "../../../../lib/desktop-api";
-import { nameOf, pathBelow } from "../../../../lib/paths";
+import { afterMove, joinPath, lastPartOf, nameOf, parentOf, pathBelow, type PathMove } from "../../../../lib/paths";
 import { toast } from "../../../../lib/toast";
+import type { Store } from "../../../../state";
+import { moveMentions } from "../../../../state/agents";
+import { movePreviews } from "../../../../state/previews/move-previews";
+import { panelStateOf } from "../panel-state";
 
 export const PATHS_DRAG_TYPE = "application/x-riziro-paths";
 
@@ -13,9 +17,30 @@ export const PATHS_DRAG_TYPE = "application/x-riziro-paths";
 export const outermost = (paths: readonly string[]) =>
   paths.filter((path) => !paths.some((other) => pathBelow(other, path)));
 
-export async function moveFiles(paths: readonly string[], folder: string, access: FileAccess): Promise<void> {
+/** What shows or names the file goes along. */
+async function follow(store: Store, move: PathMove, { sessionId = "" }: FileAccess): Promise<void> {
+  store.set(panelStateOf(sessionId).expanded, (paths) => new Set([...paths].map((path) => afterMove(move, path))));
+  await movePreviews(store, move, sessionId);
+  await moveMentions(store, move).catch((error: unknown) => console.error("[文件引用] 更新失败:", error));
+}
+
+export async function renameFile(store: Store, path: string, name: string, access: FileAccess): Promise<boolean> {
+  const isRenamed = await aloud("重命名失败", desktopAPI.renameAttachedFile(path, name, access));
+  if (isRenamed) await follow(store, { from: path, to: joinPath(parentOf(path), name) }, access);
+  return isRenamed;
+}
+
+export async function moveFiles(
+  store: Store,
+  paths: readonly string[],
+  folder: string,
+  access: FileAccess,
+): Promise<void> {
   for (const path of outermost(paths)) {
-    await aloud(`无法移动“${nameOf(path)}”`, desktopAPI.moveAttachedFile(path, folder, access).catch(explainReach));
+    const moving = desktopAPI.moveAttachedFile(path, folder, access).catch(explainReach);
+    if (await aloud(`无法移动“${nameOf(path)}”`, moving)) {
+      await follow(store, { from: path, to: joinPath(folder, lastPartOf(path)) }, access);
+    }
   }
 }
 
