@@ -1,6 +1,6 @@
 /** The shadow repository of one workspace. One call at a time: whoever uses it keeps the queue. */
 import { randomUUID } from "node:crypto";
-import { rmSync, statSync } from "node:fs";
+import { rmSync, statSync, type Stats } from "node:fs";
 import { posix } from "node:path";
 import { realPathOf } from "../files";
 import type { Git } from "../git";
@@ -9,10 +9,10 @@ import { openAttributionLog } from "./attribution-log";
 import { openCaptureJournal } from "./journal";
 import { pathInside, shadowPathsOf } from "./layout";
 import { readManifest, writeManifest } from "./manifest";
-import { openObjectStore } from "./object-store";
+import { blobIdOf, openObjectStore } from "./object-store";
 import type { CaptureReason, SeenChange, ShadowCaptureResult, ShadowCaptureRoot, TurnAttribution } from "./records";
 import { createRestorer } from "./restore";
-import { watchRoot, type RootWatch } from "./root-watch";
+import { readContent, watchRoot, type RootWatch } from "./root-watch";
 import { changesOf } from "./session-changes";
 import { isDueForThinning, THINNING, thinOut } from "./thinning";
 import { DEFAULT_LIMITS, isRepositoryName, rootStatusOf, type ShadowWalkLimits } from "./walk";
@@ -105,6 +105,17 @@ export async function openShadowRepository(git: Git, options: ShadowRepositoryOp
     return (await Promise.all(inside)).flat();
   }
 
+  /** Who shows a session's changes asks with each change of a file, and films are not read each time. */
+  function contentAt(path: string, stats: Stats): string | undefined {
+    for (const { root, contentOf } of watches.values()) {
+      const inside = pathInside(root.rootPath, path);
+      const known = inside && contentOf(inside, stats);
+      if (known) return known;
+    }
+    const bytes = readContent(path, stats, limits)?.bytes;
+    return bytes && blobIdOf(bytes);
+  }
+
   return {
     ...log,
     ...createRestorer({ store, paths, workspaceId, limits }),
@@ -185,7 +196,7 @@ export async function openShadowRepository(git: Git, options: ShadowRepositoryOp
     },
 
     /** What its agent has made of files, until now. */
-    changesOf: (sessionId: string) => changesOf(attributionsUntilNow(sessionId), limits),
+    changesOf: (sessionId: string) => changesOf(attributionsUntilNow(sessionId), contentAt),
 
     /** The captures that a host did not live to end, since the last one that did. */
     unfinishedCaptures: () =>

@@ -174,6 +174,9 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
       }
     },
 
+    /** Of a file that has not changed since it was read. */
+    contentOf: (path: string, stats: Stats) => (isUnchanged(path, stats) ? storedOf(files.get(path))?.sha : undefined),
+
     /** What a look everywhere has found in the folder, and has not come to yet. */
     async lookThrough(folder: string): Promise<SeenChange[]> {
       return takeIn(

@@ -1,11 +1,9 @@
 /** What a session's agent has made of files, as these lie there now. */
-import { lstatSync } from "node:fs";
+import { lstatSync, type Stats } from "node:fs";
 import { posix } from "node:path";
 import type { AgentFileChange } from "@riziro/shared/messages";
-import { blobIdOf } from "./object-store";
 import type { TurnAttribution } from "./records";
-import { readContent } from "./root-watch";
-import { isRepositoryName, type ShadowWalkLimits } from "./walk";
+import { isRepositoryName } from "./walk";
 
 /** Null when the file was not there, undefined when nobody has kept what was in it. */
 type Content = string | null | undefined;
@@ -14,9 +12,13 @@ const birthOf = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.bi
 
 /**
  * Over all turns, oldest first. Left out is what is gone or is again as it was: the agent may have taken it back, and so
- * may the person, with or without a rewind. What a command may have made counts as the agent's.
+ * may the person, with or without a rewind. What a command may have made counts as the agent's. `contentAt` tells what is
+ * in a file now, if that can be held.
  */
-export function changesOf(turns: readonly TurnAttribution[], limits: ShadowWalkLimits): AgentFileChange[] {
+export function changesOf(
+  turns: readonly TurnAttribution[],
+  contentAt: (path: string, stats: Stats) => string | undefined,
+): AgentFileChange[] {
   const touched = new Map<string, { before: Content; at: number; isByCommand: boolean }>();
   for (const { changes, unchangedEvidence, startedAt, endedAt } of turns) {
     function add(path: string, before: Content, isByCommand: boolean): void {
@@ -40,8 +42,7 @@ export function changesOf(turns: readonly TurnAttribution[], limits: ShadowWalkL
   return [...touched].flatMap(([path, { before, at, isByCommand }]) => {
     const stats = lstatSync(path, { throwIfNoEntry: false });
     if (!stats?.isFile()) return [];
-    const bytes = before && readContent(path, stats, limits)?.bytes;
-    if (bytes && blobIdOf(bytes) === before) return [];
+    if (before && contentAt(path, stats) === before) return [];
     return { path, kind: before === null ? "created" : "edited", at, ...(isByCommand && { isByCommand }) };
   });
 }
