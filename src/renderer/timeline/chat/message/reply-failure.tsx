@@ -16,15 +16,10 @@ interface ReplyFailureProps {
 export function ReplyFailure({ error, hasBegun, onRetry }: ReplyFailureProps) {
   const openSettings = useSetAtom(openSettingsAtom);
   const refusal = accountRefusalIn(String(error));
-  const { text, cause, advice }: Failure = refusal ? { text: refusal.message } : explainFailure(error);
-  const isAboutKey = cause === "invalid_api_key";
-  const title = refusal
-    ? ACCOUNT_TITLES[refusal.code]
-    : cause
-      ? FAILURE_TITLES[cause]
-      : hasBegun
-        ? "回复中断了"
-        : "没有得到回复";
+  const failure: Failure = refusal
+    ? { text: refusal.message, title: ACCOUNT_TITLES[refusal.code] }
+    : explainFailure(error);
+  const isAboutKey = failure.title === FAILURE_TITLES.invalid_api_key;
   const actions = (
     <>
       {refusal?.code === "account_signed_out" && (
@@ -51,9 +46,13 @@ export function ReplyFailure({ error, hasBegun, onRetry }: ReplyFailureProps) {
   );
   return (
     <div className={hasBegun ? "mt-3" : ""}>
-      <Notice tone="danger" title={title} actions={(refusal || isAboutKey || onRetry) && actions}>
-        {advice && <p>{advice}</p>}
-        <span className="select-text">{text}</span>
+      <Notice
+        tone="danger"
+        title={failure.title ?? (hasBegun ? "回复中断了" : "没有得到回复")}
+        actions={(refusal || isAboutKey || onRetry) && actions}
+      >
+        {failure.advice && <p>{failure.advice}</p>}
+        <span className="select-text">{failure.text}</span>
       </Notice>
     </div>
   );
