@@ -7,7 +7,7 @@ export interface Option<Value extends string = string> {
   description?: string;
   icon?: ReactNode;
   /** A word at the end of the row. */
-  note?: string;
+  note?: ReactNode;
   /** Neighbours with the same group stand under one heading. */
   group?: string;
   /** At the end of that heading. */

@@ -17,9 +17,17 @@ import { FollowedPlugin, PluginRoutingControl, usePluginRouting } from "./plugin
 
 const keyOf = ({ channelId, modelId }: ModelBinding) => `${channelId}/${modelId}`;
 
-function noteOn({ protocol, multiplier, channelCount }: ModelOption & { channelCount: number }): string {
-  const merged = channelCount > 1 && `${channelCount} 个渠道`;
-  return [merged, multiplier !== undefined && `${multiplier.toFixed(2)}x`, protocol].filter(Boolean).join(" · ");
+function ModelNote({ model }: { model: ModelOption & { channelCount: number } }) {
+  const { protocol, multiplier, isOfficial, channelCount } = model;
+  return (
+    <>
+      {channelCount > 1 && `${channelCount} 个渠道 · `}
+      {multiplier !== undefined && (
+        <span title={isOfficial ? "计费倍率" : "模型倍率"}>{`${multiplier.toFixed(2)}x · `}</span>
+      )}
+      {protocol}
+    </>
+  );
 }
 
 interface ModelSelectorProps {
@@ -53,7 +61,7 @@ export function ModelSelector({ conversation, models, model, isOpen, effort, ...
         group: each.channelName,
         groupNote: <PlanQuotaChip channelId={each.channelId} />,
         icon: <ProviderLogo provider={each.provider} />,
-        note: each.runtimeUnavailableReason ? "不可选" : noteOn(each),
+        note: each.runtimeUnavailableReason ? "不可选" : <ModelNote model={each} />,
         description: each.runtimeUnavailableReason,
         disabled: each.runtimeUnavailableReason !== undefined,
       })),

@@ -13,7 +13,7 @@ export function BuiltInTools() {
   return (
     <SettingGroup
       title="内置工具"
-      description="在 Chat 工具中配置；Agent 是否可用还受当前预设能力范围限制。"
+      description="在 Chat 工具中配置；Agent 是否可用还受当前预设能力范围限制。Skills、MCP 与预设在侧边栏的「Agent 技能」管理。"
       actions={
         <Button icon={<Settings2 />} onClick={() => openSettings("tools")}>
           配置

@@ -63,7 +63,7 @@ function ToolRow({ meta, enabled, available }: ChatToolInfo) {
         <Tooltip>
           <span className={`min-w-0 flex-1 one-line ${available ? "" : "text-muted-foreground"}`}>{meta.name}</span>
         </Tooltip>
-        {!available && <Badge>需配置</Badge>}
+        {!available && <Badge>{meta.id === "gpt-image" ? "需登录/配置" : "需配置"}</Badge>}
         <ToolSwitch
           toolId={meta.id}
           label={meta.name}
