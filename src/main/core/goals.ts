@@ -1,5 +1,5 @@
 /** A Core knows its goals by names of their own, and pages know them by their sessions. */
-import { isEndedGoalStatus, type AgentGoal } from "@riziro/shared/goals";
+import { divideGoals, type AgentGoal } from "@riziro/shared/goals";
 import type { GoalOverviewEntry } from "@riziro/shared/messages";
 import { callFor } from "./requests";
 import type { CoreClient } from "./selection";
@@ -35,10 +35,8 @@ export async function overviewOfGoals(ask: Ask) {
     ...{ goal, archived: isArchived },
     sessionTitle: titles.get(goal.sessionId),
   });
-  const current = goals.map((goal) => entryOf(goal, false));
-  const isEnded = ({ goal }: GoalOverviewEntry) => isEndedGoalStatus(goal.status);
-  return {
-    live: current.filter((entry) => !isEnded(entry)),
-    history: [...current.filter(isEnded), ...archived.map((goal) => entryOf(goal, true))],
-  };
+  return divideGoals(
+    goals.map((goal) => entryOf(goal, false)),
+    archived.map((goal) => entryOf(goal, true)),
+  );
 }

@@ -1,5 +1,5 @@
 import type { PageMessages } from "@riziro/desktop";
-import { isEndedGoalStatus, type AgentGoal, type GoalContract } from "@riziro/shared/goals";
+import { divideGoals, type AgentGoal, type GoalContract } from "@riziro/shared/goals";
 import type { GoalOverviewEntry, GoalPatch, GoalProposal } from "@riziro/shared/messages";
 import type { Sessions } from "../sessions";
 import { readContract, readGoalPatch, readObjective } from "./patch";
@@ -16,7 +16,6 @@ interface HandlerParts {
 }
 
 const MOST_SHOWN = 50;
-const isEnded = ({ goal }: GoalOverviewEntry) => isEndedGoalStatus(goal.status);
 const newestFirst = (one: GoalOverviewEntry, other: GoalOverviewEntry) => other.goal.updatedAt - one.goal.updatedAt;
 
 export function registerGoalHandlers(messages: PageMessages, parts: HandlerParts): void {
@@ -50,10 +49,8 @@ export function registerGoalHandlers(messages: PageMessages, parts: HandlerParts
       .filter(({ id }) => !goals.some((goal) => goal.id === id))
       .slice(-MOST_SHOWN)
       .map((goal) => entryOf(goal, true));
-    return {
-      live: current.filter((entry) => !isEnded(entry)).sort(newestFirst),
-      history: [...current.filter(isEnded), ...ended].sort(newestFirst),
-    };
+    const { live, history } = divideGoals(current, ended);
+    return { live: live.sort(newestFirst), history: history.sort(newestFirst) };
   });
 
   messages.handle("agent:goal-proposals", proposals);

@@ -15,8 +15,10 @@ export function isResumableGoalStatus(status: GoalStatus): boolean {
 
 const endedStatuses: readonly GoalStatus[] = ["completed", "stopped", "failed"];
 
-export function isEndedGoalStatus(status: GoalStatus): boolean {
-  return endedStatuses.includes(status);
+/** A goal that has ended can still be resumed or cleared, until another takes its place and it is archived. */
+export function divideGoals<Entry extends { goal: AgentGoal }>(current: readonly Entry[], archived: readonly Entry[]) {
+  const isEnded = ({ goal }: Entry) => endedStatuses.includes(goal.status);
+  return { live: current.filter((entry) => !isEnded(entry)), history: [...current.filter(isEnded), ...archived] };
 }
 
 /** `from` is null before there is a goal. */

@@ -1,7 +1,7 @@
 import {
+  divideGoals,
   goalBudgetUsage,
   goalElapsedMs,
-  isEndedGoalStatus,
   needsPerson,
   type AgentGoal,
   type GoalBudgetUsage,
@@ -15,14 +15,13 @@ export interface GoalLists {
 
 const newestFirst = (one: GoalOverviewEntry, other: GoalOverviewEntry) => other.goal.updatedAt - one.goal.updatedAt;
 
-/** A goal that has ended can still be resumed or cleared, until another takes its place. */
 export function listGoals(current: readonly GoalOverviewEntry[], archived: readonly GoalOverviewEntry[]): GoalLists {
-  const isEnded = ({ goal }: GoalOverviewEntry) => isEndedGoalStatus(goal.status);
   const isCurrent = ({ goal }: GoalOverviewEntry) => current.some((entry) => entry.goal.id === goal.id);
-  return {
-    live: current.filter((entry) => !isEnded(entry)).sort(newestFirst),
-    ended: [...current.filter(isEnded), ...archived.filter((entry) => !isCurrent(entry))].sort(newestFirst),
-  };
+  const { live, history } = divideGoals(
+    current,
+    archived.filter((entry) => !isCurrent(entry)),
+  );
+  return { live: live.sort(newestFirst), ended: history.sort(newestFirst) };
 }
 
 export interface GoalGroup {
