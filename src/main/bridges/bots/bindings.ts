@@ -108,5 +108,5 @@ export function openBindings(path: string, { sessions, settings }: BindingsPorts
   };
 }
 
-const isBinding = (stored: unknown): stored is ImChatBinding =>
+export const isBinding = (stored: unknown): stored is ImChatBinding =>
   isRecord(stored) && typeof stored.chatId === "string" && typeof stored.sessionId === "string";

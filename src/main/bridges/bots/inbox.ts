@@ -3,18 +3,29 @@
  * none, and none that comes again is taken twice.
  */
 import { isRecord } from "@riziro/shared";
+import type { ImChatBinding } from "@riziro/shared/messages";
 import { createJsonDocument, diskReason } from "@riziro/session-store/files";
-import type { SecretBox } from "@riziro/session-store/secrets";
+import { KeychainWaiting, type SecretBox } from "@riziro/session-store/secrets";
 import type { HeardMessage } from "../platform";
+import { isBinding } from "./bindings";
 
 /** Platforms deliver again for hours, but only what they were not told of. */
 const MOST_REMEMBERED = 500;
+
+/** What messages were asked for as. Those that went together have the same. */
+export interface AskedTurn {
+  /** The last of its messages, by which the turn is found. */
+  id: string;
+  /** The chat may have gone on to another session since. */
+  binding: ImChatBinding;
+}
 
 interface Entry {
   id: string;
   at?: number;
   /** Sealed: with it come addresses at which anybody could speak for the bot. */
   record: string;
+  turn?: AskedTurn;
 }
 
 interface InboxFile {
@@ -53,25 +64,37 @@ export function openInbox(path: string, secrets: SecretBox) {
       waiting = [...waiting, { id, at: Date.now(), record: secrets.encryptToken(JSON.stringify(record)) }];
       store();
     },
+    /** Before the turn begins: after a kill it is known which messages were in it. */
+    askedFor(ids: readonly string[], turn: AskedTurn): void {
+      waiting = waiting.map((entry) => (ids.includes(entry.id) ? { ...entry, turn } : entry));
+      store();
+    },
     done(ids: readonly string[]): void {
       const rest = waiting.filter(({ id }) => !ids.includes(id));
       if (rest.length === waiting.length) return;
       waiting = rest;
       store();
     },
-    /** The records of those that wait, in the order in which they came. */
-    records: (): { id: string; at: number; record: unknown }[] =>
-      waiting.map(({ id, at = Date.now(), record }) => ({ id, at, record: recordIn(record, secrets) })),
+    /** Those that wait, in the order in which they came. */
+    list: () =>
+      waiting.flatMap(({ id, at = Date.now(), record: sealed, turn }) =>
+        recordsIn(sealed, secrets).map((record) => ({ id, at, record, turn })),
+      ),
   };
 }
 
-function recordIn(sealed: string, secrets: SecretBox): unknown {
+/** None as long as the keychain does not answer. */
+function recordsIn(sealed: string, secrets: SecretBox): unknown[] {
   try {
-    return JSON.parse(secrets.decryptToken(sealed)) as unknown;
-  } catch {
-    return undefined;
+    return [JSON.parse(secrets.decryptToken(sealed))];
+  } catch (error) {
+    return error instanceof KeychainWaiting ? [] : [undefined];
   }
 }
 
 const isEntry = (entry: unknown): entry is Entry =>
-  isRecord(entry) && typeof entry.id === "string" && typeof entry.record === "string";
+  isRecord(entry) &&
+  typeof entry.id === "string" &&
+  typeof entry.record === "string" &&
+  (entry.turn === undefined || isTurn(entry.turn));
+const isTurn = (turn: unknown) => isRecord(turn) && typeof turn.id === "string" && isBinding(turn.binding);

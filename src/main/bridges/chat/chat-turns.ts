@@ -3,11 +3,13 @@
  * a kill too, is not done twice.
  */
 import type { ImChatBinding, RunCompletion } from "@riziro/shared/messages";
+import { createKeyedQueue } from "@riziro/session-store/work";
 import type { RunRequest, TurnListener } from "../../runs";
 import { SESSION_MIRROR } from "../bots/bindings";
 import type { Desk } from "../desk";
 import type { HeardMessage, Platform, PlatformBot, TurnReply } from "../platform";
 import type { BridgesPorts } from "../ports";
+import { PlatformRefusal } from "../speaking";
 import { ChatRefusal, NO_CHANNEL } from "./chat-refusal";
 import type { ChatSessions } from "./chat-sessions";
 import { createModelChoice } from "./model-choice";
@@ -59,6 +61,8 @@ export function createChatTurns({ ports, platform, place, chatSessions, log }: C
   const asked = new Map<string, TurnOrder>();
   const triggerOf = ({ id }: Pick<HeardMessage, "id">) => `${platform.source}:${id}`;
   const logUnsaid = (error: unknown) => log(`发送消息失败: ${String(error)}`);
+  /** By session: several chats, and one that has come back to it, may wait for the same. */
+  const beginning = createKeyedQueue();
   let isClosed = false;
 
   const releases = [
@@ -141,6 +145,72 @@ export function createChatTurns({ ports, platform, place, chatSessions, log }: C
     };
   }
 
+  async function begin(order: TurnOrder): Promise<{ answered: Promise<boolean> }> {
+    const { message, binding, attachments = "", mayHear } = order;
+    const { sessionId } = binding;
+    const { desk, session } = await chatSessions.look(binding);
+    // The platform delivers again what this host no longer knows.
+    if (await desk.hasRun(sessionId, triggerOf(message))) {
+      if (desk.coreId) await place.say(message.chatId, GIVEN_BEFORE);
+      return { answered: Promise.resolve(true) };
+    }
+    await waitForSession(binding, desk);
+    order.ensureWanted();
+    const prompt = await place.promptFor?.(message, { text: message.text, attachments });
+    const reply = await beginReply(order);
+    const turn: ChatTurn = { chatId: message.chatId, reply, mayHear, title: session?.title };
+    const letGo = () => void (turns.get(sessionId) === turn && turns.delete(sessionId));
+    const answered = Promise.withResolvers<boolean>();
+    let hasHeardOfEnd = false;
+    const asker = {
+      source: platform.source,
+      onComplete(completion: RunCompletion) {
+        hasHeardOfEnd = true;
+        if (isClosed) return;
+        if (!completion.backgroundTasksPending) letGo();
+        void settle(reply.end(completion));
+      },
+    };
+    async function settle(told: Promise<void>): Promise<void> {
+      const isHeard = await told.then(
+        () => true,
+        (error: unknown) => {
+          log(`发送回复失败: ${String(error)}`);
+          return error instanceof PlatformRefusal;
+        },
+      );
+      answered.resolve(isHeard);
+    }
+
+    for (;;) {
+      let request: RunRequest;
+      try {
+        // Somebody else may have been faster.
+        if (platform.isPatient) await waitForSession(binding, desk);
+        request = await requestFor(order, prompt);
+        order.ensureWanted();
+      } catch (error) {
+        reply.stopped();
+        throw error;
+      }
+      turns.set(sessionId, turn);
+      try {
+        await person.send(request, asker);
+        asked.set(sessionId, order);
+        break;
+      } catch (error) {
+        if (hasHeardOfEnd) break;
+        letGo();
+        const { code, reason, message: text } = error as { code?: string; reason?: string; message: string };
+        const isBusy = code === "AGENT_SESSION_BUSY";
+        if (isBusy && platform.isPatient && workIn(sessionId)) continue;
+        await settle(reply.refused(isBusy ? busyText(desk) : `❌ Agent 错误: ${reason ?? text}`));
+        break;
+      }
+    }
+    return { answered: answered.promise };
+  }
+
   return {
     isBusy(chatId: string): boolean {
       const binding = chatSessions.bindingOf(chatId);
@@ -155,66 +225,12 @@ export function createChatTurns({ ports, platform, place, chatSessions, log }: C
       return chatSessions.ensureAsThen(message, then);
     },
 
-    /** Resolves when the message is stored. `answered` does when the chat has its reply, and never once this is closed. */
-    async begin(order: TurnOrder): Promise<{ answered: Promise<void> }> {
-      const { message, binding, attachments = "", mayHear } = order;
-      const { sessionId } = binding;
-      const { desk, session } = await chatSessions.look(binding);
-      // The platform delivers again what this host no longer knows.
-      if (await desk.hasRun(sessionId, triggerOf(message))) {
-        if (desk.coreId) await place.say(message.chatId, GIVEN_BEFORE);
-        return { answered: Promise.resolve() };
-      }
-      await waitForSession(binding, desk);
-      order.ensureWanted();
-      const prompt = await place.promptFor?.(message, { text: message.text, attachments });
-      const reply = await beginReply(order);
-      const turn: ChatTurn = { chatId: message.chatId, reply, mayHear, title: session?.title };
-      const letGo = () => void (turns.get(sessionId) === turn && turns.delete(sessionId));
-      const answered = Promise.withResolvers<void>();
-      let hasHeardOfEnd = false;
-      const asker = {
-        source: platform.source,
-        onComplete(completion: RunCompletion) {
-          hasHeardOfEnd = true;
-          if (isClosed) return;
-          if (!completion.backgroundTasksPending) letGo();
-          void settle(reply.end(completion));
-        },
-      };
-      async function settle(told: Promise<void>): Promise<void> {
-        await told.catch((error: unknown) => log(`发送回复失败: ${String(error)}`));
-        answered.resolve();
-      }
-
-      for (;;) {
-        let request: RunRequest;
-        try {
-          // Somebody else may have been faster.
-          if (platform.isPatient) await waitForSession(binding, desk);
-          request = await requestFor(order, prompt);
-          order.ensureWanted();
-        } catch (error) {
-          reply.stopped();
-          throw error;
-        }
-        turns.set(sessionId, turn);
-        try {
-          await person.send(request, asker);
-          asked.set(sessionId, order);
-          break;
-        } catch (error) {
-          if (hasHeardOfEnd) break;
-          letGo();
-          const { code, reason, message: text } = error as { code?: string; reason?: string; message: string };
-          const isBusy = code === "AGENT_SESSION_BUSY";
-          if (isBusy && platform.isPatient && workIn(sessionId)) continue;
-          await settle(reply.refused(isBusy ? busyText(desk) : `❌ Agent 错误: ${reason ?? text}`));
-          break;
-        }
-      }
-      return { answered: answered.promise };
-    },
+    /**
+     * Resolves when the message is stored. `answered` does when the chat has its reply, with false when there was no way
+     * to the chat, and never once this is closed.
+     */
+    begin: (order: TurnOrder): Promise<{ answered: Promise<boolean> }> =>
+      beginning.run(order.binding.sessionId, () => begin(order)),
 
     /** A turn that begins by itself, because child sessions are done, answers whoever has asked for their work. */
     join: (({ session: { id, title }, request: { initiator } }) => {

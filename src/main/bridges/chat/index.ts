@@ -4,7 +4,7 @@ import { createKeyedQueue } from "@riziro/session-store/work";
 import { messageOf } from "@riziro/shared";
 import type { ImChatBinding } from "@riziro/shared/messages";
 import { mayCommand } from "../bots/access";
-import type { Inbox } from "../bots/inbox";
+import type { AskedTurn, Inbox } from "../bots/inbox";
 import { deskOf } from "../desk";
 import type { HeardMessage, Platform, PlatformBot } from "../platform";
 import type { BridgesPorts } from "../ports";
@@ -26,6 +26,8 @@ interface Written {
   message: HeardMessage;
   /** What the chat was bound to when it came. */
   then: ImChatBinding | undefined;
+  /** It was asked for before, and has not begun. */
+  turnId?: string | undefined;
 }
 
 interface ChatsParts extends Pick<CommandParts, "bot" | "setDefaultWorkspace" | "bindings"> {
@@ -53,12 +55,13 @@ export function createChats(parts: ChatsParts) {
   const gathering = createGathering(
     QUIET_MS,
     takeTogether,
-    (one, other) => !one.then || !other.then || one.then.sessionId === other.then.sessionId,
+    (one, other) =>
+      one.turnId === other.turnId && (!one.then || !other.then || one.then.sessionId === other.then.sessionId),
   );
   /** Of the inbox. The others wait until the bot is there (again). */
   const inHand = new Set<string>();
-  /** What has been asked for and has not begun, with its chat. */
-  const orders = new Map<AbortController, string>();
+  /** What has been asked for and has not begun. */
+  const orders = new Map<AbortController, { chatId: string; ids: readonly string[] }>();
   /** By chat, for when it goes on in another session: what the one before works on keeps nobody waiting there. */
   const goOn = new Map<string, () => void>();
   const sessionOf = (chatId: string) => chatSessions.bindingOf(chatId)?.sessionId;
@@ -74,13 +77,19 @@ export function createChats(parts: ChatsParts) {
     // What nobody has answered then is for the next life, and a bot that was removed has no inbox.
     if (isClosed) return;
     inbox.done(ids);
-    for (const id of ids) inHand.delete(id);
+    putBack(ids);
   }
+  /** They are taken up again when the bot is there (again). */
+  const putBack = (ids: readonly string[]) => ids.forEach((id) => inHand.delete(id));
 
   /** What has not begun: before, a turn can be stopped, its bot switched off, and its sender shut out. */
   function withdraw(chatId: string): ReturnType<CommandParts["withdraw"]> {
-    const ofChat = [...orders].flatMap(([order, id]) => (id === chatId ? order : []));
-    for (const order of ofChat) order.abort(new Withdrawn());
+    const ofChat = [...orders].filter(([, asked]) => asked.chatId === chatId);
+    for (const [order, { ids }] of ofChat) {
+      order.abort(new Withdrawn());
+      // Its session may be busy for long, and after a kill nobody would know that it was called off.
+      done(ids);
+    }
     const waiting = gathering.drop(chatId).map(({ message }) => message.id);
     done(waiting);
     return { isCalledOff: ofChat.length > 0, waiting: waiting.length };
@@ -107,18 +116,21 @@ export function createChats(parts: ChatsParts) {
     const { chatId, text } = together;
     if (ids.length > 1) log(`合并 batch: scope=${chatId}, 消息数=${ids.length}, textChars=${text.length}`);
     const order = new AbortController();
-    orders.set(order, chatId);
+    orders.set(order, { chatId, ids });
     const hasBegun = () => void orders.delete(order);
+    let binding: ImChatBinding | undefined;
     function ensureWanted(): void {
       order.signal.throwIfAborted();
-      if (!messages.every(isAllowed)) throw new Withdrawn();
+      const isGone = binding && !binding.coreId && !ports.sessions.getSession(binding.sessionId);
+      // It is taken up again: without whom was shut out, and for another session when this one was deleted.
+      if (isGone || !messages.every(isAllowed)) throw new Withdrawn({ isPutOff: true });
     }
     const isDone = carefully(together, ids, async () => {
       const others = turnIsFree();
       if (others) await others;
       ensureWanted();
       // A command that follows at once is for what comes after it.
-      const binding = text || isPatient ? await turns.bindingFor(together, then) : undefined;
+      binding = text || isPatient ? await turns.bindingFor(together, then) : undefined;
       const received = (await Promise.all(messages.map(files.receive))).flat();
       ensureWanted();
       if (!binding) return keepFiles(chatId, ids, received);
@@ -129,11 +141,13 @@ export function createChats(parts: ChatsParts) {
         done(ids);
         return say(chatId, "❌ 上一条消息仍在处理中，图片已暂存，请稍候再试");
       }
+      ids.push(...all.map(({ messageId }) => messageId));
+      inbox.askedFor(ids, { id: together.id, binding });
       const attachments = await files.save(deskOf(ports, binding.coreId), binding.sessionId, all);
       const mayHear = () => messages.some(isAllowed);
       const { answered } = await turns.begin({ message: together, binding, attachments, ensureWanted, mayHear });
       hasBegun();
-      const isOver = answered.then(() => done([...ids, ...all.map(({ messageId }) => messageId)]));
+      const isOver = answered.then((isHeard) => (isHeard ? done(ids) : putBack(ids)));
       if (isPatient) await isOver;
     }).finally(hasBegun);
     if (then && then.sessionId !== sessionOf(chatId)) return;
@@ -157,7 +171,7 @@ export function createChats(parts: ChatsParts) {
       if (isClosed) return;
       if (error instanceof Withdrawn) {
         if (!error.isPutOff) return done(ids);
-        for (const id of ids) inHand.delete(id);
+        putBack(ids);
         // It may have been switched on again since.
         return isOpen ? resume() : undefined;
       }
@@ -168,14 +182,19 @@ export function createChats(parts: ChatsParts) {
     }
   }
 
-  function answer(message: HeardMessage): void {
+  function answer(message: HeardMessage, turn?: AskedTurn): void {
     const { id, chatId, text } = message;
     inHand.add(id);
     void queue.run(chatId, () => {
+      // Behind a command whose answer had to wait for the network.
+      if (!isOpen) return putBack([id]);
+      if (isCommand(text)) {
+        gathering.handNow(chatId);
+        return carefully(message, [id], () => command(message));
+      }
       // What follows a command is for the session to which that leads.
-      if (!isCommand(text)) return gathering.add(chatId, { message, then: chatSessions.bindingOf(chatId) });
-      gathering.handNow(chatId);
-      return carefully(message, [id], () => command(message));
+      const then = turn?.binding ?? chatSessions.bindingOf(chatId);
+      gathering.add(chatId, { message, then, turnId: turn?.id });
     });
   }
 
@@ -183,25 +202,26 @@ export function createChats(parts: ChatsParts) {
   function resume(): void {
     isOpen = true;
     const left = inbox
-      .records()
+      .list()
       .filter(({ id }) => !inHand.has(id))
-      .map(({ id, at, record }) => ({ id, at, message: place.read(record) }));
-    /** Those before a message that has begun a turn went into the same one. */
+      .map(({ record, ...entry }) => ({ ...entry, message: place.read(record) }));
+    /** Version 0.1.0 did not note their turns: there, those before a message that has begun one went into the same. */
     const begun = new Map(
-      left.flatMap(({ id, message }) => (message && turns.runOf({ id }) ? [[message.chatId, id]] : [])),
+      left.flatMap(({ id, message, turn }) => (message && !turn && turns.runOf({ id }) ? [[message.chatId, id]] : [])),
     );
-    for (const { id, at, message } of left) {
+    for (const { id, at, message, turn } of left) {
       const isForgotten = !isPatient && !message?.text.trim() && Date.now() - at > FILES_WAIT_MS;
+      const turnId = turn?.id ?? (message && begun.get(message.chatId)) ?? id;
+      const run = turns.runOf({ id: turnId });
       if (!message || isForgotten || !isAllowed(message)) done([id]);
-      else if (!begun.has(message.chatId)) answer(message);
+      else if (!run) answer(message, turn);
+      else if (id !== turnId) done([id]);
       else {
-        done([id]);
-        if (begun.get(message.chatId) !== id) continue;
+        inHand.add(id);
         begun.delete(message.chatId);
-        const isDone = turns.runOf({ id })?.status === "completed";
-        say(message.chatId, isDone ? REPLY_LOST : CUT_OFF).catch((error: unknown) =>
-          log(`发送消息失败: ${messageOf(error)}`),
-        );
+        say(message.chatId, run.status === "completed" ? REPLY_LOST : CUT_OFF)
+          .catch((error: unknown) => log(`发送消息失败: ${messageOf(error)}`))
+          .finally(() => done([id]));
       }
     }
   }
@@ -212,7 +232,7 @@ export function createChats(parts: ChatsParts) {
     /** The bot is switched off. Turns go on; what has not begun stays in the inbox. */
     pause(): void {
       isOpen = false;
-      for (const { message } of gathering.dropAll()) inHand.delete(message.id);
+      putBack(gathering.dropAll().map(({ message }) => message.id));
       for (const order of orders.keys()) order.abort(new Withdrawn({ isPutOff: true }));
     },
     /** Never rejects. Resolves when the message is safe, or nobody may send it. */
@@ -224,6 +244,7 @@ export function createChats(parts: ChatsParts) {
       if (isOpen) answer(message);
     },
     close(): void {
+      isOpen = false;
       isClosed = true;
       gathering.dropAll();
       for (const order of orders.keys()) order.abort(new Withdrawn());
@@ -257,4 +278,4 @@ function asOne(messages: readonly HeardMessage[]): HeardMessage {
 }
 
 const CUT_OFF = "⚠️ Riziro 中途退出，上一条消息没有处理完。已完成的部分在会话里，发送“继续”可以接着做。";
-const REPLY_LOST = "⚠️ 上一条消息已经处理完，但 Riziro 在发出回复前退出了。回复在会话里，也可以让我再说一遍。";
+const REPLY_LOST = "⚠️ 上一条消息已经处理完，但回复没能发出。回复在会话里，也可以让我再说一遍。";
