@@ -96,7 +96,10 @@ export function createWindowPage(target: PageTarget, options: WindowPageOptions)
     const reason = leaveReasons.take(frameId);
     const accept = !reason || reason.kind === leaving;
     await session.send("Page.handleJavaScriptDialog", { accept });
-    if (!accept) options.onLeaving(reason);
+    if (accept) return;
+    // The page tells the browser by itself that it stays. Until then that would also stop what the host does next.
+    await session.send("Runtime.evaluate", { expression: "undefined" });
+    options.onLeaving(reason);
   }
 
   return {
