@@ -1,8 +1,8 @@
-import { AVERAGE, COUNTA, COUNTBLANK, INDEX, LARGE, MATCH, MAX, MEDIAN, MIN, PMT } from "@formulajs/formulajs";
-import { LEN, LOWER, RANK, SMALL, STDEV, SUBSTITUTE, SUBTOTAL, TEXTJOIN, TRIM } from "@formulajs/formulajs";
-import { UPPER, VALUE } from "@formulajs/formulajs";
+import { AVERAGE, COUNTA, COUNTBLANK, INDEX, LEN, LOWER, MATCH, MAX, MIN, PMT } from "@formulajs/formulajs";
+import { STDEV, SUBTOTAL, TEXTJOIN, TRIM, UPPER } from "@formulajs/formulajs";
 import FormulaParser, { type Argument, type CellPlace, type RangePlace } from "fast-formula-parser";
 import { conditional } from "./conditional";
+import { corrected } from "./corrected";
 
 const { FormulaError, SSF } = FormulaParser;
 
@@ -21,14 +21,18 @@ export interface Sheet {
 
 /** Of the parser's own functions those that answer as spreadsheets do. */
 const trusted =
-  "SUM COUNT IF IFERROR IFS AND OR NOT VLOOKUP SUMIF AVERAGEIF SUMPRODUCT ROUND ROUNDUP ROUNDDOWN INT MOD ABS SQRT " +
-  "POWER TRUNC DATE YEAR MONTH DAY HOUR CEILING FLOOR WEEKDAY EDATE EOMONTH DATEDIF DAYS NETWORKDAYS TODAY NOW LEFT RIGHT MID FIND " +
-  "CONCATENATE ISBLANK ISNUMBER ISTEXT ISERROR ROW COLUMN TRUE FALSE";
+  "SUM COUNT IFERROR IFS AND OR NOT VLOOKUP SUMIF AVERAGEIF INT MOD ABS SQRT POWER DATE YEAR MONTH DAY HOUR CEILING " +
+  "FLOOR WEEKDAY EOMONTH DATEDIF DAYS NETWORKDAYS TODAY NOW LEFT RIGHT MID FIND CONCATENATE ISBLANK ISNUMBER ISTEXT " +
+  "ISERROR ROW COLUMN TRUE FALSE";
 
 const functions = {
-  ...given({ AVERAGE, COUNTA, COUNTBLANK, MAX, MIN, MEDIAN, LARGE, SMALL, MATCH, SUBTOTAL, PMT }),
-  ...given({ LEN, SUBSTITUTE, UPPER, LOWER, TRIM, VALUE, TEXTJOIN }),
-  ...given({ RANK: RANK.EQ, STDEV: STDEV.S, ...conditional }),
+  ...given({ AVERAGE, COUNTA, COUNTBLANK, MAX, MIN, MATCH, SUBTOTAL, PMT, LEN, UPPER, LOWER, TRIM, TEXTJOIN }),
+  ...given({ STDEV: STDEV.S, ...conditional, ...corrected }),
+  IF(parser: FormulaParser, condition: unknown, yes: unknown, no: unknown = false) {
+    const { val } = parser.utils.extractRefValue(condition);
+    if (val instanceof Error) return val;
+    return typeof val === "string" ? errorOf("#VALUE!") : ((val ? yes : no) ?? 0);
+  },
   HYPERLINK: ({ value: address }: Argument, text?: Argument) => text?.value ?? address,
   TEXT({ value }: Argument, { value: format }: Argument) {
     if (/aaa/i.test(String(format))) throw new Error("Names of days are not known.");
@@ -36,8 +40,11 @@ const functions = {
     const quoted = String(format).replace(/"[^"]*"|[^\0-\x7f]+/g, (part) => (part[0] === '"' ? part : `"${part}"`));
     return SSF.format(quoted, value);
   },
-  INDEX: (parser: FormulaParser, ...args: unknown[]) =>
-    resultOf((INDEX as (...args: unknown[]) => unknown)(...args.map((arg) => parser.utils.extractRefValue(arg).val))),
+  INDEX(parser: FormulaParser, ...args: unknown[]) {
+    const [cells, ...places] = args.map((arg) => parser.utils.extractRefValue(arg).val);
+    if (places.includes(0)) throw new Error("Whole rows and columns are not known.");
+    return resultOf((INDEX as (...args: unknown[]) => unknown)(cells, ...places));
+  },
 };
 const known = new Set([...trusted.split(" "), ...Object.keys(functions)]);
 
@@ -119,7 +126,10 @@ function given(work: Record<string, (...args: never[]) => unknown>) {
   return Object.fromEntries(
     Object.entries(work).map(([name, answer]) => [
       name,
-      (...args: Argument[]) => resultOf(answer(...(args.map(({ value }) => value) as never[]))),
+      (...args: Argument[]) => {
+        const values = args.map(({ value }) => value);
+        return values.find((value) => value instanceof Error) ?? resultOf(answer(...(values as never[])));
+      },
     ]),
   );
 }

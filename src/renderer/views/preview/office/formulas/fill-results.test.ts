@@ -48,6 +48,10 @@ test.each([
   ["1/0", "#DIV/0!"],
   ['IFERROR(1/0,"<无>")', "&lt;无&gt;"],
   ["RANK('表 一'!C3,'表 一'!C2:C5)", "3"],
+  ["MEDIAN('表 一'!B2:C5)", "150.75"],
+  ["SUMPRODUCT('表 一'!B2:B5,'表 一'!C2:C5)+ROUND(1.005,2)", "1.01"],
+  ["IF('表 一'!E2,1,IF('表 一'!C2,2,3))", "3"],
+  ["EDATE(DATE(2026,1,31),1)", "46081"],
   // Better than a wrong one.
   ["SUMPRODUCT(('表 一'!B2:B5=\"销售\")*'表 一'!C2:C5)", "=SUMPRODUCT(('表 一'!B2:B5=\"销售\")*'表 一'!C2:C5)"],
   ["SUMPRODUCT(2*汇总!A2:A3)", "=SUMPRODUCT(2*汇总!A2:A3)", "2", "3"],
