@@ -24,25 +24,27 @@ const USUAL_WAIT_SECONDS = 60;
 export function EmailCode({ email, verified, onVerified }: EmailCodeProps) {
   const [sent, setSent] = useState<{ email: string; otpToken: string } | null>(null);
   const [code, setCode] = useState("");
-  const [seconds, setSeconds] = useState(0);
+  const [wait, setWait] = useState({ email, seconds: 0 });
+  // Whoever has mistyped the address sends the next code to another one.
+  const seconds = wait.email === email ? wait.seconds : 0;
 
   useEffect(() => {
-    if (seconds <= 0) return;
-    const timer = setTimeout(() => setSeconds(seconds - 1), 1000);
+    if (wait.seconds <= 0) return;
+    const timer = setTimeout(() => setWait({ ...wait, seconds: wait.seconds - 1 }), 1000);
     return () => clearTimeout(timer);
-  }, [seconds]);
+  }, [wait]);
 
   const send = useAction("验证码发送失败", async () => {
     if (!email) return void toast.error("请先输入邮箱");
     const { success, otpToken, resendAfterSec, error } = await desktopAPI.auth.sendRegistrationOtp(email);
     if (!success || !otpToken) {
-      if (resendAfterSec) setSeconds(resendAfterSec);
+      if (resendAfterSec) setWait({ email, seconds: resendAfterSec });
       return void toast.error(error ?? "验证码发送失败");
     }
     setSent({ email, otpToken });
     setCode("");
     onVerified(null);
-    setSeconds(resendAfterSec ?? USUAL_WAIT_SECONDS);
+    setWait({ email, seconds: resendAfterSec ?? USUAL_WAIT_SECONDS });
     toast.success("验证码已发送，请检查邮箱");
   });
   const verify = useAction("验证码校验失败", async () => {

@@ -93,6 +93,7 @@ export function MigrationImportDialog() {
           description="这个备份已加密，请输入导出时设置的口令。"
           value={wizard.passphrase}
           error={wizard.passphraseError ?? undefined}
+          readOnly={isReading}
           onChange={wizard.setPassphrase}
         />
       ) : isReading ? (

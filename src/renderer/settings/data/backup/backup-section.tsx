@@ -4,7 +4,7 @@ import { Download, Upload } from "lucide-react";
 import { useState } from "react";
 import { agentWorkspacesAtom } from "../../../state/agents/workspaces";
 import { migrationImportOpenAtom } from "../../../state/backup/import";
-import { runningExportAtom, startExportAtom } from "../../../state/backup/export";
+import { exportOutcomeAtom, runningExportAtom, startExportAtom } from "../../../state/backup/export";
 import { Button } from "../../../ui/button";
 import { Confirmation } from "../../../ui/confirmation";
 import { OptionCard } from "../../../ui/option-card";
@@ -45,6 +45,7 @@ export function BackupSection() {
   const [asksOpenly, setAsksOpenly] = useState(false);
   const isRunning = useAtomValue(runningExportAtom) !== null;
   const start = useSetAtom(startExportAtom);
+  const setOutcome = useSetAtom(exportOutcomeAtom);
   const openImport = useSetAtom(migrationImportOpenAtom);
   const isPersonal = mode === "personal";
 
@@ -85,6 +86,7 @@ export function BackupSection() {
             onSelect={() => {
               setMode(value);
               setFault(undefined);
+              setOutcome(null);
             }}
           />
         ))}
