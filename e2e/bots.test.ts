@@ -2,6 +2,7 @@ import { messagesOf } from "./frame/chat";
 import { expect } from "vitest";
 import { startDingTalkService } from "../tools/dingtalk-service";
 import { startFeishuService } from "../tools/feishu-service";
+import { pngOf } from "../tools/sample-files/png";
 import { addressesFile } from "../tools/testing/addresses-file";
 import { startWeChatService } from "../tools/wechat-service";
 import { reply } from "./frame/agent";
@@ -51,13 +52,14 @@ test("a person connects a bot, lets somebody in, and reads here what was done fo
   await page.getByText("已连接 · 1 人可以使用").waitFor();
 
   provider.play(reply({ say: "周报在桌上" }));
-  await dingtalk.write({ text: "周报在哪里" });
+  await dingtalk.write({ text: "周报在哪里", pictures: [pngOf([200, 80, 40])] });
   await expect.poll(() => dingtalk.answersIn("cid-1").at(-1)).toBe("周报在桌上");
   await page.getByRole("button", { name: "刷新" }).click();
   await page.getByRole("button", { name: "解除绑定" }).waitFor();
   await page.keyboard.press("Escape");
   await page.getByText("钉钉-钉钉助手会话").first().click();
   await messagesOf(page, "assistant").getByText("周报在桌上").waitFor();
+  await page.getByRole("button", { name: /^预览 dingtalk-/ }).waitFor();
 });
 
 test("who scans a code has a bot, and sees its agent work in Feishu", async ({ startAgent, onTestFinished }) => {

@@ -6,7 +6,7 @@ import { normalizeMessageProvenance, type ActorType, type MessageSourceType } fr
 import { useAtomValue, useSetAtom } from "jotai";
 import { BellRing, Target, Workflow } from "lucide-react";
 import { use, type ReactNode } from "react";
-import { PictureSessionContext } from "../../../attachments";
+import { MessageAttachments, PictureSessionContext } from "../../../attachments";
 import { goalChangesIn } from "../../../goals";
 import { useOpenSession } from "../../../state";
 import { agentSessionsByIdAtom, shownTaskOutputAtom } from "../../../state/agents";
@@ -18,6 +18,7 @@ import { CollapsibleText } from "../../message/collapsible-bubble";
 import { formatMessageTime } from "../../message/message-time";
 import { toolDisplay } from "../../tools/tool-display";
 import { ChildSessions } from "../../tools/child-sessions";
+import { parseUserPromptParts } from "../model/prompt-parts";
 import { InterruptionMark } from "../turn/turn-view";
 
 /** What stands between turns. */
@@ -123,12 +124,13 @@ function returnsIn({ _taskReturnReferences: references }: SDKMessage): TaskRetur
     : [];
 }
 
-/** Where a task came from that the person did not write; of a relayed prompt, its words too. */
+/** Where a task came from that the person did not write; of a relayed prompt, its files and words too. */
 export function TaskTriggerNotice({ message }: { message: SDKMessage }) {
   const { author, source } = normalizeMessageProvenance(message._provenance) ?? {};
   const returned = returnsIn(message);
   // The message holds their reports too, for the agent.
   const prompt = returned.length > 0 ? "" : userMessageTitleText(message);
+  const files = returned.length > 0 ? [] : parseUserPromptParts(message).files;
   const isScheduled = source?.type === "automation" || (!author && message.type === "user");
   const isAsking = returned.some(({ status }) => status === "running");
   const title =
@@ -163,6 +165,7 @@ export function TaskTriggerNotice({ message }: { message: SDKMessage }) {
       {sessionId ? <SourceSession id={sessionId} /> : origin && <p className="text-muted-foreground">{origin}</p>}
       {source?.type === "automation" && source.id && <SourceAutomation id={source.id} />}
       {returned.length > 0 && <ChildSessions reports={returned} />}
+      {files.length > 0 && <MessageAttachments attachments={files} />}
       {prompt && <CollapsibleText id={`${message.uuid}:task`}>{prompt}</CollapsibleText>}
     </section>
   );
