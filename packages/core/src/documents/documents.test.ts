@@ -31,12 +31,12 @@ const word = zip({
     <w:tr><w:tc>${paragraph("左")}</w:tc><w:tc>${paragraph("右")}</w:tc></w:tr></w:d>`,
 });
 const workbook = zip({
-  "xl/workbook.xml": `<w><sheet name="账目" r:id="r0"/></w>`,
+  "xl/workbook.xml": `<w><sheet name="账目" r:id="r0"/><calcPr fullCalcOnLoad="1"/></w>`,
   "xl/_rels/workbook.xml.rels": relations("/xl/worksheets/a.xml"),
   "xl/sharedStrings.xml": `<s><si><r><t>房</t></r><r><t>租</t></r><rPh><t>fángzū</t></rPh></si></s>`,
   "xl/styles.xml": `<s><cellXfs><xf numFmtId="0"/><xf numFmtId="14"/></cellXfs></s>`,
   "xl/worksheets/a.xml": `<s><row><c r="A1" t="s"><v>0</v></c><c r="C1" s="0"><f>1+2</f><v>3</v></c>
-    <c r="D1" s="1"><v>45292</v></c><c r="E1"><f>C1*2</f><v/></c></row></s>`,
+    <c r="D1" s="1"><v>45292</v></c><c r="E1"><f>C1*2</f><v/></c><c r="F1"><f>E1+1</f><v>0</v></c></row></s>`,
 });
 const slides = zip({
   "ppt/presentation.xml": `<p><p:sldId r:id="r1"/><p:sldId r:id="r0"/></p>`,
@@ -78,7 +78,7 @@ test.each<[string, string | Uint8Array, string]>([
   [".gitignore", "dist", "dist"],
   ["a.pdf", pdfWith("第一页", "第二页"), "第一页\n\n第二页"],
   ["a.docx", word, "甲 & 乙\n左\t右"],
-  ["a.xlsx", workbook, "# 账目\n房租\t\t3\t2024-01-01\t=C1*2"],
+  ["a.xlsx", workbook, "# 账目\n房租\t\t3\t2024-01-01\t=C1*2\t=E1+1"],
   ["a.dps", slides, "先\n\n后"],
   ["a.odt", zip({ "content.xml": "<d><t:h>题</t:h> <t:p>a<t:s/><t:span>b</t:span></t:p></d>" }), "题\na b"],
   ["guided.odt", guidedOpenDocument, "在京"],

@@ -22,8 +22,15 @@ export function eachSheet(archive: Archive, visit: (name: string) => ((row: Row)
   const dateStyles = findDateStyles(archive);
   let firstDay = Date.UTC(1899, 11, 30);
   let count = 0;
+  /** Some write a 0 for every result, and ask whoever opens the workbook to calculate. */
+  let isForLater = false;
+  archive.walk(WORKBOOK, {
+    open: (name, { fullCalcOnLoad = "" }) => name === "calcPr" && (isForLater = /^(1|true)$/.test(fullCalcOnLoad)),
+  });
 
-  function shown(value: string, { t: type = "n", s: style }: Attributes): string {
+  function shown(value: string, formula: string, { t: type = "n", s: style }: Attributes): string {
+    // Without a result the formula tells what stands there.
+    if (formula && type !== "str" && (!value || (isForLater && value === "0"))) return `=${formula}`;
     if (type === "s") return strings[Number(value)] ?? "";
     if (type === "b") return value === "1" ? "TRUE" : "FALSE";
     return type === "n" && dateStyles[Number(style)] ? (dateText(Number(value), firstDay) ?? value) : value;
@@ -44,7 +51,7 @@ export function eachSheet(archive: Archive, visit: (name: string) => ((row: Row)
 function readRows(
   archive: Archive,
   sheet: string,
-  shown: (value: string, cell: Attributes) => string,
+  shown: (value: string, formula: string, cell: Attributes) => string,
   take: (row: Row) => void,
 ): void {
   let row: string[] = [];
@@ -63,8 +70,7 @@ function readRows(
       },
       close(name) {
         if (name === "c") {
-          // Programs leave it to Excel to calculate. Without a result the formula tells what stands there.
-          const content = value ? shown(value, cell) : formula && cell.t !== "str" ? `=${formula}` : "";
+          const content = value || formula ? shown(value, formula, cell) : "";
           if (content) row[columnOf(cell.r) ?? row.length] = content.replace(/\s+/g, " ");
         }
         if (name !== "row" || row.length === 0) return;

@@ -64,5 +64,9 @@ test.each([
 test("what the writer has calculated stays, unless it asks for a new calculation", () => {
   const formulas = ["SUM('表 一'!C2:C5)", "LOOKUP(1,'表 一'!C2:C5)"];
   expect(fillResults(workbookWith(formulas, "0"))).toBeUndefined();
-  expect(resultsIn(workbookWith(formulas, "0", '<calcPr calcId="1" fullCalcOnLoad="1"/>'))).toEqual(["603", "0"]);
+  expect(resultsIn(workbookWith(formulas, "0", '<calcPr calcId="1" fullCalcOnLoad="1"/>'))).toEqual([
+    "603",
+    "=LOOKUP(1,'表 一'!C2:C5)",
+  ]);
+  expect(resultsIn(workbookWith(formulas, "7", '<calcPr fullCalcOnLoad="1"/>'))).toEqual(["603", "7"]);
 });

@@ -38,11 +38,13 @@ export function fillResults(workbook: Uint8Array): Uint8Array<ArrayBuffer> | und
       const formula = formulas.get(placeOf(row, col));
       if (formula === undefined) return cell;
       const start = `<c r="${letters}${number}"${attributes.replace(/ t="[^"]*"/, "")}`;
-      const [before, stored] = content.split(/<v[ />]/) as [string, string?];
+      const [before = ""] = content.split(/<v[ />]/);
       try {
         return `${start}${resultXml(valueAt({ sheet: name, row, col }), before)}`;
       } catch {
-        return stored && /^[^<]*[^<>]</.test(stored) ? cell : `${start}${resultXml(`=${formula}`, before)}`;
+        const stored = /([^<>]+)<\/v>/.exec(content)?.[1];
+        // Where something is stored and still to be calculated, a 0 is no result.
+        return stored && stored !== "0" ? cell : `${start}${resultXml(`=${formula}`, before)}`;
       }
     });
     parts[part] = strToU8(filled);
