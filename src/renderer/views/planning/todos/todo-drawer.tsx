@@ -4,7 +4,7 @@ import { useAtomValue } from "jotai";
 import { Bot, Check, MessageSquare, Pencil, RotateCcw, Trash2 } from "lucide-react";
 import { useState, type ReactNode } from "react";
 import { useVisitSession } from "../../../state";
-import { calendarEventsAtom } from "../../../state/planning/planning-lists";
+import { calendarEventsAtom, todosAtom } from "../../../state/planning/planning-lists";
 import { todayAtom } from "../../../state/planning/today";
 import { Badge } from "../../../ui/badge";
 import { Button } from "../../../ui/button";
@@ -23,7 +23,9 @@ interface TodoDetailDrawerProps {
 }
 
 export function TodoDetailDrawer({ todo, deeds, onDelete, onClose }: TodoDetailDrawerProps) {
-  const [isEditing, setIsEditing] = useState(false);
+  const [editedId, setEditedId] = useState<string | null>(null);
+  // A notice may lead to another todo meanwhile. What is being written is for this one all the same.
+  const edited = useAtomValue(todosAtom).find(({ id }) => id === editedId);
   const isDone = todo.status === "completed";
   const { notes, dueAt, group, tags, priority, reminders } = todo;
   const sessions = useLinkedSessions(todo);
@@ -40,7 +42,7 @@ export function TodoDetailDrawer({ todo, deeds, onDelete, onClose }: TodoDetailD
           <Button icon={isDone ? <RotateCcw /> : <Check />} onClick={() => deeds.toggle(todo)}>
             {isDone ? "恢复" : "完成"}
           </Button>
-          <Button icon={<Pencil />} onClick={() => setIsEditing(true)}>
+          <Button icon={<Pencil />} onClick={() => setEditedId(todo.id)}>
             编辑
           </Button>
           {!isDone && (
@@ -82,7 +84,7 @@ export function TodoDetailDrawer({ todo, deeds, onDelete, onClose }: TodoDetailD
         </Figure>
         <Figure label="关联会话" text={`${sessions.length} 个`} />
       </dl>
-      {isEditing && <TodoEditor todo={todo} onClose={() => setIsEditing(false)} />}
+      {edited && <TodoEditor todo={edited} onClose={() => setEditedId(null)} />}
     </PlanningDrawer>
   );
 }
