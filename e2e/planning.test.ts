@@ -77,4 +77,22 @@ test("due reminders leave the place to write free", async ({ startAgent }) => {
   await page.getByRole("textbox", { name: "消息", exact: true }).fill("你好");
   await page.getByRole("button", { name: /^发送消息/ }).click();
   await messagesOf(page, "assistant").getByText("收到。").waitFor();
+
+  // A notice leads to another todo while one is being edited: what is written stays with its own.
+  const look = page.getByRole("button", { name: "查看 Todo", includeHidden: true });
+  await look.first().click();
+  await page.getByRole("dialog", { name: "Todo 详情" }).getByRole("button", { name: "编辑" }).click();
+  const editor = page.getByRole("dialog", { name: "编辑 Todo" });
+  const title = await editor.getByLabel("标题").inputValue();
+  await editor.getByLabel("标题").fill("改过的");
+  await look.last().dispatchEvent("click");
+  // One that leads away asks first.
+  await page.getByRole("button", { name: /^日程，/, includeHidden: true }).dispatchEvent("click");
+  await page.getByRole("alertdialog", { name: "有未保存的修改" }).getByRole("button", { name: "取消" }).click();
+  await editor.getByRole("button", { name: "保存" }).click();
+  await editor.waitFor({ state: "detached" });
+  const titles = await page.evaluate(async () => (await window.desktopAPI.listTodos()).map((todo) => todo.title));
+  expect(titles.sort()).toEqual(
+    ["给客户回电话", "交周报", "倒垃圾", "订会议室", "改过的"].filter((each) => each !== title).sort(),
+  );
 });

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { UnsavedEditsGuard } from "../../controls/unsaved-edits-guard";
 import { desktopAPI } from "../../lib/desktop-api";
 import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
@@ -47,7 +48,11 @@ export function CreateSkillDialog({ isOpen, onClose, workspaceSlug, onCreated }:
   const slug = skill.slug ?? (name && slugFromTitle(name, "skill"));
   const set = (field: keyof NewSkill) => (value: string) => setSkill({ ...skill, [field]: value });
 
-  const create = useAction(text.failure, async () => {
+  async function write(): Promise<boolean> {
+    if (!name || !slug.trim()) {
+      toast.error("请填写 Skill 名称和 slug");
+      return false;
+    }
     // No agent gets a Skill that says nothing of itself, or nothing at all.
     const description = skill.description.trim() || name;
     const content = skill.content.trim() ? skill.content : `# ${name}\n`;
@@ -56,52 +61,57 @@ export function CreateSkillDialog({ isOpen, onClose, workspaceSlug, onCreated }:
     else await desktopAPI.createWorkspaceSkill(workspaceSlug, folder, name, description, content);
     toast.success(`${text.created}${name}`);
     onCreated(folder);
-    onClose();
-  });
-
-  function submit(): void {
-    if (!name || !slug.trim()) toast.error("请填写 Skill 名称和 slug");
-    else create.run();
+    return true;
   }
+  const create = useAction(text.failure, async () => {
+    if (await write()) onClose();
+  });
   return (
-    <FormDialog
-      isOpen={isOpen}
-      onClose={() => !create.isBusy && onClose()}
-      onClosed={() => setSkill(emptySkill)}
-      title={text.title}
-      description={text.description}
-      submitLabel={create.isBusy ? "创建中…" : text.confirm}
-      isBusy={create.isBusy}
-      onSubmit={submit}
-    >
-      <div className="flex flex-col gap-4">
-        <div className="grid gap-4 sm:grid-cols-2">
-          <TextField label="名称 *" placeholder="如：代码审查" value={skill.name} onChange={set("name")} />
+    <>
+      <FormDialog
+        isOpen={isOpen}
+        onClose={() => !create.isBusy && onClose()}
+        onClosed={() => setSkill(emptySkill)}
+        title={text.title}
+        description={text.description}
+        submitLabel={create.isBusy ? "创建中…" : text.confirm}
+        isBusy={create.isBusy}
+        onSubmit={create.run}
+      >
+        <div className="flex flex-col gap-4">
+          <div className="grid gap-4 sm:grid-cols-2">
+            <TextField label="名称 *" placeholder="如：代码审查" value={skill.name} onChange={set("name")} />
+            <TextField
+              label="文件夹名（slug）*"
+              placeholder="如：code-review"
+              description="用小写字母、数字和连字符。"
+              value={slug}
+              onChange={set("slug")}
+            />
+          </div>
           <TextField
-            label="文件夹名（slug）*"
-            placeholder="如：code-review"
-            description="用小写字母、数字和连字符。"
-            value={slug}
-            onChange={set("slug")}
+            label="描述"
+            placeholder="一句话说明这个 Skill"
+            description="Agent 靠它判断什么时候该用这个 Skill，写清楚适用的任务。留空时用名称代替。"
+            value={skill.description}
+            onChange={set("description")}
           />
+          <div className="[&_textarea]:font-mono">
+            <TextArea
+              label="SKILL.md 内容"
+              placeholder={"# 代码审查\n\n在这里填写 Skill 使用说明……"}
+              minHeight={200}
+              value={skill.content}
+              onChange={set("content")}
+            />
+          </div>
         </div>
-        <TextField
-          label="描述"
-          placeholder="一句话说明这个 Skill"
-          description="Agent 靠它判断什么时候该用这个 Skill，写清楚适用的任务。留空时用名称代替。"
-          value={skill.description}
-          onChange={set("description")}
-        />
-        <div className="[&_textarea]:font-mono">
-          <TextArea
-            label="SKILL.md 内容"
-            placeholder={"# 代码审查\n\n在这里填写 Skill 使用说明……"}
-            minHeight={200}
-            value={skill.content}
-            onChange={set("content")}
-          />
-        </div>
-      </div>
-    </FormDialog>
+      </FormDialog>
+      <UnsavedEditsGuard
+        isDirty={isOpen && Boolean(skill.name || skill.description || skill.content)}
+        save={write}
+        discard={onClose}
+      />
+    </>
   );
 }

@@ -1,6 +1,7 @@
 import type { PlanningCalendarEvent } from "@riziro/shared/messages";
 import { useSetAtom } from "jotai";
 import { useState } from "react";
+import { UnsavedEditsGuard } from "../../../controls/unsaved-edits-guard";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
@@ -21,10 +22,14 @@ export function EventCreation({ start, end, onClose }: EventCreationProps) {
   const [written, setDraft] = useState(() => newEventDraft(start, end));
   const draft = useEventDraft(written);
   const setEvents = useSetAtom(calendarEventsAtom);
-  const create = useAction("创建日程失败", async () => {
+  async function write(): Promise<boolean> {
     const event = await desktopAPI.createCalendarEvent(inputOf(draft));
     setEvents((all) => [...all.filter(({ id }) => id !== event.id), event].sort(byStart));
     toast.success("已创建日程");
+    return true;
+  }
+  const create = useAction("创建日程失败", async () => {
+    await write();
     onClose();
   });
   function confirm(): void {
@@ -32,16 +37,19 @@ export function EventCreation({ start, end, onClose }: EventCreationProps) {
     else create.run();
   }
   return (
-    <FormDialog
-      isOpen
-      title="新建日程"
-      onClose={onClose}
-      submitLabel="创建"
-      canSubmit={draft.title.trim() !== ""}
-      isBusy={create.isBusy}
-      onSubmit={confirm}
-    >
-      <CalendarEventFields draft={draft} onChange={setDraft} />
-    </FormDialog>
+    <>
+      <FormDialog
+        isOpen
+        title="新建日程"
+        onClose={onClose}
+        submitLabel="创建"
+        canSubmit={draft.title.trim() !== ""}
+        isBusy={create.isBusy}
+        onSubmit={confirm}
+      >
+        <CalendarEventFields draft={draft} onChange={setDraft} />
+      </FormDialog>
+      <UnsavedEditsGuard isDirty={Boolean(draft.title || draft.notes)} save={write} discard={onClose} />
+    </>
   );
 }

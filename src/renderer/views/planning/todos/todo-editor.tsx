@@ -1,6 +1,7 @@
 import type { PlanningTodo } from "@riziro/shared/messages";
 import { useAtomValue, useSetAtom } from "jotai";
 import { useState } from "react";
+import { UnsavedEditsGuard } from "../../../controls/unsaved-edits-guard";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
 import { planningTagsAtom, todoGroupsAtom, todosAtom } from "../../../state/planning/planning-lists";
@@ -41,7 +42,7 @@ export function TodoEditor({ todo, onClose }: { todo: PlanningTodo; onClose(): v
   const [hasChanged, setHasChanged] = useState(false);
   const draft = presentChoices(written, groups, tags);
   const change = (part: Partial<typeof draft>) => setDraft((now) => ({ ...now, ...part }));
-  const save = useAction("Todo 没能保存", async () => {
+  async function write(): Promise<boolean> {
     const saved = await desktopAPI.updateTodo({
       ...draft,
       id: todo.id,
@@ -50,6 +51,10 @@ export function TodoEditor({ todo, onClose }: { todo: PlanningTodo; onClose(): v
       dueAt: draft.dueAt ?? null,
     });
     if (saved) setTodos((all) => all.map((each) => (each.id === saved.id ? saved : each)));
+    return true;
+  }
+  const save = useAction("Todo 没能保存", async () => {
+    await write();
     onClose();
   });
   if (todo.updatedAt !== base.updatedAt && !save.isBusy) {
@@ -59,41 +64,48 @@ export function TodoEditor({ todo, onClose }: { todo: PlanningTodo; onClose(): v
     setHasChanged(true);
   }
   return (
-    <FormDialog
-      isOpen
-      title="编辑 Todo"
-      onClose={onClose}
-      canSubmit={draft.title.trim() !== ""}
-      isBusy={save.isBusy}
-      onSubmit={save.run}
-    >
-      <div className="flex flex-col gap-4">
-        {hasChanged && <Notice>这个 Todo 刚在别处改过，已显示最新内容；你在这里改过的部分保持不变。</Notice>}
-        <TextField label="标题" maxLength={500} value={draft.title} onChange={(title) => change({ title })} />
-        <TextArea label="更多信息" value={draft.notes} onChange={(notes) => change({ notes })} />
-        <Field label="计划日期">
-          {() => (
-            <div>
-              <PlanDatePicker today={today} value={draft.dueAt} onChange={(dueAt) => change({ dueAt })} />
-            </div>
-          )}
-        </Field>
-        <div className="grid grid-cols-2 gap-4">
-          <Select
-            label="优先级"
-            options={priorityOptions}
-            value={draft.priority}
-            onChange={(priority) => change({ priority })}
-          />
-          <Select
-            label="分组"
-            options={groupOptions(groups)}
-            value={draft.groupId}
-            onChange={(groupId) => change({ groupId })}
-          />
+    <>
+      <FormDialog
+        isOpen
+        title="编辑 Todo"
+        onClose={onClose}
+        canSubmit={draft.title.trim() !== ""}
+        isBusy={save.isBusy}
+        onSubmit={save.run}
+      >
+        <div className="flex flex-col gap-4">
+          {hasChanged && <Notice>这个 Todo 刚在别处改过，已显示最新内容；你在这里改过的部分保持不变。</Notice>}
+          <TextField label="标题" maxLength={500} value={draft.title} onChange={(title) => change({ title })} />
+          <TextArea label="更多信息" value={draft.notes} onChange={(notes) => change({ notes })} />
+          <Field label="计划日期">
+            {() => (
+              <div>
+                <PlanDatePicker today={today} value={draft.dueAt} onChange={(dueAt) => change({ dueAt })} />
+              </div>
+            )}
+          </Field>
+          <div className="grid grid-cols-2 gap-4">
+            <Select
+              label="优先级"
+              options={priorityOptions}
+              value={draft.priority}
+              onChange={(priority) => change({ priority })}
+            />
+            <Select
+              label="分组"
+              options={groupOptions(groups)}
+              value={draft.groupId}
+              onChange={(groupId) => change({ groupId })}
+            />
+          </div>
+          <TagChoice tags={tags} value={draft.tagIds} onChange={(tagIds) => change({ tagIds })} />
         </div>
-        <TagChoice tags={tags} value={draft.tagIds} onChange={(tagIds) => change({ tagIds })} />
-      </div>
-    </FormDialog>
+      </FormDialog>
+      <UnsavedEditsGuard
+        isDirty={JSON.stringify(written) !== JSON.stringify(base.form)}
+        save={write}
+        discard={onClose}
+      />
+    </>
   );
 }

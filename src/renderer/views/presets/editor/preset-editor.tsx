@@ -1,5 +1,6 @@
 import type { AgentPreset } from "@riziro/shared/presets";
 import { useState } from "react";
+import { UnsavedEditsGuard } from "../../../controls/unsaved-edits-guard";
 import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
 import { Button } from "../../../ui/button";
@@ -56,18 +57,21 @@ export function PresetEditor(props: PresetEditorProps) {
   const isFixed = preset?.isBuiltin === true;
   const isDirty = Object.keys(changesBetween(before, values, bases)).length > 0;
 
-  const save = useAction("保存预设失败", async () => {
+  async function write(): Promise<boolean> {
+    if (!values.name.trim()) {
+      setHasNoName(true);
+      setTab("text");
+      return false;
+    }
     const changes = changesBetween(before, values, bases);
     const saved = await savePreset({ preset, isGlobal, workspaceSlug }, values.name, changes);
     toast.success(`${preset ? "已保存" : "已创建"}预设：${saved.name}`);
     onSaved(saved);
-    onClose();
-  });
-  function submit(): void {
-    if (values.name.trim()) return save.run();
-    setHasNoName(true);
-    setTab("text");
+    return true;
   }
+  const save = useAction("保存预设失败", async () => {
+    if (await write()) onClose();
+  });
   const leave = () => (isDirty ? setIsAsked(true) : onClose());
 
   return (
@@ -89,7 +93,7 @@ export function PresetEditor(props: PresetEditorProps) {
             ? "内置预设不能修改。复制一份，就可以改成你想要的样子。"
             : "预设决定 Agent 怎样工作：它读到什么说明，能用哪些工具，有多大权限。改动从下一轮消息开始生效。"
         }
-        {...(!isFixed && { onSubmit: submit })}
+        {...(!isFixed && { onSubmit: save.run })}
         actions={
           isFixed ? (
             <>
@@ -142,6 +146,7 @@ export function PresetEditor(props: PresetEditorProps) {
           </ScrollRegion>
         </Tabs>
       </Dialog>
+      <UnsavedEditsGuard isDirty={isOpen && isDirty} save={write} discard={onClose} />
       <Confirmation
         isOpen={isAsked}
         title="放弃修改？"
