@@ -51,8 +51,19 @@ test("agent sessions are found, named, put away and deleted in their workspaces,
   await choose(page, "修测试", "标记为未读");
   await unread.waitFor();
 
+  // A young session gets other titles by itself: who has opened the field and written nothing keeps them.
   await choose(page, "没看过的", "重命名");
-  await page.getByRole("textbox", { name: "会话标题" }).fill("看过了");
+  const field = page.getByRole("textbox", { name: "会话标题" });
+  await field.waitFor();
+  await page.evaluate(async () => {
+    const { id } = (await window.desktopAPI.listAgentSessions()).find(({ title }) => title === "没看过的")!;
+    await window.desktopAPI.updateAgentSessionTitle(id, "自动的标题");
+  });
+  await expect.poll(() => inFront(page)).toBe("自动的标题");
+  await field.press("Enter");
+  await field.waitFor({ state: "detached" });
+  await choose(page, "自动的标题", "重命名");
+  await field.fill("看过了");
   await page.keyboard.press("Enter");
   await expect.poll(() => inFront(page)).toBe("看过了");
   await choose(page, "很长的会话", "置顶会话");

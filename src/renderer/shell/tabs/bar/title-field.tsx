@@ -15,6 +15,8 @@ export function TitleField({ label = "会话标题", title, save, onEnd }: Title
   const [text, setText] = useState(title);
   const input = useRef<HTMLInputElement>(null);
   const isOver = useRef(false);
+  /** A young session gets other titles by itself meanwhile: who has written nothing wants none of the old ones back. */
+  const former = useRef(title);
 
   useEffect(() => input.current?.select(), []);
 
@@ -22,7 +24,7 @@ export function TitleField({ label = "会话标题", title, save, onEnd }: Title
     if (isOver.current) return;
     isOver.current = true;
     const wanted = text.trim();
-    if (!isWanted || wanted === "" || wanted === title || (await save(wanted))) return onEnd(isByKey);
+    if (!isWanted || wanted === "" || wanted === former.current || (await save(wanted))) return onEnd(isByKey);
     isOver.current = false;
   }
 
