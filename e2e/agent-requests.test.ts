@@ -108,6 +108,7 @@ test.for(runtimes)(
     const banner = bannerOf(page);
     const planOutline = page.locator(".plan-mode-border");
     provider.play(
+      reply({ call: "AskUserQuestion", with: { questions: questions.slice(0, 1) } }),
       reply({ call: "AskUserQuestion", with: { questions } }),
       reply({ call: "ExitPlanMode", with: { plan: "# 第一版\n\n直接改" } }),
       reply({ call: "ExitPlanMode", with: { plan: "# 第二版\n\n先备份" } }),
@@ -118,6 +119,18 @@ test.for(runtimes)(
     );
     await planOutline.waitFor();
     await send(page, "写一份报告");
+
+    // Somebody else answers while the person is writing: the sentence goes on in the composer.
+    await banner.getByRole("radio", { name: "其他..." }).click();
+    await page.keyboard.type("一份带图");
+    await page.evaluate(async () => {
+      const [request] = (await window.desktopAPI.getPendingRequests()).askUsers;
+      await window.desktopAPI.respondAskUser({ ...request!, answers: { [request!.questions[0]!.question]: "表格" } });
+    });
+    await expect.poll(() => composerOf(page).innerText()).toBe("一份带图");
+    await page.keyboard.type("的报告");
+    await expect.poll(() => composerOf(page).innerText()).toBe("一份带图的报告");
+    await composerOf(page).fill("");
 
     await banner.getByText("1-单选：格式").waitFor();
     expect(await button(page, "下一题").isDisabled()).toBe(true);

@@ -1,6 +1,6 @@
 import { X } from "lucide-react";
 import { useEffect, useEffectEvent, useId, useLayoutEffect, useRef, type ReactNode } from "react";
-import { focusHome } from "../../../state/keys";
+import { focusHome, isEditable } from "../../../state/keys";
 import { IconButton } from "../../../ui/icon-button";
 
 const findBanner = () => document.querySelector<HTMLElement>("[data-request-banner]");
@@ -66,8 +66,20 @@ export function BannerFrame({ icon, title, waiting, note, isWarning, hint, butto
 
   useLayoutEffect(() => {
     const element = frame.current!;
+    const stack = element.parentElement!.parentElement!;
     return () => {
-      if (element.contains(document.activeElement)) queueMicrotask(() => focusBanner() || focusHome());
+      const focused = document.activeElement;
+      if (!element.contains(focused)) return;
+      queueMicrotask(() => {
+        if (!isEditable(focused)) return void (focusBanner() || focusHome());
+        // What is written next must not answer another request.
+        const composer = stack.isConnected && stack.querySelector<HTMLElement>("[data-riziro-navigation-home]");
+        if (!composer) return void focusHome();
+        composer.focus();
+        const { value, readOnly } = focused as HTMLInputElement;
+        // Somebody else was quicker: the sentence goes on here.
+        if (value && !readOnly) document.execCommand("insertText", false, value);
+      });
     };
   }, []);
 

@@ -102,6 +102,7 @@ export function AskUserBanner({ request, waiting, onRequestStop }: BannerProps<A
           question={question}
           questionIndex={place}
           answer={answer}
+          isBusy={send.isBusy}
           focusedIndex={focused}
           onChoose={choose}
           onCustomTextChange={(customText) =>

@@ -10,6 +10,7 @@ interface QuestionItemProps {
   question: UserQuestion;
   questionIndex: number;
   answer: UserQuestionAnswer;
+  isBusy: boolean;
   /** The row that the arrows stand on. */
   focusedIndex: number;
   onChoose(row: number): void;
@@ -24,7 +25,14 @@ const marked = (name: string, states: Record<string, boolean>) =>
     .map((state) => `${name}-${state}`)
     .join(" ");
 
-export function AskUserQuestionItem({ question, questionIndex, answer, focusedIndex, ...on }: QuestionItemProps) {
+export function AskUserQuestionItem({
+  question,
+  questionIndex,
+  answer,
+  isBusy,
+  focusedIndex,
+  ...on
+}: QuestionItemProps) {
   const { options, multiSelect, header } = question;
   const focusedRow = useRef<HTMLButtonElement>(null);
   useEffect(() => void focusedRow.current?.scrollIntoView({ block: "nearest" }), [focusedIndex]);
@@ -63,6 +71,7 @@ export function AskUserQuestionItem({ question, questionIndex, answer, focusedIn
           label="自定义答案"
           placeholder="输入自定义答案..."
           value={answer.customText}
+          readOnly={isBusy}
           onChange={on.onCustomTextChange}
           onSubmit={on.onSubmit}
         />
