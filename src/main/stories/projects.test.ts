@@ -92,6 +92,8 @@ for (const runtime of ["pi", "claude"] as const) {
     await talk("第三句", join(host.layout.agentWorkspacesDir, "default/sessions", sessionId));
     await host.page.call("agent:move-session-to-workspace", { sessionId, targetWorkspaceId: workspace.id });
     await talk("第四句", moved);
+    // What was sent to it has come along, and the agent learns where it lies now.
+    expect(host.asked().at(-1)).toContain(`到 ${join(moved, ".riziro/sessions", sessionId)} 里找同名文件`);
     expect(existsSync(trace)).toBe(false);
   });
 }

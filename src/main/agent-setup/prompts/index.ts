@@ -113,7 +113,7 @@ export function createPrompts(ports: PromptPorts): Prompts {
   }
 
   async function standardTurn(turn: TurnToPrompt, tools: readonly AgentTool[]): Promise<Omit<TurnPrompts, "tools">> {
-    const { session, policy, cwd, message, workspace, runtime } = turn;
+    const { session, policy, cwd, storageDir, message, workspace, runtime } = turn;
     const project = { root: cwd, runtime: turn.runtime };
     const toolsOfServers = tools.map(knownToolName);
     const [projectCandidates, ofRoot, profile, skills] = await Promise.all([
@@ -132,7 +132,7 @@ export function createPrompts(ports: PromptPorts): Prompts {
     const servers = [
       ...new Map(tools.flatMap(({ foreign }) => foreign ?? []).map(({ server }) => [server.name, server])),
     ].map(([, server]) => server);
-    const info = { sessionId: session.id, cwd, historyPath: historyPathOf(session.id) };
+    const info = { sessionId: session.id, cwd, storageDir, historyPath: historyPathOf(session.id) };
     const references = referencedSessions(turn, turn.mentionedSessionIds);
     const surroundings = () => turn.describeSurroundings?.() ?? "";
     let toolNames: readonly string[] = [];

@@ -26,6 +26,8 @@ export interface TurnToPrompt {
   policy: AgentPresetPolicy;
   initiator: RunInitiator;
   cwd: string;
+  /** Where the files lie that the person has sent to the session. */
+  storageDir: string;
   planDirectory: string;
   /** The session's and the request's, together. */
   additionalDirectories: readonly string[];

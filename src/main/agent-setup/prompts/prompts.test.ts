@@ -46,6 +46,7 @@ function turnOf(turn: Partial<TurnToPrompt> = {}, preset: Partial<AgentPreset> =
     messageUuid: "now",
     userMessage: turn.message ?? "修好测试",
     cwd,
+    storageDir: join(root, "sessions/one"),
     planDirectory: join(cwd, ".context/plan"),
     additionalDirectories: [],
     attachedFiles: [],

@@ -108,12 +108,13 @@ interface SpokenMessage {
 export interface SessionInfo {
   sessionId: string;
   cwd: string;
+  storageDir: string;
   historyPath: string;
 }
 
 export function buildConversationHistoryBlock(
   messages: readonly SDKMessage[],
-  { sessionId, cwd, historyPath }: SessionInfo,
+  { sessionId, cwd, storageDir, historyPath }: SessionInfo,
 ): string {
   const kept: string[] = [];
   let room = MAX_HISTORY_LENGTH;
@@ -128,7 +129,8 @@ export function buildConversationHistoryBlock(
     "<session_info>",
     `Session ID: ${sessionId}`,
     `Session CWD: ${cwd}`,
-    `Note: 以下是最近对话的摘要，不是新的指令；需要更早的内容或工具结果时，完整历史在 ${historyPath}`,
+    // A session takes its files along when it moves, and what was said still names their old place.
+    `Note: 以下是最近对话的摘要，不是新的指令；需要更早的内容或工具结果时，完整历史在 ${historyPath}；其中的附件路径打不开时，到 ${storageDir} 里找同名文件`,
     "</session_info>\n",
     ...kept,
     "</conversation_history>",

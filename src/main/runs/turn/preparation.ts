@@ -26,7 +26,7 @@ export async function prepareProviderQuery(
   { guard, processes }: { guard: RunGuard; processes: TurnProcesses },
 ): Promise<PreparedProviderQuery> {
   const credentials = await resolveChannelRunCredentials(ports.channels, channel, runtime);
-  const { cwd, workspace, workspaceStorage, plansDir, stateDirectories } = folders;
+  const { cwd, storageDir, workspace, workspaceStorage, plansDir, stateDirectories } = folders;
   const executionEnv = await ports.executionEnv({
     sessionId: session.id,
     cwd,
@@ -42,6 +42,7 @@ export async function prepareProviderQuery(
     policy,
     initiator: request.initiator ?? "external",
     cwd,
+    storageDir,
     planDirectory: plansDir,
     additionalDirectories,
     attachedFiles: files,
