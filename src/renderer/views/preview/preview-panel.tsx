@@ -105,7 +105,7 @@ function FileContent({ version, ...props }: FileContentProps) {
     case "missing":
       return <MissingFile filePath={filePath} access={access} onRetry={reload} />;
     case "denied":
-      return <DeniedFile />;
+      return <DeniedFile filePath={filePath} access={access} />;
     case "directory":
       return <DirectoryBrowser directory={found.path} access={access} />;
     case "file": {

@@ -84,13 +84,18 @@ export function MissingFile(props: GoneFileProps) {
   );
 }
 
-export function DeniedFile() {
+export function DeniedFile({ filePath, access }: NamedFile) {
+  const { draft } = useDraft({ filePath, sessionId: access.sessionId });
   return (
     <Centred>
       <EmptyState
         icon={<Lock />}
         title="不能预览这个位置"
-        description="系统文件，以及保存密钥和登录信息的文件，不在这里显示。"
+        description={
+          draft
+            ? "它不在这个会话的工作区里。你没保存的修改还留着，在它所在项目的会话里打开就能接着改。"
+            : "这里只显示会话能用到的文件。其他项目的文件、系统文件，以及保存密钥和登录信息的文件，不在这里显示。"
+        }
       />
     </Centred>
   );
