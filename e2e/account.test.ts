@@ -45,6 +45,13 @@ test("a member signs in once, and Chat and agents use the team's models until th
     await page.keyboard.press("Enter");
     await page.getByText(answer).waitFor();
   }
+  await page.getByRole("option", { name: "Chat 工具" }).click();
+  await page.getByRole("button", { name: "自带 Key" }).click();
+  await page.getByLabel("OpenAI API Key", { exact: true }).waitFor();
+  await page.getByRole("button", { name: "Riziro 官方" }).click();
+  await page.getByText("每张成功的图片扣 5 积分").waitFor();
+  await page.getByRole("button", { name: "测试图片服务" }).click();
+  await page.getByText("连接成功，Riziro 官方生图服务可用").waitFor();
   await closeSettings(page);
 
   await page.getByRole("button", { name: "新建对话" }).click();

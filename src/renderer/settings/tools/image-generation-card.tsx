@@ -1,5 +1,6 @@
 import { useAtomValue, useStore } from "jotai";
 import { toast } from "../../lib/toast";
+import { accountAtom } from "../../state/account/account";
 import { chatToolsAtom, toolScopeOf } from "../../state/chat-tools/chat-tools";
 import { ToolSwitch } from "../../controls/tool-switch";
 import { desktopAPI } from "../../lib/desktop-api";
@@ -20,6 +21,11 @@ const loadCredentials = () => desktopAPI.getChatToolCredentials(TOOL_ID);
 const providers = [
   { value: "openai", label: "OpenAI Images", keyLabel: "OpenAI API Key", keyForm: "sk-..." },
   { value: "xai", label: "xAI Grok Imagine", keyLabel: "xAI API Key", keyForm: "xai-..." },
+] as const;
+
+const modes = [
+  { value: "official", label: "Riziro 官方" },
+  { value: "byok", label: "自带 Key" },
 ] as const;
 
 export function ImageGenerationCard() {
@@ -53,8 +59,10 @@ interface PictureServiceProps {
   onStored(stored: Record<string, string>): void;
 }
 
-/** Who draws: each provider keeps its own key, address and model. */
+/** Who draws: the team account's service, or a provider. Each provider keeps its own key, address and model. */
 function PictureService({ isOn, stored, onStored }: PictureServiceProps) {
+  const account = useAtomValue(accountAtom);
+  const mode = account.isAvailable && stored["mode"] === "official" ? "official" : "byok";
   const { baseUrl = "", model = "", defaultBaseUrl, defaultModel } = stored;
   const store = useStore();
   const provider = providers.find(({ value }) => value === stored["provider"]) ?? providers[0];
@@ -63,7 +71,7 @@ function PictureService({ isOn, stored, onStored }: PictureServiceProps) {
 
   async function save(changes: Record<string, string>): Promise<void> {
     test.forget();
-    const credentials = { provider: provider.value, mode: "byok", ...changes };
+    const credentials = { provider: provider.value, mode, ...changes };
     await desktopAPI.updateChatToolCredentials(TOOL_ID, credentials, toolScopeOf(store));
     onStored(await loadCredentials());
   }
@@ -75,57 +83,75 @@ function PictureService({ isOn, stored, onStored }: PictureServiceProps) {
   const address = useSavedOnLeaving((typed) => saveField({ baseUrl: typed }));
   const modelName = useSavedOnLeaving((typed) => saveField({ model: typed }));
   const fields = [key, address, modelName];
-  const change = useAction("图片 provider 切换失败", async (next: string) => {
-    if (next === provider.value || (await Promise.all(fields.map((field) => field.commit()))).includes(false)) return;
-    await save({ provider: next });
+  const change = useAction("图片 provider 切换失败", async (field: "mode" | "provider", next: string) => {
+    if (next === { mode, provider: provider.value }[field]) return;
+    if ((await Promise.all(fields.map((each) => each.commit()))).includes(false)) return;
+    await save({ [field]: next });
   });
 
   return (
     <>
       <div className="flex flex-col gap-3 p-4">
-        <SegmentedChoice
-          label="服务商"
-          options={providers}
-          value={provider.value}
-          onChange={change.run}
-          isBusy={change.isBusy}
-          disabled={test.isBusy}
-        />
-        <SecretInput
-          {...test.marksOf(key)}
-          label={provider.keyLabel}
-          description={isOn && !hasKey && "已经启用，填写 API Key 之后 AI 就能画图"}
-          value={key.typed ?? ""}
-          placeholder={hasKey ? "已配置；输入新 Key 可替换" : provider.keyForm}
-        />
-        <Disclosure
-          key={provider.value}
-          title="接口地址和模型"
-          isSearched
-          isOpenAtFirst={baseUrl !== "" || model !== ""}
-        >
-          <div className="flex flex-col gap-3">
-            <TextField
-              {...test.marksOf(address)}
-              label="接口地址"
-              description={`与 ${provider.label} 接口兼容的服务或网关。API Key、提示词和参考图会发往这个地址。`}
-              inputMode="url"
-              value={address.typed ?? baseUrl}
-              placeholder={defaultBaseUrl}
+        {account.isAvailable && (
+          <SegmentedChoice
+            label="使用方式"
+            description={
+              mode === "official" && `每张成功的图片扣 5 积分${account.isLoggedIn ? "" : "，需要先登录团队账号"}`
+            }
+            options={modes}
+            value={mode}
+            onChange={(next) => change.run("mode", next)}
+            isBusy={change.isBusy}
+            disabled={test.isBusy}
+          />
+        )}
+        {mode === "byok" && (
+          <>
+            <SegmentedChoice
+              label="服务商"
+              options={providers}
+              value={provider.value}
+              onChange={(next) => change.run("provider", next)}
+              isBusy={change.isBusy}
+              disabled={test.isBusy}
             />
-            <TextField
-              {...test.marksOf(modelName)}
-              label="图片模型"
-              value={modelName.typed ?? model}
-              placeholder={defaultModel}
+            <SecretInput
+              {...test.marksOf(key)}
+              label={provider.keyLabel}
+              description={isOn && !hasKey && "已经启用，填写 API Key 之后 AI 就能画图"}
+              value={key.typed ?? ""}
+              placeholder={hasKey ? "已配置；输入新 Key 可替换" : provider.keyForm}
             />
-          </div>
-        </Disclosure>
+            <Disclosure
+              key={provider.value}
+              title="接口地址和模型"
+              isSearched
+              isOpenAtFirst={baseUrl !== "" || model !== ""}
+            >
+              <div className="flex flex-col gap-3">
+                <TextField
+                  {...test.marksOf(address)}
+                  label="接口地址"
+                  description={`与 ${provider.label} 接口兼容的服务或网关。API Key、提示词和参考图会发往这个地址。`}
+                  inputMode="url"
+                  value={address.typed ?? baseUrl}
+                  placeholder={defaultBaseUrl}
+                />
+                <TextField
+                  {...test.marksOf(modelName)}
+                  label="图片模型"
+                  value={modelName.typed ?? model}
+                  placeholder={defaultModel}
+                />
+              </div>
+            </Disclosure>
+          </>
+        )}
       </div>
       <ServiceTest
         label="测试图片服务"
         test={test}
-        disabled={!hasKey && !key.typed?.trim()}
+        disabled={mode === "official" ? !account.isLoggedIn : !hasKey && !key.typed?.trim()}
         onTest={() => test.run(...fields)}
       />
     </>

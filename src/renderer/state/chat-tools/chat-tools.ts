@@ -5,6 +5,7 @@ import { coreTargetStateAtom, type Store } from "..";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { followHost } from "../../lib/follow-host";
+import { onCatalogChanged } from "../catalog-changes";
 import { followOwner } from "../core-target/follow-owner";
 
 /** What models can be offered in Chat mode, as the host has it; null until it has been loaded. */
@@ -35,7 +36,12 @@ function follow(store: Store): () => void {
     name: "Chat 工具",
     load: () => desktopAPI.getChatTools(),
     subscribe(_, reload) {
-      const releases = [desktopAPI.onCustomToolChanged(reload), store.sub(refreshesAtom, reload)];
+      const releases = [
+        desktopAPI.onCustomToolChanged(reload),
+        store.sub(refreshesAtom, reload),
+        // Who has signed in may have pictures drawn by the team's service.
+        onCatalogChanged("account", reload),
+      ];
       return () => releases.forEach((release) => release());
     },
     take(tools) {
