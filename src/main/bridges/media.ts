@@ -2,6 +2,8 @@
 import { followRedirects, readWhole, type HttpClient } from "@riziro/desktop/network";
 
 const MOST_BYTES = 20 * 1024 * 1024;
+/** Who sends such a file again gets it no further. */
+export const TOO_LARGE = "超过 20MB";
 const TIME_LIMIT_MS = 60_000;
 
 export interface PlatformSite {
@@ -19,7 +21,7 @@ export async function fetchMedia(
 ): Promise<Uint8Array> {
   const answer = await followRedirects(http, { url, headers, signal: AbortSignal.timeout(TIME_LIMIT_MS) }, isOurs);
   if (answer.status < 200 || answer.status > 299) throw new Error(`HTTP ${answer.status}`);
-  return readWhole(answer, MOST_BYTES, "超过 20MB");
+  return readWhole(answer, MOST_BYTES, TOO_LARGE);
 }
 
 /** For a platform that has moved to this machine, where people try it out, that is the only place. */

@@ -51,8 +51,10 @@ test.each<AgentRuntime>(["pi", "claude"])(work, async (runtime) => {
   await until(() => lengths().at(-1) === 1);
   expect(lengths().slice(-2)).toEqual([4000, 1]);
 
-  wechat.write({ pictures: [PICTURE], files: [{ name: "合同.txt", data: Buffer.from("甲方") }] });
+  const recording = { name: "录像.mp4", data: Buffer.alloc(21 * 1024 * 1024) };
+  wechat.write({ pictures: [PICTURE], files: [recording, { name: "合同.txt", data: Buffer.from("甲方") }] });
   await answered("📎 已收到 2 个文件");
+  expect(answersIn()).toContain("⚠️ 一个文件超过 20MB，已跳过");
   host.provider.play({ steps: [{ say: "看过了" }] });
   wechat.write({ text: "看一下" });
   await answered("看过了");

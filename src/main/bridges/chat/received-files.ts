@@ -3,6 +3,7 @@ import { messageOf } from "@riziro/shared";
 import { pictureTypeOf } from "@riziro/shared/conversations";
 import type { HeardFile, HeardMessage, Platform } from "../platform";
 import type { Desk } from "../desk";
+import { TOO_LARGE } from "../media";
 import type { ReceivedFile } from "./waiting-files";
 
 interface ReceivingParts {
@@ -27,8 +28,9 @@ export function createReceiving({ source, say, log }: ReceivingParts) {
           received.push(await load(file, id));
         } catch (error) {
           const what = file.kind === "image" ? "一张图片" : "一个文件";
-          log(`${what}下载失败: ${messageOf(error)}`);
-          await say(chatId, `⚠️ ${what}下载失败，已跳过`);
+          const reason = messageOf(error);
+          log(`${what}下载失败: ${reason}`);
+          await say(chatId, `⚠️ ${what}${reason === TOO_LARGE ? TOO_LARGE : "下载失败"}，已跳过`);
         }
       }
       return received;
