@@ -97,8 +97,8 @@ export function createWindowPage(target: PageTarget, options: WindowPageOptions)
     const accept = !reason || reason.kind === leaving;
     await session.send("Page.handleJavaScriptDialog", { accept });
     if (accept) return;
-    // The page tells the browser by itself that it stays. Until then that would also stop what the host does next.
-    await session.send("Runtime.evaluate", { expression: "undefined" });
+    // The page tells the browser by itself that it stays. After the host's own reload, that would stop it too.
+    if (reason.kind === "reload") await session.send("Runtime.evaluate", { expression: "undefined" });
     options.onLeaving(reason);
   }
 
