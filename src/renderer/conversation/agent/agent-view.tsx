@@ -33,7 +33,9 @@ export function AgentView({ sessionId, welcome }: AgentViewProps) {
   const session = useAtomValue(agentStateOf(sessionId).record);
   const [isChoosingModel, setIsChoosingModel] = useState(false);
   usePendingMessage(sessionId);
-  if (!session) return null;
+  // A notice or an older list of found messages may still lead to one that was deleted.
+  if (!session)
+    return <p className="grid h-full place-items-center text-muted-foreground">找不到这个会话，它可能已被删除</p>;
   return (
     <FileDropZone
       onFiles={takeFiles(store, sessionId)}
