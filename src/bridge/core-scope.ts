@@ -1,5 +1,6 @@
 import { coreFamilies, type CoreService } from "@riziro/shared/core";
 import { coreScopeKey, type CoreResourceScope, type CoreTargetSnapshot } from "@riziro/shared/core-target";
+import { codedError } from "@riziro/shared/failures";
 
 type Call = (name: string, args: readonly unknown[]) => Promise<unknown>;
 
@@ -47,7 +48,10 @@ export function createCoreScope(call: Call): CoreScope {
     async call({ name, core }, args, expected) {
       const { refusalPrefix, isHeardLate } = coreFamilies[core.family];
       const refusal = () =>
-        new Error(refusalPrefix ? `${refusalPrefix}Core 已切换，未派发请求` : "Core 已切换，请重新操作");
+        codedError(
+          "WINDOW_HAS_TURNED",
+          refusalPrefix ? `${refusalPrefix}Core 已切换，未派发请求` : "Core 已切换，请重新操作",
+        );
 
       if (!target) {
         const snapshot = await learnTarget();

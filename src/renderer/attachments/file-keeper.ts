@@ -1,4 +1,4 @@
-import type { CoreTargetSnapshot } from "@riziro/shared";
+import type { CoreResourceScope, CoreTargetSnapshot } from "@riziro/shared/core-target";
 import { isImageAttachment, type ChatAttachment } from "@riziro/shared/conversations";
 import { hasCode, PDF_WITHOUT_TEXT } from "@riziro/shared/failures";
 import { desktopAPI } from "../lib/desktop-api";
@@ -26,9 +26,10 @@ export const conversationKeeper = (conversationId: string): FileKeeper => ({
   async save(file, mediaType) {
     const data = await base64Of(file);
     for (;;) {
-      await whenServed(conversationId);
+      const scope = await whenServed(conversationId);
       try {
-        return (await desktopAPI.saveAttachment({ conversationId, filename: file.name, mediaType, data })).attachment;
+        const input = { conversationId, filename: file.name, mediaType, data };
+        return (await desktopAPI.saveAttachment(input, scope)).attachment;
       } catch (error) {
         // Nothing was sent: the window has turned to another Core in that moment.
         if (!hasCode(error, "WINDOW_HAS_TURNED")) throw error;
@@ -50,13 +51,13 @@ export const conversationKeeper = (conversationId: string): FileKeeper => ({
   },
 });
 
-/** While the window works with another Core than the conversation's, a file waits for its return. */
-function whenServed(conversationId: string): Promise<void> {
+/** While the window works with another Core than the conversation's, a file waits for its return. Answers what it is sent to. */
+function whenServed(conversationId: string): Promise<CoreResourceScope> {
   return new Promise((resolve, reject) => {
     const look = (core: CoreTargetSnapshot) => {
       if (!servesChat(core, conversationId)) return;
       release();
-      resolve();
+      resolve({ targetId: core.currentId, generation: core.generation });
     };
     const release = desktopAPI.onCoreTargetChanged(look);
     desktopAPI.listCoreTargets().then(look, reject);
