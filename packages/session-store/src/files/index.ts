@@ -28,7 +28,7 @@ export { assertPlainFile } from "./plain-file";
 export { ensurePrivateFolder, temporaryFolder } from "./private-folder";
 export { putInPlace } from "./put-in-place";
 export { folded, isOfProcess, isWithin, realPathOf, realPathsOf } from "./real-path";
-export { separated, textOfRecord } from "./record-texts";
+export { encodedAlone, separated, textOfRecord } from "./record-texts";
 export { renamePatiently } from "./rename";
 export { isReplacementName, removeFolder, replaceFolder, settleReplacements } from "./replace-folder";
 export { PathOutsideError, resolveInside, resolveWithoutLinks } from "./resolve-inside";

@@ -6,11 +6,16 @@ export function separated(texts: readonly Uint8Array[], separator: string): Uint
   return texts.flatMap((text, place) => (place === 0 ? [text] : [between, text]));
 }
 
-const texts = new WeakMap<object, Buffer>();
+const encoder = new TextEncoder();
+
+/** For what is kept: a small buffer is a piece of one of 8 KB, and keeps all of that alive. */
+export const encodedAlone = (text: string): Uint8Array => encoder.encode(text);
+
+const texts = new WeakMap<object, Uint8Array>();
 
 /** For records that nobody changes: a change puts another one in their place. */
-export function textOfRecord(record: object): Buffer {
-  const text = texts.get(record) ?? Buffer.from(JSON.stringify(record));
+export function textOfRecord(record: object): Uint8Array {
+  const text = texts.get(record) ?? encodedAlone(JSON.stringify(record));
   texts.set(record, text);
   return text;
 }

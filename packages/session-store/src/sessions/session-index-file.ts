@@ -1,6 +1,6 @@
 import { existsSync, readdirSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { createJsonDocument, errorCode, separated, type JsonDocument } from "../files";
+import { createJsonDocument, encodedAlone, errorCode, separated, type JsonDocument } from "../files";
 import { getPiStatePath, isPiStateDocument, type PiStateDocument } from "./pi-state";
 import {
   emptySessionIndex,
@@ -36,8 +36,8 @@ export function openSessionIndexFile(
 }
 
 /** A line of its own in the list. */
-export const textOfSession = (session: StoredAgentSession): Buffer =>
-  Buffer.from(`\n${JSON.stringify(session, null, 2)}`.replaceAll("\n", "\n    "));
+export const textOfSession = (session: StoredAgentSession): Uint8Array =>
+  encodedAlone(`\n${JSON.stringify(session, null, 2)}`.replaceAll("\n", "\n    "));
 
 export function openPiStateFile(indexPath: string, isReadOnly: () => boolean): JsonDocument<PiStateDocument> {
   return createJsonDocument({

@@ -41,7 +41,7 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
   const { readOnly = () => false } = options;
   const piStatePath = getPiStatePath(indexPath);
   /** By id: the records as they were written last. */
-  const recordTexts = new Map<string, Buffer>();
+  const recordTexts = new Map<string, Uint8Array>();
   const indexFile = openSessionIndexFile(indexPath, readOnly, (session) => {
     const text = recordTexts.get(session.id) ?? textOfSession(session);
     recordTexts.set(session.id, text);
