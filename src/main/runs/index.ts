@@ -133,6 +133,7 @@ export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers" |
       }
       approvals.forgetSession(sessionId);
       stream.forget(sessionId);
+      unattended.forget(sessionId);
     },
     persistenceChanged: (sessionId, status, message) =>
       stream.emitEvent(sessionId, { type: "session_persistence", status, ...(message && { message }) }),

@@ -12,6 +12,7 @@ export function createUnattendedWork(limits: () => RunLimits) {
   const accounts = new Map<string, { replies: Set<unknown>; isOverBudget: boolean }>();
 
   return {
+    forget: (sessionId: string) => void accounts.delete(sessionId),
     hear(sessionId: string, message: SDKMessage): void {
       if (promptTextOf(message) !== undefined) return void accounts.delete(sessionId);
       const account = accounts.get(sessionId) ?? { replies: new Set(), isOverBudget: false };
