@@ -138,6 +138,14 @@ test("what cannot go is told of, a refused question keeps its files, and a long 
   await replyHasEnded(page);
   expect(questionsSent(provider)).toMatchObject([{ pictures: [blue] }]);
 
+  // No provider takes it in its full width.
+  await pick(page, fileOf(riziro, "全景.png", pngOf([255, 0, 0], 10_000, 50)));
+  await expect.poll(() => tilesOf(page)).toEqual(["全景.jpg"]);
+  await ask(page, "在哪里");
+  const panorama = questionsSent(provider).at(-1)!.pictures[0]!;
+  const frame = panorama.indexOf(Buffer.of(0xff, 0xc0));
+  expect([panorama.readUInt16BE(frame + 7), panorama.readUInt16BE(frame + 5)]).toEqual([8000, 40]);
+
   const pasted = "长文".repeat(10_000);
   await page.evaluate((text) => navigator.clipboard.writeText(text), pasted);
   await composerOf(page).press("ControlOrMeta+V");

@@ -1,7 +1,7 @@
 import { isImageAttachment, pictureTypeOf, type ChatAttachment } from "@riziro/shared/conversations";
 import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
 import type { FileKeeper } from "./file-keeper";
-import { toPng } from "./picture-formats";
+import { toPng, withinLimits } from "./picture-formats";
 
 /** Why a file does not become an attachment. */
 export type Refusal = "folder" | "large" | "unreadable" | "picture" | "unsaved";
@@ -43,7 +43,7 @@ export async function upload(keeper: FileKeeper, original: File): Promise<ChatAt
     }
     const start = new Uint8Array(await original.slice(0, 12).arrayBuffer());
     refusal = "picture";
-    const file = await forModels(original, pictureTypeOf(start));
+    const file = await forModels(original, pictureTypeOf(start), keeper);
     refusal = "unsaved";
     return await keeper.save(file, file.type || "application/octet-stream");
   } catch (error) {
@@ -52,14 +52,21 @@ export async function upload(keeper: FileKeeper, original: File): Promise<ChatAt
   }
 }
 
-/** One picture that a provider cannot open would make it refuse every later question of the conversation. */
-async function forModels(file: File, pictureType: string | undefined): Promise<File> {
-  if (pictureType) {
-    (await createImageBitmap(file)).close();
-    return new File([file], file.name, { type: pictureType });
-  }
+/**
+ * One picture that a provider cannot open would make it refuse every later question of the conversation. Agents find
+ * pictures among their files, and get them in their full size.
+ */
+async function forModels(file: File, pictureType: string | undefined, { forAgent }: FileKeeper): Promise<File> {
   // A drawing is text that models read well.
-  if (file.type === "image/svg+xml") return new File([file], file.name, { type: "application/xml" });
-  if (!isImageAttachment(file.type)) return file;
-  return new File([await toPng(file)], `${file.name.replace(/\.[^.]*$/, "")}.png`, { type: "image/png" });
+  if (!pictureType && file.type === "image/svg+xml") return new File([file], file.name, { type: "application/xml" });
+  if (!pictureType && !isImageAttachment(file.type)) return file;
+  const as = (picture: Blob, ending: string) =>
+    new File([picture], `${file.name.replace(/\.[^.]*$/, "")}.${ending}`, { type: picture.type });
+  const whole = pictureType ? new File([file], file.name, { type: pictureType }) : as(await toPng(file), "png");
+  if (forAgent) {
+    (await createImageBitmap(whole)).close();
+    return whole;
+  }
+  const picture = await withinLimits(whole);
+  return picture === whole ? whole : as(picture, "jpg");
 }
