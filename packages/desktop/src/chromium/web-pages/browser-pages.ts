@@ -1,3 +1,4 @@
+import { createListeners } from "../../listeners";
 import { WindowClosedError, type Release } from "../../runtime";
 import type { Browser } from "../browser-process";
 import type { DevToolsSession } from "../../devtools";
@@ -11,6 +12,8 @@ export interface BrowserPages {
   follow(openerId: string, listener: (opened: PageTarget) => void): Release;
   /** The next page that nobody else has opened is one that the person opens beside this one, with Ctrl or the middle button. */
   expectBeside(openerId: string): void;
+  /** For a page. The browser's own promise would keep each one until the browser ends, hours later. */
+  onEnded(listener: () => void): Release;
 }
 
 /** The pages of one running browser. Each is held before its first document. */
@@ -20,6 +23,8 @@ export async function createBrowserPages(browser: Browser): Promise<BrowserPages
   const awaited = new Map<string, (page: PageTarget) => void>();
   const arrived = new Map<string, PageTarget>();
   let besideId = "";
+  const ended = createListeners<[]>();
+  void browser.ended.then(() => ended.call());
 
   pipe.onEvent(({ name, payload, sessionId }) => {
     if (name !== "Target.attachedToTarget" || sessionId) return;
@@ -67,5 +72,6 @@ export async function createBrowserPages(browser: Browser): Promise<BrowserPages
       return () => void openers.delete(openerId);
     },
     expectBeside: (openerId) => void (besideId = openerId),
+    onEnded: ended.add,
   };
 }

@@ -38,7 +38,7 @@ export interface WebPagePorts {
 }
 
 export function createWebPage(id: string, target: PageTarget, ports: WebPagePorts): OpenWebPage {
-  const { pipe, ended } = target.browser;
+  const { pipe } = target.browser;
   const closed = createListeners<[byItself: boolean]>();
   const events = createListeners<[DevToolsEvent]>();
   const titled = createListeners<[]>();
@@ -91,7 +91,7 @@ export function createWebPage(id: string, target: PageTarget, ports: WebPagePort
     const isWanted = opened.call({ page, ...next, start: page.start }).length > 0;
     if (!isWanted) page.close();
   });
-  void ended.then(() => close());
+  const endWatch = ports.browserPages.onEnded(() => close());
 
   function giveFile(download: PageDownload): void {
     const isWanted = downloads.call(download).length > 0;
@@ -106,6 +106,7 @@ export function createWebPage(id: string, target: PageTarget, ports: WebPagePort
     endEvents();
     endOpened();
     endLook();
+    endWatch();
     endView();
     // The page that has opened this one stands still for as long as this one waits, and after its end for ever.
     start();
