@@ -20,6 +20,11 @@ export default typescript.config(
           selector: "ImportDeclaration[source.value='zod'] > ImportSpecifier",
           message: 'Only `import * as z from "zod"` keeps what nobody uses out of the bundles.',
         },
+        {
+          selector:
+            ":matches(ObjectExpression > SpreadElement > ObjectExpression, ArrayExpression > SpreadElement > ArrayExpression)",
+          message: "What is spread out of a literal can stand there itself.",
+        },
       ],
       "@typescript-eslint/no-unused-vars": [
         "error",

@@ -31,8 +31,15 @@ const recorded = once(async () => {
   const year = await startYear();
   const homes = { bare: homeWithOpenConversations([first, second]), ours: year.home };
   const times = {
-    ...{ start: noTimes(), quit: noTimes(), switching: noTimes(), scrolling: noTimes(), planning: noTimes() },
-    ...{ typing: noTimes(), searching: noTimes(), host: noTimes(), page: noTimes() },
+    start: noTimes(),
+    quit: noTimes(),
+    switching: noTimes(),
+    scrolling: noTimes(),
+    planning: noTimes(),
+    typing: noTimes(),
+    searching: noTimes(),
+    host: noTimes(),
+    page: noTimes(),
   };
   for (let run = 0; run <= runs; run++) {
     for (const [side, home] of Object.entries(homes) as [keyof Times, string][]) {

@@ -26,7 +26,10 @@ test("agents of a Core to which somebody was invited show, see and browse on the
   const key = createKey();
   const cert = createCertificate({ commonName: "Core", days: 1, key, addresses: ["127.0.0.1"] });
   const core = await startCore({
-    ...{ root: path.join(folder, ".riziro"), token: "t0ken", coreId: "studio", name: "工作室" },
+    root: path.join(folder, ".riziro"),
+    token: "t0ken",
+    coreId: "studio",
+    name: "工作室",
     sharedIdentity: { key, cert },
   });
   onTestFinished(async () => {
@@ -39,7 +42,11 @@ test("agents of a Core to which somebody was invited show, see and browse on the
     environment: { PATH: provideKeychain(path.join(folder, "keychain")) },
   });
   await core.page.call("channel:create", {
-    ...{ name: "那边", provider: "anthropic-compatible", baseUrl: provider.url, apiKey: CHAT_KEY, enabled: true },
+    name: "那边",
+    provider: "anthropic-compatible",
+    baseUrl: provider.url,
+    apiKey: CHAT_KEY,
+    enabled: true,
     models: [{ id: "riziro-small", name: "riziro-small", enabled: true }],
   });
   const link = writeInvitationLink(core.sharing.run("createInvitation", [600]) as CoreInvitation);
@@ -97,7 +104,8 @@ test("who works with a Core hears of an agent at home that waits for them, and a
   const core = await startCoreOfTest({});
   onTestFinished(() => Promise.all([notices.close(), core.end()]).then(() => {}));
   const { page, provider } = await startAgent({
-    ...{ onCore: false, permissionMode: "auto" },
+    onCore: false,
+    permissionMode: "auto",
     environment: { ...notices.environment, ...core.environment },
   });
   provider.play(reply({ say: "先想想。" }, { waitMs: 4000 }, bash("touch a")), reply({ say: "建好了。" }));

@@ -54,6 +54,8 @@ test("a chat on a Core keeps its files, and no question is lost or asked twice w
   await replyHasEnded(page);
   const questions = await messagesOf(page, "user").allInnerTexts();
   expect(questions.map((text) => /这是什么颜色|写长一点|还没发出的话/.exec(text)?.[0])).toEqual([
-    ...["这是什么颜色", "写长一点", "还没发出的话"],
+    "这是什么颜色",
+    "写长一点",
+    "还没发出的话",
   ]);
 });

@@ -124,7 +124,10 @@ test("a page shows itself in a small window, from the start too, and the person 
   onTestFinished(() => removeFolder(folder));
   const timer = { id: "timer", title: "倒计时", entry: "index.html", placements: ["tab", "floating"] };
   const manifest = {
-    ...{ schemaVersion: 1, id: "com.example.timer", name: "番茄钟", version: "1.0.0" },
+    schemaVersion: 1,
+    id: "com.example.timer",
+    name: "番茄钟",
+    version: "1.0.0",
     permissions: ["window.floating"],
     contributes: { pages: [{ ...timer, floatingWindow: { width: 260, height: 160, showOnStart: true } }] },
   };

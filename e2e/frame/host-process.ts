@@ -125,8 +125,16 @@ export function startHostProcess(options: HostOptions = {}): HostProcess {
 /** Of our own environment the host gets only what every program needs. */
 function surroundings(): Record<string, string> {
   const needed = [
-    ...["PATH", "LANG", "TMPDIR", "SystemRoot", "TEMP"],
-    ...["DISPLAY", "WAYLAND_DISPLAY", "XAUTHORITY", "XDG_CONFIG_DIRS", "LIBGL_DRIVERS_PATH"],
+    "PATH",
+    "LANG",
+    "TMPDIR",
+    "SystemRoot",
+    "TEMP",
+    "DISPLAY",
+    "WAYLAND_DISPLAY",
+    "XAUTHORITY",
+    "XDG_CONFIG_DIRS",
+    "LIBGL_DRIVERS_PATH",
   ];
   return Object.fromEntries(needed.flatMap((name) => (process.env[name] ? [[name, process.env[name]]] : [])));
 }

@@ -32,7 +32,12 @@ export function storedSessionFiles(stored: readonly StoredSession[], home = ""):
   const workspaces = names.map((name, index) => {
     const slug = index === 0 ? "default" : `workspace-${index}`;
     return {
-      ...{ id: slug, slug, name: path.basename(name), type: "personal", createdAt: 1, updatedAt: 1 },
+      id: slug,
+      slug,
+      name: path.basename(name),
+      type: "personal",
+      createdAt: 1,
+      updatedAt: 1,
       ...(projects.has(name) && { storageMode: "project", rootPath: path.join(home, name) }),
     };
   });

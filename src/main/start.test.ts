@@ -24,7 +24,12 @@ test("every start waits for these libraries alone; a new one is imported when it
   expect(beforeTheBrowser).toEqual(["ws"]);
   const withTheFeatures = librariesOf(metafile, "src/main/app.ts");
   expect(withTheFeatures.filter((name) => !beforeTheBrowser.includes(name))).toEqual([
-    ...["@csstools/css-parser-algorithms", "@csstools/css-tokenizer", "diff", "luxon", "node-diff3", "zod"],
+    "@csstools/css-parser-algorithms",
+    "@csstools/css-tokenizer",
+    "diff",
+    "luxon",
+    "node-diff3",
+    "zod",
   ]);
 });
 

@@ -129,7 +129,10 @@ export function stateOf(element: Element): string {
   const field = element as Partial<HTMLInputElement & HTMLDetailsElement>;
   const attributes = [...element.attributes].filter(({ name }) => /^(aria-|data-state$|hidden$)/.test(name));
   return JSON.stringify([
-    ...[field.checked, field.value, field.open, field.disabled],
+    field.checked,
+    field.value,
+    field.open,
+    field.disabled,
     ...attributes.map(({ name, value }) => `${name}=${value}`),
   ]);
 }

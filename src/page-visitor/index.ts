@@ -8,7 +8,16 @@ import { elementNumbered, observe } from "./observe";
 import { extract, holds, scroll } from "./reading";
 
 const page: PageVisitor = {
-  ...{ domAction, endFind, extract, find, fingerprint, holds, holdsEdits, observe, scroll, showMatch },
+  domAction,
+  endFind,
+  extract,
+  find,
+  fingerprint,
+  holds,
+  holdsEdits,
+  observe,
+  scroll,
+  showMatch,
   placeOf(selector) {
     const found = findFirst(selector);
     return found && placeOf(found);

@@ -2,14 +2,37 @@
 import { isEditable, isField } from "./fields";
 
 const byTag: Readonly<Record<string, string>> = {
-  ...{ button: "button", summary: "button", select: "combobox", textarea: "textbox", video: "video", audio: "audio" },
-  ...{ h1: "heading", h2: "heading", h3: "heading", h4: "heading", h5: "heading", h6: "heading" },
-  ...{ img: "image", iframe: "iframe", frame: "iframe", dialog: "dialog" },
-  ...{ tr: "row", td: "cell", th: "cell" },
+  button: "button",
+  summary: "button",
+  select: "combobox",
+  textarea: "textbox",
+  video: "video",
+  audio: "audio",
+  h1: "heading",
+  h2: "heading",
+  h3: "heading",
+  h4: "heading",
+  h5: "heading",
+  h6: "heading",
+  img: "image",
+  iframe: "iframe",
+  frame: "iframe",
+  dialog: "dialog",
+  tr: "row",
+  td: "cell",
+  th: "cell",
 };
 const byInputType: Readonly<Record<string, string>> = {
-  ...{ checkbox: "checkbox", radio: "radio", range: "slider", number: "spinbutton", search: "searchbox" },
-  ...{ submit: "button", button: "button", reset: "button", image: "button", file: "button" },
+  checkbox: "checkbox",
+  radio: "radio",
+  range: "slider",
+  number: "spinbutton",
+  search: "searchbox",
+  submit: "button",
+  button: "button",
+  reset: "button",
+  image: "button",
+  file: "button",
 };
 
 const controls = new Set(

@@ -78,7 +78,10 @@ export const EMAIL_CODE = "246810";
 export const PLAN_CODE = "WELCOME";
 
 const plan = (monthlyRmb: number, welcomeBonus: number, dailyDrip: number) => ({
-  ...{ monthlyRmb, yearlyRmb: monthlyRmb * 10, welcomeBonus, dailyDrip },
+  monthlyRmb,
+  yearlyRmb: monthlyRmb * 10,
+  welcomeBonus,
+  dailyDrip,
 });
 const PLANS = {
   plans: { standard: plan(29, 100, 10), plus: plan(59, 300, 25), pro: plan(129, 900, 60) },
@@ -102,8 +105,13 @@ export async function startAccountService({ models, pictures, port = 0 }: Accoun
     orders: new Map<string, Order>(),
     channels: [
       {
-        ...{ id: "team-claude", name: "团队 Claude", provider: "anthropic-compatible" },
-        ...{ baseUrl: models.url, apiKey: "sk-for-nobody", managedType: "pool", familyId: "claude" },
+        id: "team-claude",
+        name: "团队 Claude",
+        provider: "anthropic-compatible",
+        baseUrl: models.url,
+        apiKey: "sk-for-nobody",
+        managedType: "pool",
+        familyId: "claude",
         models: [
           { id: "riziro-small", name: "Riziro Small", enabled: true },
           { id: "riziro-large", name: "Riziro Large", enabled: true },
@@ -118,9 +126,15 @@ export async function startAccountService({ models, pictures, port = 0 }: Accoun
 
   function addMember(email: string, password: string, more: Partial<Member> = {}): Member {
     const member: Member = {
-      ...{ userId: randomUUID(), email, password, displayName: email.split("@")[0]!, membershipTier: "free" },
+      userId: randomUUID(),
+      email,
+      password,
+      displayName: email.split("@")[0]!,
+      membershipTier: "free",
       commercialMode: true,
-      ...{ credits: { package: 100, referral: 5, purchased: 0, used: 0 }, devices: [], keys: [] },
+      credits: { package: 100, referral: 5, purchased: 0, used: 0 },
+      devices: [],
+      keys: [],
       ...more,
     };
     state.members.set(email, member);
@@ -134,10 +148,17 @@ export async function startAccountService({ models, pictures, port = 0 }: Accoun
       return token;
     };
     return {
-      ...{ accessToken: give("access"), refreshToken: give("refresh"), relayToken: give("relay") },
-      ...{ membershipTier: member.membershipTier, canSelfConfigApi: true, expiresAt: now() + state.lifetimeMs },
-      ...{ commercialMode: member.commercialMode, isAdmin: false },
-      ...{ userId: member.userId, email: member.email, displayName: member.displayName },
+      accessToken: give("access"),
+      refreshToken: give("refresh"),
+      relayToken: give("relay"),
+      membershipTier: member.membershipTier,
+      canSelfConfigApi: true,
+      expiresAt: now() + state.lifetimeMs,
+      commercialMode: member.commercialMode,
+      isAdmin: false,
+      userId: member.userId,
+      email: member.email,
+      displayName: member.displayName,
     };
   }
 
@@ -263,7 +284,9 @@ export async function startAccountService({ models, pictures, port = 0 }: Accoun
     "GET /v1/account/channels": ({ commercialMode }) => [200, { commercialMode, channels: state.channels }],
     "GET /v1/account/channels/health": () => {
       const samples = Array.from({ length: 24 }, (_, index) => ({
-        ...{ status: index === 7 ? "failure" : "success", createdAt: now() - index * 60_000, durationMs: 900 },
+        status: index === 7 ? "failure" : "success",
+        createdAt: now() - index * 60_000,
+        durationMs: 900,
       }));
       const health = { availability: 96, sampleCount: 24, avgLatencyMs: 900, updatedAt: now(), samples };
       const channels = state.channels.map(({ id, models }) => ({
@@ -277,19 +300,18 @@ export async function startAccountService({ models, pictures, port = 0 }: Accoun
       return [
         200,
         {
-          ...{
-            balance: balanceOf(member),
-            lifetimeConsumed: credits.used,
-            membershipTier,
-            isVip: false,
-            multiplier: 1,
-          },
-          ...{
-            balancePackage: credits.package,
-            balanceReferral: credits.referral,
-            balancePurchased: credits.purchased,
-          },
-          ...{ cycleSummary: { totalAllocated: 100 }, inviteCode: INVITATION, subscription: null, entitlements: null },
+          balance: balanceOf(member),
+          lifetimeConsumed: credits.used,
+          membershipTier,
+          isVip: false,
+          multiplier: 1,
+          balancePackage: credits.package,
+          balanceReferral: credits.referral,
+          balancePurchased: credits.purchased,
+          cycleSummary: { totalAllocated: 100 },
+          inviteCode: INVITATION,
+          subscription: null,
+          entitlements: null,
         },
       ];
     },
@@ -297,7 +319,10 @@ export async function startAccountService({ models, pictures, port = 0 }: Accoun
       200,
       {
         logs: Array.from({ length: Math.min(credits.used, 30) }, (_, index) => ({
-          ...{ id: String(index), createdAt: now() - index * 60_000, modelId: "riziro-small", amount: ANSWER_COSTS },
+          id: String(index),
+          createdAt: now() - index * 60_000,
+          modelId: "riziro-small",
+          amount: ANSWER_COSTS,
         })),
       },
     ],
@@ -400,7 +425,9 @@ export async function startAccountService({ models, pictures, port = 0 }: Accoun
     }
     const name = withId(`${method} ${address.pathname}`);
     const asked: Asked = {
-      ...{ body, query: address.searchParams, id: decodeURIComponent(address.pathname.split("/").at(-1)!) },
+      body,
+      query: address.searchParams,
+      id: decodeURIComponent(address.pathname.split("/").at(-1)!),
       key: headers["idempotency-key"]?.toString(),
     };
     const reply = ([status, json]: Answer) =>

@@ -18,8 +18,14 @@ export const hostBundle = ({ entry = "src/main/index.ts", outputFile = "dist/mai
   // All that is in the file and its map is read before the window opens; the network, notices and agents are
   // needed later, and the agents' libraries find files beside their own. Bundled, yaml would lose its names.
   external: [
-    ...["undici", "socks", "dbus-native", "yaml", "@vscode/ripgrep"],
-    ...["@anthropic-ai/*", "@earendil-works/*", "@modelcontextprotocol/*"],
+    "undici",
+    "socks",
+    "dbus-native",
+    "yaml",
+    "@vscode/ripgrep",
+    "@anthropic-ai/*",
+    "@earendil-works/*",
+    "@modelcontextprotocol/*",
   ],
   // An `import` reads every export, and one of these loads the whole client of Node.js.
   alias: { "node:http": inProject("tools/build/node-http.cjs") },

@@ -19,8 +19,12 @@ export function createAccountOperations(page: MemoryPage, session: () => Promise
       page.call("auth:login", { email, password, ...(revokeSlotId && { revokeSlotId }) }),
     register(...[email, password, displayName, inviteCode, , , otpToken, emailOtp]: (string | undefined)[]) {
       return page.call("auth:register", {
-        ...{ email: email!, password: password!, displayName: displayName! },
-        ...{ inviteCode, otpToken, emailOtp },
+        email: email!,
+        password: password!,
+        displayName: displayName!,
+        inviteCode,
+        otpToken,
+        emailOtp,
       } as never);
     },
     sendRegistrationOtp: (email: string) => page.call("auth:send-registration-otp", email),

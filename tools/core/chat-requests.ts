@@ -45,9 +45,14 @@ export function createChatRequests(page: MemoryPage, path: string) {
       const state = request?.state ?? "pending";
       const live = request?.state === "pending";
       return {
-        ...{ version: 1, conversationId, runId, state, userMessageSaved: false },
+        version: 1,
+        conversationId,
+        runId,
+        state,
+        userMessageSaved: false,
         ...request,
-        ...{ found: request !== undefined, live },
+        found: request !== undefined,
+        live,
       };
     },
   };

@@ -73,7 +73,8 @@ export function createDesktopTools(page: MemoryPage, coreId: string, runs: Reado
           const parts = said as { type: string; data: string; mimeType: string }[];
           const images = parts.filter(({ type }) => type === "image");
           const pages = images.map(({ data, mimeType }, index) => ({
-            ...{ data, mediaType: mimeType },
+            data,
+            mediaType: mimeType,
             page: scope === "page" ? number! : index + 1,
           }));
           return { slideCount: Math.max(...pages.map((each) => each.page)), images: pages };

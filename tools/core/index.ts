@@ -21,6 +21,7 @@ import {
 import type { AgentSendRequest, RequestName, SDKMessagePage } from "@riziro/shared/messages";
 import { WebSocketServer, type WebSocket } from "ws";
 import { createHost } from "../../src/main/app";
+import type { RunRequest } from "../../src/main/runs";
 import { sendJson, startLoopbackServer } from "../testing/loopback-server";
 import { createChatRemains } from "./chat-remains";
 import { trialGround } from "../testing/trial-ground";
@@ -61,8 +62,13 @@ export interface CoreOptions {
 
 /** A desktop that has the same data keeps these: nobody is to be answered twice. */
 const ofDesktop = new Set([
-  ...["resumeCore", "openPairingLinks", "initAutoUpdater", "startRemoteService", "startAllBridges"],
-  ...["startDozerOdedidService", "createVoiceDictationWindow"],
+  "resumeCore",
+  "openPairingLinks",
+  "initAutoUpdater",
+  "startRemoteService",
+  "startAllBridges",
+  "startDozerOdedidService",
+  "createVoiceDictationWindow",
 ]);
 
 export type Core = Awaited<ReturnType<typeof startCore>>;
@@ -102,7 +108,10 @@ export async function startCore(options: CoreOptions) {
   const profileGuard = createProfileGuard();
   const capabilities = capabilitiesOf(desktop.messages.handledNames()).filter((each) => !without.includes(each));
   const who: CoreIdentity = {
-    ...{ protocolVersion: CORE_PROTOCOL_VERSION, version, coreId, capabilities },
+    protocolVersion: CORE_PROTOCOL_VERSION,
+    version,
+    coreId,
+    capabilities,
     platform: process.platform,
   };
 
@@ -157,10 +166,8 @@ export async function startCore(options: CoreOptions) {
     if (found.route === "sendMessage" && isOfNobodyHere(body)) {
       const { prompt: userMessage, context, ...request } = body as unknown as ExternalTurn;
       const { id: triggerId, actor } = context.trigger;
-      await host.person.send(
-        { ...request, sessionId: found.id, userMessage, ...{ triggerId } },
-        { source: actor.id ?? "external" },
-      );
+      const turn: RunRequest = { ...request, sessionId: found.id, userMessage, triggerId };
+      await host.person.send(turn, { source: actor.id ?? "external" });
       return [200, null];
     }
     if (found.id === "profile") profileGuard.assertOpen(isOwner, body);

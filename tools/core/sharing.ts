@@ -48,8 +48,13 @@ export function createSharing({ coreId, name, endpoints, cert }: SharingOptions)
       if (!cert || !isEnabled) throw new Error("当前 Core 共享不可用。");
       if (!isInvitationDuration(ttlSeconds)) throw new Error("邀请时长无效");
       const invitation: CoreInvitation = {
-        ...{ version: 1, coreId, name, endpoints: endpoints(), pin: pin() },
-        ...{ invitationToken: randomBytes(32).toString("base64url"), expiresAt: Date.now() + ttlSeconds * 1000 },
+        version: 1,
+        coreId,
+        name,
+        endpoints: endpoints(),
+        pin: pin(),
+        invitationToken: randomBytes(32).toString("base64url"),
+        expiresAt: Date.now() + ttlSeconds * 1000,
         ...(bindingTtlSeconds != null && { bindingTtlSeconds }),
       };
       invitations.set(invitation.invitationToken, invitation);
@@ -70,7 +75,9 @@ export function createSharing({ coreId, name, endpoints, cert }: SharingOptions)
       if (!invitation || invitation.expiresAt <= Date.now()) return undefined;
       const ttl = invitation.bindingTtlSeconds;
       const binding: Binding = {
-        ...{ id: crypto.randomUUID(), name: clientName, createdAt: Date.now() },
+        id: crypto.randomUUID(),
+        name: clientName,
+        createdAt: Date.now(),
         credential: randomBytes(32).toString("base64url"),
         ...(ttl !== undefined && { expiresAt: Date.now() + ttl * 1000 }),
       };

@@ -69,7 +69,9 @@ export async function startCoreProcess(
     return ended;
   };
   return {
-    ...{ url, kill: end("SIGKILL"), stop: end("SIGTERM") },
+    url,
+    kill: end("SIGKILL"),
+    stop: end("SIGTERM"),
     freeze: () => void core.kill("SIGSTOP"),
     goOn: () => void core.kill("SIGCONT"),
   };

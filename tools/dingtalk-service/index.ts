@@ -177,14 +177,14 @@ export async function startDingTalkService({ clientId, clientSecret }: { clientI
       chatOf.set(from, chatId);
       const until = Date.now() + addressHoldsMs;
       const data = {
-        ...{
-          conversationId: chatId,
-          msgId: id,
-          senderStaffId: from,
-          senderId: `$:LWCP:${from}`,
-          senderNick: `${from} 的昵称`,
-        },
-        ...{ conversationType: "1", robotCode: clientId, ...kind },
+        conversationId: chatId,
+        msgId: id,
+        senderStaffId: from,
+        senderId: `$:LWCP:${from}`,
+        senderNick: `${from} 的昵称`,
+        conversationType: "1",
+        robotCode: clientId,
+        ...kind,
         sessionWebhook: `http://${address}/robot/sendBySession?session=${encodeURIComponent(chatId)}&until=${until}`,
         sessionWebhookExpiredTime: until,
       };

@@ -75,8 +75,13 @@ export async function startFeishuService(app: { appId: string; appSecret: string
     const given = JSON.parse(String(content)) as { data?: { card_id: string } };
     if (msg_type === "interactive" && !given.data?.card_id) checkCard(String(content));
     const message: SaidMessage = {
-      ...{ message_id: `om_${randomUUID()}`, chat_id: chatId, msg_type: String(msg_type), content: String(content) },
-      ...{ sender: { id: app.appId, sender_type: "app" }, create_time: String(Date.now()), parent_id: parent },
+      message_id: `om_${randomUUID()}`,
+      chat_id: chatId,
+      msg_type: String(msg_type),
+      content: String(content),
+      sender: { id: app.appId, sender_type: "app" },
+      create_time: String(Date.now()),
+      parent_id: parent,
     };
     messages.push(message);
     if (uuid) taken.set(String(uuid), message);
@@ -290,15 +295,22 @@ export async function startFeishuService(app: { appId: string; appSecret: string
               ]
             : ["text", { text: said }];
       const message: SaidMessage = {
-        ...{ message_id: id, chat_id: chatId, msg_type: type as string, content: JSON.stringify(content) },
-        ...{ sender: { id: from, sender_type: "user" }, create_time: String(Date.now()), parent_id: repliesTo },
+        message_id: id,
+        chat_id: chatId,
+        msg_type: type as string,
+        content: JSON.stringify(content),
+        sender: { id: from, sender_type: "user" },
+        create_time: String(Date.now()),
+        parent_id: repliesTo,
       };
       if (!messages.some((one) => one.message_id === id)) messages.push(message);
       const { msg_type: message_type, sender: _, ...rest } = message;
       await deliver(randomUUID(), {
         sender: { sender_id: { open_id: from, union_id: `on_${from}` }, sender_type: "user", tenant_key: "tenant" },
         message: {
-          ...{ ...rest, message_type, chat_type: groups.has(chatId) ? "group" : "p2p" },
+          ...rest,
+          message_type,
+          chat_type: groups.has(chatId) ? "group" : "p2p",
           mentions: called.map(({ key, openId }) => ({ key, id: { open_id: openId }, name: `${openId} 的名字` })),
         },
       });

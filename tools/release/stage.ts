@@ -27,7 +27,11 @@ export async function stageVersion(folder: string, staged: StagedRelease): Promi
   mkdirSync(path.dirname(node), { recursive: true });
   linkOrCopy(process.execPath, node);
   const release: Release = {
-    ...{ version, notes, date, platform: thisPlatform, dataFormat: DATA_FORMAT },
+    version,
+    notes,
+    date,
+    platform: thisPlatform,
+    dataFormat: DATA_FORMAT,
     ...(publicKey && { publicKey }),
     parts: [
       {

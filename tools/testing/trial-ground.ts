@@ -5,7 +5,9 @@ const nobodyElse: RootOwnership = { isOurs: true, take() {}, giveUp() {}, otherO
 
 /** For a host in the process of a trial, where no second start comes. */
 export const trialGround = (root: string, ownership = nobodyElse): Ground => ({
-  ...{ layout: layoutOf(root), isPackaged: true, ownership },
+  layout: layoutOf(root),
+  isPackaged: true,
+  ownership,
   onSecondStart: () => () => {},
   release: async () => {},
 });

@@ -143,13 +143,14 @@ export async function startWeChatService() {
       });
       const textItems = content === undefined ? [] : [{ type: 1, text_item: { text: content } }];
       messages.push({
-        ...{
-          seq: messages.length + 1,
-          message_id: 7000 + messages.length,
-          from_user_id: from,
-          to_user_id: "bot@im.bot",
-        },
-        ...{ create_time_ms: Date.now(), message_type: 1, message_state: 2, context_token },
+        seq: messages.length + 1,
+        message_id: 7000 + messages.length,
+        from_user_id: from,
+        to_user_id: "bot@im.bot",
+        create_time_ms: Date.now(),
+        message_type: 1,
+        message_state: 2,
+        context_token,
         item_list: [...textItems, ...pictureItems, ...fileItems],
       });
       tellNews();

@@ -29,7 +29,10 @@ export async function generateText(http: HttpClient, model: OpenedModel, questio
   const tooLong = new AbortController();
   let text = "";
   await streamReply({
-    ...{ http: clientFor(model, http), adapter, provider, apiKey },
+    http: clientFor(model, http),
+    adapter,
+    provider,
+    apiKey,
     request: { ...request, body: JSON.stringify(limited(JSON.parse(request.body) as object, adapter, maxTokens)) },
     signal: AbortSignal.any([signal, tooLong.signal]),
     onEvent(event) {

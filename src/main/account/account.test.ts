@@ -35,9 +35,16 @@ async function start() {
     const desktop = createMemoryDesktop();
     const channels = createChannelStore({ path: layout.channelsPath, secrets });
     const account = createAccount({
-      ...{ address: service.url, http, layout, secrets, productVersion: "1.0", channels },
+      address: service.url,
+      http,
+      layout,
+      secrets,
+      productVersion: "1.0",
+      channels,
       deviceIdentity: async () => ({ deviceId: "this-one", deviceName: "书房", registeredAt: 1 }),
-      ...{ changed: () => {}, channelsChanged: () => {}, modelsArrived: () => {} },
+      changed: () => {},
+      channelsChanged: () => {},
+      modelsArrived: () => {},
     });
     account.registerHandlers(desktop.messages);
     end.push(account.close);

@@ -87,7 +87,13 @@ export function createAccount(ports: AccountPorts): Account {
   const session = sessionOf(keeper);
   const ask = createMemberRequests({ service, session });
   const managed = createManagedChannels({
-    ...{ ask, session, isKeptHere, store: channels, secrets, paths: layout, channelsChanged },
+    ask,
+    session,
+    isKeptHere,
+    store: channels,
+    secrets,
+    paths: layout,
+    channelsChanged,
     modelsArrived: ports.modelsArrived,
   });
   const askForPage = createPageRequests({ ask, session, ordersPath: layout.accountOrdersPath });
@@ -116,7 +122,9 @@ export function createAccount(ports: AccountPorts): Account {
   const here: AccountKeeper = {
     session: ownSession,
     ...createSignIn({
-      ...{ service, session: ownSession, device },
+      service,
+      session: ownSession,
+      device,
       begun: () => void (wasRefused = false),
       restoreChannels: managed.restore,
       pruneChannels: managed.prune,

@@ -92,7 +92,13 @@ function withoutKeys(data: unknown): unknown {
   if (!isRecord(data) || !Array.isArray(data.keys)) return data;
   return {
     keys: data.keys.filter(isRecord).map(({ id, name, preview, quotaLimit, quotaUsed, createdAt, lastUsedAt }) => ({
-      ...{ id, name, preview, quotaLimit, quotaUsed, createdAt, lastUsedAt },
+      id,
+      name,
+      preview,
+      quotaLimit,
+      quotaUsed,
+      createdAt,
+      lastUsedAt,
     })),
   };
 }

@@ -212,8 +212,15 @@ export function createSession(ports: SessionPorts): Session {
       const { membershipTier = "free", canSelfConfigApi = false, commercialMode = false, isAdmin = false } = given;
       generation++;
       keep({
-        ...{ accessToken: given.accessToken, refreshToken: given.refreshToken, relayToken: given.relayToken },
-        ...{ membershipTier, canSelfConfigApi, commercialMode, isAdmin, teamAccountId, teamEmail },
+        accessToken: given.accessToken,
+        refreshToken: given.refreshToken,
+        relayToken: given.relayToken,
+        membershipTier,
+        canSelfConfigApi,
+        commercialMode,
+        isAdmin,
+        teamAccountId,
+        teamEmail,
         tokenExpiresAt: endOf(expiresAt, answer),
       });
       return keeping.current();

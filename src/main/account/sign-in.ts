@@ -52,7 +52,11 @@ export function createSignIn(ports: Ports): SignIn {
     const farewell = device()
       .then(({ deviceId }) =>
         service.ask({
-          ...{ method: "POST", path: "/v1/auth/logout", baseUrl, token, body: { deviceId } },
+          method: "POST",
+          path: "/v1/auth/logout",
+          baseUrl,
+          token,
+          body: { deviceId },
           timeLimitMs: FAREWELL_MS,
         }),
       )

@@ -27,13 +27,30 @@ const workFolders = /^(sessions|workspace-files|(\.riziro\/)?memory)\/./;
 
 const gitStartFile = /\/\.git\/(.*\/)?(config|config\.worktree|commondir|hooks)(\/|$)/i;
 const startFilesInHome = [
-  ...[".gitconfig", ".config/git", ".profile", ".config/fish"],
-  ...[".bashrc", ".bash_profile", ".bash_login", ".zshrc", ".zshenv", ".zprofile", ".zlogin"],
-  ...[".bash_aliases", ".bash_logout", ".bashrc.d", ".config/autostart", ".config/systemd", "Library/LaunchAgents"],
+  ".gitconfig",
+  ".config/git",
+  ".profile",
+  ".config/fish",
+  ".bashrc",
+  ".bash_profile",
+  ".bash_login",
+  ".zshrc",
+  ".zshenv",
+  ".zprofile",
+  ".zlogin",
+  ".bash_aliases",
+  ".bash_logout",
+  ".bashrc.d",
+  ".config/autostart",
+  ".config/systemd",
+  "Library/LaunchAgents",
   // PowerShell's profiles, and what Windows starts with the person's login.
-  ...["Documents/PowerShell", "Documents/WindowsPowerShell", "AppData/Roaming/Microsoft/Windows/Start Menu"],
+  "Documents/PowerShell",
+  "Documents/WindowsPowerShell",
+  "AppData/Roaming/Microsoft/Windows/Start Menu",
   // They stand in front on the PATH: a file called "ls" in them would run as a command that only reads.
-  ...["bin", ".local/bin"],
+  "bin",
+  ".local/bin",
 ];
 
 /** Below the root, where the runtimes keep what was too long for the model; the group is the session's id. */

@@ -23,9 +23,27 @@ interface HandlerParts {
 
 /** What a window may set. */
 const fields = [
-  ...["name", "prompt", "scheduleType", "intervalMinutes", "timeOfDay", "dayOfWeek", "dayOfMonth", "timeZone"],
-  ...["scheduledAt", "maxRuns", "channelId", "modelId", "agentRuntime", "workspaceId", "permissionMode", "presetId"],
-  ...["sessionMode", "notificationTargets", "sourceSessionId", "boundSessionId", "active"],
+  "name",
+  "prompt",
+  "scheduleType",
+  "intervalMinutes",
+  "timeOfDay",
+  "dayOfWeek",
+  "dayOfMonth",
+  "timeZone",
+  "scheduledAt",
+  "maxRuns",
+  "channelId",
+  "modelId",
+  "agentRuntime",
+  "workspaceId",
+  "permissionMode",
+  "presetId",
+  "sessionMode",
+  "notificationTargets",
+  "sourceSessionId",
+  "boundSessionId",
+  "active",
 ];
 
 function needs(isFine: boolean, message: string): asserts isFine {

@@ -24,8 +24,19 @@ import type { AutomationIndex, AutomationIndexFile } from "./index-file";
  * machine.
  */
 const executionFields = [
-  ...["prompt", "scheduleType", "intervalMinutes", "timeOfDay", "timeZone", "dayOfWeek", "dayOfMonth", "scheduledAt"],
-  ...["name", "maxRuns", "agentRuntime", "presetId", "sessionMode"],
+  "prompt",
+  "scheduleType",
+  "intervalMinutes",
+  "timeOfDay",
+  "timeZone",
+  "dayOfWeek",
+  "dayOfMonth",
+  "scheduledAt",
+  "name",
+  "maxRuns",
+  "agentRuntime",
+  "presetId",
+  "sessionMode",
 ] as const;
 const LARGEST_COPY = 1024 * 1024;
 const MOST_COPIES = 200;

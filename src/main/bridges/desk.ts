@@ -42,7 +42,9 @@ export function deskOf(ports: DeskPorts, coreId: string | undefined): Desk {
 
 function deskHere({ sessions, runs, listChannels, saveSessionFiles, coreHasData }: DeskPorts): Desk {
   return {
-    ...{ listChannels, isOnCore: coreHasData(), saveFiles: saveSessionFiles },
+    listChannels,
+    isOnCore: coreHasData(),
+    saveFiles: saveSessionFiles,
     listSessions: () => sessions.listSessions(true),
     getSession: sessions.getSession,
     listWorkspaces: sessions.listWorkspaces,
@@ -60,7 +62,8 @@ function deskElsewhere({ findCore }: DeskPorts, coreId: string): Desk {
   const gone = () => Promise.reject(new Error("这个聊天的会话在另一台内核上，而它已经从 Riziro 中移除"));
   const { ask } = findCore(coreId) ?? { ask: gone };
   return {
-    ...{ coreId, isOnCore: true },
+    coreId,
+    isOnCore: true,
     listSessions: () => ask("agent:list-sessions", true),
     getSession: async (id) => (await ask("agent:get-session-meta", id)) ?? undefined,
     listWorkspaces: () => ask("agent:list-workspaces"),

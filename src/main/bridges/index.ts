@@ -49,7 +49,9 @@ export function createBridges(ports: BridgesPorts) {
   ): Bots<Place> {
     const { source, label } = platform;
     return createBots({
-      ...{ ports, platform, show },
+      ports,
+      platform,
+      show,
       store: createBotStore({ path: layout[fileOf[source]], label, form, secrets }),
     });
   }

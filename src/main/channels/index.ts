@@ -79,8 +79,14 @@ export function createChannels(ports: ChannelPorts): Channels {
     deviceIdentity,
     registerHandlers: (messages) =>
       registerChannelHandlers(messages, {
-        ...{ store, probes, subscriptions, proxy, http },
-        ...{ account, channelsChanged, keeperOfLogin: ports.keeperOfLogin },
+        store,
+        probes,
+        subscriptions,
+        proxy,
+        http,
+        account,
+        channelsChanged,
+        keeperOfLogin: ports.keeperOfLogin,
       }),
     settled: subscriptions.settled,
     async close() {

@@ -104,7 +104,11 @@ export function createChat(ports: ChatPorts): Chat {
     registerHandlers(messages) {
       const told = { listChanged, listUnreadable, replyTold };
       registerChatHandlers(messages, {
-        ...{ conversations, attachments, service, titles, ...told },
+        conversations,
+        attachments,
+        service,
+        titles,
+        ...told,
         routeModel: (...asked) => routeModel(...asked),
       });
       registerWelcomeHandlers(messages, { attachments, conversations, listChanged });

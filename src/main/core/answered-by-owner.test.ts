@@ -145,12 +145,14 @@ test("a Core knows a change of an automation again by its id", async () => {
   const { targets } = coreWith([]);
   const asked = (name: RequestName, ...args: unknown[]) => askDesktop(name, args, targets);
   expect(await asked("automation:create", { name: "n", operationId: " o1 " })).toEqual([
-    ...["automation", "create"],
+    "automation",
+    "create",
     [{ input: { name: "n", timeZone: expect.any(String) as string }, operationId: "o1" }],
   ]);
   const operationId = expect.stringMatching(/^[\w-]{36}$/) as string;
   expect(await asked("automation:toggle", "core:here:a1", false)).toEqual([
-    ...["automation", "update"],
+    "automation",
+    "update",
     [{ input: { id: "a1", active: false }, operationId }],
   ]);
 });

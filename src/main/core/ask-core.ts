@@ -67,7 +67,8 @@ export async function askCore(targets: CoreTargets, asking: PageAsking): Promise
 
   const isCurrent = markSelection(targets, windowId);
   const request = {
-    ...{ refusal: carried.foreign, isAboutSession: service.about === "session" },
+    refusal: carried.foreign,
+    isAboutSession: service.about === "session",
     knownCores: () => targets.snapshot(windowId).targets.map(({ coreId }) => coreId),
   };
   const ownArgs = withOwnNames(call[1], selection, request) as readonly unknown[];

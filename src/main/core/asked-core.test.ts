@@ -9,8 +9,12 @@ import { ownerOn } from "./work-on-core";
 const started: AgentStreamPayload = {
   kind: "riziro_event",
   event: {
-    ...{ type: "external_run_started", source: "bridge", sessionId: "s", startedAt: 1 },
-    ...{ runId: "r", triggerId: "asked" },
+    type: "external_run_started",
+    source: "bridge",
+    sessionId: "s",
+    startedAt: 1,
+    runId: "r",
+    triggerId: "asked",
   },
 };
 const ended = (runId: string): AgentStreamPayload => ({

@@ -132,8 +132,11 @@ export function createAskedCore({ targets, isRunning }: AskedCorePorts) {
       }
       const giveUp = () =>
         end({
-          ...{ sessionId: id, messages: [], stoppedByUser: false },
-          ...{ outcomeStatus: "failed", resultErrors: [NO_END] },
+          sessionId: id,
+          messages: [],
+          stoppedByUser: false,
+          outcomeStatus: "failed",
+          resultErrors: [NO_END],
         });
       const deadline = setTimeout(giveUp, limitMs).unref();
       unknown.add(giveUp);

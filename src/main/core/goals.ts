@@ -32,7 +32,8 @@ export async function overviewOfGoals(ask: Ask) {
   ]);
   const titles = new Map(sessions.map(({ id, title }) => [id, title]));
   const entryOf = (goal: AgentGoal, isArchived: boolean): GoalOverviewEntry => ({
-    ...{ goal, archived: isArchived },
+    goal,
+    archived: isArchived,
     sessionTitle: titles.get(goal.sessionId),
   });
   return divideGoals(

@@ -143,7 +143,8 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
   const hints = createHints();
   const returned: (() => void)[] = [];
   const program = createCoreProgram({
-    ...{ layout, ownership },
+    layout,
+    ownership,
     http: () => surroundings.get().http(),
     findProgram: () => surroundings.get().findProgram(),
     listWork: () => surroundings.get().listWork(),
@@ -158,7 +159,9 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     startingChanged: () => targets.tellWindows(),
   });
   const targets = createCoreTargets({
-    ...{ path: layout.coreTargetsPath, desktop, program },
+    path: layout.coreTargetsPath,
+    desktop,
+    program,
     coreHasData,
     http: (identityPin) => surroundings.get().http(identityPin),
     discover: (core) => surroundings.get().discover(core),
@@ -183,7 +186,9 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     createHost(targetId, core) {
       const pageNameOf = (sessionId: string) => sessionNameFor(core, sessionId);
       return createHostRequests({
-        ...{ coreId: core.coreId, stagedFiles, pageNameOf },
+        coreId: core.coreId,
+        stagedFiles,
+        pageNameOf,
         isBoundRun: (sessionId, runId) => runsOf(targetId).isRunning(pageNameOf(sessionId), runId),
         toolsFor: (place) => lentTools.flatMap((toolsFor) => toolsFor({ ...place, initiator: "user" })),
         show: (request) => emitEvent(request.sessionId, request),
@@ -236,9 +241,12 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
   };
   async function isSameCore(name: string): Promise<boolean> {
     const answer = await desktop.dialogs.showMessage({
-      ...{ kind: "warning", title: "配对 Core" },
+      kind: "warning",
+      title: "配对 Core",
       text: `邀请来自已有的内核「${name}」吗？\n\n现在无法核对它的身份。继续后，「${name}」的会话、消息与附件会发送到邀请中的地址。`,
-      ...{ buttons: ["是同一台，继续", "取消"], defaultButton: 1, cancelButton: 1 },
+      buttons: ["是同一台，继续", "取消"],
+      defaultButton: 1,
+      cancelButton: 1,
     });
     return answer === 0;
   }

@@ -61,7 +61,9 @@ function merged(newestFirst: readonly CorePage[]): SDKMessagePage {
   const { messageIndexes: _, ...fields } = newest!;
   const hasIndexes = chunks.every(({ messageIndexes }) => messageIndexes);
   return {
-    ...{ ...fields, startIndex, hasMore },
+    ...fields,
+    startIndex,
+    hasMore,
     messages: chunks.flatMap(({ messages }) => messages),
     issues: chunks.flatMap(({ issues }) => issues),
     ...(hasIndexes && { messageIndexes: chunks.flatMap(({ messageIndexes }) => messageIndexes!) }),

@@ -35,7 +35,9 @@ test("another device unlocks a Core's profile once for each connection, and a pa
     });
 
   expect(await ask("user-profile:get-access-state")).toEqual({
-    ...{ supported: false, configured: true, reason: "restricted" },
+    supported: false,
+    configured: true,
+    reason: "restricted",
   });
   await expect(ask("user-profile:get")).rejects.toThrow("PROFILE_ACCESS_REQUIRED: 请输入密码");
   await expect(ask("user-profile:unlock", " ")).rejects.toThrow("请输入用户档案访问密码");

@@ -41,13 +41,18 @@ export function createProfileAccess(targets: CoreTargets): DesktopAnswers {
   return {
     "user-profile:get": async ({ window: { id: windowId } }) =>
       (await ask({
-        ...{ name: "user-profile:get", operation: "getUserProfile" },
-        ...{ windowId, password: remembered(windowId) },
+        name: "user-profile:get",
+        operation: "getUserProfile",
+        windowId,
+        password: remembered(windowId),
       })) as UserProfile,
     "user-profile:update": async ({ window: { id: windowId } }, changes) =>
       (await ask({
-        ...{ name: "user-profile:update", operation: "updateUserProfile", args: [changes] },
-        ...{ windowId, password: remembered(windowId) },
+        name: "user-profile:update",
+        operation: "updateUserProfile",
+        args: [changes],
+        windowId,
+        password: remembered(windowId),
       })) as UserProfile,
     async "user-profile:get-access-state"({ window }): Promise<ProfileAccessState> {
       const name = "user-profile:get-access-state";
@@ -56,7 +61,8 @@ export function createProfileAccess(targets: CoreTargets): DesktopAnswers {
         const state = await askCore(targets, { name, service, args: [], windowId: window.id });
         const { owner, configured, updatedAt } = isRecord(state) ? state : {};
         return {
-          ...{ supported: owner === true, configured: configured === true },
+          supported: owner === true,
+          configured: configured === true,
           ...(typeof updatedAt === "number" && { updatedAt }),
           ...(owner !== true && { reason: "restricted" }),
         };

@@ -26,11 +26,13 @@ type OwnRoutes = { readonly [Name in RequestName]?: (...args: ArgumentsOf<Name>)
 
 const ownRoutes: OwnRoutes = {
   "agent:rename-attached-file": (path, name, access) => ({
-    ...{ route: "renameFile", id: access?.sessionId },
+    route: "renameFile",
+    id: access?.sessionId,
     body: { path, name },
   }),
   "agent:move-attached-file": (path, toDir, access) => ({
-    ...{ route: "moveFile", id: access?.sessionId },
+    route: "moveFile",
+    id: access?.sessionId,
     body: { path, toDir },
   }),
   "agent:move-attached-to-trash": (path, access) => ({ route: "trashFile", id: access?.sessionId, body: { path } }),
@@ -41,7 +43,10 @@ const ownRoutes: OwnRoutes = {
       route: "sendMessage",
       id: sessionId,
       body: {
-        ...{ ...request, uuid, prompt: userMessage, rawUserMessage },
+        ...request,
+        uuid,
+        prompt: userMessage,
+        rawUserMessage,
         ...(isCompaction && { compactRequest: true }),
         context: contextOfPerson(sessionId, uuid),
       },
@@ -84,8 +89,14 @@ const operationsOfPages: Readonly<Record<string, (args: readonly unknown[]) => O
 
 /** So many of the page's arguments: a Core's plans are not divided by workspaces. */
 const argumentsOfPlans: Readonly<Record<string, number>> = {
-  ...{ deleteTodo: 1, deleteCalendarEvent: 1, deletePlanningGroup: 2, deletePlanningTag: 1 },
-  ...{ listPlanningGroups: 1, listPlanningTags: 0, listActivePlanningReminders: 0, acknowledgePlanningReminder: 1 },
+  deleteTodo: 1,
+  deleteCalendarEvent: 1,
+  deletePlanningGroup: 2,
+  deletePlanningTag: 1,
+  listPlanningGroups: 1,
+  listPlanningTags: 0,
+  listActivePlanningReminders: 0,
+  acknowledgePlanningReminder: 1,
 };
 
 type AutomationOperation = readonly [operation: string, payload?: Record<string, unknown>];

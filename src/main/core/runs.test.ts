@@ -10,7 +10,9 @@ async function openRuns() {
   const window = await desktop.windows.open({ address: "app:///" });
   const runs = createCoreRuns((isActive) =>
     createRunStream({
-      ...{ isActive, bindingLogPath: "/dev/null", contextUsage: { observe() {}, windowOf: () => undefined } },
+      isActive,
+      bindingLogPath: "/dev/null",
+      contextUsage: { observe() {}, windowOf: () => undefined },
       windows: {
         sendToAll: desktop.messages.sendToAll,
         has: () => true,
@@ -44,7 +46,11 @@ test("a run of which a Core says only that it has failed leaves its session free
   vi.advanceTimersByTime(20_000);
   vi.useRealTimers();
   expect(heard().map(inWords)).toEqual([
-    ...["s: external_run_started", "s: run_error", "s: run_completed", "s: run_complete", "s: run_idle"],
+    "s: external_run_started",
+    "s: run_error",
+    "s: run_completed",
+    "s: run_complete",
+    "s: run_idle",
   ]);
   expect(runs.isRunning("s")).toBe(false);
 });
@@ -71,7 +77,10 @@ test("after too much was missed, runs and requests stand as the Core says", asyn
   const before = heardSince().length;
 
   const run = (sessionRef: string, status: CoreSnapshot["runs"][number]["status"]) => ({
-    ...{ id: `of ${sessionRef}`, sessionRef, status, createdAt: 1 },
+    id: `of ${sessionRef}`,
+    sessionRef,
+    status,
+    createdAt: 1,
   });
   runs.restore({
     cursor: "a:1",
@@ -88,11 +97,19 @@ test("after too much was missed, runs and requests stand as the Core says", asyn
   });
   const heard = heardSince(before);
   expect(heard.map(inWords)).toEqual([
-    ...["ended: run_completed", "ended: run_complete", "ended: run_idle"],
-    ...["lost: run_completed", "lost: run_complete", "lost: run_idle"],
-    ...["begun anew: run_completed", "begun anew: run_complete", "begun anew: run_idle"],
-    ...["new: external_run_started", "begun anew: external_run_started"],
-    ...["lost: permission_resolved", "new: permission_request"],
+    "ended: run_completed",
+    "ended: run_complete",
+    "ended: run_idle",
+    "lost: run_completed",
+    "lost: run_complete",
+    "lost: run_idle",
+    "begun anew: run_completed",
+    "begun anew: run_complete",
+    "begun anew: run_idle",
+    "new: external_run_started",
+    "begun anew: external_run_started",
+    "lost: permission_resolved",
+    "new: permission_request",
   ]);
   const ends = heard.flatMap(({ payload }) => (payload.kind === "run_complete" ? [payload.completion] : []));
   expect(ends.map((end) => [end.runId, end.outcomeStatus])).toEqual([

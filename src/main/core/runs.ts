@@ -169,7 +169,10 @@ function endOf(run?: Pick<CoreRun, "status" | "startedAt" | "failureReason">): C
   }
   if (isStopped) return { ...end, outcomeStatus: "stopped", endReason: "stopped_by_user" };
   return {
-    ...{ ...end, outcomeStatus: "failed", resultSubtype: "error_during_execution" },
-    ...{ endReason: "unknown", endReasonLabel: failureReason || "Core 已重新启动，任务被中断；发送消息即可继续" },
+    ...end,
+    outcomeStatus: "failed",
+    resultSubtype: "error_during_execution",
+    endReason: "unknown",
+    endReasonLabel: failureReason || "Core 已重新启动，任务被中断；发送消息即可继续",
   };
 }

@@ -55,7 +55,8 @@ export function ownerOn(
   if (!core.isRunning(id)) return undefined;
   const rest = core.restOf(id);
   return {
-    ...{ isWaiting: rest === "waiting", isStopping: rest === "stopping" },
+    isWaiting: rest === "waiting",
+    isStopping: rest === "stopping",
     get released() {
       return core.untilIdle(id);
     },

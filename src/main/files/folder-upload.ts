@@ -16,8 +16,15 @@ const MAX_FILES = 1000;
 const GENERATED = new Set(["node_modules", ".git", ".svn", ".hg"]);
 const SECRET_EXTENSIONS = new Set([".pem", ".pfx", ".p12", ".key", ".keystore", ".jks"]);
 const SECRET_NAMES = new Set([
-  ...[".env", ".env.local", ".env.production", "credentials.json", "secrets.json", "secret.key"],
-  ...["id_rsa", "id_ed25519", "id_ecdsa"],
+  ".env",
+  ".env.local",
+  ".env.production",
+  "credentials.json",
+  "secrets.json",
+  "secret.key",
+  "id_rsa",
+  "id_ed25519",
+  "id_ecdsa",
 ]);
 
 /** `root` is a real path, and no link is followed. */
@@ -32,7 +39,9 @@ export async function readFolder(root: string, isSafe: (real: string) => boolean
     if (size > MAX_FILE_BYTES) return "too-large";
     if (files.length >= MAX_FILES || total + size > MAX_TOTAL_BYTES) return "limit";
     files.push({
-      ...{ folders: [name, ...folders], filename, data: await readFile(path, "base64") },
+      folders: [name, ...folders],
+      filename,
+      data: await readFile(path, "base64"),
       ...(mode & 0o111 && { isExecutable: true }),
     });
     total += size;

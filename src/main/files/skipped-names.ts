@@ -1,6 +1,13 @@
 /** What programs make in bulk and nobody looks for. Searches leave it out, and it is never watched. */
 export const SKIPPED_FOLDERS: ReadonlySet<string> = new Set([
-  ...["node_modules", ".git", "dist", ".next", "__pycache__", ".venv", "build", ".cache"],
+  "node_modules",
+  ".git",
+  "dist",
+  ".next",
+  "__pycache__",
+  ".venv",
+  "build",
+  ".cache",
   // A project's own data.
   ".riziro",
 ]);

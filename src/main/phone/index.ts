@@ -110,7 +110,11 @@ export function createPhone(ports: PhonePorts) {
     const url = environment.RIZIRO_REMOTE_RELAY_URL || address;
     if (!url) return undefined;
     return createRelay({
-      ...{ url, openSocket, ticket, events, commands },
+      url,
+      openSocket,
+      ticket,
+      events,
+      commands,
       headers: origin ? { origin } : {},
       running: () => sessions.listSessions(true).flatMap(({ id }) => (runs.isRunning(id) ? [id] : [])),
     });

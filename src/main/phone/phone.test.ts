@@ -27,8 +27,11 @@ beforeEach(async () => {
   const nothing = () => () => {};
   phone = createPhone({
     layout: {
-      ...{ remoteTokenPath: at("token.json"), remoteIdentityPath: at("identity.json"), remotePublicTlsDir: at("tls") },
-      ...{ remoteTunnelDir: at("tunnel"), remoteTunnelTlsDir: at("tunnel-tls") },
+      remoteTokenPath: at("token.json"),
+      remoteIdentityPath: at("identity.json"),
+      remotePublicTlsDir: at("tls"),
+      remoteTunnelDir: at("tunnel"),
+      remoteTunnelTlsDir: at("tunnel-tls"),
     },
     secrets: {
       encryptToken: (text: string) => `x${text}`,
@@ -44,8 +47,12 @@ beforeEach(async () => {
         Object.assign(settings, changes);
       },
     },
-    ...{ sessions: { followNews: nothing }, runs: { follow: nothing }, chat: { followReplies: nothing } },
-    ...{ tunnel: {}, listChannels: () => [], packageAddress: "" },
+    sessions: { followNews: nothing },
+    runs: { follow: nothing },
+    chat: { followReplies: nothing },
+    tunnel: {},
+    listChannels: () => [],
+    packageAddress: "",
     environment: { RIZIRO_REMOTE_HOST: "127.0.0.1" },
   } as unknown as PhonePorts);
   const handle = (name: string, handler: never) => void handlers.set(name, handler);

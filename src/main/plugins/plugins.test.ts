@@ -235,7 +235,8 @@ const reaching = {
 };
 const answerOf = (status: number, ...pieces: string[]) =>
   ({
-    ...{ status, headers: { etag: "1", "set-cookie": "a" } },
+    status,
+    headers: { etag: "1", "set-cookie": "a" },
     body: (async function* () {
       for (const piece of pieces) yield Buffer.from(piece);
     })(),

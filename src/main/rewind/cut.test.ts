@@ -18,9 +18,18 @@ const call = (uuid: string): SDKMessage => ({
 const notice = (uuid: string, subtype: string): SDKMessage => ({ type: "system", subtype, uuid });
 
 const log = [
-  ...[prompt("p1", "r1"), call("c1"), say("a1"), notice("stop", "interruption_record")],
-  ...[notice("why", "task_trigger"), prompt("p2", "r2"), say("a2")],
-  ...[prompt("p3", "r3"), call("c3"), prompt("added", "r3"), call("c4"), say("a3")],
+  prompt("p1", "r1"),
+  call("c1"),
+  say("a1"),
+  notice("stop", "interruption_record"),
+  notice("why", "task_trigger"),
+  prompt("p2", "r2"),
+  say("a2"),
+  prompt("p3", "r3"),
+  call("c3"),
+  prompt("added", "r3"),
+  call("c4"),
+  say("a3"),
 ];
 
 test.for<[RewindTarget, keptCount: number, turnIds: string[], splitsTurn: boolean]>([

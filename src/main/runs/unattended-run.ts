@@ -45,7 +45,8 @@ export function createUnattendedRuns({ runAgentHeadless, findByTrigger, stop }: 
     }, limitMs);
     try {
       await runAgentHeadless(request, {
-        ...{ source, limitMs },
+        source,
+        limitMs,
         onError: (message) => (failure = message),
         onComplete(told) {
           completion = told;

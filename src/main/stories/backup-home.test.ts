@@ -100,8 +100,12 @@ test("a bot arrives turned off, and goes on with its chats when it is turned on"
   const choice = { agentChannelId: old.channelId, agentRuntime: "pi", turnSuggestionsEnabled: false } as const;
   await old.page.call("settings:update", choice);
   const bot = await old.page.call("dingtalk:save-bot-config", {
-    ...{ name: "小助手", enabled: true, clientId: "ding-app", clientSecret: "ding-secret-0123" },
-    ...{ defaultWorkspaceId: old.workspace.id, allowedUserIds: ["staff-1"] },
+    name: "小助手",
+    enabled: true,
+    clientId: "ding-app",
+    clientSecret: "ding-secret-0123",
+    defaultWorkspaceId: old.workspace.id,
+    allowedUserIds: ["staff-1"],
   });
   await until(() => dingtalk.lineCount() === 1);
   old.provider.play({ steps: [{ say: "记住了" }] });

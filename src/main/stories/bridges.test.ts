@@ -29,7 +29,11 @@ afterEach(async () => {
 async function startWithBot(runtime: AgentRuntime, allowedUserIds?: string[], answer?: (question: Question) => Script) {
   host = await startBotHost(runtime, answer && { answer });
   const bot = await host.page.call("dingtalk:save-bot-config", {
-    ...{ name: "小助手", enabled: true, clientId: " ding-app ", clientSecret, defaultWorkspaceId: host.workspace.id },
+    name: "小助手",
+    enabled: true,
+    clientId: " ding-app ",
+    clientSecret,
+    defaultWorkspaceId: host.workspace.id,
     ...(allowedUserIds && { allowedUserIds }),
   });
   await until(() => dingtalk.lineCount() === 1);

@@ -41,7 +41,9 @@ async function startHere() {
   };
   await until(async () => (await here()).status === "connected");
   return {
-    ...{ core, page, here },
+    core,
+    page,
+    here,
     async endCore() {
       rmSync(localCorePath);
       await core.close();

@@ -83,7 +83,9 @@ test("only the holder of the pinned key is spoken with", async () => {
     createHttpClient({ proxyUrl: async () => undefined, pinnedKey, userAgent: "Riziro" });
   const [right, wrong] = [clientOf(pinOf(cert)), clientOf(`sha256/${"A".repeat(43)}=`)];
   const connection = createCoreConnection("safe", {
-    ...{ hear() {}, restore() {}, lost() {} },
+    hear() {},
+    restore() {},
+    lost() {},
     createHost: () => () => Promise.reject(new Error("nobody asks")),
   });
   await connection.open({ baseUrl: secure.url, token: "t0ken", http: right });
@@ -239,7 +241,11 @@ test("agents work in two windows on two targets at once, and each hears its own"
   const askBeside = askingFrom(() => beside);
   await beside.call("core-target:select", target!.id);
   const here = await ask("channel:create", {
-    ...{ name: "这里", provider: "anthropic-compatible", baseUrl: provider.url, apiKey: KEY, enabled: true },
+    name: "这里",
+    provider: "anthropic-compatible",
+    baseUrl: provider.url,
+    apiKey: KEY,
+    enabled: true,
     models: [{ id: MODEL, name: MODEL, enabled: true }],
   });
   const [there] = await askBeside("core-target:channels");
@@ -367,8 +373,14 @@ test("a question to a Core is taken on once, and what was planned there is told 
   provider.play({ steps: [{ say: "数完了。" }] });
   const [workspace] = await ask("agent:list-workspaces");
   const automation = await ask("automation:create", {
-    ...{ name: "数一数", prompt: "数一数", scheduleType: "daily", timeOfDay: "09:00", active: true },
-    ...{ channelId: channel!.id, modelId: MODEL, workspaceId: workspace!.id },
+    name: "数一数",
+    prompt: "数一数",
+    scheduleType: "daily",
+    timeOfDay: "09:00",
+    active: true,
+    channelId: channel!.id,
+    modelId: MODEL,
+    workspaceId: workspace!.id,
   } as never);
   expect(automation.id).toMatch(/^core:studio%3A1:/);
   await ask("automation:run-now", automation.id);

@@ -24,7 +24,10 @@ beforeEach(async () => {
   host = await startBotHost("pi", { hasKeychain: true });
   const shadowThreadProgram = await buildShadowThread(home);
   core = await startCore({
-    ...{ root: mkdtempSync(join(home, "core-")), token: "t0ken", coreId: "studio:1", shadowThreadProgram },
+    root: mkdtempSync(join(home, "core-")),
+    token: "t0ken",
+    coreId: "studio:1",
+    shadowThreadProgram,
   });
 });
 afterEach(async () => {
@@ -52,13 +55,20 @@ const answered = (text: string, chatId: string) => until(() => answersIn(chatId)
 
 test("a session of another machine has a group, which hears what its agent asks and goes on with it there", async () => {
   await host.page.call("feishu:save-bot-config", {
-    ...{ name: "小助手", enabled: true, appId: "cli_app", appSecret: "feishu-secret-0123456789" },
+    name: "小助手",
+    enabled: true,
+    appId: "cli_app",
+    appSecret: "feishu-secret-0123456789",
     allowedUserIds: ["ou_1"],
   });
   await until(() => feishu.lineCount() === 1);
   await host.page.call("settings:update", { feishuSessionMirror: { mode: "stream" } });
   const channel = await core.page.call("channel:create", {
-    ...{ name: "那边", provider: "anthropic-compatible", baseUrl: host.provider.url, apiKey: KEY, enabled: true },
+    name: "那边",
+    provider: "anthropic-compatible",
+    baseUrl: host.provider.url,
+    apiKey: KEY,
+    enabled: true,
     models: [{ id: MODEL, name: MODEL, enabled: true }],
   });
   const { id } = await ask("core-target:add", { name: "工作室", baseUrl: core.url, token: "t0ken" });

@@ -27,7 +27,11 @@ afterEach(async () => {
 async function startWithBot(runtime: AgentRuntime, allowedUserIds: string[] = ["ou_1"]) {
   host = await startBotHost(runtime);
   const bot = await host.page.call("feishu:save-bot-config", {
-    ...{ name: "小助手", enabled: true, appId: "cli_app", appSecret, defaultWorkspaceId: host.workspace.id },
+    name: "小助手",
+    enabled: true,
+    appId: "cli_app",
+    appSecret,
+    defaultWorkspaceId: host.workspace.id,
     allowedUserIds,
   });
   await until(() => feishu.lineCount() === 1);
@@ -305,8 +309,14 @@ test("an automation reports to a group, whose agent can look back", async () => 
   expect(result).toMatchObject([{ chatId, chatType: "group", groupName: "周会" }]);
   const [{ botId }] = result as [{ botId: string }];
   const created = await host.page.call("automation:create", {
-    ...{ name: "日报", prompt: "写日报", scheduleType: "daily", timeOfDay: ["09:00"], active: false },
-    ...{ channelId: host.channelId, modelId: "riziro-small", workspaceId: host.workspace.id },
+    name: "日报",
+    prompt: "写日报",
+    scheduleType: "daily",
+    timeOfDay: ["09:00"],
+    active: false,
+    channelId: host.channelId,
+    modelId: "riziro-small",
+    workspaceId: host.workspace.id,
     notificationTargets: [{ type: "feishu", enabled: true, trigger: "always", botId, chatId }],
   });
   host.provider.play({ steps: [{ say: "今天一切正常" }] });

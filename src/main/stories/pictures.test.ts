@@ -57,7 +57,7 @@ test.each<[AgentRuntime, boolean]>([
       .events("image_generation_updated")
       .slice(0, 3)
       .map(({ record }) => record.status),
-  ).toEqual([...["requesting", "saving", "succeeded"]]);
+  ).toEqual(["requesting", "saving", "succeeded"]);
 
   // Before the fork's cut lies all this, and behind it what follows.
   const upToMessageUuid = (await host.log()).findLast(({ type }) => type === "assistant")!.uuid;

@@ -20,7 +20,10 @@ const atWork = test.skipIf(process.env.ON_CORE);
 
 const ID = "com.example.weather";
 const forecast = {
-  ...{ id: "forecast", title: "查询天气", description: "某地明天的天气", pageId: "main" },
+  id: "forecast",
+  title: "查询天气",
+  description: "某地明天的天气",
+  pageId: "main",
   parameters: { city: { type: "string", required: true }, days: { type: "number" } },
 } as const;
 
@@ -134,7 +137,9 @@ test("a page gets the message for which it was opened, however long ago that was
   await page.call("plugin:activate", ID, "main", { kind: "chat", sessionId, messageId });
   const { id } = await page.call("plugin:open-view", ID, "main", { kind: "tab", sessionId }, "load");
   expect(await asking(host, id)("context.read")).toEqual({
-    ...{ kind: "chat", sessionId, messageId },
+    kind: "chat",
+    sessionId,
+    messageId,
     messages: [{ id: messageId, role: "assistant", text: "值得留下" }],
   });
 });
@@ -239,7 +244,11 @@ test("a page sees and changes sessions of its workspace alone, and reads what it
   const { revision } = (await ask("sessions.list", { workspaceId })) as { revision: number };
   for (const answer of [1, 1, 1]) desktop.dialogs.answerNext("showMessage", answer);
   const made = await ask("sessions.create", {
-    ...{ workspaceId, title: "新的", runtime: "pi", expectedRevision: revision, confirmationId: "a" },
+    workspaceId,
+    title: "新的",
+    runtime: "pi",
+    expectedRevision: revision,
+    confirmationId: "a",
   });
   expect(made).toMatchObject({ title: "新的", workspaceId });
   const change = { ...inSession, expectedRevision: seen.revision };

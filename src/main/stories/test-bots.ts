@@ -12,7 +12,9 @@ export const PICTURE = pngOf([90, 160, 220], 1, 1);
 export async function startBotHost(runtime: AgentRuntime, options: AgentHostOptions = {}): Promise<AgentHost> {
   const host = await startAgentHost(runtime, { project: true, ...options });
   await host.page.call("settings:update", {
-    ...{ agentChannelId: host.channelId, agentRuntime: runtime, botWorkspaceId: host.workspace.id },
+    agentChannelId: host.channelId,
+    agentRuntime: runtime,
+    botWorkspaceId: host.workspace.id,
     turnSuggestionsEnabled: false,
   });
   return host;

@@ -14,8 +14,13 @@ provideHome({ RIZIRO_REMOTE_HOST: "127.0.0.1" });
 const version = "0.71.0";
 const remotePort = await freePort();
 const settings = {
-  ...{ serverAddr: "127.0.0.1", serverPort: 7000, remotePort, authToken: "a'b\"$(c)", serverVersion: version },
-  ...{ startOnLaunch: false, trustedCaFile: "" },
+  serverAddr: "127.0.0.1",
+  serverPort: 7000,
+  remotePort,
+  authToken: "a'b\"$(c)",
+  serverVersion: version,
+  startOnLaunch: false,
+  trustedCaFile: "",
 };
 let releases: Awaited<ReturnType<typeof startTunnelReleases>>;
 let host: AgentHost;

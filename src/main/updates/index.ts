@@ -99,7 +99,15 @@ export function createUpdates(ports: UpdatesPorts): Updates {
     installation &&
     publicKey &&
     createUpdater({
-      ...{ version, installation, publicKey, sources, releasePage, http, setStatus, isEnding, recordEvent },
+      version,
+      installation,
+      publicKey,
+      sources,
+      releasePage,
+      http,
+      setStatus,
+      isEnding,
+      recordEvent,
       platform: `${process.platform}-${process.arch}`,
       status: () => status,
       isTidy: () => tidying,

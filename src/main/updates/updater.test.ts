@@ -29,7 +29,12 @@ const part = (name: string, number: number, bytes = 9): ReleasePart => ({
 });
 const library = part("lib", 1);
 const release = (version: string, parts: ReleasePart[], publicKey?: string): Release => ({
-  ...{ version, parts, platform: PLATFORM, date: "2026-01-01", notes: "更快了", dataFormat: 1 },
+  version,
+  parts,
+  platform: PLATFORM,
+  date: "2026-01-01",
+  notes: "更快了",
+  dataFormat: 1,
   ...(publicKey && { publicKey }),
 });
 
@@ -60,7 +65,11 @@ async function start(
   const seen: UpdateStatus[] = [{ status: "unchecked" }];
   const updater = createUpdater({
     ...options,
-    ...{ installation, http, version: "1.0.0", platform: PLATFORM, publicKey: publicKeyOf(key) },
+    installation,
+    http,
+    version: "1.0.0",
+    platform: PLATFORM,
+    publicKey: publicKeyOf(key),
     releasePage: "https://riziro.test/new",
     sources: [{ id: "domestic", label: "国内更新服务器", url: server.url }],
     setStatus: (status) => void seen.push(status),
@@ -76,7 +85,11 @@ async function start(
     rmSync(folder, { recursive: true, force: true });
   });
   return {
-    ...{ installation, server, seen, updater, feed },
+    installation,
+    server,
+    seen,
+    updater,
+    feed,
     async check(): Promise<UpdateStatus> {
       await updater.check();
       await vi.waitFor(() => expect(["downloaded", "error", "not-available"]).toContain(seen.at(-1)!.status));

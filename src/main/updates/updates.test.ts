@@ -30,7 +30,10 @@ function start(choice: VersionChoice, ports: Partial<UpdatesPorts> = {}) {
     builtDirectory: "",
     installation,
     addresses: {
-      ...{ edition: "oss", updateFeeds: feeds, releasePage: "", releaseService: "" },
+      edition: "oss",
+      updateFeeds: feeds,
+      releasePage: "",
+      releaseService: "",
       repository: { api: "", owner: "", name: "" },
     },
     http: { send: () => Promise.reject(new Error("offline")) },

@@ -30,8 +30,11 @@ export function wireBridges(areas: Areas, { capabilitiesOf, automations, ...need
   } = areas;
   const shared = withCoresElsewhere(needs.shared, core.elsewhere);
   const bridges = createBridges({
-    ...{ layout, secrets, capabilitiesOf },
-    ...{ ...shared, coreHasData },
+    layout,
+    secrets,
+    capabilitiesOf,
+    ...shared,
+    coreHasData,
     findCore: core.elsewhere.find,
     http: services.channels.http,
     windows: desktop.messages,

@@ -34,7 +34,8 @@ export function wireCore(areas: Areas): void {
       tellPerson(targetId, { place, ...notice }) {
         if (settings.get().notificationsEnabled === false) return false;
         void shell.tellPerson({
-          ...{ ...notice, isOnScreen: true },
+          ...notice,
+          isOnScreen: true,
           open: (window) =>
             core.targets.selection(window.id).targetId === targetId && window.send("planning:show", place),
         });

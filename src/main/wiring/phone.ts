@@ -6,7 +6,10 @@ import type { Areas } from "./areas";
 export function wirePhone(areas: Areas, { shared }: { shared: SharedWork }): void {
   const { addresses, layout, secrets, settings, desktop, shell, startup, quit, services, files } = areas;
   const phone = createPhone({
-    ...{ layout, secrets, settings, files },
+    layout,
+    secrets,
+    settings,
+    files,
     ...shared,
     packageAddress: addresses.phonePackage,
     listChannels: services.channels.store.list,

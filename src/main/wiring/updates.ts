@@ -12,7 +12,10 @@ const FIRST_CHECK_MS = 10_000;
 export function wireUpdates(areas: Areas): void {
   const { layout, desktop, builtDirectory, addresses, services, shell, startup, quit, quitPasses, listWork } = areas;
   const updates = createUpdates({
-    ...{ version, builtDirectory, addresses, recordEvent },
+    version,
+    builtDirectory,
+    addresses,
+    recordEvent,
     mayStopWork: async (window) => askToStop(desktop, "restart", await listWork(), window),
     installation: installationOf(builtDirectory),
     http: services.channels.http,

@@ -56,8 +56,12 @@ export async function startComputer(others: Others, log: string) {
     ...channelsFile(others.provider, [CHANNEL]),
     ...pluginFiles(),
     ".riziro/settings.json": JSON.stringify({
-      ...{ agentRuntime: "pi", agentChannelIds: [CHANNEL], agentChannelId: CHANNEL, agentModelId: "riziro-small" },
-      ...{ turnSuggestionsEnabled: false, scratchPadActive: true },
+      agentRuntime: "pi",
+      agentChannelIds: [CHANNEL],
+      agentChannelId: CHANNEL,
+      agentModelId: "riziro-small",
+      turnSuggestionsEnabled: false,
+      scratchPadActive: true,
       voiceDictation: { enabled: true, appId: "app", resourceId: "resource", accessToken: SPEECH_TOKEN },
       shortcutAccelerators: { "voice-dictation": "Ctrl+Alt+Space" },
     }),
@@ -127,8 +131,14 @@ async function setUp(page: Page, project: string) {
         sessions.push(id);
       }
       await api.createAutomation({
-        ...{ name: "定时", prompt: "记下", scheduleType: "interval", intervalMinutes: 1, active: true },
-        ...{ workspaceId: own!.id, channelId, modelId },
+        name: "定时",
+        prompt: "记下",
+        scheduleType: "interval",
+        intervalMinutes: 1,
+        active: true,
+        workspaceId: own!.id,
+        channelId,
+        modelId,
       });
       await api.setPluginEnabled(plugin, true);
       await api.authorizePlugin(plugin);

@@ -71,8 +71,12 @@ export function createDeeds(
       place: "chat",
       perform: (random, mark) =>
         computer.page.evaluate((request) => window.desktopAPI.sendMessage(request), {
-          ...{ conversationId: random.pick(conversations), runId: randomUUID(), userMessage: `聊聊${mark}` },
-          ...{ messageHistory: [] as [], channelId: "anthropic-compatible", modelId: "riziro-small" },
+          conversationId: random.pick(conversations),
+          runId: randomUUID(),
+          userMessage: `聊聊${mark}`,
+          messageHistory: [] as [],
+          channelId: "anthropic-compatible",
+          modelId: "riziro-small",
         }),
     },
     记一件待办: {

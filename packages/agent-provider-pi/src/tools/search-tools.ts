@@ -61,8 +61,13 @@ export function createSearchTools({ pi, cwd, shell }: { pi: PiLibrary; cwd: stri
       const { pattern, path: within = cwd, glob, ignoreCase, literal, context, limit = 100 } = input as GrepToolInput;
       const around = Math.min(Math.max(Math.floor(context ?? 0), 0), 100);
       const options = [
-        ...["--line-number", "--with-filename", "--no-heading", `--context=${around}`],
-        ...[`--max-columns=${LONGEST_LINE}`, "--max-columns-preview", `--regexp=${pattern}`],
+        "--line-number",
+        "--with-filename",
+        "--no-heading",
+        `--context=${around}`,
+        `--max-columns=${LONGEST_LINE}`,
+        "--max-columns-preview",
+        `--regexp=${pattern}`,
         ...(ignoreCase ? ["--ignore-case"] : []),
         ...(literal ? ["--fixed-strings"] : []),
         ...(glob ? [globOption(glob)] : []),

@@ -4,9 +4,14 @@ const questions: Partial<Record<NodeJS.Platform, { command: string; args: string
   linux: {
     command: "gdbus",
     args: [
-      ...["call", "--session", "--timeout=1", "--dest=org.freedesktop.portal.Desktop"],
-      ...["--object-path=/org/freedesktop/portal/desktop", "--method=org.freedesktop.portal.Settings.Read"],
-      ...["org.freedesktop.appearance", "color-scheme"],
+      "call",
+      "--session",
+      "--timeout=1",
+      "--dest=org.freedesktop.portal.Desktop",
+      "--object-path=/org/freedesktop/portal/desktop",
+      "--method=org.freedesktop.portal.Settings.Read",
+      "org.freedesktop.appearance",
+      "color-scheme",
     ],
     dark: /uint32 1\b/,
   },
@@ -14,8 +19,10 @@ const questions: Partial<Record<NodeJS.Platform, { command: string; args: string
   win32: {
     command: "reg",
     args: [
-      ...["query", "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Themes\\Personalize"],
-      ...["/v", "AppsUseLightTheme"],
+      "query",
+      "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Themes\\Personalize",
+      "/v",
+      "AppsUseLightTheme",
     ],
     dark: /0x0\b/,
   },

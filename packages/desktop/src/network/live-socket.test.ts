@@ -90,7 +90,8 @@ test.each([
 
 test("who is refused learns by which status", async () => {
   const server = new WebSocketServer({
-    ...{ port: 0, host: "127.0.0.1" },
+    port: 0,
+    host: "127.0.0.1",
     verifyClient: ({ req }, answer) => answer(req.headers["x-key"] === "right", 401),
   });
   await once(server, "listening");

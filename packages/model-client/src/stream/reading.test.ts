@@ -48,7 +48,9 @@ test.each([
   const reply = streamReply({
     http: { send } as unknown as HttpClient,
     adapter: openAiCompletions,
-    ...{ provider, request: { url: "", headers: {}, body: "" }, apiKey: "" },
+    provider,
+    request: { url: "", headers: {}, body: "" },
+    apiKey: "",
     signal: new AbortController().signal,
     onEvent() {},
   });

@@ -24,10 +24,21 @@ const inHome = [
 
 /** The same elsewhere: passwords of git and of packages' registries, keyrings, and what browsers are signed in with. */
 const inOtherHomes = [
-  ...[".git-credentials", ".config/git/credentials", ".pgpass", ".pypirc", ".cargo/credentials.toml"],
-  ...[".local/share/keyrings", ".mozilla", ".config/google-chrome", ".config/chromium", ".config/microsoft-edge"],
-  ...[".config/BraveSoftware", "AppData/Local/Google/Chrome", "AppData/Local/Microsoft/Edge"],
-  ...["AppData/Local/BraveSoftware", "AppData/Roaming/Mozilla"],
+  ".git-credentials",
+  ".config/git/credentials",
+  ".pgpass",
+  ".pypirc",
+  ".cargo/credentials.toml",
+  ".local/share/keyrings",
+  ".mozilla",
+  ".config/google-chrome",
+  ".config/chromium",
+  ".config/microsoft-edge",
+  ".config/BraveSoftware",
+  "AppData/Local/Google/Chrome",
+  "AppData/Local/Microsoft/Edge",
+  "AppData/Local/BraveSoftware",
+  "AppData/Roaming/Mozilla",
 ];
 
 /** Files and folders that hold keys and sign-ins. The list is the same on every system. */
@@ -90,9 +101,16 @@ async function ownSecrets(root: string): Promise<string[]> {
     ["mcp.json", "mcp.json.bak"].map((name) => join(layout.agentWorkspacesDir, slug, name)),
   );
   return [
-    ...[...files, ...copies.map((name) => join(root, name)), ...ofServers],
+    ...files,
+    ...copies.map((name) => join(root, name)),
+    ...ofServers,
     // A package from another computer has its keys in clear, and what it has replaced had some too.
-    ...[layout.applicationDir, layout.migrationBackupDir, layout.importsDir, layout.replacedDir],
-    ...[layout.remotePublicTlsDir, layout.remoteTunnelTlsDir, layout.remoteTunnelDir],
+    layout.applicationDir,
+    layout.migrationBackupDir,
+    layout.importsDir,
+    layout.replacedDir,
+    layout.remotePublicTlsDir,
+    layout.remoteTunnelTlsDir,
+    layout.remoteTunnelDir,
   ];
 }

@@ -222,16 +222,16 @@ async function initialize(git: Git, repoDir: string): Promise<void> {
   if (!made.ok) throw new Error(`初始化 Shadow Git 仓库失败：${made.stderr.trim()}`);
   const settings = {
     core: [
-      ...[
-        "autocrlf = false",
-        "safecrlf = false",
-        "longpaths = true",
-        "compression = 1",
-        "fsync = objects",
-        "fsyncMethod = batch",
-      ],
+      "autocrlf = false",
+      "safecrlf = false",
+      "longpaths = true",
+      "compression = 1",
+      "fsync = objects",
+      "fsyncMethod = batch",
       // These trees are never checked out, and must be able to hold any name that the disk has.
-      ...["ignorecase = false", "protectNTFS = false", "protectHFS = false"],
+      "ignorecase = false",
+      "protectNTFS = false",
+      "protectHFS = false",
     ],
     // The versions between a turn's tool calls are in no commit.
     gc: ["auto = 0", "pruneExpire = never"],

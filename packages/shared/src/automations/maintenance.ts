@@ -3,8 +3,14 @@ import { isRecord } from "../is-record";
 import type { AutomationMaintenanceRequest } from "../messages/types/automation";
 
 const operations: readonly unknown[] = [
-  ...["feishu_destinations", "mirrors", "mirror_inspect", "mirror_restore", "mirror_resolve", "mirrors_retry"],
-  ...["outbox", "notification_retry"],
+  "feishu_destinations",
+  "mirrors",
+  "mirror_inspect",
+  "mirror_restore",
+  "mirror_resolve",
+  "mirrors_retry",
+  "outbox",
+  "notification_retry",
 ];
 
 const needs = (isFine: boolean, refusal: string) => {

@@ -25,9 +25,13 @@ describe("what a Core is capable of", () => {
 
 describe("invitations", () => {
   const invitation: CoreInvitation = {
-    ...{ version: 1, coreId: "studio", name: "工作室 (二楼) 100%", endpoints: ["https://10.0.0.2:4040/"] },
+    version: 1,
+    coreId: "studio",
+    name: "工作室 (二楼) 100%",
+    endpoints: ["https://10.0.0.2:4040/"],
     pin: { algorithm: "spki-sha256", value: `sha256/${"A".repeat(43)}=` },
-    ...{ invitationToken: "t".repeat(43), expiresAt: 2000 },
+    invitationToken: "t".repeat(43),
+    expiresAt: 2000,
   };
   it("are found in what somebody has copied", () => {
     const link = writeInvitationLink(invitation);

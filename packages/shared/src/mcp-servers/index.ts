@@ -5,19 +5,17 @@ export const HIDDEN_MCP_SERVER = "daduv-odiru";
 
 const OF_THE_SYSTEM = new Set([
   ...PRODUCT_TOOL_SERVERS,
-  ...[
-    HIDDEN_MCP_SERVER,
-    "goal",
-    "goal_proposal",
-    "agent-presets",
-    "web",
-    "plan",
-    "shell",
-    "mcp",
-    "background",
-    "feishu_chat",
-    "chat-tools",
-  ],
+  HIDDEN_MCP_SERVER,
+  "goal",
+  "goal_proposal",
+  "agent-presets",
+  "web",
+  "plan",
+  "shell",
+  "mcp",
+  "background",
+  "feishu_chat",
+  "chat-tools",
 ]);
 
 /** Under such names agents have the tools of plugins. */

@@ -55,7 +55,8 @@ test.each<
 test("a preset without sub-agents switches the group off, with its section of the prompt", () => {
   expect(policyOf({ allowSubagents: true })).toMatchObject({ disabledToolGroups: [], suppressPromptSections: [] });
   expect(policyOf({ allowSubagents: false })).toMatchObject({
-    ...{ allowSubagents: false, disabledToolGroups: ["collaboration"] },
+    allowSubagents: false,
+    disabledToolGroups: ["collaboration"],
     suppressPromptSections: ["subagents"],
   });
 });

@@ -83,8 +83,11 @@ export function createSessionPacker(ports: BackupPorts, { mode, workspaces, sess
     const runtime = normalizeAgentRuntime(session.agentRuntime);
     const path = `runtime/${runtime}/${sdkSessionId}.jsonl`;
     const artifact: Artifact = {
-      ...{ sessionId: sdkSessionId, riziroSessionId: id, path },
-      ...{ workspaceId: homeOf(session), runtime },
+      sessionId: sdkSessionId,
+      riziroSessionId: id,
+      path,
+      workspaceId: homeOf(session),
+      runtime,
     };
     return [{ source, artifact }];
   }

@@ -176,7 +176,11 @@ export function formOfApps({ account: accountField, secret: secretField, nameOfF
     write: (bots) => ({
       version: 2,
       bots: bots.map(({ id, name, enabled, account, secret, ...rest }) => ({
-        ...{ id, name, enabled, [accountField]: account, [secretField]: secret },
+        id,
+        name,
+        enabled,
+        [accountField]: account,
+        [secretField]: secret,
         ...rest,
       })),
     }),

@@ -78,7 +78,9 @@ export function createBots<Place extends PlatformBot>({ ports, platform, store, 
     let one = running.get(id);
     if (!one) {
       one = createRunningBot(id, {
-        ...{ ports, platform, store },
+        ports,
+        platform,
+        store,
         bindings: bindingsOf(id),
         inbox: openInbox(fileOf(id, "inbox"), ports.secrets),
         place: placeFor(id),

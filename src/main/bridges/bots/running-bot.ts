@@ -35,7 +35,13 @@ export function createRunningBot<Place extends PlatformBot>(id: string, parts: R
   const log = (text: string) => console.info(`[${platform.label} Bridge/${store.find(id)?.name ?? id}] ${text}`);
   const refused = new Map<string, RefusedSender>();
   const chats = createChats({
-    ...{ ports, platform, place, bot, bindings, inbox, log },
+    ports,
+    platform,
+    place,
+    bot,
+    bindings,
+    inbox,
+    log,
     setDefaultWorkspace(defaultWorkspaceId) {
       store.change(id, { defaultWorkspaceId });
       changed();

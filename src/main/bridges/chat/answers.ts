@@ -66,13 +66,15 @@ function linesOf(answer: Exclude<ChatAnswer, string>): string[] {
       return [
         "🤖 Riziro 命令:",
         ...answer.commands.map(({ name, short, purpose }) => `  /${name}${short ? ` (/${short})` : ""} ${purpose}`),
-        ...["", WITHOUT_COMMAND],
+        "",
+        WITHOUT_COMMAND,
       ];
     case "sessions":
       return [
         "📋 会话列表:",
         ...answer.groups.flatMap(({ name, sessions }) => ["", `【${name}】`, ...sessions.map(sessionLine)]),
-        ...["", "使用 /switch <序号> 切换会话"],
+        "",
+        "使用 /switch <序号> 切换会话",
       ];
     case "workspaces":
       return ["📋 工作区列表:", ...answer.items.map(itemLine), "", "使用 /workspace <序号或名称> 切换"];
@@ -81,8 +83,11 @@ function linesOf(answer: Exclude<ChatAnswer, string>): string[] {
         `✅ 已切换到工作区: ${answer.name}`,
         ...(answer.recentSessions.length > 0
           ? [
-              ...["", "最近会话:", ...answer.recentSessions.map(sessionLine)],
-              ...["", "使用 /switch <序号> 切换，或发送消息自动创建新会话"],
+              "",
+              "最近会话:",
+              ...answer.recentSessions.map(sessionLine),
+              "",
+              "使用 /switch <序号> 切换，或发送消息自动创建新会话",
             ]
           : ["该工作区暂无会话，发送消息将自动创建。"]),
       ];
@@ -93,13 +98,15 @@ function linesOf(answer: Exclude<ChatAnswer, string>): string[] {
           ({ index, name, modelCount, isCurrent }) =>
             `  ${index}. ${name}（${modelCount} 个模型）${current(isCurrent)}`,
         ),
-        ...["", "使用 /model <渠道序号> 查看模型"],
+        "",
+        "使用 /model <渠道序号> 查看模型",
       ];
     case "models":
       return [
         `🤖 ${answer.channelName} 的可用模型:`,
         ...answer.items.map(itemLine),
-        ...["", `使用 /model ${answer.channelIndex} <模型序号> 切换`],
+        "",
+        `使用 /model ${answer.channelIndex} <模型序号> 切换`,
       ];
     case "model-switched":
       return [`✅ 已切换模型: ${answer.channelName} / ${answer.modelName}`, "（注：重启应用后会恢复默认渠道设置）"];

@@ -15,7 +15,11 @@ import type { Asker, RunRequest } from "../../runs";
 import { createChats } from ".";
 
 const CHANNEL = {
-  ...{ id: "channel", name: "本机", enabled: true, provider: "anthropic", agentRuntimes: ["pi"] },
+  id: "channel",
+  name: "本机",
+  enabled: true,
+  provider: "anthropic",
+  agentRuntimes: ["pi"],
   models: [{ id: "model", name: "model", enabled: true }],
 };
 
@@ -115,7 +119,11 @@ function startLife({ isPatient = true } = {}) {
   endLife = chats.close;
   chats.resume();
   return {
-    ...{ chats, asked, said, allowedUserIds, occupy },
+    chats,
+    asked,
+    said,
+    allowedUserIds,
+    occupy,
     /** Whoever is at work there has finished. */
     release: (sessionId: string) => owners.get(sessionId)!.release(),
     /** The chat's turn there has. */

@@ -4,7 +4,10 @@ import { join } from "node:path";
 
 const SKIPPED = new Set(["node_modules", "dist", "build", "target", "__pycache__", "venv"]);
 const usual = {
-  ...{ maxDepth: 2, maxEntries: 30, dirIcon: "📁 ", fileIcon: "📄 " },
+  maxDepth: 2,
+  maxEntries: 30,
+  dirIcon: "📁 ",
+  fileIcon: "📄 ",
   /** What lies in the folder itself and is no work. */
   isHidden: (_name: string) => false,
 };

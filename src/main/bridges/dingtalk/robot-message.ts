@@ -31,7 +31,12 @@ export function readRobotMessage(
     webhook,
     until: Number(sent.sessionWebhookExpiredTime) || Infinity,
     message: {
-      ...{ id, chatId, senderId, senderName: text("senderNick") || undefined, text: content.text.trim(), files },
+      id,
+      chatId,
+      senderId,
+      senderName: text("senderNick") || undefined,
+      text: content.text.trim(),
+      files,
       ...(text("conversationType") === "2" && { chatType: "group", groupName: text("conversationTitle") || undefined }),
       record: sent,
     },

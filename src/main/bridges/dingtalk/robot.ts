@@ -33,7 +33,9 @@ export function createRobot(site: PlatformSite, credentials: () => BotCredential
     /** To a person, or to the group that the chat is. */
     async write({ chatId, staffId }: { chatId: string; staffId: string }, content: string): Promise<void> {
       const message = {
-        ...{ robotCode: credentials().account, msgKey: "sampleText", msgParam: JSON.stringify({ content }) },
+        robotCode: credentials().account,
+        msgKey: "sampleText",
+        msgParam: JSON.stringify({ content }),
       };
       await (staffId
         ? ask("/v1.0/robot/oToMessages/batchSend", { ...message, userIds: [staffId] }, "单聊消息没能发送")

@@ -57,7 +57,8 @@ function buildAutomationNoticeCard({ automation, run, summary }: AutomationEnd &
     `**状态**: ${isSuccess ? "完成" : "失败"}`,
     `**耗时**: ${durationText(run.durationMs)}`,
     ...(run.sessionId ? [`**会话 ID**: ${run.sessionId}`] : []),
-    ...["", said.length > LONGEST_SUMMARY ? `${said.slice(0, LONGEST_SUMMARY - 1)}…` : said],
+    "",
+    said.length > LONGEST_SUMMARY ? `${said.slice(0, LONGEST_SUMMARY - 1)}…` : said,
   ];
   return messageCard(isSuccess ? "定时任务已完成" : "定时任务失败", isSuccess ? "green" : "red", [
     markdown(lines.join("\n")),

@@ -97,7 +97,9 @@ function joinFeishu(site: PlatformSite, { credentials, memory, ownerOf }: Joinin
   }
 
   return {
-    ...{ service, messenger, groups },
+    service,
+    messenger,
+    groups,
     say: messenger.sendText,
     read: (record: unknown) => readEvent(record)?.message,
     admitted({ senderId }) {
@@ -123,8 +125,11 @@ function joinFeishu(site: PlatformSite, { credentials, memory, ownerOf }: Joinin
       const group = chatType === "group" ? await groups.find(chatId) : undefined;
       return buildPrompt({
         context: {
-          ...{ chat_id: chatId, chat_type: chatType, group_name: group?.name },
-          ...{ sender_id: senderId, sender_name: senderName ?? groups.knownName(senderId) },
+          chat_id: chatId,
+          chat_type: chatType,
+          group_name: group?.name,
+          sender_id: senderId,
+          sender_name: senderName ?? groups.knownName(senderId),
         },
         quoted: quoted && { ...quoted, senderName: senderOf && (await groups.nameOf(senderOf)) },
         attachments,

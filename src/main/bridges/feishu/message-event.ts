@@ -39,7 +39,10 @@ export function readMessageEvent(
   return {
     mentions,
     message: {
-      ...{ id, chatId, senderId: textIn(sender.sender_id, "open_id"), record: event },
+      id,
+      chatId,
+      senderId: textIn(sender.sender_id, "open_id"),
+      record: event,
       text: withNames(content.text, mentions, botOpenId).trim(),
       files: content.files.map(({ key, ...file }) => ({ ...file, load: () => load(id, key, file.kind) })),
       repliesTo: textIn(message, "parent_id") || undefined,

@@ -24,7 +24,8 @@ export function createMessenger({ ask }: Pick<FeishuService, "ask">) {
     const message = { msg_type: type, content: JSON.stringify(content), uuid };
     const create = () =>
       ask("/open-apis/im/v1/messages", {
-        ...{ method: "POST", query: { receive_id_type: "chat_id" } },
+        method: "POST",
+        query: { receive_id_type: "chat_id" },
         body: { receive_id: chatId, ...message },
       });
     const reply = (id: string) =>

@@ -84,9 +84,17 @@ export function createSessionMirrors(parts: MirrorParts) {
     const chatId = textIn(dataOf(answer), "chat_id");
     if (!chatId) return warn(`创建群未返回 chat_id: ${JSON.stringify(answer).slice(0, 300)}`);
     bots.bindingsOf(bot.id).put({
-      ...{ chatId, userId, sessionId, workspaceId, channelId, groupName, source: SESSION_MIRROR, chatType: "group" },
+      chatId,
+      userId,
+      sessionId,
+      workspaceId,
+      channelId,
+      groupName,
+      source: SESSION_MIRROR,
+      chatType: "group",
       ...(coreId && { coreId }),
-      ...{ modelId: known.modelId ?? defaultModelId ?? agentModelId, createdAt: Date.now() },
+      modelId: known.modelId ?? defaultModelId ?? agentModelId,
+      createdAt: Date.now(),
       agentRuntime: normalizeAgentRuntime(known.agentRuntime),
     });
     console.info(`${TAG} 已创建群: session=${sessionId.slice(0, 8)}, chat=${chatId}`);

@@ -88,7 +88,9 @@ export async function fetchQuotedMessage(
     const contentType = textIn(item, "msg_type") || "unknown";
     const raw = textIn(item.body, "content");
     return {
-      ...{ messageId, contentType, ...quotedContent(contentType, raw) },
+      messageId,
+      contentType,
+      ...quotedContent(contentType, raw),
       senderOpenId: textIn(item.sender, "id") || undefined,
       createdAt: Number(item.create_time) || undefined,
     };

@@ -56,8 +56,13 @@ export function createWeChatAccount({ http, address, bots, windows }: AccountPar
         ...(before && { id: WECHAT_BOT }),
         // Somebody else's account, and its owner, are no longer let in.
         allowedUserIds: before?.ownerId === made.ilinkUserId ? before.allowedUserIds : [],
-        ...{ name: "微信", enabled: true, account: made.ilinkBotId, secret: made.botToken },
-        ...{ address: made.baseUrl, ownerId: made.ilinkUserId, defaultWorkspaceId: undefined },
+        name: "微信",
+        enabled: true,
+        account: made.ilinkBotId,
+        secret: made.botToken,
+        address: made.baseUrl,
+        ownerId: made.ilinkUserId,
+        defaultWorkspaceId: undefined,
       });
       endLogin();
       await bots.start(WECHAT_BOT);

@@ -66,8 +66,12 @@ export function createClient({ http, address, botId, token }: ClientParts) {
     /** Two with the same number are one message. */
     async sendText(toUserId: string, text: string, to: { contextToken: string; number: number }): Promise<void> {
       const msg = {
-        ...{ from_user_id: botId, to_user_id: toUserId, client_id: `riziro_${to.number}` },
-        ...{ message_type: FROM_BOT, message_state: FINISHED, context_token: to.contextToken },
+        from_user_id: botId,
+        to_user_id: toUserId,
+        client_id: `riziro_${to.number}`,
+        message_type: FROM_BOT,
+        message_state: FINISHED,
+        context_token: to.contextToken,
         item_list: [{ type: TEXT, text_item: { text } }],
       };
       const answer = await post("sendmessage", { msg, base_info: {} }, 15_000);

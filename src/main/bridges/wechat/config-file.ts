@@ -14,7 +14,10 @@ export const formOfWeChat: BotFileForm = {
     const ownerId = asText(credentials.ilinkUserId);
     const others = Array.isArray(allowedUserIds) ? allowedUserIds.filter((id) => typeof id === "string") : [];
     const bot: Bot = {
-      ...{ id: WECHAT_BOT, name: "微信", enabled: enabled === true, ownerId },
+      id: WECHAT_BOT,
+      name: "微信",
+      enabled: enabled === true,
+      ownerId,
       account: asText(credentials.ilinkBotId),
       secret: asText(credentials.botToken),
       address: asText(credentials.baseUrl),
@@ -34,7 +37,8 @@ export function configOf(bot: Bot | undefined): WeChatConfig {
   if (!bot) return { enabled: false, credentials: null };
   const { enabled, account: ilinkBotId, address: baseUrl = "", ownerId: ilinkUserId = "", defaultWorkspaceId } = bot;
   return {
-    ...{ enabled, credentials: { ilinkBotId, baseUrl, ilinkUserId } },
+    enabled,
+    credentials: { ilinkBotId, baseUrl, ilinkUserId },
     ...(defaultWorkspaceId && { defaultWorkspaceId }),
     allowedUserIds: bot.allowedUserIds.filter((id) => id !== ilinkUserId),
   };

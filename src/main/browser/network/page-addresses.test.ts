@@ -22,19 +22,26 @@ test.each([
 });
 
 test.each([
-  ...[
-    "localhost",
-    "localhost.",
-    "a.LOCALHOST",
-    "printer.local",
-    "127.8.0.1",
-    "2130706433",
-    "0x7f.1",
-    "0",
-    "172.31.1.1",
-  ],
-  ...["localhost.localdomain", "ip6-localhost", hostname()],
-  ...["169.254.169.254", "224.0.0.1", "[::]", "[::1]", "[::ffff:8.8.8.8]", "[fd00::1]", "[fe80::1]", "[ff02::1]"],
+  "localhost",
+  "localhost.",
+  "a.LOCALHOST",
+  "printer.local",
+  "127.8.0.1",
+  "2130706433",
+  "0x7f.1",
+  "0",
+  "172.31.1.1",
+  "localhost.localdomain",
+  "ip6-localhost",
+  hostname(),
+  "169.254.169.254",
+  "224.0.0.1",
+  "[::]",
+  "[::1]",
+  "[::ffff:8.8.8.8]",
+  "[fd00::1]",
+  "[fe80::1]",
+  "[ff02::1]",
 ])("%s is not public", (host) => expect(isLocalOrPrivateHost(new URL(`http://${host}`).hostname)).toBe(true));
 
 test.each(["example.com", "notlocalhost", "fd00.example", "172.32.0.1", "198.18.0.1", "[2001:db8::1]"])(

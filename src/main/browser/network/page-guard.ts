@@ -7,8 +7,22 @@ import { checkPartOfPage, isLocalAddress } from "./page-addresses";
 
 /** Only requests that look like local ones are held and judged. All others cost nothing. */
 const localHosts = [
-  ...["localhost", "*.localhost", "*.local", "[", "0.", "10.", "127.", "169.254.", "172.", "192.168."],
-  ...["22?.", "23?.", "24?.", "25?.", "ip6-", hostname()],
+  "localhost",
+  "*.localhost",
+  "*.local",
+  "[",
+  "0.",
+  "10.",
+  "127.",
+  "169.254.",
+  "172.",
+  "192.168.",
+  "22?.",
+  "23?.",
+  "24?.",
+  "25?.",
+  "ip6-",
+  hostname(),
 ];
 const patterns = [
   ...localHosts.flatMap((host) => [{ urlPattern: `*://${host}*` }, { urlPattern: `*@${host}*` }]),

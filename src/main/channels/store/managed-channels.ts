@@ -45,7 +45,12 @@ function formManagedChannel(given: unknown, before: StoredChannel | undefined, s
   const now = Date.now();
   const channel = normalizeChannel(
     withoutAbsent({
-      ...{ id, name, provider, baseUrl, agentBaseUrl, familyId },
+      id,
+      name,
+      provider,
+      baseUrl,
+      agentBaseUrl,
+      familyId,
       apiKey: encryptedKey(apiKey, before, secrets),
       models: readModels(models, before?.models ?? []),
       enabled: before?.enabled ?? true,

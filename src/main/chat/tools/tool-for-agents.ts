@@ -31,7 +31,8 @@ export const toolForAgents = ({ create }: Pick<ChatTools, "create">): AgentTool 
       }),
     async run({ method, urlTemplate, headers, bodyTemplate, resultPath, ...tool }) {
       const httpConfig = {
-        ...{ method, urlTemplate },
+        method,
+        urlTemplate,
         ...(headers && { headers }),
         ...(bodyTemplate !== undefined && { bodyTemplate }),
         ...(resultPath !== undefined && { resultPath }),

@@ -4,7 +4,11 @@ import { createEnvironment, updateEnvironment } from "./rules";
 
 const remotes = [{ id: "studio" }];
 const input = (more: Partial<ExecutionEnvironmentInput>): ExecutionEnvironmentInput => ({
-  ...{ name: " 构建机 ", kind: "ssh", sshHost: " me@build ", folders: [], envVars: {} },
+  name: " 构建机 ",
+  kind: "ssh",
+  sshHost: " me@build ",
+  folders: [],
+  envVars: {},
   ...more,
 });
 

@@ -33,7 +33,8 @@ export function createEnvironment(
     ...(kind === "ssh" && { sshHost: checkedSshHost(sshHost) }),
     ...checkedWork(work),
     lifecycle: kind === "local" || lifecycle === "app" ? "app" : "detached",
-    ...{ createdAt: now, updatedAt: now },
+    createdAt: now,
+    updatedAt: now,
   };
 }
 
@@ -47,7 +48,8 @@ export function updateEnvironment(
   if (targetId !== undefined && kind !== "paired") throw new Error("只有配对环境可以更换关联内核");
   if (sshHost !== undefined && kind !== "ssh") throw new Error("只有 SSH 环境可以修改主机");
   return {
-    ...{ ...rest, kind },
+    ...rest,
+    kind,
     ...(name !== undefined && { name: checkedName(name) }),
     ...(targetId !== undefined && { targetId: checkedTarget(targetId, remotes) }),
     ...(sshHost !== undefined && { sshHost: checkedSshHost(sshHost) }),

@@ -37,9 +37,15 @@ export function seedEnvironments({ targets, currentId }: CoreTargetSnapshot, now
   const environments = targets.map(({ id, name, kind }): ExecutionEnvironment => {
     const isLocal = kind === "local";
     return {
-      ...{ id: `env-${crypto.randomUUID()}`, name: isLocal ? "这台电脑" : name, kind: isLocal ? "local" : "paired" },
-      ...{ targetId: id, folders: [], envVars: {}, lifecycle: isLocal ? "app" : "detached" },
-      ...{ createdAt: now, updatedAt: now },
+      id: `env-${crypto.randomUUID()}`,
+      name: isLocal ? "这台电脑" : name,
+      kind: isLocal ? "local" : "paired",
+      targetId: id,
+      folders: [],
+      envVars: {},
+      lifecycle: isLocal ? "app" : "detached",
+      createdAt: now,
+      updatedAt: now,
     };
   });
   const current = environments.find(({ targetId }) => targetId === currentId) ?? environments[0]!;

@@ -18,7 +18,10 @@ function createHost() {
   const written = vi.fn();
   const shown = vi.fn();
   const clipboard = defineAgentTool({
-    ...{ server: "clipboard", name: "clipboard_write_text", knownAs: "clipboard_write_text", description: "" },
+    server: "clipboard",
+    name: "clipboard_write_text",
+    knownAs: "clipboard_write_text",
+    description: "",
     input: () => z.object({ text: z.string() }),
     async run({ text }) {
       written(text);
@@ -35,14 +38,21 @@ function createHost() {
     show: shown,
   });
   const request = (more: Partial<HostRequest>): HostRequest => ({
-    ...{ coreId: "core", sessionId: "s", runId: "r", requestId: crypto.randomUUID() },
-    ...{ operation: "clipboard.write", payload: { text: "a" }, ...more },
+    coreId: "core",
+    sessionId: "s",
+    runId: "r",
+    requestId: crypto.randomUUID(),
+    operation: "clipboard.write",
+    payload: { text: "a" },
+    ...more,
   });
   return { handle: (more: Partial<HostRequest>) => handle(request(more)), written, shown };
 }
 
 const contentOf = (name: string, text: string) => ({
-  ...{ name, base64: Buffer.from(text).toString("base64"), byteLength: Buffer.byteLength(text) },
+  name,
+  base64: Buffer.from(text).toString("base64"),
+  byteLength: Buffer.byteLength(text),
   sha256: createHash("sha256").update(text).digest("hex"),
 });
 

@@ -91,7 +91,9 @@ export function createCoreProgram(ports: CoreProgramPorts) {
       stdio: ["ignore", log, log],
       env: {
         ...process.env,
-        ...{ RIZIRO_CORE_PROFILE: "independent", RIZIRO_CONFIG_DIR: configDir, RIZIRO_CORE_RUNTIME_DIR: folder },
+        RIZIRO_CORE_PROFILE: "independent",
+        RIZIRO_CONFIG_DIR: configDir,
+        RIZIRO_CORE_RUNTIME_DIR: folder,
       },
     });
     closeSync(log);

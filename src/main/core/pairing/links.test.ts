@@ -3,9 +3,13 @@ import { expect, test, vi } from "vitest";
 import { createPairingLinks } from "./links";
 
 const invitation: CoreInvitation = {
-  ...{ version: 1, coreId: "studio", name: "工作室 (二楼)", endpoints: ["https://10.0.0.2:4040/"] },
+  version: 1,
+  coreId: "studio",
+  name: "工作室 (二楼)",
+  endpoints: ["https://10.0.0.2:4040/"],
   pin: { algorithm: "spki-sha256", value: `sha256/${"A".repeat(43)}=` },
-  ...{ invitationToken: "t".repeat(43), expiresAt: Date.now() + 60_000 },
+  invitationToken: "t".repeat(43),
+  expiresAt: Date.now() + 60_000,
 };
 const link = writeInvitationLink(invitation);
 const expired = writeInvitationLink({ ...invitation, expiresAt: Date.now() - 1 });

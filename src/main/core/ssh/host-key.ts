@@ -23,8 +23,11 @@ export async function readHostKey(host: string): Promise<HostKey> {
   const seen = join(folder, "known_hosts");
   try {
     const options = [
-      ...["BatchMode=yes", "ConnectTimeout=10", "StrictHostKeyChecking=accept-new"],
-      ...[`UserKnownHostsFile=${seen}`, "PreferredAuthentications=none"],
+      "BatchMode=yes",
+      "ConnectTimeout=10",
+      "StrictHostKeyChecking=accept-new",
+      `UserKnownHostsFile=${seen}`,
+      "PreferredAuthentications=none",
     ].flatMap((option) => ["-o", option]);
     await runProcess("ssh", [...options, host, "true"], { timeoutMs: PATIENCE_MS });
     const lines = await readFile(seen, "utf8").catch(() => "");

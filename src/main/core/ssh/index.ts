@@ -23,9 +23,13 @@ export async function bringCoreTo(name: string, window: DesktopWindow, ports: Ss
 async function meet(name: string, window: DesktopWindow, { dialogs }: SshPorts): Promise<void> {
   const key = await readHostKey(name);
   const answer = await dialogs.showMessage({
-    ...{ window, kind: "warning", title: "第一次连接这台主机" },
+    window,
+    kind: "warning",
+    title: "第一次连接这台主机",
     text: `${name} 的主机密钥指纹是\n${key.fingerprint}\n\n请和那台主机上显示的核对，一致时再信任它。`,
-    ...{ buttons: ["信任并继续", "取消"], defaultButton: 1, cancelButton: 1 },
+    buttons: ["信任并继续", "取消"],
+    defaultButton: 1,
+    cancelButton: 1,
   });
   if (answer !== 0) throw new Error(`没有信任 ${name} 的主机密钥，连接已取消`);
   await key.accept();

@@ -139,8 +139,13 @@ export function createAddresses({ known, http, secureStorage }: AddressPorts) {
         for (const baseUrl of urls) {
           const place = endpoints.findIndex((each) => each.baseUrl === baseUrl);
           const endpoint: StoredEndpoint = {
-            ...{ id: endpoints[place]?.id ?? crypto.randomUUID(), label: paired.tunnel ? "隧道" : "局域网", baseUrl },
-            ...{ encryptedToken, identityPin, bindingId, ...(paired.tunnel && { tunnel: true }) },
+            id: endpoints[place]?.id ?? crypto.randomUUID(),
+            label: paired.tunnel ? "隧道" : "局域网",
+            baseUrl,
+            encryptedToken,
+            identityPin,
+            bindingId,
+            ...(paired.tunnel && { tunnel: true }),
           };
           endpoints.splice(place < 0 ? endpoints.length : place, 1, endpoint);
           const isBest = baseUrl === answering?.url || paired.tunnel;
@@ -202,8 +207,11 @@ export function createAddresses({ known, http, secureStorage }: AddressPorts) {
 }
 
 const newTarget = (name: string, coreId: string): StoredTarget => ({
-  ...{ id: crypto.randomUUID(), name, coreId },
-  ...{ selectedEndpointId: "", endpoints: [] },
+  id: crypto.randomUUID(),
+  name,
+  coreId,
+  selectedEndpointId: "",
+  endpoints: [],
 });
 
 async function firstToAnswer(urls: readonly string[], ask: (url: string) => Promise<CoreIdentity>) {

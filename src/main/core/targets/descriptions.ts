@@ -26,7 +26,9 @@ export function createDescriptions(known: KnownCores, links: Links, program: Pic
       if (localCoreId === undefined) return { ...about, status: "connected", executionOwner: "legacy" };
       const capabilities = links.get("local")?.connection.capabilities;
       return {
-        ...{ ...about, executionOwner: "core", coreId: localCoreId },
+        ...about,
+        executionOwner: "core",
+        coreId: localCoreId,
         ...(capabilities && { capabilities }),
         ...stateOf("local"),
       };
@@ -36,7 +38,11 @@ export function createDescriptions(known: KnownCores, links: Links, program: Pic
       const { id, name, endpoints, selectedEndpointId, ...details } = target;
       const usual = selectedEndpoint(target);
       return {
-        ...{ id, name, kind: "remote", selectedEndpointId, baseUrl: usual.baseUrl },
+        id,
+        name,
+        kind: "remote",
+        selectedEndpointId,
+        baseUrl: usual.baseUrl,
         ...details,
         endpoints: endpoints.map(({ id, label, baseUrl }) => ({ id, label, baseUrl })),
         ...(isCurrent ? stateOf(id) : { status: "disconnected" }),

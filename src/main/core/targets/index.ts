@@ -101,7 +101,11 @@ export function createCoreTargets(ports: TargetPorts) {
   });
   const descriptions = createDescriptions(known, links, program);
   const changes = createChanges({
-    ...{ known, addresses, links, descriptions, isUsed },
+    known,
+    addresses,
+    links,
+    descriptions,
+    isUsed,
     isChosen: choices.isChosen,
     changed: tellWindows,
     removed(targetId) {

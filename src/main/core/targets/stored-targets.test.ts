@@ -3,11 +3,17 @@ import { readStoredTargets } from "./stored-targets";
 
 const pin = (character: string) => `sha256/${character.repeat(43)}=`;
 const endpoint = (id: string, more: object = {}) => ({
-  ...{ id, label: "默认地址", baseUrl: `https://${id}.example`, encryptedToken: "t" },
+  id,
+  label: "默认地址",
+  baseUrl: `https://${id}.example`,
+  encryptedToken: "t",
   ...more,
 });
 const target = (id: string, coreId: string, ...endpoints: object[]) => ({
-  ...{ id, name: id, coreId, endpoints },
+  id,
+  name: id,
+  coreId,
+  endpoints,
   selectedEndpointId: (endpoints[0] as { id: string }).id,
 });
 

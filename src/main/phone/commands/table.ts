@@ -139,8 +139,10 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
           const usual = { channelId: agentChannelId, modelId: agentModelId };
           const { channelId, modelId } = chooseModel(channelsFor({ agentRuntime }), wanted, usual);
           const created = await sessions.createSession({
-            ...{ workspaceId, presetId },
-            ...{ channelId: channelId ?? undefined, modelId: modelId ?? undefined },
+            workspaceId,
+            presetId,
+            channelId: channelId ?? undefined,
+            modelId: modelId ?? undefined,
           });
           if (name) await sessions.renameSession(created.id, name);
           return created.id;

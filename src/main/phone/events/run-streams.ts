@@ -56,8 +56,12 @@ export function createRunStreams() {
       if (role === "beside") return;
       prune();
       const stream = streams.get(sessionId) ?? {
-        ...{ sessionId, records: [], characters: 0, since: eventId },
-        ...{ hasTerminalEvent: false, truncated: false },
+        sessionId,
+        records: [],
+        characters: 0,
+        since: eventId,
+        hasTerminalEvent: false,
+        truncated: false,
       };
       // It is said again that the run has ended.
       if (role === "terminal" && stream.hasTerminalEvent) return;

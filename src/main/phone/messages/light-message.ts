@@ -10,12 +10,32 @@ import { picturesIn } from "./tool-pictures";
 type Fields = Readonly<Record<string, unknown>>;
 
 const ofAll = [
-  ...["uuid", "session_id", "parent_tool_use_id", "_createdAt", "_partial", "_channelModelId"],
-  ...["isReplay", "isSynthetic", "_goalIteration"],
+  "uuid",
+  "session_id",
+  "parent_tool_use_id",
+  "_createdAt",
+  "_partial",
+  "_channelModelId",
+  "isReplay",
+  "isSynthetic",
+  "_goalIteration",
 ];
 const ofSystem = [
-  ...["subtype", "model", "task_id", "description", "task_type", "tool_use_id", "status", "summary", "output_file"],
-  ...["last_tool_name", "tool_name", "message", "decision_reason", "estimated_tokens", "estimated_tokens_delta"],
+  "subtype",
+  "model",
+  "task_id",
+  "description",
+  "task_type",
+  "tool_use_id",
+  "status",
+  "summary",
+  "output_file",
+  "last_tool_name",
+  "tool_name",
+  "message",
+  "decision_reason",
+  "estimated_tokens",
+  "estimated_tokens_delta",
   "usage",
 ];
 const ofOthers = ["tool_use_id", "task_id", "elapsed_time_seconds", "summary", "preceding_tool_use_ids"];
@@ -104,7 +124,8 @@ function userContent({ message: { content }, tool_use_result, toolUseResult }: S
   return [
     ...content.flatMap((block) => (block.type === "text" ? [{ type: "text", text: block.text }] : [])),
     ...results.map(({ tool_use_id, is_error }) => ({
-      ...{ type: "tool_result", tool_use_id },
+      type: "tool_result",
+      tool_use_id,
       ...(is_error === true && { is_error }),
       ...(images.length > 0 && { images }),
     })),

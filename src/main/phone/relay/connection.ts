@@ -80,7 +80,9 @@ export function createRelayConnection(ports: RelayPorts) {
       }
       const { url, headers } = ports;
       const opened = await ports.openSocket({
-        ...{ url, headers, signal: opening.signal },
+        url,
+        headers,
+        signal: opening.signal,
         hear: (data) => !isOver && typeof data === "string" && ports.heard(data),
         lost: () => leave(),
       });

@@ -23,7 +23,10 @@ export function createRelay({ events, commands, running, ...line }: RelayVisits)
     const sessions = running()
       .filter((id) => !Array.isArray(asked) || asked.includes(id))
       .map((sessionId) => ({
-        ...{ sessionId, active: true, hasTerminalEvent: false, eventCount: 0 },
+        sessionId,
+        active: true,
+        hasTerminalEvent: false,
+        eventCount: 0,
         latestEventId: span.latestEventId,
       }));
     return { sessions, replayed: 0, requiresSnapshot: true, ...span };
@@ -36,7 +39,9 @@ export function createRelay({ events, commands, running, ...line }: RelayVisits)
       const numbers = { latestAgentEventId: latestEventId, oldestAgentEventId: oldestEventId };
       send(
         JSON.stringify({
-          ...{ kind: "hello", serverTime: Date.now(), serverInstanceId: events.instanceId() },
+          kind: "hello",
+          serverTime: Date.now(),
+          serverInstanceId: events.instanceId(),
           ...numbers,
         }),
       );

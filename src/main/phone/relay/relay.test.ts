@@ -24,7 +24,10 @@ async function start(ticket: () => Promise<Ticket | undefined>) {
   const relay = createRelay({
     url: `ws://127.0.0.1:${(server.address() as AddressInfo).port}/remote/ws`,
     headers: { origin: "https://riziro.test" },
-    ...{ openSocket: http.openSocket, ticket, events, running: () => ["at-work"] },
+    openSocket: http.openSocket,
+    ticket,
+    events,
+    running: () => ["at-work"],
     commands: async (sent, __, heading) => {
       const content = JSON.stringify(sent).includes("read_file") ? "长".repeat(100_000) : "";
       return JSON.stringify({ kind: "command_result", ...heading, ok: true, content });

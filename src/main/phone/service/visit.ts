@@ -110,7 +110,8 @@ function converse(socket: WebSocket, identity: string, visits: Visits, welcome: 
   });
 
   const hear = createConversation({
-    ...{ commands, ...reader },
+    commands,
+    ...reader,
     send(frame) {
       guest.send(frame);
       return true;

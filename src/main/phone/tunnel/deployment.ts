@@ -72,7 +72,10 @@ const writeFile = (path: string, mode: string, content: string) =>
 /** Can be pasted as it is: everything that it installs is in it, or is downloaded and checked by it. */
 function deployScript(settings: TunnelSettings, material: ControlMaterial, archives: readonly ServerArchive[]) {
   const machines: Readonly<Record<string, string>> = {
-    ...{ amd64: "x86_64|amd64", arm64: "aarch64|arm64", arm: "armv7l|armv6l|arm", 386: "i386|i686" },
+    amd64: "x86_64|amd64",
+    arm64: "aarch64|arm64",
+    arm: "armv7l|armv6l|arm",
+    386: "i386|i686",
   };
   const cases = archives.map(
     ({ arch, name, url, sha256 }) =>

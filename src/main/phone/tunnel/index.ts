@@ -54,7 +54,10 @@ export function createTunnel(ports: TunnelPorts) {
   const shifts = createKeyedQueue();
   const releases = () => createReleases(ports.http(), ports.releases);
   const installation = createInstallation({
-    ...{ folder: folders.tunnel, store, releases, places: ports.releases },
+    folder: folders.tunnel,
+    store,
+    releases,
+    places: ports.releases,
     isInUse: client.isBusy,
   });
   let available: string[] = [];
@@ -81,7 +84,10 @@ export function createTunnel(ports: TunnelPorts) {
       generated: { token: shown?.hasToken ?? false, controlCa: control.hasMaterial() },
       availableVersions: available,
       recommendedVersion: available[0] ?? null,
-      ...{ running, pid, log, error: error ?? failure },
+      running,
+      pid,
+      log,
+      error: error ?? failure,
     };
   }
 

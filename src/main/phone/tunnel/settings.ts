@@ -37,7 +37,14 @@ export function validateTunnelSettings(given: unknown): TunnelSettings {
     ? normalizeConnectionEndpoint({ url: given.publicUrl, scope: "public", trustMode: "system" }).url
     : "";
   return {
-    ...{ serverAddr, authToken, serverVersion, startOnLaunch, trustedCaFile, publicUrl },
-    ...{ serverPort, remotePort, publicMode: mode },
+    serverAddr,
+    authToken,
+    serverVersion,
+    startOnLaunch,
+    trustedCaFile,
+    publicUrl,
+    serverPort,
+    remotePort,
+    publicMode: mode,
   };
 }

@@ -27,8 +27,13 @@ test.each([
 });
 
 const sound = {
-  ...{ serverAddr: " 203.0.113.7 ", serverPort: 7000, remotePort: 7001, authToken: "", serverVersion: "0.71.0" },
-  ...{ startOnLaunch: false, trustedCaFile: "" },
+  serverAddr: " 203.0.113.7 ",
+  serverPort: 7000,
+  remotePort: 7001,
+  authToken: "",
+  serverVersion: "0.71.0",
+  startOnLaunch: false,
+  trustedCaFile: "",
 };
 test.each([
   [{ serverAddr: "a b" }, "FRP 服务器地址格式无效"],

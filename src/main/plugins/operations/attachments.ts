@@ -46,7 +46,10 @@ export function attachmentOperations({
         if (!window) throw failedBecause("主窗口未就绪");
         const paths = await person.ask(call, async () => {
           const chosen = await dialogs.openFiles({
-            ...{ window, signal, multiple: true, title: "选择交给插件读取的附件" },
+            window,
+            signal,
+            multiple: true,
+            title: "选择交给插件读取的附件",
             filters: [{ name: "文档和文本", extensions: EXTENSIONS }],
           });
           return chosen.length > 0 ? chosen : undefined;

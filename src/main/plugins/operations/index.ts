@@ -58,7 +58,10 @@ export function createDispatcher({ grants, limiter, table }: DispatcherPorts) {
       const { timeoutMs = rowOf(operation)?.asksPerson && LONGEST_MS } = request;
       const { pluginId } = view;
       const value = await limiter.run({
-        ...{ pluginId, requestId, owner: view.document, timeoutMs },
+        pluginId,
+        requestId,
+        owner: view.document,
+        timeoutMs,
         run: (signal) => run(request, view, signal),
       });
       return { ok: true, value };

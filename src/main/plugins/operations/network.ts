@@ -53,7 +53,10 @@ export function networkOperations({ http, credentials }: NetworkPorts): Operatio
         const done = new AbortController();
         try {
           const answer = await http.send({
-            ...{ url: url.href, method, headers, staysOutside: true },
+            url: url.href,
+            method,
+            headers,
+            staysOutside: true,
             ...(body !== undefined && { body }),
             signal: AbortSignal.any([signal, done.signal]),
           });

@@ -45,8 +45,11 @@ afterEach(() => {
 
 const ask = (requestId: string, path: string, others: object = {}) =>
   answer(view, {
-    ...{ protocol: PLUGIN_PROTOCOL, requestId, operation: "network.fetch" },
-    ...{ payload: { requestId, url: `https://a.example/${path}` }, ...others },
+    protocol: PLUGIN_PROTOCOL,
+    requestId,
+    operation: "network.fetch",
+    payload: { requestId, url: `https://a.example/${path}` },
+    ...others,
   });
 const refusal = (code: string, message: string, others: object = {}) => ({
   ok: false,

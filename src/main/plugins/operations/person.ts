@@ -78,7 +78,9 @@ export function createPerson({ dialogs, mainWindow, nameOfWorkspace }: PersonPor
       if (!window) throw new PluginHostError("PLUGIN_PERMISSION_DENIED", "需要用户确认，但没有打开的窗口");
       const answer = await ask(call, async () => {
         const chosen = await dialogs.showMessage({
-          ...{ window, kind: "info", title: "插件请求确认" },
+          window,
+          kind: "info",
+          title: "插件请求确认",
           text: [
             `「${call.plugin.manifest.name}」想要${plain(deed).slice(0, LONGEST_TEXT)}`,
             always &&

@@ -94,7 +94,8 @@ export function sessionOperations(ports: SessionPorts): OperationFamily<Names> {
   ): Promise<Awaited<Result>> {
     const session = look(call, input);
     await person.confirm(call, operation, {
-      ...{ ...input, deed: `${deed}（会话「${session.title}」）` },
+      ...input,
+      deed: `${deed}（会话「${session.title}」）`,
       ...(always && { always }),
     });
     call.signal.throwIfAborted();

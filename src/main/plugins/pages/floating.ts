@@ -42,7 +42,11 @@ export function createFloatingPages({ windows, schemes, openLinksOf }: FloatingP
     const { maxWidth = 1920, maxHeight = 1920, frame = false, resizable = true, movable = true } = options;
     const size = { width, height };
     const wanted = new URLSearchParams({
-      ...{ window: "plugin-page", surface: "floating", plugin: pluginId, page: page.id, title: page.title },
+      window: "plugin-page",
+      surface: "floating",
+      plugin: pluginId,
+      page: page.id,
+      title: page.title,
       ...(frame && { frame: "system" }),
       ...(!movable && { moves: "no" }),
     });

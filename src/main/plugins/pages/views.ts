@@ -86,7 +86,13 @@ export function createPluginViews() {
       let shown = new AbortController();
       let hasBegun = false;
       const view: OpenView = {
-        ...{ id, pluginId, pageId, instance, holder, pageLoad, ended: controller.signal },
+        id,
+        pluginId,
+        pageId,
+        instance,
+        holder,
+        pageLoad,
+        ended: controller.signal,
         window: "window" in request ? request.window : undefined,
         document: { ended: shown.signal },
         lastClick: 0,

@@ -85,7 +85,9 @@ export function createToolCalls({ library, grants, limiter, unseenPages }: ToolC
         signal.addEventListener("abort", cancel);
         try {
           return await limiter.run({
-            ...{ pluginId, requestId: callId, owner: document },
+            pluginId,
+            requestId: callId,
+            owner: document,
             async run(limited) {
               await registered(document, toolId);
               await grants.permit(pluginId, "agent.tools");

@@ -23,9 +23,19 @@ test("the tray lists running sessions first, archived ones only while they run, 
   const menu = buildTrayMenu(groups, { openAgentSession } as unknown as TrayActions);
   const labels = menu.map((item) => (item === "separator" ? "-" : item.label));
   expect(labels).toEqual([
-    ...["运行中", "会话 archived at work · 默认", "-"],
-    ...["最近", ...["6", "5", "4", "3", "2"].map((id) => `会话 ${id} · 默认`), "更多", "-"],
-    ...["新建对话", "新建 Agent 会话", "-", "打开 Riziro", "-", "退出 Riziro"],
+    "运行中",
+    "会话 archived at work · 默认",
+    "-",
+    "最近",
+    ...["6", "5", "4", "3", "2"].map((id) => `会话 ${id} · 默认`),
+    "更多",
+    "-",
+    "新建对话",
+    "新建 Agent 会话",
+    "-",
+    "打开 Riziro",
+    "-",
+    "退出 Riziro",
   ]);
   const first = menu[1]!;
   if (first !== "separator") first.run?.();
@@ -48,7 +58,8 @@ test("the system's keys follow the settings, and the answer says which of them w
 
   // Nobody has said yes: the keys stay with the programs that had them.
   expect(await shortcuts.registerAll()).toEqual({
-    ...{ "quick-task": false, "show-main-window": false },
+    "quick-task": false,
+    "show-main-window": false,
     "voice-dictation": false,
   });
   expect([presence.press("Alt+Space"), presence.press("Ctrl+Shift+P")]).toEqual([false, false]);
@@ -57,7 +68,8 @@ test("the system's keys follow the settings, and the answer says which of them w
   expect(await shortcuts.registerAll()).toMatchObject({ "quick-task": false, "show-main-window": true });
 
   settings = {
-    ...{ quickTaskEnabled: true, showMainWindowKeyEnabled: true },
+    quickTaskEnabled: true,
+    showMainWindowKeyEnabled: true,
     shortcutAccelerators: { "show-main-window": null },
   } as unknown as AppSettings;
   expect(await shortcuts.registerAll()).toMatchObject({ "quick-task": true, "show-main-window": false });

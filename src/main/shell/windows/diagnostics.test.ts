@@ -24,7 +24,9 @@ test.each([
   });
   const desktop = createMemoryDesktop();
   await createOpenAppWindow({
-    ...{ desktop, isPackaged, diagnostics: { directory, isDetailed } },
+    desktop,
+    isPackaged,
+    diagnostics: { directory, isDetailed },
     onOpened: () => {},
   })({});
   const window = desktop.windows.all()[0]!;

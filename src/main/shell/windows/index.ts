@@ -51,7 +51,9 @@ export function createShellWindows(ports: ShellWindowsPorts): ShellWindows {
   const appWindows = createAppWindows({ isQuitting, onPrimaryChanged: (window) => mainWindow.follow(window) });
   const lastWindow = createLastWindow({ desktop, platform: process.platform, isQuitting: ports.isEnding });
   const openWindow = createOpenAppWindow({
-    ...{ desktop, isPackaged, diagnostics: ports.diagnostics },
+    desktop,
+    isPackaged,
+    diagnostics: ports.diagnostics,
     onOpened: lastWindow.follow,
   });
   const mainWindow = createMainWindow({ desktop, appWindows, openWindow, savedPlace, savePlace });
@@ -81,7 +83,8 @@ export function createShellWindows(ports: ShellWindowsPorts): ShellWindows {
     pageReady,
   });
   const planningWindow = createPlanningWindow({
-    ...{ openWindow, shareCore },
+    openWindow,
+    shareCore,
     targetOf: (window) => coreOf(window).targetId,
     savedPlace: ports.savedPlanningPlace,
     savePlace: ports.savePlanningPlace,

@@ -187,7 +187,10 @@ test("after a restart only what had not begun and may be repeated goes on, and a
   expect(types("lost")).toEqual(["task.created", "task.expired"]);
   const lines = readFileSync(join(folder, "events/waits.jsonl"), "utf8").trim().split("\n");
   expect(lines.map((line) => line.match(/"type":"([^"]+)/)?.[1])).toEqual([
-    ...["task.created", undefined, "task.accepted", "task.started"],
+    "task.created",
+    undefined,
+    "task.accepted",
+    "task.started",
   ]);
   expect(() => after.gateway.resumeEvents("lost", 3)).toThrow("恢复游标越界：taskId=lost lastEventSequence=3");
   await after.store.close();

@@ -11,8 +11,22 @@ const { maxTitleChars, maxSummaryChars } = VISUALIZATION_LIMITS;
 export const MOST_SOURCE_TEXT = 10_000;
 
 const FIELDS = [
-  ...["schemaVersion", "id", "sessionId", "toolCallId", "sourceMessageId", "sourceText", "title", "kind", "format"],
-  ...["chart", "revision", "recordVersion", "summary", "objects", "createdAt", "updatedAt"],
+  "schemaVersion",
+  "id",
+  "sessionId",
+  "toolCallId",
+  "sourceMessageId",
+  "sourceText",
+  "title",
+  "kind",
+  "format",
+  "chart",
+  "revision",
+  "recordVersion",
+  "summary",
+  "objects",
+  "createdAt",
+  "updatedAt",
 ];
 const kinds = ["structure", "comparison", "data", "explanation"] as const;
 const formats = ["html", "fragment", "chart"] as const;

@@ -26,7 +26,9 @@ export function MessagePlugins({ reference }: { reference: PluginPageReference }
     );
   const { run: open } = useAction("无法打开插件", ({ plugin, page }: (typeof actions)[number]) =>
     openPluginPage(store, {
-      ...{ pluginId: plugin.manifest.id, page, placement: "tab" },
+      pluginId: plugin.manifest.id,
+      page,
+      placement: "tab",
       reference: { ...reference, ...(selection.current && { selection: selection.current }) },
     }),
   );

@@ -129,7 +129,9 @@ function readKeys(data: unknown): ApiKey[] | undefined {
     typeof id === "string"
       ? [
           {
-            ...{ id, name: asText(name), preview: asText(preview) },
+            id,
+            name: asText(name),
+            preview: asText(preview),
             quotaLimit: typeof quotaLimit === "number" ? quotaLimit : null,
             quotaUsed: typeof quotaUsed === "number" ? quotaUsed : 0,
           },

@@ -94,7 +94,9 @@ export function SignInDialog({ onClose }: { onClose(): void }) {
     setBusy("");
     try {
       const result = await desktopAPI.auth.register({
-        ...{ email: address, password, displayName: displayName.trim() },
+        email: address,
+        password,
+        displayName: displayName.trim(),
         ...(invitation && { inviteCode: invitation }),
         ...verified,
       });

@@ -75,7 +75,8 @@ export function BotList({ platform, renderHead }: BotListProps) {
             bots.map((bot) => (
               <BotRow
                 key={bot.id}
-                {...{ platform, bot }}
+                platform={platform}
+                bot={bot}
                 status={statuses[bot.id]}
                 onEdit={() => setEdited(bot)}
                 onChanged={reload}

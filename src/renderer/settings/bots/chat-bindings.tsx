@@ -36,7 +36,12 @@ export function ChatBindings({ platform }: { platform: MessengerPlatform }) {
         </p>
       ) : (
         value.map((binding) => (
-          <BindingRow key={`${binding.botId} ${binding.chatId}`} {...{ platform, binding }} onRemoved={reload} />
+          <BindingRow
+            key={`${binding.botId} ${binding.chatId}`}
+            platform={platform}
+            binding={binding}
+            onRemoved={reload}
+          />
         ))
       )}
     </SettingGroup>

@@ -66,7 +66,9 @@ export const feishu: BotPlatform = {
     const { bots } = await desktopAPI.getFeishuMultiConfig();
     return bots.map(({ appId: account, allowedUserIds = [], ...bot }) => ({
       ...bot,
-      ...{ account, allowedUserIds, secret: "" },
+      account,
+      allowedUserIds,
+      secret: "",
     }));
   },
   loadStatuses: async () => (await desktopAPI.getFeishuMultiStatus()).bots,
@@ -91,7 +93,9 @@ export const dingTalk: BotPlatform = {
     const { bots } = await desktopAPI.getDingTalkMultiConfig();
     return bots.map(({ clientId: account, allowedUserIds = [], ...bot }) => ({
       ...bot,
-      ...{ account, allowedUserIds, secret: "" },
+      account,
+      allowedUserIds,
+      secret: "",
     }));
   },
   loadStatuses: async () => (await desktopAPI.getDingTalkMultiStatus()).bots,

@@ -30,7 +30,10 @@ export interface ChannelHome {
 }
 
 const ofDesktop: ChannelHome = {
-  ...{ id: "desktop", name: "这台电脑", listAtom: desktopChannelsAtom, keepsLogins: true },
+  id: "desktop",
+  name: "这台电脑",
+  listAtom: desktopChannelsAtom,
+  keepsLogins: true,
   create: (input) => desktopAPI.createChannel(input),
   update: (id, changes) => desktopAPI.updateChannel(id, changes),
   remove: (id) => desktopAPI.deleteChannel(id),
@@ -50,7 +53,8 @@ function untilCancelled<Answer>(requestId: string, answering: Promise<Answer>, c
 const CANCELLED = { success: false, cancelled: true, message: "已取消" };
 
 const ofCore: Omit<ChannelHome, "name" | "keepsLogins"> = {
-  ...{ id: "core", listAtom: coreChannelsAtom },
+  id: "core",
+  listAtom: coreChannelsAtom,
   async scope() {
     const { currentId: targetId, generation } = await desktopAPI.listCoreTargets();
     return { targetId, generation };

@@ -40,7 +40,10 @@ export function EnvironmentForm({ initial, hasSsh, onSaved, onClose }: Environme
 
   const save = useAction("环境没能保存", async () => {
     const input = {
-      ...{ name, folders: folders.split(/\r?\n/), worktreeDefault, envVars: parseVariables(variables) },
+      name,
+      folders: folders.split(/\r?\n/),
+      worktreeDefault,
+      envVars: parseVariables(variables),
       ...(kind === "paired" && { targetId }),
       ...(kind === "ssh" && { sshHost }),
     };

@@ -31,7 +31,12 @@ function begin() {
   const dictation = createDictation(host, microphone, (next) => (view = next));
   const settle = () => vi.advanceTimersByTimeAsync(0);
   return {
-    ...{ dictation, host, microphone, opened, sent, settle },
+    dictation,
+    host,
+    microphone,
+    opened,
+    sent,
+    settle,
     view: () => view!,
     unplug: () => unplug(),
     speak: () => hear(new Float32Array(3_200), 16_000),

@@ -12,8 +12,15 @@ export function GlobalAgentListeners() {
   const store = useStore();
   useEffect(() => {
     const listeners = [
-      ...[followAgentLists, followRuns, followReading, followPreviews],
-      ...[syncBadge, followNoticeClicks, clearSeenRequests, tellOfHiddenRequests, followCapabilities],
+      followAgentLists,
+      followRuns,
+      followReading,
+      followPreviews,
+      syncBadge,
+      followNoticeClicks,
+      clearSeenRequests,
+      tellOfHiddenRequests,
+      followCapabilities,
     ];
     const ends = listeners.map((start) => start(store));
     return () => ends.forEach((end) => end());

@@ -21,7 +21,10 @@ export async function openPluginPage(store: Store, request: PluginPageRequest): 
   const reference = request.reference ?? referenceInFront(store);
   await desktopAPI.activatePluginPage(pluginId, page.id, reference, placement);
   openHere(store, {
-    ...{ type: "plugin", pluginId, pluginPageId: page.id, title: page.title },
+    type: "plugin",
+    pluginId,
+    pluginPageId: page.id,
+    title: page.title,
     ...(reference && { sessionId: reference.sessionId }),
   });
   store.set(settingsOpenAtom, false);

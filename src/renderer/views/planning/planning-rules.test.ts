@@ -33,7 +33,9 @@ test("a day is overdue when it is over, a time when it has come", () => {
   expect([isOverdue(at(6), at(6, 23)), isOverdue(at(6), at(7))]).toEqual([false, true]);
   expect([isOverdue(at(6, 9), at(6, 8)), isOverdue(at(6, 9), at(6, 9))]).toEqual([false, true]);
   expect(["9:30", "0930", "9", "24:00", "9:5", ""].map(readClockTime)).toEqual([
-    ...["09:30", "09:30", "09:00"],
+    "09:30",
+    "09:30",
+    "09:00",
     ...Array(3),
   ]);
 });
@@ -152,7 +154,9 @@ test("a task whose times belong to another zone names it", () => {
 
 test("a task that has run as often as it should is no paused one", () => {
   expect([{ active: true }, { active: false }, { active: false, completedAt: 5 }].map(stateOf)).toEqual([
-    ...["active", "paused", "completed"],
+    "active",
+    "paused",
+    "completed",
   ]);
   const once = { scheduleType: "once", scheduledAt: at(6, 9) } as const;
   expect(summarizeAutomationSchedule(once).summary).toBe("单次 5/6 09:00");

@@ -28,8 +28,15 @@ interface EmulatorPorts {
 }
 
 const fonts = [
-  ...["ui-monospace", "SFMono-Regular", "Menlo", "Monaco", "Consolas"],
-  ...['"MesloLGS NF"', '"JetBrainsMono Nerd Font"', '"FiraCode Nerd Font"', "monospace"],
+  "ui-monospace",
+  "SFMono-Regular",
+  "Menlo",
+  "Monaco",
+  "Consolas",
+  '"MesloLGS NF"',
+  '"JetBrainsMono Nerd Font"',
+  '"FiraCode Nerd Font"',
+  "monospace",
 ].join(", ");
 
 Terminal.strings.promptLabel = "终端";

@@ -17,7 +17,9 @@ async function numberedSessions(desk: Desk, activeId?: string) {
     .map((session, place) => ({ session, listed: listed(session, place + 1, activeId) }));
 }
 const listed = ({ id, title }: AgentSessionRecord, index: number, activeId: string | undefined): ListedSession => ({
-  ...{ id, index, title },
+  id,
+  index,
+  title,
   active: id === activeId,
 });
 

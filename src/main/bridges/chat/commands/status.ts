@@ -37,7 +37,8 @@ export const showStatus: Command = async ({ ports, chatSessions, desk }, { chatI
   // Its project may be away.
   const folders = attempt(() => sessions.foldersOf(sessionId));
   return {
-    ...{ ...nothing, session },
+    ...nothing,
+    session,
     workspace: { name: workspace.name, slug: workspace.slug },
     mcpServers: mcpServers.map(switched),
     skills: skills.map(switched),

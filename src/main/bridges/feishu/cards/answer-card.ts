@@ -27,13 +27,15 @@ export function cardOfAnswer(answer: ChatAnswer): MessageCard | undefined {
         ...(groups.length > 0
           ? groups.flatMap((group, place) => (place > 0 ? [divider, group] : [group]))
           : [markdown("暂无工作区和会话")]),
-        ...[divider, note("使用 /switch <序号> 切换会话 | /new 创建新会话")],
+        divider,
+        note("使用 /switch <序号> 切换会话 | /new 创建新会话"),
       ]);
     }
     case "workspaces":
       return messageCard("选择工作区", "blue", [
         linesOr(answer.items.map(itemLine), "暂无工作区"),
-        ...[divider, note("使用 /workspace <序号或名称> 切换工作区")],
+        divider,
+        note("使用 /workspace <序号或名称> 切换工作区"),
       ]);
     case "workspace-switched": {
       const recent = answer.recentSessions.map(({ index, title }) => `  **${index}.** ${title}`);
@@ -55,18 +57,21 @@ export function cardOfAnswer(answer: ChatAnswer): MessageCard | undefined {
       );
       return messageCard("选择渠道", "blue", [
         linesOr(lines, "暂无可用渠道"),
-        ...[divider, note("使用 /model <渠道序号> 查看模型")],
+        divider,
+        note("使用 /model <渠道序号> 查看模型"),
       ]);
     }
     case "models":
       return messageCard(`${answer.channelName} 的模型`, "blue", [
         linesOr(answer.items.map(itemLine), "该渠道暂无可用模型"),
-        ...[divider, note(`使用 /model ${answer.channelIndex} <模型序号> 切换`)],
+        divider,
+        note(`使用 /model ${answer.channelIndex} <模型序号> 切换`),
       ]);
     case "model-switched":
       return messageCard("切换模型", "green", [
         markdown(`已切换模型: **${answer.channelName} / ${answer.modelName}**`),
-        ...[divider, note("重启应用后会恢复默认渠道设置")],
+        divider,
+        note("重启应用后会恢复默认渠道设置"),
       ]);
     case "status":
       return messageCard("当前状态", "blue", [markdown(linesOfStatus(answer).join("\n"))]);

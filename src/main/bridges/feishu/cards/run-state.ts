@@ -32,7 +32,11 @@ export interface RunState {
 }
 
 export const newRunState = (): RunState => ({
-  ...{ steps: [], results: new Map(), status: "running", startedAt: Date.now(), meta: {} },
+  steps: [],
+  results: new Map(),
+  status: "running",
+  startedAt: Date.now(),
+  meta: {},
 });
 
 /** The very same state when nothing is new. */

@@ -4,7 +4,8 @@ import type { CoreTargetSnapshot } from "@riziro/shared/core-target";
 import { createShellWindows } from "../index";
 
 const desktopAlone: CoreTargetSnapshot = {
-  ...{ currentId: "local", generation: 0 },
+  currentId: "local",
+  generation: 0,
   targets: [{ id: "local", name: "Desktop", kind: "local", status: "connected", executionOwner: "legacy" }],
 };
 

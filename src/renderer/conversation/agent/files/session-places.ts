@@ -27,7 +27,9 @@ export const usePlaces = () => use(PlacesContext)!;
 
 export const foldersOf = (places: SessionPlaces) => [
   ...new Set([
-    ...[places.cwd, places.ownFolder, places.sharedFolder],
+    places.cwd,
+    places.ownFolder,
+    places.sharedFolder,
     ...places.attachedToSession.directories,
     ...places.attachedToWorkspace.directories,
   ]),

@@ -125,7 +125,9 @@ function settle(store: Store, { conversationId, runId, writing }: PendingRequest
     if (!writing) return;
     putBack(store, draftAtomOf(chatDraftsAtom, conversationId), writing.text);
     const files = writing.attachments.map((attachment) => ({
-      ...{ key: attachment.id, filename: attachment.filename, attachment },
+      key: attachment.id,
+      filename: attachment.filename,
+      attachment,
     }));
     draftTrayOf(conversationId).update((entries) => [...files, ...entries]);
     return;

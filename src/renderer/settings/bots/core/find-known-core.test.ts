@@ -3,7 +3,10 @@ import { expect, test } from "vitest";
 import { findKnownCore } from "./find-known-core";
 
 const studio = {
-  ...{ id: "1", name: "工作室", kind: "remote", coreId: "studio" },
+  id: "1",
+  name: "工作室",
+  kind: "remote",
+  coreId: "studio",
   endpoints: [{ id: "e", label: "默认地址", baseUrl: "https://studio.example" }],
 } as unknown as CoreTarget;
 

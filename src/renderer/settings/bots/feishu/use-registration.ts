@@ -33,7 +33,10 @@ export function useRegistration(save: (bot: BotSettings) => Promise<void>) {
     setState({ phase: "saving" });
     try {
       await saveNow.current({
-        ...{ name: "飞书助手", enabled: true, account, secret: "" },
+        name: "飞书助手",
+        enabled: true,
+        account,
+        secret: "",
         // Who has scanned the code is the first whom it serves.
         allowedUserIds: [operatorOpenId].filter(Boolean),
       });

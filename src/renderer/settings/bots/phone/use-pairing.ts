@@ -104,6 +104,15 @@ export function usePairing() {
   }
 
   return {
-    ...{ phones, code, secondsLeft, isBusy, isGenerating, error, phonesError, revoke, refresh, readPhones },
+    phones,
+    code,
+    secondsLeft,
+    isBusy,
+    isGenerating,
+    error,
+    phonesError,
+    revoke,
+    refresh,
+    readPhones,
   };
 }

@@ -85,7 +85,9 @@ export function AutomationMaintenancePanel() {
   }
   async function inspect(workspaceId: string): Promise<void> {
     const { result, ...answer } = await ask<{ hash: string; automations: readonly unknown[] }>({
-      ...{ operation: "mirror_inspect", workspaceId, coreGeneration: shown!.coreGeneration },
+      operation: "mirror_inspect",
+      workspaceId,
+      coreGeneration: shown!.coreGeneration,
     });
     setInspected({ workspaceId, expectedHash: result.hash, count: result.automations.length, ...answer });
   }

@@ -44,7 +44,13 @@ export function draftOf(event: PlanningCalendarEvent): CalendarEventDraft {
   const usualEnd = allDay ? addDays(startOfDay(startAt), 1) : startAt;
   const waiting = event.reminders.filter(({ status }) => status === "pending");
   return {
-    ...{ title, notes, startAt, endAt: endAt ?? usualEnd, allDay, groupId, todoId },
+    title,
+    notes,
+    startAt,
+    endAt: endAt ?? usualEnd,
+    allDay,
+    groupId,
+    todoId,
     tagIds: tags.map(({ id }) => id),
     reminders: waiting.map(({ triggerAt }) => minutesBefore(startAt, triggerAt)),
   };

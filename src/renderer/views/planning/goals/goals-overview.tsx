@@ -35,7 +35,8 @@ export function GoalsOverview() {
       const session = known.get(goal.sessionId);
       const { sessionTitle, workspaceId } = told.find((entry) => entry.goal.sessionId === goal.sessionId) ?? {};
       return {
-        ...{ goal, archived },
+        goal,
+        archived,
         sessionTitle: session?.title || sessionTitle,
         // A Core tells only the titles.
         workspaceId: session?.workspaceId ?? workspaceId,

@@ -19,7 +19,11 @@ import { PlanDatePicker } from "./plan-date-picker";
 import { priorityOptions } from "./todo-marks";
 
 const formOf = ({ title, notes = "", priority, groupId = NO_GROUP, dueAt, tags }: PlanningTodo) => ({
-  ...{ title, notes, priority, groupId, dueAt },
+  title,
+  notes,
+  priority,
+  groupId,
+  dueAt,
   tagIds: tags.map(({ id }) => id),
 });
 type TodoForm = ReturnType<typeof formOf>;

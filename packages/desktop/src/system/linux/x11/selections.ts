@@ -35,8 +35,13 @@ const wholeLength = 0x1fffffff;
 
 /** With these most of what was copied is kept; the others are asked for while there is time. */
 const usefulForms = [
-  ...["UTF8_STRING", "text/plain;charset=utf-8", "text/html", "image/png"],
-  ...["text/uri-list", "x-special/gnome-copied-files", "STRING"],
+  "UTF8_STRING",
+  "text/plain;charset=utf-8",
+  "text/html",
+  "image/png",
+  "text/uri-list",
+  "x-special/gnome-copied-files",
+  "STRING",
 ];
 /** These are questions and no content. */
 const questions = /^(TARGETS|MULTIPLE|TIMESTAMP|SAVE_TARGETS|DELETE|INSERT_\w+)$/;

@@ -12,8 +12,15 @@ const ask = <Action extends TunnelAction>(action: Action, input?: unknown) =>
 const readStatus = () => ask("status");
 
 const untouched = {
-  ...{ serverAddr: "", serverPort: 7000, remotePort: 17_340, authToken: "", serverVersion: "", publicUrl: "" },
-  ...{ startOnLaunch: false, trustedCaFile: "", publicMode: "pinned" as const },
+  serverAddr: "",
+  serverPort: 7000,
+  remotePort: 17_340,
+  authToken: "",
+  serverVersion: "",
+  publicUrl: "",
+  startOnLaunch: false,
+  trustedCaFile: "",
+  publicMode: "pinned" as const,
 };
 
 export type Tunnel = ReturnType<typeof useTunnel>;
@@ -54,7 +61,15 @@ export function useTunnel() {
   });
 
   return {
-    ...{ status, failure, isLoading, reload, settings, isServerBehind, perform, act, prepare },
+    status,
+    failure,
+    isLoading,
+    reload,
+    settings,
+    isServerBehind,
+    perform,
+    act,
+    prepare,
     isBusy: act.isBusy || prepare.isBusy,
     change: (changes: Partial<TunnelSettings>) => setDraft({ ...draft, ...changes }),
     /** What has been changed has to be prepared first. */
