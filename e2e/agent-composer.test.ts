@@ -152,6 +152,42 @@ test("a queue that two windows know sends each message once", async ({ startAgen
   for (const each of [page, second]) expect(await each.getByText("没有发出").count()).toBe(0);
 });
 
+test("a stop from elsewhere holds the queue too, until the person sends something", async ({ startAgent }) => {
+  const agent = await startAgent({ permissionMode: "auto" });
+  const { page, provider, sessionId } = agent;
+  provider.play(reply({ say: "开始了" }, "silence"));
+  await send(page, "第一条");
+  await page.getByText("开始了").waitFor();
+  await enqueue(page, "第二条");
+  await page.evaluate((id) => window.desktopAPI.stopAgent(id), sessionId);
+  await button(page, "已暂停 · 继续").waitFor();
+
+  provider.play(reply({ say: "清点完成" }));
+  await page.evaluate(async (boundSessionId) => {
+    const [workspace] = await window.desktopAPI.listAgentWorkspaces();
+    const [channel] = await window.desktopAPI.listChannels();
+    const { id } = await window.desktopAPI.createAutomation({
+      name: "清点",
+      prompt: "数一数",
+      scheduleType: "daily",
+      timeOfDay: "09:00",
+      workspaceId: workspace!.id,
+      channelId: channel!.id,
+      modelId: "riziro-small",
+      boundSessionId,
+    });
+    await window.desktopAPI.runAutomationNow(id);
+  }, sessionId);
+  await page.getByText("清点完成").waitFor();
+  await turnHasEnded(page);
+  await button(page, "已暂停 · 继续").waitFor();
+
+  provider.play(reply({ say: "三完成" }), reply({ say: "二完成" }));
+  await page.evaluate((id) => window.desktopAPI.sendAgentMessage({ sessionId: id, userMessage: "第三条" }), sessionId);
+  await page.getByText("二完成").waitFor();
+  expect(prompts(agent).slice(2)).toEqual(["第三条", "第二条"]);
+});
+
 test("choices hold, a refused message returns with its files, and a failed turn can be tried again", async ({
   startAgent,
 }) => {

@@ -3,6 +3,7 @@ import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
 import { askAgent, bash, reply, sessionInFront } from "./frame/agent";
+import { composerOf } from "./frame/chat";
 import { createPicker } from "./frame/picker";
 import { test } from "./frame/test";
 
@@ -50,6 +51,7 @@ test("a folder becomes a project, is moved, found again, removed and opened, and
   await page.getByRole("button", { name: "重新定位…" }).click();
   await page.getByText("项目已重新定位").waitFor();
 
+  await composerOf(page).fill("再加一页");
   await choose(page, "官网", "从 Riziro 移除");
   await page.getByRole("button", { name: "从 Riziro 移除" }).click();
   await row(page, "做首页").waitFor({ state: "detached" });
@@ -66,4 +68,5 @@ test("a folder becomes a project, is moved, found again, removed and opened, and
   expect(existsSync(path.join(second!, ".riziro/sessions", id))).toBe(false);
   await row(page, "做首页").click();
   await page.getByRole("tabpanel").getByText("首页写好了").waitFor();
+  await expect.poll(() => composerOf(page).innerText()).toBe("再加一页");
 });

@@ -1,5 +1,6 @@
 import { createStore, entries, promisifyRequest } from "idb-keyval";
 import { toast } from "../../lib/toast";
+import { agentWorkspacesAtom } from "../agents/workspaces";
 import { markCore, type Store } from "../core-target/core-target-atoms";
 import type { SessionType } from "../tabs/tab-record";
 import { isWrittenHere } from "./rescue-drafts";
@@ -66,8 +67,12 @@ export function keepDrafts(store: Store, kind: SessionType): () => void {
   function forgetDeleted(): void {
     const sessions = store.get(listAtom);
     const ids = new Set(sessions.map(({ id }) => id));
-    // With another Core the list is another, and nothing has been deleted.
-    const deleted = isSameCore() ? listed.filter(({ id }) => !ids.has(id)) : [];
+    const workspaceIds = new Set(store.get(agentWorkspacesAtom).map(({ id }) => id));
+    // With another Core the list is another, and nothing has been deleted. Nor has what left with its project: it comes
+    // back when the folder is opened again.
+    const deleted = isSameCore()
+      ? listed.filter(({ id, workspaceId }) => !ids.has(id) && (!workspaceId || workspaceIds.has(workspaceId)))
+      : [];
     listed = sessions;
     isSameCore = markCore(store);
     const forgotten = deleted.flatMap(({ id }): Change[] => (isWrittenHere(store, kind, id) ? [] : [[id, ""]]));

@@ -1,4 +1,6 @@
+import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentStreamEnvelope, RunCompletion } from "@riziro/shared/messages";
+import { resolveMessageAuthorForDisplay } from "@riziro/shared/provenance";
 import { useStore } from "jotai";
 import { useEffect } from "react";
 import { forgetDraftAttachments, forgetHeldFiles } from "../../../attachments";
@@ -34,6 +36,8 @@ function forgetStopsOfGoals(store: Store): () => void {
 const hasEndedWell = ({ stoppedByUser, outcomeStatus = "completed" }: RunCompletion) =>
   !stoppedByUser && outcomeStatus === "completed";
 
+const isByPerson = ({ _provenance }: SDKMessage) => resolveMessageAuthorForDisplay(_provenance).type === "user";
+
 /**
  * Only the end of a turn lets a message go, never idleness: so nothing runs by itself after a restart. To the person it
  * ends with the agent's answer, whatever goes on in the background.
@@ -42,6 +46,10 @@ function createQueueListener(store: Store) {
   const endedTurns = new Map<string, string>();
   return ({ sessionId, payload }: AgentStreamEnvelope) => {
     const sendNext = (turn: string) => !stoppedSessions.has(sessionId) && void sendNextQueued(store, sessionId, turn);
+    // The person may stop and go on elsewhere, such as on a phone.
+    if (payload.kind === "run_complete" && payload.completion.stoppedByUser) stoppedSessions.add(sessionId);
+    else if (payload.kind === "sdk_message" && isByPerson(payload.message)) stoppedSessions.delete(sessionId);
+
     if (payload.kind === "run_complete" && hasEndedWell(payload.completion)) {
       const { runId, startedAt, backgroundTasksPending } = payload.completion;
       const turn = runId ?? String(startedAt);

@@ -9,7 +9,7 @@ import { draftAtomOf, putBack } from "../../composer/draft";
 import { isGoalCommand, runGoalCommand } from "../goal/goal-command";
 import { enqueue } from "../queue/message-queue";
 import { agentTrayOf, newMessage, type AgentMessage } from "./agent-message";
-import { isCompaction, isListening, refusalText, sendTurn } from "./send-turn";
+import { isCompaction, isListening, refusalText, sendTurn, stoppedSessions } from "./send-turn";
 
 /** Sends the text with the draft's files, or queues both behind a running turn. What fails returns to the composer. */
 export async function sendDraft(store: Store, sessionId: string, text: string): Promise<void> {
@@ -31,6 +31,8 @@ export async function submitAgentMessage(store: Store, sessionId: string, messag
   if (isGoalCommand(message)) return runGoalCommand(store, sessionId, message);
   try {
     const { isBusy, stream } = agentStateOf(sessionId);
+    // Also behind a turn that somebody else has begun since the stop.
+    if (!store.get(stream).stopping) stoppedSessions.delete(sessionId);
     await (store.get(isBusy) && !isListening(store.get(stream)) ? enqueue : sendTurn)(store, sessionId, message);
     return true;
   } catch (error) {
