@@ -152,8 +152,7 @@ test.runIf(isPosix)("a shell goes no faster than the page that draws it", async 
   expect((await page.call("terminal:snapshot", "t"))!.output.length).toBeLessThan(1_100_000);
 });
 
-// A program that gets no time for a fifth of a second comes too late.
-test.runIf(isPosix)("a shell that ends while its output is held back has said everything", { retry: 3 }, async () => {
+test.runIf(isPosix)("a shell that ends while its output is held back has said everything", async () => {
   const { window } = await startTerminals();
   const { page } = window;
   await page.call("terminal:create", { terminalId: "t", ...size });

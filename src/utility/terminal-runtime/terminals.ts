@@ -7,7 +7,7 @@ import type { TerminalRuntimeEvent, TerminalRuntimeRequest } from "@riziro/share
 import { spawn, type IPty } from "@lydell/node-pty";
 import { createOutput, type Output } from "./output";
 import { buildTerminalEnv, resolveDefaultShell } from "./shell";
-import { readBeforeClosing } from "./unread-output";
+import { readToTheEnd } from "./unread-output";
 
 const MOST_INPUT = 65_536;
 const MOST_CELLS = 500;
@@ -47,7 +47,7 @@ export function createTerminals(post: (event: TerminalRuntimeEvent) => void): Te
       env: buildTerminalEnv(),
       encoding: "utf8",
     });
-    readBeforeClosing(pty);
+    readToTheEnd(pty);
     let lastWords: NodeJS.Timeout | undefined;
     const output = createOutput({
       post: (batch) => post({ type: "terminal.output", event: { terminalId, ...batch } }),

@@ -7,21 +7,28 @@ const PIECE_BYTES = 64 * 1024;
 const MOST_PIECES = 16;
 
 /**
- * A fifth of a second after the end of a shell the library closes its terminal, with all that nobody has read until then: a
- * busy machine takes longer. So that is read at the last moment.
+ * What a shell has said last is lost in two ways. The system's word that it has ended is taken for the end of its output,
+ * though a terminal gives that only piece by piece. And a fifth of a second later the library closes the terminal, which is
+ * too soon for a busy machine. So the rest is read at these moments.
  */
-export function readBeforeClosing(pty: IPty): void {
+export function readToTheEnd(pty: IPty): void {
   const { _socket: socket, fd } = pty as IPty & { _socket: Readable; fd: number };
+  const push = socket.push.bind(socket);
   const destroy = socket.destroy.bind(socket);
+  const readRest = () => void (process.platform !== "win32" && pushRest(socket, fd));
+  socket.push = (piece, encoding) => {
+    if (piece === null) readRest();
+    return push(piece, encoding);
+  };
   socket.destroy = (error) => {
     socket.destroy = destroy;
-    if (process.platform !== "win32" && !socket.readableEnded) readRest(socket, fd);
+    if (!socket.readableEnded) readRest();
     while (socket.read() !== null); // each piece is told as data
     return destroy(error);
   };
 }
 
-function readRest(socket: Readable, fd: number): void {
+function pushRest(socket: Readable, fd: number): void {
   for (let pieces = 0; pieces < MOST_PIECES; pieces++) {
     const piece = Buffer.alloc(PIECE_BYTES);
     try {
