@@ -1,11 +1,12 @@
 import { isUtf8 } from "node:buffer";
-import { constants } from "node:fs";
 import { access, readdir, readFile, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { observeFile, overwriteFile, type FileVersions } from "@riziro/agent-core/shell";
-import { parsePatch, structuredPatch, type StructuredPatchHunk } from "diff";
+import type { EditToolInput } from "@earendil-works/pi-coding-agent";
+import { notUtf8, observeFile, overwriteFile, type FileVersions } from "@riziro/agent-core/shell";
+import { structuredPatch, type StructuredPatchHunk } from "diff";
 import type { PiLibrary } from "../library/load";
-import { fromLibrary, type PiTool, type PiToolResult } from "./definition";
+import { fromLibrary, textResult, type PiTool, type PiToolResult } from "./definition";
+import { applyEdits } from "./exact-edits";
 
 interface Place {
   pi: PiLibrary;
@@ -82,27 +83,27 @@ function isCutShort({ content: [first], details }: PiToolResult): boolean {
 }
 
 export function createEditTool({ pi, cwd, versions }: Place): PiTool {
-  const operations = {
-    access: (path: string) => access(path, constants.R_OK | constants.W_OK),
-    async readFile(path: string) {
-      const bytes = await readFile(path);
-      // The library would write every character that it cannot decode back as "�", all through the file.
-      if (!isUtf8(bytes)) throw new Error(`文件 ${path} 不是 UTF-8 编码，直接编辑会损坏其中的文字。请先转换编码。`);
-      return bytes;
-    },
-    writeFile: overwriteFile,
-  };
-  const tool = fromLibrary(pi.createEditToolDefinition(cwd, { operations }));
   return {
-    ...tool,
-    async execute(id, input, ...rest) {
-      const filePath = pathOf(input);
-      const wasKnown = versions.check(filePath, await observeFile(filePath)).ok;
-      const result = await tool.execute(id, input, ...rest);
-      // Who knew the whole file before their own edit knows it after it.
-      if (wasKnown) await recordAsKnown(versions, filePath);
-      const hunks = parsePatch((result.details as { patch: string }).patch).flatMap((file) => file.hunks);
-      return { ...result, details: { filePath, structuredPatch: hunks } };
+    ...fromLibrary(pi.createEditToolDefinition(cwd)),
+    async execute(_id, input, signal) {
+      const { path, edits } = input as EditToolInput;
+      return pi.withFileMutationQueue(path, async () => {
+        signal?.throwIfAborted();
+        const bytes = await readFile(path);
+        if (!isUtf8(bytes)) throw new Error(notUtf8(path));
+        const wasKnown = versions.check(path, await observeFile(path)).ok;
+        const before = bytes.toString();
+        const after = applyEdits(before, edits);
+        signal?.throwIfAborted();
+        await overwriteFile(path, after);
+        // Who knew the whole file before their own edit knows it after it.
+        if (wasKnown) await recordAsKnown(versions, path);
+        const structuredPatch = before.length > LONGEST_COMPARED_BYTES ? [] : changesBetween(before, after);
+        return textResult(`Successfully replaced ${edits.length} block(s) in ${path}.`, {
+          filePath: path,
+          structuredPatch,
+        });
+      });
     },
   };
 }
@@ -140,6 +141,6 @@ async function recordAsKnown(versions: FileVersions, path: string): Promise<void
 }
 
 function changesBetween(before: string, after: string): StructuredPatchHunk[] {
-  const options = { context: 3, maxEditLength: MOST_CHANGED_LINES, timeout: 30 };
+  const options = { context: 3, stripTrailingCr: true, maxEditLength: MOST_CHANGED_LINES, timeout: 30 };
   return structuredPatch("", "", before, after, "", "", options)?.hunks ?? [];
 }

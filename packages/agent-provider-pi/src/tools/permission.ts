@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
@@ -49,10 +50,17 @@ export function behindPermission(tool: PiTool, { cwd, canUseTool }: { cwd: strin
  * will really be touched, so both get the path with nothing left to read into it.
  */
 function resolveToolPath(given: string, cwd: string): string {
-  const plain = given.replace(/^@/, "");
+  const plain = isMention(given, cwd) ? given.slice(1) : given;
   if (plain.startsWith("file://")) return fileURLToPath(plain);
   if (/^~($|[/\\])/.test(plain)) return path.join(homedir(), plain.slice(1));
   // Git Bash and WSL print drives as folders.
   const native = process.platform === "win32" ? plain.replace(/^\/(?:mnt\/)?([a-z])(?:\/|$)/i, "$1:/") : plain;
   return path.resolve(cwd, native);
+}
+
+/** Prompts name files as "@src/a.ts", and models copy that. But there are also folders like "@types". */
+function isMention(given: string, cwd: string): boolean {
+  if (!given.startsWith("@")) return false;
+  const isThere = (name: string) => existsSync(path.resolve(cwd, name.split(/[/\\]/)[0]!));
+  return /^@(~|file:)/.test(given) || (!isThere(given) && isThere(given.slice(1)));
 }

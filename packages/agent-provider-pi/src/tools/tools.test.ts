@@ -117,9 +117,26 @@ describe("files", () => {
     bench.provider.play(
       call("read", { path: "a" }),
       call("edit", { path: "a", edits: [{ oldText: "A", newText: "B" }] }),
+      call("write", { path: "a", content: "B" }),
     );
-    expect(answersIn(await bench.turn("改"))).toEqual([containing("GB18030"), containing("不是 UTF-8 编码")]);
+    const refused = containing("不是 UTF-8 编码");
+    expect(answersIn(await bench.turn("改"))).toEqual([containing("GB18030"), refused, refused]);
     expect(readFileSync(path.join(bench.cwd, "a"))).toEqual(gbk);
+  });
+
+  it("keep their name when it begins with the sign of a mention", async () => {
+    const bench = await openBench();
+    for (const folder of ["@types", "types", "src"]) {
+      mkdirSync(path.join(bench.cwd, folder));
+      writeFileSync(path.join(bench.cwd, folder, "a.d.ts"), folder);
+    }
+    const paths = ["@types/a.d.ts", "@src/a.d.ts"];
+    bench.provider.play(
+      ...paths.map((file) => call("read", { path: file })),
+      call("write", { path: "@b", content: "" }),
+    );
+    expect((await bench.turn("读").then(answersIn)).slice(0, 2)).toEqual(["got @types", "got src"]);
+    expect(existsSync(path.join(bench.cwd, "@b"))).toBe(true);
   });
 
   it("show several edits as one pair of texts", async () => {

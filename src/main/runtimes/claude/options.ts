@@ -10,7 +10,7 @@ import {
 import { programEnvironment } from "./environment";
 import type { KeyRelay } from "./key-relay";
 import type { ClaudeLibrary } from "./library";
-import { hostToolName, toolOptions, withoutServerKeys, withPlainPath } from "./tools";
+import { hostToolName, refuseInventedSearch, toolOptions, withoutServerKeys, withPlainPath } from "./tools";
 
 const SETTINGS: Options["settings"] = {
   // It would ask its maker about every address first.
@@ -78,7 +78,11 @@ function permissionOptions(request: AgentQueryRequest, stopped: AbortSignal): Op
   };
   return {
     permissionMode: "default",
-    hooks: { PreToolUse: [{ hooks: [ask], onFailure: "block" }], PostToolBatch: [{ hooks: [instruct] }] },
+    hooks: {
+      PreToolUse: [{ hooks: [ask], onFailure: "block" }],
+      PostToolUse: [{ matcher: "WebSearch", hooks: [refuseInventedSearch] }],
+      PostToolBatch: [{ hooks: [instruct] }],
+    },
     async canUseTool(name, input, { toolUseID, signal, agentID }) {
       if (name === "Agent" && input["isolation"]) return { behavior: "deny", message: NO_ISOLATION };
       const call = { toolUseId: toolUseID, signal: AbortSignal.any([signal, stopped]), subagentId: agentID };

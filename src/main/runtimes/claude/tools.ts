@@ -1,8 +1,9 @@
 import { homedir } from "node:os";
 import { resolve } from "node:path";
-import type { Options } from "@anthropic-ai/claude-agent-sdk/core";
+import type { HookCallback, Options } from "@anthropic-ai/claude-agent-sdk/core";
 import { fullToolName, type AgentQueryRequest, type AgentTool, type ToolInput } from "@riziro/agent-core/contract";
 import { PLAN_TOOLS } from "@riziro/agent-core/plan-tools";
+import { isRecord } from "@riziro/shared";
 import { WITHOUT_SERVER_KEYS } from "@riziro/shared/permissions";
 import type { ClaudeLibrary } from "./library";
 import { createToolServer } from "./tool-server";
@@ -53,6 +54,22 @@ export const withoutServerKeys = (name: string, input: ToolInput): ToolInput =>
 /** The library leaves the search to the provider. Of the others none knows how, but a gateway may lead to one that does. */
 const searchesItself = ({ credentials: { provider } }: AgentQueryRequest) =>
   provider === "anthropic" || provider === "anthropic-compatible";
+
+const NOT_SEARCHED =
+  "没有搜索：当前模型服务不支持网页搜索，也没有返回任何搜索结果。不要把凭记忆写出的内容当作搜索结果，也不要编造来源；需要时改用其他工具，或如实告诉用户。";
+
+/**
+ * A service that does not know the search has its model answer from memory, and the library passes that on as what was
+ * found. Whoever has searched gives a list, which may be empty, or says what went wrong.
+ */
+export const refuseInventedSearch: HookCallback = async (event) => {
+  if (event.hook_event_name !== "PostToolUse" || !isRecord(event.tool_response)) return {};
+  const { results } = event.tool_response;
+  const isFromSearch = (part: unknown) => typeof part !== "string" || part.startsWith("Web search error");
+  if (!Array.isArray(results) || results.some(isFromSearch)) return {};
+  const updatedToolOutput = { ...event.tool_response, results: [NOT_SEARCHED] };
+  return { hookSpecificOutput: { hookEventName: "PostToolUse", updatedToolOutput } };
+};
 
 export function toolOptions(library: ClaudeLibrary, request: AgentQueryRequest, stopped: AbortSignal) {
   const isOffered = (name: string) =>

@@ -7,6 +7,7 @@ import { expect, test, vi } from "vitest";
 import * as z from "zod";
 import type { Script } from "../../../../tools/model-provider";
 import { SESSION, startClaude } from "./test-claude";
+import { refuseInventedSearch } from "./tools";
 
 const says = (say: string): Script => ({ steps: [{ say }] });
 const calls = (call: string, input: object): Script => ({ steps: [{ call, with: input }] });
@@ -275,4 +276,20 @@ test("an answer of another shape than the one asked for fails, and a budget is e
   const limits = { maxBudgetUsd: first.results[0]!.total_cost_usd! * 1.5 };
   const second = await turn({ outputFormat, limits, resume: first.resume });
   expect(second.results).toMatchObject([{ errors: ["$.city: 缺少必填字段"] }]);
+});
+
+test("what a service without a web search says from memory is no search result", async () => {
+  const { provider, turn, lastQuestion } = await startClaude();
+  provider.play(calls("WebSearch", { query: "天气" }), says("今天晴，见 https://example.com"), says("查不到"));
+  await turn();
+  expect(lastQuestion().results).toEqual([expect.stringMatching(/^(?!.*example\.com)[^]*没有搜索/)]);
+
+  const search = (...results: unknown[]) =>
+    refuseInventedSearch(
+      { hook_event_name: "PostToolUse", tool_name: "WebSearch", tool_response: { results } } as never,
+      undefined,
+      { signal: new AbortController().signal },
+    );
+  expect(await search({ tool_use_id: "1", content: [] }, "没有找到")).toEqual({});
+  expect(await search("Web search error: max_uses_exceeded")).toEqual({});
 });
