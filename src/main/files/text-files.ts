@@ -2,6 +2,7 @@
 import { constants } from "node:fs";
 import { access as checkAccess, readFile, stat } from "node:fs/promises";
 import { dirname } from "node:path";
+import { overwriteFile } from "@riziro/agent-core/shell";
 import type { PageMessages } from "@riziro/desktop";
 import { decodeText, loadEncoder } from "@riziro/core/text-encoding";
 import { assertUnchanged, atomicWriteFile, fileStamp } from "@riziro/session-store/files";
@@ -72,7 +73,10 @@ export function registerTextFiles(messages: PageMessages, parts: TextFileParts):
     const decoded = decodeText(before);
     if (!decoded?.isWhole) throw new Error("这个文件里有不属于任何文字的内容，保存会损坏它");
     assertUnchanged(decoded.text, basedOn);
-    await atomicWriteFile(real, encodeLike(before, content), found ? found.mode & 0o777 : 0o644);
+    const bytes = encodeLike(before, content);
+    if (bytes.length > MAX_TEXT_BYTES) throw new Error("这个文件会超过 20 MB，保存后就打不开了");
+    // The page keeps its draft until this has ended, so that not even a crash in between loses a word.
+    await (found ? overwriteFile(real, bytes) : atomicWriteFile(real, bytes, 0o644));
     return true;
   });
 }

@@ -3,11 +3,13 @@ import {
   appendFileSync,
   chmodSync,
   existsSync,
+  linkSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
   realpathSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from "node:fs";
@@ -237,7 +239,7 @@ test("pages and searches follow what happens on the disk", async () => {
   ]);
 });
 
-test("a text keeps its encoding and its place, and a save is refused over another's change", async () => {
+test("a text keeps its encoding, rights and links, and a save is refused over another's change", async () => {
   const gbk = (hex: string) => Buffer.from(hex, "hex");
   const { page, project, outside, access } = await openProject((root) => {
     writeFiles(root, { "sub/moved.txt": "moved\n" });
@@ -246,9 +248,13 @@ test("a text keeps its encoding and its place, and a save is refused over anothe
   });
   const file = join(project, "gbk.txt");
   const read = (path: string) => page.call("file:resolve-and-read", path, access);
+  const otherName = join(project, "the same.txt");
+  linkSync(file, otherName);
+  chmodSync(file, 0o666);
   expect(await read(file)).toEqual({ content: "你好\n", isWritable: true });
   expect(await page.call("file:write-text", file, "你好吗\n", access, "你好\n")).toBe(true);
-  expect(readFileSync(file)).toEqual(gbk("c4e3bac3c2f00a"));
+  expect([readFileSync(otherName), statSync(file).mode & 0o777]).toEqual([gbk("c4e3bac3c2f00a"), 0o666]);
+  await expect(page.call("file:write-text", file, "长".repeat(11 * 2 ** 20), access)).rejects.toThrow("超过 20 MB");
   await expect(page.call("file:write-text", file, "别的", access, "你好\n")).rejects.toThrow("别处改过");
   expect(await read(file)).toMatchObject({ content: "你好吗\n" });
 
