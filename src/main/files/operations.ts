@@ -1,9 +1,8 @@
 /** Listing, renaming, moving and removing, as the file panel asks for it. Nothing ever takes the place of what is there. */
-import { constants } from "node:fs";
-import { cp, lstat, readdir, rename, rm, stat } from "node:fs/promises";
+import { lstat, readdir, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
-import { errorCode, folded, isWithin, realPathOf } from "@riziro/session-store/files";
+import { errorCode, folded, isWithin, moveEntry, realPathOf } from "@riziro/session-store/files";
 import type { DirectoryEntry } from "@riziro/shared/messages";
 import { assertSafePathSegment } from "@riziro/shared/paths";
 import { describeBusyFileError } from "./busy-file-error";
@@ -37,19 +36,12 @@ async function listFolder(real: string, shownAs: string): Promise<DirectoryEntry
   return entries.sort((a, b) => Number(b.isDirectory) - Number(a.isDirectory) || byName.compare(a.name, b.name));
 }
 
-async function moveEntry(from: string, to: string): Promise<void> {
+async function moveToFreeName(from: string, to: string): Promise<void> {
   const [source, taken] = await Promise.all([lstat(from), lstat(to).catch(() => undefined)]);
   // On most desktops' disks a name in other capitals is the entry itself.
   const isItself = folded(from) === folded(to) && taken?.ino === source.ino;
   if (taken && !isItself) throw new Error(`已有名为“${basename(to)}”的文件或文件夹`);
-  try {
-    await rename(from, to);
-  } catch (error) {
-    if (errorCode(error) !== "EXDEV") throw error;
-    const exactly = { verbatimSymlinks: true, preserveTimestamps: true, mode: constants.COPYFILE_EXCL };
-    await cp(from, to, { recursive: true, force: false, errorOnExist: true, ...exactly });
-    await rm(from, { recursive: true });
-  }
+  await moveEntry(from, to);
 }
 
 interface OperationsParts {
@@ -86,7 +78,7 @@ export function registerOperations(messages: PageMessages, { desktop }: FilesPor
   async function renameEntry(path: string, name: string, access?: unknown): Promise<void> {
     const from = await reach.changeableEntry(path, access);
     const to = await reach.changeableEntry(join(dirname(from), assertSafePathSegment(name, "名称")), access);
-    if (to !== from) await attempt("重命名", [from, to], () => moveEntry(from, to));
+    if (to !== from) await attempt("重命名", [from, to], () => moveToFreeName(from, to));
   }
 
   async function move(path: string, folder: string, access?: unknown): Promise<void> {
@@ -95,7 +87,7 @@ export function registerOperations(messages: PageMessages, { desktop }: FilesPor
     const to = await reach.changeableEntry(join(folder, basename(from)), access);
     if (to === from) return;
     if (isWithin(from, await realPathOf(dirname(to)))) throw new Error("不能把文件夹移到它自己里面");
-    await attempt("移动", [from, to], () => moveEntry(from, to));
+    await attempt("移动", [from, to], () => moveToFreeName(from, to));
   }
 
   async function remove(path: string, access?: unknown): Promise<void> {

@@ -17,9 +17,16 @@ export async function createSuccessor(
     modelId: source.modelId ?? undefined,
     agentRuntime: normalizeAgentRuntime(source.agentRuntime),
   });
-  const successor = sessions.updateSession(id, { ...rulesOf(source), ...workOf(source) });
-  // Outside a project it works in a new and empty folder.
-  const { cwd, storageDir } = sessions.foldersOf(source.id);
-  if (cwd === storageDir) await passWorkingFiles(sessions, source.id, id);
-  return successor;
+  try {
+    const successor = sessions.updateSession(id, { ...rulesOf(source), ...workOf(source) });
+    // Outside a project it works in a new and empty folder.
+    const { cwd, workDir } = sessions.foldersOf(source.id);
+    if (cwd === workDir) await passWorkingFiles(sessions, source.id, id);
+    return successor;
+  } catch (error) {
+    await sessions
+      .deleteSession(id)
+      .catch((cause: unknown) => console.error(`[Agent 会话] 未能撤回没有建成的会话 (${id}):`, cause));
+    throw error;
+  }
 }

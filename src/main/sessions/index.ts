@@ -143,8 +143,7 @@ export function createSessions(ports: SessionsPorts) {
     const workspace = workspaces.known(id);
     if (workspace.storageMode === "project") return projects.remove(id, "delete");
     await workspaces.remove(id, async () => {
-      // A session that has left it may still have files in it.
-      await moves.finishInterrupted();
+      await moves.finishFrom(id);
       await deletion.deleteSessionsOf(id);
       await removeWorkspaceData(workspace);
     });

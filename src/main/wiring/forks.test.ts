@@ -1,12 +1,15 @@
 /** What no real runtime can be made to do on order: the disk fails in the middle of a fork, a model never ends. */
-import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, symlinkSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { removeFolder } from "../../../tools/testing/remove-folder";
+import { createSmallDisk } from "../../../tools/torture/small-disk";
 import { createForks, type ForksPorts } from "../forks";
 import { answer, fileAt, prompt, startTestSessions } from "./test-sessions";
 
-async function start() {
-  const host = await startTestSessions();
+async function start(root?: string) {
+  const host = await startTestSessions(root);
   const { layout, sessions, desktop } = host;
   const { id } = sessions.createSession({ agentRuntime: "pi", workspaceId: (await host.defaultWorkspace()).id });
   sessions.appendMessages(id, [prompt("问"), answer("答", "reply")]);
@@ -47,6 +50,46 @@ test("a fork that fails leaves nothing, and one that stands has the work of its 
 
   const { id: forkId } = await fork();
   expect(files.map((path) => existsSync(path.replace(id, forkId)))).toEqual([true, false]);
+});
+
+test("on a full disk nothing goes on with half of its files", async ({ skip }) => {
+  const disk = createSmallDisk();
+  onTestFinished(disk.remove);
+  skip(!disk.isMounted, "a limit for the size of files would hit the test runner too");
+  const { id, page, sessions } = await start(disk.folder);
+  writeFileSync(join(sessions.foldersOf(id).workDir, "photo.raw"), Buffer.alloc(3 << 20, "x"));
+  disk.fill(process.pid, 1 << 20);
+  await expect(page.call("agent:create-successor-session", id)).rejects.toThrow("磁盘空间不足");
+  await expect(page.call("agent:fork-session", { sessionId: id, upToMessageUuid: "reply" })).rejects.toThrow(
+    "磁盘空间不足",
+  );
+  expect(sessions.listSessions(true)).toMatchObject([{ id }]);
+});
+
+test("a fork is bound to its own files, also behind a link, under names from old archives, and of a child's parent", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "riziro-linked-"));
+  onTestFinished(() => removeFolder(folder));
+  const [real, root] = [join(folder, "disk", "root"), join(folder, "root")];
+  fileAt(join(real, "keep"));
+  symlinkSync(real, root);
+  const { id, page, sessions } = await start(root);
+  const { workDir } = sessions.foldersOf(id);
+  const realPath = join(workDir.replace(root, real), "报告.md");
+  symlinkSync(realPath, join(workDir, "latest"));
+  const gbkName = Buffer.concat([Buffer.from(workDir), Buffer.from("/"), Buffer.from([0xb1, 0xa8])]);
+  writeFileSync(gbkName, "旧");
+  sessions.appendMessages(id, [answer(`写到了 ${realPath}`, "written")]);
+
+  const child = sessions.createSession({ workspaceId: sessions.getSession(id)!.workspaceId!, agentRuntime: "pi" });
+  sessions.updateSession(child.id, { parentSessionId: id } as object);
+  const fork = await page.call("agent:fork-session", { sessionId: id, upToMessageUuid: "written" });
+  const successor = await page.call("agent:create-successor-session", child.id);
+  for (const one of [fork, successor]) {
+    const own = sessions.foldersOf(one.id).workDir;
+    expect(readdirSync(own, "buffer").some((name) => name.equals(Buffer.from([0xb1, 0xa8])))).toBe(true);
+    expect(readlinkSync(join(own, "latest"))).toContain(one.id);
+  }
+  expect(JSON.stringify(await sessions.readMessages(fork.id))).not.toContain(id);
 });
 
 test("a model that is too slow does not hold up a handoff", async () => {

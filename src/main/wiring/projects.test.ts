@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync } from "node:fs";
-import { cpSync, renameSync, rmSync, symlinkSync, utimesSync } from "node:fs";
+import { cpSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
@@ -184,6 +184,9 @@ test("a session moves with its children, work and long texts, and those go with 
   sessions.appendMessages(stranger.id, [prompt(LONG, "shared")]);
   const oldFolder = sessions.foldersOf(parent.id).storageDir;
   fileAt(join(oldFolder, "messages.jsonl"), "the agent's own file");
+  const gbkName = Buffer.from([0xb1, 0xa8, 0xb8, 0xe6]);
+  const fromOldArchive = Buffer.concat([Buffer.from(`${oldFolder}/`), gbkName]);
+  writeFileSync(fromOldArchive, "旧报告");
   age(layout.blobsDir);
 
   await expect(move(child.id, workspace.id)).rejects.toThrow("委派子会话不能单独迁移");
@@ -208,6 +211,7 @@ test("a session moves with its children, work and long texts, and those go with 
   await expect.poll(() => existsSync(listed) && readFileSync(listed, "utf8")).toContain(parent.id);
   await move(parent.id, home);
   expect(readFileSync(join(oldFolder, "messages-1.jsonl"), "utf8")).toBe("the agent's own file");
+  expect(readFileSync(fromOldArchive, "utf8")).toBe("旧报告");
   expect([filesIn(projectBlobs), existsSync(dirname(inTheWay))]).toEqual([[], false]);
   age(layout.blobsDir);
   // A cache that was being written comes late.
@@ -219,7 +223,7 @@ test("a session moves with its children, work and long texts, and those go with 
 });
 
 test("a move that was cut off takes nothing from a session that the list has lost", async () => {
-  const { layout, sessions, folder, open, said, remove, newSession } = await start();
+  const { page, layout, sessions, folder, open, said, remove, newSession } = await start();
   const { workspace } = await open(folder("project"));
   fileAt(join(workspace.rootPath!, ".riziro/sessions/lost/messages.jsonl"), prompt("唯一的一份"));
   const from = { id: "lost", workspaceId: workspace.id, storageLayout: "project" };
@@ -230,6 +234,21 @@ test("a move that was cut off takes nothing from a session that the list has los
   expect(await said("lost")).toEqual(["唯一的一份"]);
   await remove("lost");
   expect([existsSync(copy), json(layout.agentSessionMovesPath).transfers]).toEqual([false, []]);
+
+  // Its workspace is not deleted either, as long as the new place cannot take what is left there.
+  const old = await page.call("agent:create-workspace", "旧的");
+  const moved = await newSession("搬出去", workspace.id);
+  const leaving = { title: moved.title, from: { id: moved.id, workspaceId: old.id }, to: { ...from, id: moved.id } };
+  fileAt(layout.agentSessionMovesPath, { version: 1, transfers: [leaving] });
+  const work = fileAt(join(layout.agentWorkspacesDir, old.slug, "sessions", moved.id, "唯一.txt"));
+  renameSync(workspace.rootPath!, `${workspace.rootPath}-away`);
+  await expect(page.call("agent:delete-workspace", old.id)).rejects.toThrow("「搬出去」已移到别处");
+  renameSync(`${workspace.rootPath}-away`, workspace.rootPath!);
+  await page.call("agent:delete-workspace", old.id);
+  expect([existsSync(work), filesIn(sessions.foldersOf(moved.id).storageDir).join()]).toEqual([
+    false,
+    expect.stringContaining("唯一.txt"),
+  ]);
 
   // One that has left a project which was removed since is not warned of for ever.
   const { id } = await newSession();

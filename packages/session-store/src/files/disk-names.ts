@@ -18,7 +18,8 @@ export function onDisk(path: string): string | Buffer {
   );
 }
 
-function nameFromDisk(bytes: Uint8Array): string {
+/** The text for a name, or a link's goal, as the disk has it. */
+export function nameFromDisk(bytes: Uint8Array): string {
   try {
     return strict.decode(bytes);
   } catch {

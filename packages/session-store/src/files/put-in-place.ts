@@ -1,9 +1,7 @@
-import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { cp, mkdir, rm } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
-import { errorCode } from "./error-code";
-import { renamePatiently } from "./rename";
+import { moveEntry } from "./copy-entry";
 import { setAside } from "./set-aside";
 
 /**
@@ -14,19 +12,6 @@ export async function putInPlace(source: string, target: string): Promise<boolea
   if (!existsSync(source)) return false;
   await mkdir(dirname(target), { recursive: true, mode: 0o700 });
   if (existsSync(target)) setAside(target);
-  try {
-    renamePatiently(source, target);
-  } catch (error) {
-    if (errorCode(error) !== "EXDEV") throw error;
-    const next = `${target}.${randomUUID()}.next`;
-    try {
-      await cp(source, next, { recursive: true });
-      renamePatiently(next, target);
-    } catch (cause) {
-      await rm(next, { recursive: true, force: true }).catch(() => {});
-      throw cause;
-    }
-    await rm(source, { recursive: true, force: true });
-  }
+  await moveEntry(source, target);
   return true;
 }

@@ -1,5 +1,6 @@
 /** A new session that goes on from one message of another, with working files of its own. The source is only read. */
 import { setImmediate as breathe } from "node:timers/promises";
+import { realPathOf } from "@riziro/session-store/files";
 import { callIdsOf, withPathsMoved, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentForkRequest } from "@riziro/shared/messages";
 import { usableModels } from "@riziro/shared/providers";
@@ -29,7 +30,12 @@ export function createForking({ sessions, runs, findChannel, historyRewritten }:
     const from = sessions.foldersOf(source.id);
     const memory = await recall(source, from, kept);
     const to = sessions.prepareFolders(fork.id);
-    const moved = <Value>(value: Value) => withPathsMoved(value, from.workDir, to.workDir);
+    // Runtimes and tools also name the folder that a link on the way leads to.
+    const [realFrom, realTo] = await Promise.all([from, to].map(({ workDir }) => realPathOf(workDir)));
+    function moved<Value>(value: Value): Value {
+      const copy = withPathsMoved(value, from.workDir, to.workDir);
+      return realFrom === from.workDir ? copy : withPathsMoved(copy, realFrom!, realTo!);
+    }
     const copies: SDKMessage[] = [];
     for (const message of kept) if (copies.push(moved(message)) % MESSAGES_PER_BREATH === 0) await breathe();
     await sessions.replaceMessages(fork.id, copies);

@@ -164,6 +164,14 @@ export function createMoves({ layout }: SessionsPorts, parts: MoveParts) {
       note(pending().filter(({ to }) => to.id !== sessionId));
     },
 
+    /** Before a workspace is deleted with all that lies in it. */
+    async finishFrom(workspaceId: string): Promise<void> {
+      const leaves = ({ from, to }: Transfer) => from.workspaceId === workspaceId && to.workspaceId !== workspaceId;
+      await shifts.run("", () => settle());
+      const left = pending().find((transfer) => leaves(transfer) && index.get(transfer.to.id));
+      if (left) throw new Error(`会话「${left.title}」已移到别处，但还有文件留在这个项目里，现在不能删除它`);
+    },
+
     /** Answers what cannot be finished now, in words. */
     finishInterrupted: async (): Promise<string[]> => (index.isReadOnly() ? [] : shifts.run("", () => settle())),
   };

@@ -1,8 +1,7 @@
 /** The work in a session's folder goes to another one. At every moment each file is whole in at least one of them. */
-import { cp, lstat, mkdir, readdir, rename, rmdir } from "node:fs/promises";
+import { lstat, mkdir, rmdir } from "node:fs/promises";
 import { join, parse } from "node:path";
-import { errorCode } from "@riziro/session-store/files";
-import { removePath } from "../session-data";
+import { errorCode, moveEntry, onDisk, readFolderSync } from "@riziro/session-store/files";
 
 interface Names {
   /** What is not to be moved. */
@@ -11,13 +10,13 @@ interface Names {
   isReserved?(name: string): boolean;
 }
 
-const entryAt = (path: string) => lstat(path).catch(ignoring("ENOENT"));
+const entryAt = (path: string) => lstat(onDisk(path)).catch(ignoring("ENOENT"));
 
 /** Can be repeated after it was cut off. Nothing in the target is replaced: what finds its name taken gets another. */
 export async function moveEntries(from: string, to: string, { stays, isReserved }: Names = {}): Promise<void> {
   if (!(await entryAt(from))?.isDirectory()) return;
-  await mkdir(to, { recursive: true, mode: 0o700 });
-  for (const entry of await readdir(from, { withFileTypes: true })) {
+  await mkdir(onDisk(to), { recursive: true, mode: 0o700 });
+  for (const entry of readFolderSync(from)) {
     if (stays?.(entry.name)) continue;
     const { name: stem, ext } = parse(entry.name);
     for (let count = 0; ; count++) {
@@ -32,25 +31,7 @@ export async function moveEntries(from: string, to: string, { stays, isReserved 
   await removeIfEmpty(from);
 }
 
-async function moveEntry(from: string, to: string): Promise<void> {
-  try {
-    return await rename(from, to);
-  } catch (error) {
-    if (errorCode(error) !== "EXDEV") throw error;
-  }
-  console.info(`[Agent 会话] 跨设备移动，使用复制+删除: ${from} → ${to}`);
-  const unfinished = `${to}.riziro-moving`;
-  await removePath(unfinished);
-  const filter = async (path: string) => {
-    const stats = await lstat(path);
-    return !stats.isSocket() && !stats.isFIFO();
-  };
-  await cp(from, unfinished, { recursive: true, verbatimSymlinks: true, preserveTimestamps: true, filter });
-  await rename(unfinished, to);
-  await removePath(from);
-}
-
-export const removeIfEmpty = (folder: string) => rmdir(folder).catch(ignoring("ENOENT", "ENOTEMPTY", "EEXIST"));
+export const removeIfEmpty = (folder: string) => rmdir(onDisk(folder)).catch(ignoring("ENOENT", "ENOTEMPTY", "EEXIST"));
 
 export function ignoring(...codes: string[]) {
   return (error: unknown): undefined => {

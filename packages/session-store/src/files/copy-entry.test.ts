@@ -1,0 +1,27 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { createSmallDisk } from "../../../../tools/torture/small-disk";
+import { moveEntry } from "./copy-entry";
+
+test("a move to a disk that is full can be tried again", async ({ skip }) => {
+  const disk = createSmallDisk();
+  onTestFinished(disk.remove);
+  skip(!disk.isMounted, "a limit for the size of files would hit the test runner too");
+  const home = mkdtempSync(join(tmpdir(), "riziro-move-"));
+  onTestFinished(() => rmSync(home, { recursive: true }));
+  // As long as a name can be.
+  const name = "照".repeat(85);
+  mkdirSync(join(home, name));
+  writeFileSync(join(home, name, "1.txt"), "一");
+  writeFileSync(join(home, name, "2.raw"), Buffer.alloc(3 << 20));
+  disk.fill(process.pid, 1 << 20);
+  const move = () => moveEntry(join(home, name), join(disk.folder, name));
+
+  await expect(move()).rejects.toThrow("ENOSPC");
+  expect([readdirSync(disk.folder), readdirSync(join(home, name)).length]).toEqual([["ballast"], 2]);
+  disk.makeRoom(process.pid);
+  await move();
+  expect([readdirSync(home), readFileSync(join(disk.folder, name, "1.txt"), "utf8")]).toEqual([[], "一"]);
+});
