@@ -2,30 +2,8 @@
 import { existsSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { runProcess } from "@riziro/desktop/processes";
+import { namesProgram } from "@riziro/session-store/git";
 
-const namesProgram = new RegExp(
-  "^(" +
-    [
-      String.raw`core\.(fsmonitor|pager|sshcommand|gitproxy|askpass|alternaterefscommand)`,
-      String.raw`diff\.external`,
-      String.raw`diff\..*\.(textconv|command)`,
-      String.raw`filter\..*\.(clean|smudge|process)`,
-      String.raw`merge\..*\.driver`,
-      String.raw`gpg\.(.*\.)?(program|defaultkeycommand)`,
-      String.raw`credential\.(.*\.)?helper`,
-      // What a partial clone lacks it fetches, and then runs a hook.
-      String.raw`remote\..*\.(uploadpack|vcs|promisor|partialclonefilter)`,
-      String.raw`extensions\.partialclone`,
-      // No program, but `git remote show` would write a server's cookies into any file, a shell's start file too.
-      String.raw`http\.(.*\.)?savecookies`,
-      String.raw`protocol\.(.*\.)?allow`,
-      String.raw`(pager|hook)\..*`,
-      // More settings, which may be written when git has been allowed and still waits.
-      String.raw`include(if\..*)?\.path`,
-    ].join("|") +
-    ")$",
-  "is",
-);
 /** With these a stranger can answer for the server. */
 const weakensConnection = /^http\.(.*\.)?(ssl.*|curloptresolve)$/is;
 /**
@@ -33,7 +11,7 @@ const weakensConnection = /^http\.(.*\.)?(ssl.*|curloptresolve)$/is;
  * which no agent writes unasked.
  */
 const harmlessSetting =
-  /^include[^\n]*\n(.*\/)?\.(?!gitignore$)[^/]+$|^(core\.fsmonitor|pager\.\w+)\n(true|false)$|^filter\.lfs\.\w+\ngit-lfs (clean -- %f|smudge -- %f|filter-process)$/;
+  /^include[^\n]*\n(.*\/)?\.(?!gitignore$)[^/]+$|^(core\.fsmonitor|pager\.\w+)\n(true|false)$|^filter\.[^\n]*\.required\n|^filter\.lfs\.\w+\ngit-lfs (clean -- %f|smudge -- %f|filter-process)$/;
 
 const MAX_REPOSITORIES = 30;
 

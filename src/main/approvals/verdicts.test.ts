@@ -236,6 +236,7 @@ test("always allow holds for the session, and only for what is of the same kind 
     ...notes,
     "cp src/*.ts .",
     "git add src",
+    "git -C . add src",
     "sed -i s/b/c/ d",
     `python3 ${skills}/a/b.py c`,
   ]) {
@@ -267,6 +268,8 @@ test("always allow holds for the session, and only for what is of the same kind 
     "git bisect run ./x",
     "sed -i 1e./x c",
     "git -C . -c alias.x=!evil x",
+    "git -C links add a",
+    "cd links && git -C .. add a",
     "rm x",
     "touch c",
   ]) {
@@ -343,6 +346,7 @@ test("git reads only where the repository names no program, and the check runs n
     },
     monitor: (folder) => git(folder, "config", "core.fsmonitor", program),
     filter: (folder) => git(folder, "config", "filter.x.clean", program),
+    largeFiles: (folder) => git(folder, "config", "lfs.extension.x.clean", program),
     included: (folder) => git(folder, "config", "include.path", fileAt(join(folder, "more"), "[diff]\nexternal=x")),
     later: (folder) => git(folder, "config", "include.path", "../notes.txt"),
     cookies: (folder) => git(folder, "config", "http.saveCookies", "true"),

@@ -66,7 +66,7 @@ test("a login shell is asked once for a session, and what is kept of it is priva
   const { home, paths, start } = temporaryHome();
   writeFileSync(
     join(home, ".profile"),
-    'echo 欢迎; echo once >> "$HOME/asked"; export PATH="/from/profile:$PATH" MOONSHOT=sk-of-profile',
+    'echo 欢迎; echo once >> "$HOME/asked"; export PATH="bin:/from/profile:$PATH" MOONSHOT=sk-of-profile',
   );
   const machine = {
     ...thisMachine(),

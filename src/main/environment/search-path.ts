@@ -1,6 +1,7 @@
+import { posix, win32 } from "node:path";
 import type { Environment } from "@riziro/desktop/processes";
 
-const delimiterOf = (platform: NodeJS.Platform) => (platform === "win32" ? ";" : ":");
+const pathOf = (platform: NodeJS.Platform) => (platform === "win32" ? win32 : posix);
 
 /** Windows writes it "Path"; a second spelling beside the first would leave open which one holds. */
 export function pathKeyOf(env: Environment): string {
@@ -8,7 +9,7 @@ export function pathKeyOf(env: Environment): string {
 }
 
 export function splitPath(value: string | undefined, platform: NodeJS.Platform): string[] {
-  return (value ?? "").split(delimiterOf(platform)).filter(Boolean);
+  return (value ?? "").split(pathOf(platform).delimiter).filter(Boolean);
 }
 
 export const pathEntriesOf = (env: Environment, platform: NodeJS.Platform) => splitPath(env[pathKeyOf(env)], platform);
@@ -21,6 +22,10 @@ export function newEntries(entries: readonly string[], known: readonly string[],
   return entries.filter((entry) => !seen.has(normal(entry)) && seen.add(normal(entry)));
 }
 
+/** Without relative entries: through them a project could bring an `ls` of its own for whoever looks at it. */
 export function joinPath(entries: readonly string[], platform: NodeJS.Platform): string {
-  return newEntries(entries, [], platform).join(delimiterOf(platform));
+  const { delimiter, isAbsolute } = pathOf(platform);
+  return newEntries(entries, [], platform)
+    .filter((entry) => isAbsolute(entry))
+    .join(delimiter);
 }

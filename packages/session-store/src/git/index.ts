@@ -3,3 +3,4 @@
  * the programs that a repository names.
  */
 export { createGit, type Git, type GitRunOptions, type GitRunResult, type HermeticOptions } from "./git";
+export { namesProgram } from "./named-programs";

@@ -1,13 +1,33 @@
 /** The programs that a repository's own configuration can make git run, and what keeps git from running them. */
 
-export const LIST_NAMED_PROGRAMS = [
-  "config",
-  "-z",
-  "--show-scope",
-  "--name-only",
-  "--get-regexp",
-  String.raw`^(filter|hook|lfs\.(extension|customtransfer))\.`,
-];
+/** No option of git's switches these off. Both git and JavaScript understand the expression. */
+const SECTIONS = String.raw`(filter|hook|lfs\.(extension|customtransfer))\.`;
+export const LIST_NAMED_PROGRAMS = ["config", "-z", "--show-scope", "--name-only", "--get-regexp", `^${SECTIONS}`];
+
+/** Every setting by which a command of git's that only reads may start a program, or reach another machine. */
+export const namesProgram = new RegExp(
+  "^(" +
+    [
+      `${SECTIONS}.*`,
+      String.raw`core\.(fsmonitor|pager|sshcommand|gitproxy|askpass|alternaterefscommand)`,
+      String.raw`diff\.external`,
+      String.raw`diff\..*\.(textconv|command)`,
+      String.raw`merge\..*\.driver`,
+      String.raw`gpg\.(.*\.)?(program|defaultkeycommand)`,
+      String.raw`credential\.(.*\.)?helper`,
+      // What a partial clone lacks it fetches, and then runs a hook.
+      String.raw`remote\..*\.(uploadpack|vcs|promisor|partialclonefilter)`,
+      String.raw`extensions\.partialclone`,
+      // No program, but `git remote show` would write a server's cookies into any file, a shell's start file too.
+      String.raw`http\.(.*\.)?savecookies`,
+      String.raw`protocol\.(.*\.)?allow`,
+      String.raw`pager\..*`,
+      // More settings, which may be written when git has been allowed and still waits.
+      String.raw`include(if\..*)?\.path`,
+    ].join("|") +
+    ")$",
+  "is",
+);
 
 /** Looking into a submodule would run git there, under a configuration that nobody has read. */
 const OVER_SUBMODULES = "--ignore-submodules=dirty";

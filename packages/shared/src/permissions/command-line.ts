@@ -62,8 +62,12 @@ export function readWatchedCommand(line: string): WatchedCommand | undefined {
   }
   const [other, another] = others;
   if (!other || another || other.words.some(({ isUnknown, isPattern }) => isUnknown || isPattern)) return undefined;
-  const command = textsOf(other.words).map(quoted).join(" ");
   const folders = steps.flatMap(({ enters }) => enters ?? []);
+  const words = textsOf(other.words);
+  // Git goes there itself, and runs what that repository names.
+  if (words[0] === "git" && words[1] === "-C" && words[2] && folders.length === 0)
+    return { command: ["git", ...words.slice(3)].map(quoted).join(" "), folder: words[2], steps };
+  const command = words.map(quoted).join(" ");
   if (folders.length === 0) return { command, steps };
   // Anywhere else it may be skipped, or hold for a part of the line only; and quotes make another folder of "~".
   return folders.length === 1 && /^\s*cd\s+[^\s'"\\]+\s+&&/.test(line)

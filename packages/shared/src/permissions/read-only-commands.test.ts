@@ -517,12 +517,12 @@ describe("the rules beneath it", () => {
     ["tar -czf a.tgz src", "tar"],
     ["node test.js --watch=false", "node"],
     ['git commit -m "reset the rm flag"', "git commit"],
-    ["git -C x add .", "git add"],
     ["./build.sh", "./build.sh"],
     ...lines(String.raw`
       /bin/rm x
       r\m x
       git -C x push
+      git -C x add .
       git branch --delete x
       git pus?
       git bisect run ./x

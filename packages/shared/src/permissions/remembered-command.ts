@@ -47,7 +47,7 @@ function scopeOf([program, ...rest]: readonly string[]): string | undefined {
   if (name === "sed") return onlyEdits(rest) ? program : undefined;
   if (!hasSubcommands.has(name)) return usuallyReads(name) && !interpreter.test(name) ? undefined : program;
 
-  const words = rest.slice(name === "git" && rest[0] === "-C" ? 2 : rest[0] === "-y" || rest[0] === "--yes" ? 1 : 0);
+  const words = rest.slice(rest[0] === "-y" || rest[0] === "--yes" ? 1 : 0);
   if (words.length === 0) return program;
   const [subcommand = "", next] = words;
   if (runsPackages.test(name)) return scopeWith(program, scopeOf(words));
