@@ -1,8 +1,10 @@
 import { readdir, readFile } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { join } from "node:path";
 import { realPathsOf } from "../files";
 import { layoutOf } from "./layout";
+import { rootPlaces, type RootPlace } from "./places";
 
+/** Keys, passwords, and what people are signed in with. The list is the same on every system. */
 const inHome = [
   ".ssh",
   ".gnupg",
@@ -12,40 +14,73 @@ const inHome = [
   ".docker",
   ".netrc",
   ".npmrc",
-  ".config/gh",
-  ".config/gcloud",
-  "Library/Keychains",
-  "Library/Application Support/Google/Chrome",
-  "Library/Application Support/Firefox",
-  "Library/Application Support/BraveSoftware",
-  "Library/Application Support/Microsoft Edge",
-  "Library/Cookies",
-];
-
-/** The same elsewhere: passwords of git and of packages' registries, keyrings, and what browsers are signed in with. */
-const inOtherHomes = [
-  ".git-credentials",
-  ".config/git/credentials",
   ".pgpass",
   ".pypirc",
+  ".my.cnf",
+  ".git-credentials",
+  ".config/git/credentials",
+  ".config/gh",
+  ".config/glab-cli",
+  ".config/gcloud",
+  ".config/rclone",
+  ".cargo/credentials",
   ".cargo/credentials.toml",
+  ".gem/credentials",
+  ".composer/auth.json",
+  ".config/composer/auth.json",
+  ".m2/settings.xml",
+  ".m2/settings-security.xml",
+  ".gradle/gradle.properties",
+  ".terraform.d/credentials.tfrc.json",
+  ".vault-token",
+  // Of other agents.
+  ".claude",
+  ".claude.json",
+  ".claude.json.backup",
+  ".codex",
+  ".gemini",
+  ".qwen",
+  ".config/github-copilot",
+  ".local/share/opencode/auth.json",
+  // Keyrings and wallets.
+  ".password-store",
   ".local/share/keyrings",
-  ".mozilla",
-  ".config/google-chrome",
-  ".config/chromium",
-  ".config/microsoft-edge",
-  ".config/BraveSoftware",
-  "AppData/Local/Google/Chrome",
-  "AppData/Local/Microsoft/Edge",
-  "AppData/Local/BraveSoftware",
-  "AppData/Roaming/Mozilla",
+  ".local/share/kwalletd",
+  ".config/keepassxc",
+  ".config/Bitwarden",
+  ".config/1Password",
+  ".config/op",
+  ".bitcoin",
+  ".electrum",
+  ".ethereum",
+  ".config/Exodus",
+  ".config/solana",
+  "Library/Keychains",
+  // Browsers and mail, also as snap and Flatpak.
+  ...[".mozilla", ".thunderbird"],
+  ...["google-chrome", "chromium", "microsoft-edge", "BraveSoftware", "vivaldi", "opera"].map(
+    (name) => `.config/${name}`,
+  ),
+  ...["firefox", "chromium", "brave", "opera", "thunderbird", "bitwarden", "keepassxc"].map((name) => `snap/${name}`),
+  ...[
+    "org.mozilla.firefox",
+    "org.mozilla.Thunderbird",
+    "org.chromium.Chromium",
+    "com.google.Chrome",
+    "com.microsoft.Edge",
+    "com.brave.Browser",
+    "com.vivaldi.Vivaldi",
+    "com.opera.Opera",
+    "com.bitwarden.desktop",
+    "org.keepassxc.KeePassXC",
+  ].map((name) => `.var/app/${name}`),
+  ...["Google/Chrome", "Firefox", "BraveSoftware", "Microsoft Edge"].map(
+    (name) => `Library/Application Support/${name}`,
+  ),
+  ...["Library/Cookies", "Library/Thunderbird"],
+  ...["Google/Chrome", "Microsoft/Edge", "BraveSoftware"].map((name) => `AppData/Local/${name}`),
+  ...["Mozilla", "Thunderbird"].map((name) => `AppData/Roaming/${name}`),
 ];
-
-/** Files and folders that hold keys and sign-ins. The list is the same on every system. */
-function getProtectedCredentialPaths(configRoot: string, home: string): string[] {
-  const { accountTokensPath, remoteTokenPath, channelsPath, sdkConfigDir } = layoutOf(configRoot);
-  return [...inHome.map((path) => join(home, path)), accountTokensPath, remoteTokenPath, channelsPath, sdkConfigDir];
-}
 
 /** The servers of a workspace come with their keys. Takes a real path. */
 export const isServerSettings = (path: string): boolean =>
@@ -62,55 +97,21 @@ export async function findProjectServerSettings(configRoot: string): Promise<str
   return realPathsOf(files);
 }
 
-/** The real paths of those, and of the rest of what Riziro keeps secret. */
+/** The real paths of all that is secret, here and in the person's home folder. */
 export async function findSecretPlaces(configRoot: string, home: string): Promise<string[]> {
-  const places = [
-    ...getProtectedCredentialPaths(configRoot, home),
-    ...inOtherHomes.map((path) => join(home, path)),
-    ...(await ownSecrets(configRoot)),
-  ];
-  return realPathsOf(places);
+  return realPathsOf([...inHome.map((path) => join(home, path)), ...(await ownSecrets(configRoot))]);
 }
 
-/** With the copies that lie beside them: backups, and damaged ones that were set aside. */
 async function ownSecrets(root: string): Promise<string[]> {
-  const layout = layoutOf(root);
-  const files = [
-    layout.channelsPath,
-    layout.accountTokensPath,
-    layout.remoteTokenPath,
-    layout.remoteIdentityPath,
-    layout.localCorePath,
-    layout.installationSecretPath,
-    layout.hostedAccountPath,
-    layout.deviceIdentityPath,
-    layout.proxySettingsPath,
-    layout.chatToolsPath,
-    layout.weChatConfigPath,
-    layout.dingTalkConfigPath,
-    layout.feishuConfigPath,
-    layout.larkMcpConfigPath,
-    layout.globalMcpServersPath,
-  ];
+  const secrets = Object.values(rootPlaces).flatMap((place: RootPlace) => (place.holdsKeys ? [place.path] : []));
+  // Copies lie beside them: backups, and damaged ones that were set aside.
   const copies = (await readdir(root).catch(() => [])).filter((name) =>
-    files.some((file) => name.includes(basename(file))),
+    secrets.some((secret) => name.includes(secret)),
   );
-  // The servers of a workspace come with their keys.
-  const workspaces = await readdir(layout.agentWorkspacesDir).catch(() => []);
+  const workspacesDir = rootPlaces.agentWorkspacesDir.path;
+  const workspaces = await readdir(join(root, workspacesDir)).catch(() => []);
   const ofServers = workspaces.flatMap((slug) =>
-    ["mcp.json", "mcp.json.bak"].map((name) => join(layout.agentWorkspacesDir, slug, name)),
+    ["mcp.json", "mcp.json.bak"].map((name) => join(workspacesDir, slug, name)),
   );
-  return [
-    ...files,
-    ...copies.map((name) => join(root, name)),
-    ...ofServers,
-    // A package from another computer has its keys in clear, and what it has replaced had some too.
-    layout.applicationDir,
-    layout.migrationBackupDir,
-    layout.importsDir,
-    layout.replacedDir,
-    layout.remotePublicTlsDir,
-    layout.remoteTunnelTlsDir,
-    layout.remoteTunnelDir,
-  ];
+  return [...secrets, ...copies, ...ofServers].map((path) => join(root, path));
 }

@@ -19,6 +19,8 @@ export interface RootPlace {
   readonly label: string;
   /** From the root, with `/`. */
   readonly path: string;
+  /** There are keys in it, or what opens them: agents and previews leave it alone. */
+  readonly holdsKeys?: true;
 }
 
 const place =
@@ -29,6 +31,7 @@ const own = place("own");
 const joined = place("joined");
 const machine = place("machine");
 const remade = place("remade");
+const withKeys = (place: RootPlace): RootPlace => ({ ...place, holdsKeys: true });
 
 export const rootPlaces = {
   settingsPath: joined("应用设置", "settings.json"),
@@ -36,7 +39,7 @@ export const rootPlaces = {
   /** What agents know of the user in every workspace. */
   globalMemoryDir: own("全局记忆", "global-memory"),
   systemPromptsPath: joined("预设与提示词", "system-prompts.json"),
-  chatToolsPath: joined("聊天工具", "chat-tools.json"),
+  chatToolsPath: withKeys(joined("聊天工具", "chat-tools.json")),
   scratchPadPath: own("随手记", "scratch-pad.md"),
   skinsDir: own("皮肤", "skins"),
   /** What people have chosen for their notices to sound like. */
@@ -60,7 +63,7 @@ export const rootPlaces = {
   /** For each workspace, what its files were like around the turns of agents. */
   shadowGitDir: machine("文件回退记录", "shadow-git"),
   agentPresetsPath: joined("预设与提示词", "agent-presets.json"),
-  globalMcpServersPath: joined("全局 MCP 服务器", "global-mcp-servers.json"),
+  globalMcpServersPath: withKeys(joined("全局 MCP 服务器", "global-mcp-servers.json")),
   agentPresetMigrationPath: machine("升级记录", "agent-preset-migration.json"),
   /** What agents have changed in presets, and asked for. */
   agentPresetAuditPath: machine("预设的更改记录", "agent-preset-audit.jsonl"),
@@ -70,13 +73,13 @@ export const rootPlaces = {
   dismissedSkillRemindersPath: machine("已忽略的提醒", "dismissed-skill-reminders.json"),
   defaultSkillsDir: remade("随程序提供的 Skills", "default-skills"),
   defaultSkillsHistoryDir: remade("随程序提供的 Skills", "default-skills-history"),
-  sdkConfigDir: joined("Agent 运行时数据", "sdk-config"),
+  sdkConfigDir: withKeys(joined("Agent 运行时数据", "sdk-config")),
   attachmentsDir: own("聊天附件", "attachments"),
   attachmentBackupsDir: joined("会话附件备份", "agent-attachment-backups"),
   handoffsDir: own("交接文档", "agent-handoffs"),
   /** What the agent of each session has drawn for the person. */
   visualizationsDir: joined("可视化", "agent-visualizations"),
-  migrationBackupDir: machine("升级前的备份", ".migration-backup"),
+  migrationBackupDir: withKeys(machine("升级前的备份", ".migration-backup")),
 
   automationsPath: joined("定时任务", "automations.json"),
   goalsPath: joined("目标", "goals.json"),
@@ -87,57 +90,57 @@ export const rootPlaces = {
   taskServiceConfigPath: machine("任务服务", "agent-fabric.json"),
   taskServiceDir: machine("任务服务", "agent-fabric"),
 
-  channelsPath: joined("模型渠道", "channels.json"),
+  channelsPath: withKeys(joined("模型渠道", "channels.json")),
   /** As they were before the account's channels were last renewed. */
-  channelsBeforeSyncPath: machine("模型渠道", "channels.json.server-backup"),
-  proxySettingsPath: machine("网络代理", "proxy-settings.json"),
-  accountTokensPath: machine("账号登录状态", "auth-tokens.enc"),
+  channelsBeforeSyncPath: withKeys(machine("模型渠道", "channels.json.server-backup")),
+  proxySettingsPath: withKeys(machine("网络代理", "proxy-settings.json")),
+  accountTokensPath: withKeys(machine("账号登录状态", "auth-tokens.enc")),
   accountServersPath: machine("账号登录状态", "team-servers.json"),
   /** What was ordered of the account's service and is not settled yet. */
   accountOrdersPath: machine("账号的订单", "account-orders.json"),
-  hostedAccountPath: joined("账号", "cloud-auth.json"),
-  deviceIdentityPath: machine("设备身份", "device-identity.json"),
+  hostedAccountPath: withKeys(joined("账号", "cloud-auth.json")),
+  deviceIdentityPath: withKeys(machine("设备身份", "device-identity.json")),
   /** The key of the secrets that the operating system does not keep. Without it they cannot be read. */
-  installationSecretPath: machine("本机密钥", "installation-secret.key"),
+  installationSecretPath: withKeys(machine("本机密钥", "installation-secret.key")),
 
   /** Where the person's other Cores are, with the keys that open them. */
-  coreTargetsPath: machine("内核连接", "core-targets.json"),
+  coreTargetsPath: withKeys(machine("内核连接", "core-targets.json")),
   /** How the Core on this machine can be reached, and the key that opens it. */
-  localCorePath: machine("内核连接", "core-connection.json"),
+  localCorePath: withKeys(machine("内核连接", "core-connection.json")),
   environmentsPath: machine("执行环境", "execution-environments.json"),
-  remoteTokenPath: machine("远程访问令牌", "remote-token.json"),
+  remoteTokenPath: withKeys(machine("远程访问令牌", "remote-token.json")),
   /** As which desktop phones know this one, and which phones it knows. */
-  remoteIdentityPath: machine("远程访问身份", "remote-identity.json"),
+  remoteIdentityPath: withKeys(machine("远程访问身份", "remote-identity.json")),
   /** The keys that phones pin, for the person's own address and for the tunnel's. */
-  remotePublicTlsDir: machine("远程访问证书", "remote-public-tls"),
-  remoteTunnelDir: machine("远程隧道", "frp"),
-  remoteTunnelTlsDir: machine("远程访问证书", "remote-tls"),
+  remotePublicTlsDir: withKeys(machine("远程访问证书", "remote-public-tls")),
+  remoteTunnelDir: withKeys(machine("远程隧道", "frp")),
+  remoteTunnelTlsDir: withKeys(machine("远程访问证书", "remote-tls")),
   sessionWorkspacesDir: machine("远程会话工作台", "session-workspaces"),
-  weChatConfigPath: joined("IM 接入", "wechat.json"),
-  dingTalkConfigPath: joined("IM 接入", "dingtalk.json"),
-  feishuConfigPath: joined("IM 接入", "feishu.json"),
-  larkMcpConfigPath: machine("IM 接入", "lark-mcp.enc.json"),
+  weChatConfigPath: withKeys(joined("IM 接入", "wechat.json")),
+  dingTalkConfigPath: withKeys(joined("IM 接入", "dingtalk.json")),
+  feishuConfigPath: withKeys(joined("IM 接入", "feishu.json")),
+  larkMcpConfigPath: withKeys(machine("IM 接入", "lark-mcp.enc.json")),
 
   browserStartPagePath: joined("浏览器起始页", "browser-start-page.json"),
   pluginsIndexPath: joined("插件", "plugins.json"),
   pluginPermissionsPath: machine("对插件的授权", "plugin-permissions.json"),
-  pluginCredentialsPath: machine("插件的凭据", "plugin-credentials.json"),
+  pluginCredentialsPath: withKeys(machine("插件的凭据", "plugin-credentials.json")),
   /** Rules that choose models, and who follows them: channels have other names elsewhere. */
   pluginRoutingPath: machine("插件的模型规则", "plugin-routing.json"),
   pluginsDir: joined("插件", "plugins"),
   pluginDataDir: joined("插件数据", "plugin-data"),
 
-  /** Packages from other computers, unpacked until the person has decided. */
-  importsDir: machine("未完成的导入", "imports"),
+  /** Packages from other computers, unpacked until the person has decided. Their keys are in clear. */
+  importsDir: withKeys(machine("未完成的导入", "imports")),
   importedDraftsPath: machine("未完成的导入", "imported-drafts.json"),
   /** What an import has replaced, by its time. */
-  replacedDir: machine("导入前的版本", "replaced-by-import"),
+  replacedDir: withKeys(machine("导入前的版本", "replaced-by-import")),
   /** The form of all that lies here. */
   dataFormatPath: machine("数据格式", "data-format"),
   executionLockDir: machine("运行锁", ".core-execution-lock"),
 
   /** What belongs to the program and not to the user's work. It can be deleted without loss. */
-  applicationDir: remade("程序缓存", "application"),
+  applicationDir: withKeys(remade("程序缓存", "application")),
   /** Drafts that nobody has sent yet lie here. */
   browserProfileDir: machine("窗口数据与草稿", "application/browser"),
   certificateBlacklistPath: remade("程序缓存", "application/certificate-blacklist.json"),
