@@ -9,7 +9,6 @@ import type {
 } from "@riziro/shared/messages";
 import type { SshDeployment } from "../ssh/deploy";
 import type { CoreTargetManager } from "../targets";
-import { SSH_LABEL } from "../targets/stored-targets";
 import { createEnvironment, updateEnvironment } from "./rules";
 import { openStoredEnvironments, seedEnvironments, type StoredEnvironments } from "./stored";
 
@@ -56,7 +55,7 @@ export function createEnvironments({ path, targets, canDeploy, deploy }: Environ
       return targetId;
     }
     if (!sshHost) throw new Error("SSH 环境缺少主机");
-    return targets.attachForwarded({ ...(await deploy(sshHost, window)), name, label: labelOf(id) }, window);
+    return targets.attachForwarded({ ...(await deploy(sshHost, window)), name, environmentId: id }, window);
   }
 
   return {
@@ -80,7 +79,7 @@ export function createEnvironments({ path, targets, canDeploy, deploy }: Environ
     async delete(id: string): Promise<ExecutionEnvironmentList> {
       const { currentId, ...stored } = read();
       find(stored, id);
-      await targets.endForward(labelOf(id));
+      await targets.endForward(id);
       const environments = stored.environments.filter((each) => each.id !== id);
       const next = { ...stored, environments, ...(currentId && currentId !== id && { currentId }) };
       document.write({ ...next, initialized: true });
@@ -96,7 +95,7 @@ export function createEnvironments({ path, targets, canDeploy, deploy }: Environ
         const stored = read();
         const environment = stored.environments.find((each) => each.id === id);
         if (!environment) {
-          await targets.endForward(labelOf(id));
+          await targets.endForward(id);
           throw new Error("环境已被删除");
         }
         document.write({ ...stored, currentId: id });
@@ -104,5 +103,3 @@ export function createEnvironments({ path, targets, canDeploy, deploy }: Environ
       }),
   };
 }
-
-const labelOf = (environmentId: string) => `${SSH_LABEL}${environmentId}`;

@@ -51,15 +51,18 @@ test("the key of a Core is shown to a port of this machine only while that leads
   const baseUrl = "http://127.0.0.1:5050";
   const { addresses, asked, forwards, known } = start({ [baseUrl]: "none" });
   const stop = vi.fn(async () => {});
-  const add = () => addresses.add({ name: "构建机", label: "ssh:env", baseUrl, token: "t" });
-  const { id, endpoints } = await forwards.replace("ssh:env", { baseUrl, stop }, add);
+  const add = () => addresses.add({ name: "构建机", label: "ssh:env", environmentId: "env", baseUrl, token: "t" });
+  const { id, endpoints } = await forwards.replace("env", { baseUrl, stop }, add);
   await addresses.testEndpoint(id, endpoints[0]!.id);
   expect(asked).toHaveLength(2);
 
   await forwards.endAll();
   expect(stop).toHaveBeenCalledOnce();
+  const rename = (label: string) => addresses.save(id, { endpointId: endpoints[0]!.id, label, baseUrl });
+  await expect(rename("通道")).rejects.toThrow("重新打开");
+  known.changeTarget(id, ({ endpoints }) => void (endpoints[0]!.label = "通道"));
   await expect(addresses.testEndpoint(id, endpoints[0]!.id)).rejects.toThrow("重新打开");
-  expect(() => known.wayThrough(endpoints[0]!)).toThrow("重新打开");
+  expect(() => known.wayThrough(known.find(id).endpoints[0]!)).toThrow("重新打开");
   expect(asked).toHaveLength(2);
 });
 

@@ -8,7 +8,6 @@ import { checkedName, detailsOf, type KnownCorePorts, type KnownCores } from "./
 import {
   decryptCoreToken,
   encryptCoreToken,
-  isForwarded,
   pinOfTarget,
   type StoredEndpoint,
   type StoredTarget,
@@ -16,6 +15,8 @@ import {
 
 export interface NewCore extends CoreAddressInput {
   label?: string;
+  /** Behind the address, which is this machine's own. */
+  environmentId?: string;
   /** Who has answered there when the person tried it. */
   expectedCoreId?: string;
 }
@@ -49,7 +50,7 @@ export function createAddresses({ known, http, secureStorage }: AddressPorts) {
       .list()
       // A port that leads elsewhere has another number each time.
       .some(({ endpoints }) =>
-        endpoints.some((each) => each.baseUrl === baseUrl && each.id !== except && !isForwarded(each)),
+        endpoints.some((each) => each.baseUrl === baseUrl && each.id !== except && !each.environmentId),
       );
 
   const findEndpoint = (target: StoredTarget, id: string, refusal = "找不到指定的 Core 地址"): StoredEndpoint => {
@@ -65,7 +66,7 @@ export function createAddresses({ known, http, secureStorage }: AddressPorts) {
       probe({ baseUrl: normalizeCoreBaseUrl(baseUrl), token: token.trim() }),
 
     /** Another address of a Core that is known already joins it. */
-    async add({ label, expectedCoreId, ...given }: NewCore): Promise<StoredTarget> {
+    async add({ label, environmentId, expectedCoreId, ...given }: NewCore): Promise<StoredTarget> {
       const name = checkedName(given.name);
       const baseUrl = normalizeCoreBaseUrl(given.baseUrl);
       const token = given.token.trim();
@@ -76,7 +77,13 @@ export function createAddresses({ known, http, secureStorage }: AddressPorts) {
       const identityPin = before && pinOfTarget(before);
       if (identityPin) await probe({ baseUrl, token, identityPin }, coreId);
       const encryptedToken = encryptCoreToken(secureStorage, token);
-      const endpoint = { id: crypto.randomUUID(), baseUrl, encryptedToken, ...(identityPin && { identityPin }) };
+      const endpoint = {
+        id: crypto.randomUUID(),
+        baseUrl,
+        encryptedToken,
+        ...(identityPin && { identityPin }),
+        ...(environmentId && { environmentId }),
+      };
       known.change(({ targets }) => {
         if (isTaken(baseUrl)) throw new Error("该地址已保存，请在现有连接中编辑，或为新内核使用不同地址");
         const target = targets.find((each) => each.coreId === coreId);
@@ -156,8 +163,8 @@ export function createAddresses({ known, http, secureStorage }: AddressPorts) {
       return known.list().find((each) => each.coreId === coreId)!;
     },
 
-    /** `isForwarded` for an address of this machine behind which another one lies. */
-    async save(targetId: string, input: CoreEndpointInput, isForwarded = false): Promise<StoredEndpoint> {
+    /** `environmentId` for an address of this machine behind which that one lies. */
+    async save(targetId: string, input: CoreEndpointInput, environmentId?: string): Promise<StoredEndpoint> {
       const target = known.find(targetId);
       const { endpointId } = input;
       const edited = endpointId ? findEndpoint(target, endpointId, "找不到要编辑的 Core 地址") : undefined;
@@ -165,8 +172,10 @@ export function createAddresses({ known, http, secureStorage }: AddressPorts) {
       const given = input.token?.trim();
       const token = given || (edited && decryptCoreToken(secureStorage, edited.encryptedToken));
       if (!token) throw new Error("Core Token 不能为空");
-      const identityPin = isForwarded ? undefined : (edited?.identityPin ?? pinOfTarget(target));
+      const identityPin = environmentId ? undefined : (edited?.identityPin ?? pinOfTarget(target));
       if (isTaken(baseUrl, edited?.id)) throw new Error("该 Core 地址已保存");
+      const leadsTo = environmentId ?? (edited?.baseUrl === baseUrl ? edited.environmentId : undefined);
+      known.assertLeads({ baseUrl, environmentId: leadsTo });
       const identity = await probe({ baseUrl, token, identityPin }, target.coreId);
       const endpoint: StoredEndpoint = {
         id: edited?.id ?? crypto.randomUUID(),
@@ -175,6 +184,7 @@ export function createAddresses({ known, http, secureStorage }: AddressPorts) {
         encryptedToken: given || !edited ? encryptCoreToken(secureStorage, token) : edited.encryptedToken,
         ...(identityPin && { identityPin, ...(edited?.bindingId && { bindingId: edited.bindingId }) }),
         ...(edited?.tunnel && { tunnel: true }),
+        ...(leadsTo && { environmentId: leadsTo }),
       };
       known.changeTarget(targetId, (current) => {
         if (isTaken(baseUrl, edited?.id)) throw new Error("该 Core 地址已保存");

@@ -6,12 +6,12 @@ import type { Descriptions } from "./descriptions";
 import type { Forward } from "./forwards";
 import type { KnownCores } from "./known-cores";
 import type { Links } from "./links";
-import { selectedEndpoint, type StoredEndpoint } from "./stored-targets";
+import { labelOfForward, selectedEndpoint, type StoredEndpoint } from "./stored-targets";
 
 /** One to which a port of this machine leads. */
 export interface ForwardedCore extends Forward {
   name: string;
-  label: string;
+  environmentId: string;
   token: string;
   coreId: string;
 }
@@ -55,10 +55,13 @@ export function createChanges({ known, addresses, links, descriptions, ...ports 
     /** Returns the target by which it is known from now on. */
     async saveForwarded({ coreId, ...core }: ForwardedCore): Promise<string> {
       const target = known.list().find((each) => each.coreId === coreId);
-      if (!target) return (await addresses.add({ ...core, expectedCoreId: coreId })).id;
+      const label = labelOfForward(core.environmentId);
+      if (!target) return (await addresses.add({ ...core, label, expectedCoreId: coreId })).id;
       const { id, endpoints } = target;
-      const before = endpoints.find(({ label }) => label === core.label);
-      const endpoint = await addresses.save(id, { ...core, ...(before && { endpointId: before.id }) }, true);
+      const before = endpoints.find(({ environmentId }) => environmentId === core.environmentId);
+      const { baseUrl, token } = core;
+      const input = { baseUrl, token, ...(before ? { endpointId: before.id } : { label }) };
+      const endpoint = await addresses.save(id, input, core.environmentId);
       known.changeTarget(id, (current) => void (current.selectedEndpointId = endpoint.id));
       if (isUsed(id)) await changeWay(id, endpoint);
       return id;

@@ -18,7 +18,7 @@ import { createDescriptions } from "./descriptions";
 import { createForwards } from "./forwards";
 import { createKnownCores, type KnownCorePorts } from "./known-cores";
 import { createLinks } from "./links";
-import { isForwarded, pinOfTarget, selectedEndpoint } from "./stored-targets";
+import { pinOfTarget, selectedEndpoint } from "./stored-targets";
 import { openFirstWay, type WayPorts } from "./ways";
 
 export type { PairedCore } from "./addresses";
@@ -194,7 +194,7 @@ export function createCoreTargets(ports: TargetPorts) {
     becomesMain(window: DesktopWindow): void {
       if (!choices.becomesMain(window)) return;
       const { targetId } = choices.of();
-      if (targetId === "local" || !isForwarded(selectedEndpoint(known.find(targetId)))) known.prefer(targetId);
+      if (targetId === "local" || !selectedEndpoint(known.find(targetId)).environmentId) known.prefer(targetId);
       links.releaseUnused();
       tellWindows();
     },
@@ -245,7 +245,7 @@ export function createCoreTargets(ports: TargetPorts) {
 
     /** A Core to which a port of this machine leads, for as long as that lasts. */
     attachForwarded: (core: ForwardedCore, window: DesktopWindow): Promise<string> =>
-      forwards.replace(core.label, core, async () => {
+      forwards.replace(core.environmentId, core, async () => {
         const targetId = await changes.saveForwarded(core);
         await select(targetId, window, false);
         return targetId;
@@ -253,8 +253,10 @@ export function createCoreTargets(ports: TargetPorts) {
     endForward: forwards.end,
     /** Those that no window needs. */
     endUnusedForwards: () =>
-      forwards.endAll((label) =>
-        known.list().some(({ id, endpoints }) => isUsed(id) && endpoints.some((each) => each.label === label)),
+      forwards.endAll((environmentId) =>
+        known
+          .list()
+          .some(({ id, endpoints }) => isUsed(id) && endpoints.some((each) => each.environmentId === environmentId)),
       ),
 
     async close(): Promise<void> {

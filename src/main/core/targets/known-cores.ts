@@ -70,6 +70,11 @@ export function createKnownCores({ path, secureStorage, http }: KnownCorePorts, 
   };
   const changeTarget = (id: string, edit: (target: StoredTarget) => void) => change((list) => edit(findIn(list, id)));
 
+  /** Whoever has taken over a port that is gone would be shown the key. */
+  function assertLeads(endpoint: Parameters<typeof leads>[0]): void {
+    if (!leads(endpoint)) throw new Error(GONE);
+  }
+
   return {
     list: (): readonly StoredTarget[] => readable().targets,
     find: (id: string) => findIn(readable(), id),
@@ -77,9 +82,10 @@ export function createKnownCores({ path, secureStorage, http }: KnownCorePorts, 
     changeTarget,
 
     leads,
+    assertLeads,
     wayThrough(endpoint: StoredEndpoint): CoreWay {
       const { baseUrl, identityPin, encryptedToken, bindingId } = endpoint;
-      if (!leads(endpoint)) throw new Error(GONE);
+      assertLeads(endpoint);
       const token = decryptCoreToken(secureStorage, encryptedToken);
       return { http: http(identityPin), baseUrl, token, isPaired: bindingId !== undefined };
     },

@@ -15,13 +15,13 @@ export interface StoredEndpoint {
   bindingId?: string;
   /** It leads to the Core from anywhere, and no other address stands in for it. */
   tunnel?: true;
+  /** It is a port of this machine that leads to the host of this environment. It is gone at the next start. */
+  environmentId?: string;
 }
 
-/** Begins the label of a port that leads to another host. It is gone at the next start. */
-export const SSH_LABEL = "ssh:";
-
-export const isForwarded = ({ label, baseUrl }: Pick<StoredEndpoint, "label" | "baseUrl">): boolean =>
-  label.startsWith(SSH_LABEL) && baseUrl.startsWith("http:");
+/** How such a port is called until the person names it. */
+const SSH_LABEL = "ssh:";
+export const labelOfForward = (environmentId: string) => `${SSH_LABEL}${environmentId}`;
 
 export interface StoredTarget {
   id: string;
@@ -86,6 +86,11 @@ function readTarget(stored: unknown): StoredTarget {
   const endpoints = target.endpoints ?? [{ id: target.id, label: "默认地址", baseUrl, encryptedToken }];
   if (!Array.isArray(endpoints) || endpoints.length === 0 || !endpoints.every(isEndpoint)) {
     throw new Error("远程内核配置包含无效地址");
+  }
+  // Once only its label told a forwarded port.
+  for (const endpoint of endpoints) {
+    const isForwarded = endpoint.label?.startsWith(SSH_LABEL) && endpoint.baseUrl.startsWith("http:");
+    if (isForwarded) endpoint.environmentId ??= endpoint.label.slice(SSH_LABEL.length);
   }
   const pins = new Set(endpoints.flatMap(({ identityPin }) => identityPin ?? []));
   if (![...pins].every(isPin)) throw new Error("Core 配对身份指纹无效");
