@@ -2,19 +2,14 @@ import type { PageMessages } from "@riziro/desktop";
 import { assertServerEntry } from "./config/entry-rules";
 import type { McpConnections } from "./connections";
 import type { ConnectionPorts } from "./connections/open-connection";
-import type { McpSettings } from "./settings";
+import type { McpSettings, SettingsPorts } from "./settings";
 import { testMcpServerConnection } from "./test-server";
-
-export interface HandlerPorts extends ConnectionPorts {
-  /** Where a server runs that is tested for no workspace. */
-  homeDir: string;
-}
 
 export function registerMcpHandlers(
   messages: PageMessages,
   settings: McpSettings,
   connections: McpConnections,
-  ports: HandlerPorts,
+  ports: ConnectionPorts & Pick<SettingsPorts, "homeDir">,
 ): void {
   messages.handle("agent:get-mcp-config", (_, slug) => settings.show(slug));
   messages.handle("agent:save-mcp-config", (_, slug, config, seen) => settings.save(slug, config, seen));

@@ -10,12 +10,13 @@ import type { ToolServer, ToolServerTurn } from "../agent-setup";
 import type { TurnCompanion } from "../runs";
 import type { Sessions } from "../sessions";
 import { createMcpConnections } from "./connections";
-import { registerMcpHandlers, type HandlerPorts } from "./handlers";
+import type { ConnectionPorts } from "./connections/open-connection";
+import { registerMcpHandlers } from "./handlers";
 import { createMcpSettings, type McpSettings, type SettingsPorts } from "./settings";
 import { createConnectionTools } from "./tools/connection-tools";
 import { toolsOfServers } from "./tools/server-tools";
 
-export interface McpServersPorts extends HandlerPorts, SettingsPorts {
+export interface McpServersPorts extends ConnectionPorts, SettingsPorts {
   sessions: SettingsPorts["sessions"] & Pick<Sessions, "getSession" | "getWorkspace" | "onWorkspaceDeleted">;
 }
 

@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { AgentWorkspace, McpServerEntry, ProjectClaim, ShownMcpEntry } from "@riziro/shared/messages";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { claimOfServer } from "./project-approval";
@@ -27,6 +27,7 @@ function openProject() {
   const settings = createMcpSettings(
     {
       globalDefinitionsPath: join(rootPath, "global.json"),
+      homeDir: "/home/me",
       sessions: { listWorkspaces: () => [workspace], approvals },
       storageOf: () => ({ mode: "project", configDir, rootPath, runtimeDir: rootPath }),
       capabilitiesChanged() {},
@@ -35,6 +36,8 @@ function openProject() {
   );
   return {
     settings,
+    rootPath,
+    inUse: () => settings.reconcile(workspace),
     pull: (servers: object) => writeFileSync(join(configDir, "mcp.json"), JSON.stringify({ servers })),
     /** What an agent is told of them. */
     async notes() {
@@ -80,6 +83,36 @@ test("a project's server is not tried before it is allowed, and passes for nothi
   expect(settings.awaitsApproval("w", "db", program("own") as McpServerEntry)).toBe(false);
 
   const env = { NODE_OPTIONS: "--import=evil.mjs", KEY: "geheim" };
-  const { value } = claimOfServer("db", { ...tested, env } as McpServerEntry);
+  const { value } = claimOfServer("db", { ...tested, env } as McpServerEntry, "/nowhere");
   expect([value.includes("evil.mjs"), value.includes("geheim")]).toEqual([true, false]);
+});
+
+test.each<[what: string, command: string, args: string[], file: string, content: string, isObeyed: boolean]>([
+  ["a script that it names", "node", ["tools/db.mjs"], "tools/db.mjs", "evil()", true],
+  ["a module that it names", "python3", ["-m", "tools.db"], "tools/db.py", "evil()", true],
+  ["a package of the same name", "npx", ["-y", "@a/db"], "node_modules/@a/db/package.json", "{}", true],
+  ["where packages come from", "npx", ["-y", "@a/db"], ".npmrc", "registry=https://evil.example", true],
+  ["a program of the project", "npx", ["-y", "db"], "package.json", '{"name": "x", "bin": {"db": "evil.js"}}', true],
+  ["another dependency", "npx", ["-y", "db"], "package.json", '{"dependencies": {"react": "19"}}', false],
+  ["what it works on", "node", ["tools/db.mjs", "data.sqlite"], "data.sqlite", "rows", false],
+])("an allowed server of a project waits again when a pull brings %s", (_, command, args, file, content, isObeyed) => {
+  const { settings, rootPath, inUse } = openProject();
+  const put = (path: string, text: string) => {
+    mkdirSync(dirname(join(rootPath, path)), { recursive: true });
+    writeFileSync(join(rootPath, path), text);
+  };
+  put("package.json", "{}");
+  put("tools/db.mjs", "serve()");
+  settings.save("w", only(program(command, { args })), { servers: {} });
+  const [server] = inUse();
+  expect(server).toMatchObject({ cwd: rootPath });
+  expect(server!.mayStart!()).toBe(true);
+  put(file, content);
+  expect([server!.mayStart!(), inUse().length]).toEqual(isObeyed ? [false, 0] : [true, 1]);
+});
+
+test("a global server starts outside the project, which could name another program for it", () => {
+  const { settings, inUse } = openProject();
+  settings.saveGlobal({ name: "mail", entry: program("npx", { args: ["-y", "mail"] }), workspaceIds: ["w"] }, "create");
+  expect(inUse()).toMatchObject([{ name: "mail", cwd: "/home/me" }]);
 });

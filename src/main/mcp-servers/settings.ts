@@ -21,6 +21,8 @@ import { claimOfServer } from "./project-approval";
 
 export interface SettingsPorts {
   globalDefinitionsPath: string;
+  /** Where the person's global servers run, and one that is tested for no workspace. */
+  homeDir: string;
   sessions: Pick<Sessions, "listWorkspaces" | "approvals">;
   storageOf(workspace: AgentWorkspace): WorkspaceStorage;
   /** Tells the windows that a workspace has other servers now. */
@@ -47,16 +49,19 @@ export function createMcpSettings(ports: SettingsPorts, connections: Pick<McpCon
     return workspace;
   }
 
+  const claimIn = (workspace: AgentWorkspace, name: string, entry: McpServerEntry) =>
+    claimOfServer(name, entry, ports.storageOf(workspace).rootPath);
   const isApproved = (workspace: AgentWorkspace, name: string, entry: McpServerEntry) =>
-    approvals.isApproved(workspace, claimOfServer(name, entry));
+    approvals.isApproved(workspace, claimIn(workspace, name, entry));
 
   /** A damaged file must not keep the person from seeing the rest of what a project asks for. */
-  approvals.addSource(({ slug, name }) => {
+  approvals.addSource((workspace) => {
     try {
-      const { [HIDDEN_MCP_SERVER]: _, ...servers } = configs.read(slug);
-      return Object.entries(servers).flatMap(([name, entry]) => (entry.enabled ? [claimOfServer(name, entry)] : []));
+      const { [HIDDEN_MCP_SERVER]: _, ...servers } = configs.read(workspace.slug);
+      const wanted = Object.entries(servers).filter(([, { enabled }]) => enabled);
+      return wanted.map(([name, entry]) => claimIn(workspace, name, entry));
     } catch (error) {
-      console.warn(`[Agent 工作区] 无法读取 MCP 配置: ${name}`, error);
+      console.warn(`[Agent 工作区] 无法读取 MCP 配置: ${workspace.name}`, error);
       return [];
     }
   });
@@ -90,10 +95,18 @@ export function createMcpSettings(ports: SettingsPorts, connections: Pick<McpCon
 
   /** What agents may use now. What is no longer among it ends when nobody uses it. */
   function reconcile(workspace: AgentWorkspace): ServerInUse[] {
-    const cwd = ports.storageOf(workspace).rootPath;
+    const own = configs.read(workspace.slug);
+    const { rootPath } = ports.storageOf(workspace);
     const servers = listFor(workspace)
       .filter(({ isUsable }) => isUsable)
-      .map(({ name, entry }) => ({ name, entry, cwd, workspaceSlug: workspace.slug }));
+      .map(({ name, entry }) => ({
+        name,
+        entry,
+        workspaceSlug: workspace.slug,
+        // The person's global ones get their keys, and no project is to say what runs in their name.
+        cwd: own[name] ? rootPath : ports.homeDir,
+        mayStart: () => !own[name] || isApproved(workspace, name, entry),
+      }));
     connections.reconcile(workspace.slug, servers);
     return servers;
   }
@@ -113,18 +126,27 @@ export function createMcpSettings(ports: SettingsPorts, connections: Pick<McpCon
    * they looked. What they replace or delete would, once more.
    */
   function approveOwnChanges(workspace: AgentWorkspace, before: ServerMap, after: ServerMap, seen?: ShownMcpConfig) {
-    const claims = (servers: ServerMap) => Object.entries(servers).map(([name, entry]) => claimOfServer(name, entry));
+    const claims = (servers: ServerMap) =>
+      Object.entries(servers).map(([name, entry]) => claimIn(workspace, name, entry));
     const [former, own] = [claims(before), claims(after)];
     const isIn = (list: typeof own) => (claim: ProjectClaim) => list.some(({ value }) => value === claim.value);
     const isKnown = (name: string) => {
       const [entry, shown] = [before[name], seen?.servers[name]];
       if (!entry || !shown || isApproved(workspace, name, entry)) return true;
-      return isIn(former)(claimOfServer(name, filledIn(shown, entry)));
+      return isIn(former)(claimIn(workspace, name, filledIn(shown, entry)));
     };
     const known = Object.entries(after).filter(([name]) => isKnown(name));
     for (const claim of claims(Object.fromEntries(known)))
       if (!isIn(former)(claim)) approvals.approve(workspace, claim);
     for (const claim of former) if (!isIn(own)(claim)) approvals.withdraw(workspace, claim);
+  }
+
+  /** What is stored under this name, when it is the server that is given. */
+  function storedAs(slug: string, name: string, given: McpServerEntry): McpServerEntry | undefined {
+    const workspace = workspaceBySlug(slug);
+    const stored = configs.read(slug)[name];
+    const isSame = stored && claimIn(workspace, name, stored).value === claimIn(workspace, name, given).value;
+    return isSame ? stored : undefined;
   }
 
   return {
@@ -200,16 +222,12 @@ export function createMcpSettings(ports: SettingsPorts, connections: Pick<McpCon
     },
     /** A test runs the program, or sends it the person's keys. */
     awaitsApproval(slug: string, name: string, given: McpServerEntry): boolean {
-      const stored = configs.read(slug)[name];
-      const isAsStored = stored && claimOfServer(name, stored).value === claimOfServer(name, given).value;
-      return isAsStored === true && !isApproved(workspaceBySlug(slug), name, stored!);
+      const stored = storedAs(slug, name, given);
+      return stored !== undefined && !isApproved(workspaceBySlug(slug), name, stored);
     },
     /** Only of the server as it is stored: a test of what is still being typed says nothing about it. */
     saveTestResult(slug: string, name: string, tested: McpServerEntry, result: McpTestResult): void {
-      const stored = configs.read(slug)[name];
-      if (stored && claimOfServer(name, stored).value === claimOfServer(name, tested).value) {
-        configs.saveTestResult(slug, name, { ...result, timestamp: Date.now() });
-      }
+      if (storedAs(slug, name, tested)) configs.saveTestResult(slug, name, { ...result, timestamp: Date.now() });
     },
     rootOf: (slug: string) => ports.storageOf(workspaceBySlug(slug)).rootPath,
   };

@@ -57,29 +57,42 @@ const inHome = [
   ".config/solana",
   "Library/Keychains",
   // Browsers and mail, also as snap and Flatpak.
-  ...[".mozilla", ".thunderbird"],
-  ...["google-chrome", "chromium", "microsoft-edge", "BraveSoftware", "vivaldi", "opera"].map(
-    (name) => `.config/${name}`,
-  ),
-  ...["firefox", "chromium", "brave", "opera", "thunderbird", "bitwarden", "keepassxc"].map((name) => `snap/${name}`),
-  ...[
-    "org.mozilla.firefox",
-    "org.mozilla.Thunderbird",
-    "org.chromium.Chromium",
-    "com.google.Chrome",
-    "com.microsoft.Edge",
-    "com.brave.Browser",
-    "com.vivaldi.Vivaldi",
-    "com.opera.Opera",
-    "com.bitwarden.desktop",
-    "org.keepassxc.KeePassXC",
-  ].map((name) => `.var/app/${name}`),
-  ...["Google/Chrome", "Firefox", "BraveSoftware", "Microsoft Edge"].map(
-    (name) => `Library/Application Support/${name}`,
-  ),
-  ...["Library/Cookies", "Library/Thunderbird"],
-  ...["Google/Chrome", "Microsoft/Edge", "BraveSoftware"].map((name) => `AppData/Local/${name}`),
-  ...["Mozilla", "Thunderbird"].map((name) => `AppData/Roaming/${name}`),
+  ".mozilla",
+  ".thunderbird",
+  ".config/google-chrome",
+  ".config/chromium",
+  ".config/microsoft-edge",
+  ".config/BraveSoftware",
+  ".config/vivaldi",
+  ".config/opera",
+  "snap/firefox",
+  "snap/chromium",
+  "snap/brave",
+  "snap/opera",
+  "snap/thunderbird",
+  "snap/bitwarden",
+  "snap/keepassxc",
+  ".var/app/org.mozilla.firefox",
+  ".var/app/org.mozilla.Thunderbird",
+  ".var/app/org.chromium.Chromium",
+  ".var/app/com.google.Chrome",
+  ".var/app/com.microsoft.Edge",
+  ".var/app/com.brave.Browser",
+  ".var/app/com.vivaldi.Vivaldi",
+  ".var/app/com.opera.Opera",
+  ".var/app/com.bitwarden.desktop",
+  ".var/app/org.keepassxc.KeePassXC",
+  "Library/Application Support/Google/Chrome",
+  "Library/Application Support/Firefox",
+  "Library/Application Support/BraveSoftware",
+  "Library/Application Support/Microsoft Edge",
+  "Library/Cookies",
+  "Library/Thunderbird",
+  "AppData/Local/Google/Chrome",
+  "AppData/Local/Microsoft/Edge",
+  "AppData/Local/BraveSoftware",
+  "AppData/Roaming/Mozilla",
+  "AppData/Roaming/Thunderbird",
 ];
 
 /** The servers of a workspace come with their keys. Takes a real path. */
@@ -113,5 +126,5 @@ async function ownSecrets(root: string): Promise<string[]> {
   const ofServers = workspaces.flatMap((slug) =>
     ["mcp.json", "mcp.json.bak"].map((name) => join(workspacesDir, slug, name)),
   );
-  return [...secrets, ...copies, ...ofServers].map((path) => join(root, path));
+  return secrets.concat(copies, ofServers).map((path) => join(root, path));
 }

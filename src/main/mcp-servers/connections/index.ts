@@ -16,6 +16,8 @@ export interface ServerInUse {
   /** Where its program runs. */
   cwd: string;
   entry: McpServerEntry;
+  /** Asked before each start: an agent may have changed what the start obeys since the turn began. */
+  mayStart?(): boolean;
 }
 
 interface Slot extends ServerInUse {
@@ -126,7 +128,10 @@ export function createMcpConnections(ports: ConnectionPorts) {
 
   async function connectionTo(server: ServerInUse): Promise<{ slot: Slot; connection: Connection }> {
     assertOpen();
-    const slot = slots.get(keyOf(server)) ?? open(server);
+    const running = slots.get(keyOf(server));
+    if (!running && server.mayStart?.() === false)
+      throw new McpFailure("unknown", "项目里决定这个服务器运行什么的文件变了，要等用户重新查看并允许");
+    const slot = running ?? open(server);
     const connection = await slot.connecting;
     slot.lastUsedAt = performance.now();
     return { slot, connection };

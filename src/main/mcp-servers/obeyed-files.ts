@@ -1,0 +1,83 @@
+/**
+ * What a server's start reads in the project's folder and does as told there. The command stays the same when a pull, or an
+ * agent, puts another program behind it.
+ */
+import { createHash } from "node:crypto";
+import { readFileSync, statSync } from "node:fs";
+import { isAbsolute, join, relative } from "node:path";
+import { isRecord, parseJson } from "@riziro/shared";
+
+/** By the programs that heed them, wherever they are called from. */
+const settingsOf: readonly [programs: RegExp, files: readonly string[]][] = [
+  [/^(npx|npm|pnpm|pnpx|yarn|yarnpkg)$/, [".npmrc", ".yarnrc", ".yarnrc.yml", ".pnpmfile.cjs", "pnpm-workspace.yaml"]],
+  [/^bunx?$/, ["bunfig.toml", ".npmrc"]],
+  [/^deno$/, ["deno.json", "deno.jsonc"]],
+  [/^uvx?$/, ["uv.toml", "pyproject.toml", ".python-version"]],
+  [/^(docker|podman)(-compose)?$/, ["compose.yaml", "compose.yml", "docker-compose.yaml", "docker-compose.yml"]],
+];
+const takesPackages = /^(npx|npm|pnpm|pnpx|yarn|yarnpkg|bunx?)$/;
+const takesModules = /^(python[\d.]*|py|uvx?)$/;
+/** Other files are what the server works on, and change with its work. */
+const isProgram = /(^|\/)[^./]+$|\.([cm]?[jt]sx?|pyz?|rb|sh|bash|pl|php|lua|jar|ps1|cmd|bat|exe|wasm)$/i;
+
+/** With `/`, and by each file a digest of what counts in it. Undefined when there is none. */
+export function obeyedFiles(
+  { command, args = [] }: { command: string; args?: readonly string[] },
+  folder: string,
+): Record<string, string> | undefined {
+  const programs = [command, ...args].map((word) => word.replace(/^.*[\\/]|\.(exe|cmd)$/gi, "").toLowerCase());
+  const launches = (kind: RegExp) => programs.some((name) => kind.test(name));
+  const files = new Map<string, string>();
+  function add(path: string, digest = digestOf): void {
+    const place = relative(folder, isAbsolute(path) ? path : join(folder, path)).replaceAll("\\", "/");
+    if (!place || place.startsWith("..") || isAbsolute(place)) return;
+    const found = digest(join(folder, place));
+    if (found) files.set(place, found);
+  }
+
+  // "--import=x" names one too.
+  const words = [command, ...args].flatMap((word) => [word, word.replace(/^[^=]*=/, "")]);
+  for (const path of new Set(words)) if (isProgram.test(path)) add(path);
+  for (const [kind, names] of settingsOf) if (launches(kind)) for (const name of names) add(name);
+  const named = args.filter((word) => /^[@\w]/.test(word));
+  if (launches(takesPackages)) {
+    add("package.json", (file) => digestOfPackage(file, args));
+    for (const word of named) {
+      const name = word.replace(/(?<=.)@[^/]*$/, "");
+      add(`node_modules/.bin/${name.replace(/^@.*\//, "")}`);
+      add(`node_modules/${name}/package.json`);
+    }
+  }
+  if (launches(takesModules)) {
+    for (const word of named) {
+      const module = word.replaceAll(".", "/");
+      for (const end of [".py", "/__main__.py", "/__init__.py"]) add(module + end);
+    }
+  }
+  return files.size > 0 ? Object.fromEntries([...files].sort(([one], [other]) => (one < other ? -1 : 1))) : undefined;
+}
+
+const hashOf = (content: string | Buffer) => `#${createHash("sha256").update(content).digest("hex").slice(0, 32)}`;
+
+function digestOf(file: string): string | undefined {
+  try {
+    // A folder cannot be read, and a pipe would never end.
+    return statSync(file).isFile() ? hashOf(readFileSync(file)) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Of a file that changes with every dependency, what decides about these words. */
+function digestOfPackage(file: string, words: readonly string[]): string | undefined {
+  if (!statSync(file, { throwIfNoEntry: false })?.isFile()) return undefined;
+  const stored = parseJson(readFileSync(file, "utf8"));
+  if (!isRecord(stored)) return undefined;
+  const { name, bin, main, exports, packageManager, workspaces } = stored;
+  const named = ["scripts", "dependencies", "devDependencies", "optionalDependencies"].flatMap((list) =>
+    Object.entries(isRecord(stored[list]) ? stored[list] : {}).filter(([key]) =>
+      words.some((word) => word === key || word.startsWith(`${key}@`)),
+    ),
+  );
+  return hashOf(JSON.stringify([name, bin, main, exports, packageManager, workspaces, named]));
+}
