@@ -88,7 +88,7 @@ test("an edit of a text that has changed meanwhile is refused, and nothing is lo
 
 const [one, two] = ["一", "二"].map((sessionId) => ({ sessionId, date: "2026-12-01", observation: "总在晚上提交" }));
 test("an agent adds single conclusions once, and inferences only with evidence", async () => {
-  const { call, textOf, read } = await start();
+  const { page, call, textOf, read } = await start();
   const append = (entry: string, more: object = { category: "profile" }) =>
     call("append_global_memory", { entry, ...more });
   expect(await append("- 住在 上海")).toMatchObject({ path: "user-profile.md", added: true });
@@ -96,6 +96,23 @@ test("an agent adds single conclusions once, and inferences only with evidence",
   expect(textOf("user-profile.md")).toBe("# 用户背景\n\n- 住在 上海\n");
   await expect(append("  甲")).rejects.toThrow("3–2000 字符");
   await expect(append("第一行\n第二行")).rejects.toThrow("3–2000 字符");
+
+  for (const entry of ["不使用 Docker 部署", "使用 Docker 部署"]) {
+    expect(await append(entry)).toMatchObject({
+      added: true,
+      message: expect.stringContaining("写入已完成") as string,
+    });
+  }
+  expect(await append("使用 docker  部署")).toMatchObject({
+    added: false,
+    message: expect.stringContaining("没有重复") as string,
+  });
+  expect(await call("search_global_memory", { query: "Docker怎么部署" })).toMatchObject({
+    hits: [{ content: expect.stringContaining("Docker") as string }],
+  });
+  await page.call("agent:delete-global-memory-file", "user-profile.md");
+  await append("住在 杭州");
+  expect(textOf("user-profile.md")).toBe("# 用户背景\n\n- 住在 杭州\n");
 
   const inferred = { category: "inference", confidence: "high" };
   for (const more of [
@@ -109,7 +126,7 @@ test("an agent adds single conclusions once, and inferences only with evidence",
   expect(textOf("inferences.md")).toMatch(
     /\n\n- \[推断\] 习惯晚上工作\n {2}- 置信度：高；记录日期：[\d-]{10}（UTC）\n {2}- 来源：一；日期：2026-12-01；依据：总在晚上提交\n/,
   );
-  expect(await call("search_global_memory", { query: "海" })).toMatchObject({
+  expect(await call("search_global_memory", { query: "杭" })).toMatchObject({
     hits: [{ relativePath: "user-profile.md" }],
   });
   expect((await read("inferences.md")).content).toContain("来源：二");

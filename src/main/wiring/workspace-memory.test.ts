@@ -64,8 +64,10 @@ test("notes are found by a word inside their text, wherever the agent was told t
   for (const query of ["部署", "证书", "deploy.sh", "DEPLOY 证书", "证书、部署", "发布", "务器上部", "部署\0"]) {
     expect.soft(await found(query), query).toEqual(["发布.md"]);
   }
-  for (const query of ["署部", "部署 周会", " ", "——", '" OR "部署'])
-    expect.soft(await found(query), query).toEqual([]);
+  for (const query of ["署部", " ", "——", '" OR "过']) expect.soft(await found(query), query).toEqual([]);
+  // No note has all of it: those that have a part of it come then.
+  expect(await found("服务器部署")).toEqual(["发布.md"]);
+  expect((await found("部署 周会")).sort()).toEqual(["会议/纪要.MD", "发布.md"].sort());
   expect(await found("纪要")).toEqual(["会议/纪要.MD"]);
   expect(await page.call("agent:search-memory-archive", slug, "证书过期", 0)).toMatchObject([
     {

@@ -79,11 +79,13 @@ export function createGlobalMemoryTools(memory: GlobalMemory): AgentTool[] {
         "不写凭据、敏感信息、他人隐私和一时的状态。",
       ].join("\n"),
       input: rememberedEntrySchema,
-      run: async (entry) =>
-        jsonOutcome({
-          ...(await memory.remember(entry)),
-          message: "全局记忆写入已完成；请在回复中简要告知用户写入主题。",
-        }),
+      async run(entry) {
+        const { path, added } = await memory.remember(entry);
+        const message = added
+          ? "全局记忆写入已完成；请在回复中简要告知用户写入主题。"
+          : "这条内容已经在全局记忆里，没有重复写入。";
+        return jsonOutcome({ path, added, message });
+      },
     }),
   ];
 }

@@ -98,6 +98,15 @@ test("the preset shapes the prompt", async () => {
   expect(prompt).not.toMatch(/WebSearch|知识维护/);
 });
 
+test("what concerns only the person has no place in a project's folder, which is committed", async () => {
+  const append = "mcp__global-memory__append_global_memory";
+  const storage = { mode: "project", rootPath: root, configDir: join(root, ".riziro"), runtimeDir: root } as const;
+  const prompt = await systemPromptOf(turnOf({ workspace: { name: "官网", slug: "site", storage } }), [append]);
+  expect(prompt).not.toContain("个人记忆放在这个目录");
+  expect(prompt).toContain(`本机情况不写进来，用 \`${append}\` 写入全局用户记忆`);
+  expect(prompt).toContain(`跨会话的调研、决定和证据放在 \`${join(root, ".riziro/workspace-files/.context")}\``);
+});
+
 test("only small talk at a session's beginning gets the light prompt, and such a turn takes no task", async () => {
   const light = await turnOf({ message: "你好！" });
   expect(await light.promptOf({ memory: "none" })).toBe("你好！");

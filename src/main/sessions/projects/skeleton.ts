@@ -33,7 +33,7 @@ export function ensureProjectSkeleton(
     ensure(join(hidden, "profile.md"), `# ${name}\n\n项目资料与工作方式约定；Agent 会自动读取本文件。\n`);
     ensure(
       join(hidden, "memory", "MEMORY.md"),
-      "# 项目记忆索引\n\n短索引与路由；详细正文写入 `workspace-files/.context/memory-archive/`。\n",
+      "# 项目记忆索引\n\n每条一行；详细正文另写成 `.riziro/memory/` 里的文件。\n",
     );
     ensure(join(hidden, "mcp.json"), json({ servers: {} }));
     ensure(join(hidden, "config.json"), "{}\n");

@@ -5,7 +5,7 @@ import { openDatabase } from "@riziro/session-store/databases";
 import { createKeyedQueue } from "@riziro/session-store/work";
 import type { MemoryArchiveHit } from "@riziro/shared/messages";
 import { findMarkdownFiles } from "./markdown-files";
-import { queryTermsOf, segmentMemoryText, type QueryTerm } from "./segment-text";
+import { partsOf, queryTermsOf, segmentMemoryText, type QueryTerm } from "./segment-text";
 
 /** The folders whose notes are searched, by the kind under which a hit names its own. */
 export type MemoryFolders = Record<MemoryArchiveHit["kind"], string>;
@@ -75,11 +75,18 @@ export function createMemoryArchiveSearcher(folders: MemoryFolders): MemoryArchi
 
   async function search(query: string, topK: number): Promise<MemoryArchiveHit[]> {
     await refresh();
-    const terms = queryTermsOf(query);
-    if (terms.length === 0) return [];
-    const rows = open()
-      .prepare("SELECT rowid AS row, bm25(mem_fts) AS score FROM mem_fts WHERE mem_fts MATCH ? ORDER BY score LIMIT ?")
-      .all(terms.map(({ match }) => match).join(" AND "), Math.min(Math.max(Math.floor(topK) || 1, 1), MOST_HITS));
+    const most = Math.min(Math.max(Math.floor(topK) || 1, 1), MOST_HITS);
+    const matching = (terms: readonly QueryTerm[], joint: "AND" | "OR") =>
+      terms.length === 0
+        ? []
+        : open()
+            .prepare(
+              "SELECT rowid AS row, bm25(mem_fts) AS score FROM mem_fts WHERE mem_fts MATCH ? ORDER BY score LIMIT ?",
+            )
+            .all(terms.map(({ match }) => match).join(` ${joint} `), most);
+    let terms = queryTermsOf(query);
+    let rows = matching(terms, "AND");
+    if (rows.length === 0) rows = matching((terms = partsOf(query)), "OR");
     const byRow = new Map([...files.values()].map((file) => [Number(file.row), file]));
     const hits = await Promise.all(
       rows.map(async ({ row, score }) => {
@@ -110,7 +117,10 @@ function hitIn(
   terms: readonly QueryTerm[],
   score: number,
 ): MemoryArchiveHit {
-  const startIndex = Math.max(text.toLowerCase().indexOf(query.trim().toLowerCase()) - SNIPPET_LEAD, 0);
+  const plain = text.toLowerCase();
+  const words = terms.map(({ word }) => word);
+  const places = [query.trim(), ...words].map((wanted) => plain.indexOf(wanted.toLowerCase()));
+  const startIndex = Math.max((places.find((place) => place >= 0) ?? 0) - SNIPPET_LEAD, 0);
   const endIndex = Math.min(startIndex + SNIPPET_LENGTH, text.length);
   return {
     kind,
@@ -122,6 +132,6 @@ function hitIn(
     endIndex,
     // A cut through an emoji would make the whole request to the model invalid.
     content: text.slice(startIndex, endIndex).toWellFormed(),
-    matchedTokens: terms.map(({ word }) => word),
+    matchedTokens: words.filter((word) => `${relativePath}\n${plain}`.toLowerCase().includes(word.toLowerCase())),
   };
 }

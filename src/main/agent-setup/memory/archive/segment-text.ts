@@ -15,5 +15,23 @@ export function queryTermsOf(query: string): QueryTerm[] {
     .replaceAll("\0", " ") // FTS5 would read no further.
     .split(/[\s，。、；：！？]+/)
     .filter((word) => /[\p{L}\p{N}]/u.test(word))
-    .map((word) => ({ word, match: `"${segmentMemoryText(word).replaceAll('"', '""')}"*` }));
+    .map(termOf);
+}
+
+const termOf = (word: string): QueryTerm => ({
+  word,
+  match: `"${segmentMemoryText(word).replaceAll('"', '""')}"*`,
+});
+
+/**
+ * For when no text has the query as it was written: "服务器部署" also means "服务器用 docker 部署". Two characters in a row
+ * do for a Chinese word, also for names that are in no dictionary; one alone stands in nearly every note.
+ */
+export function partsOf(query: string): QueryTerm[] {
+  const words = query.toLowerCase().match(/\p{Script=Han}+|(?:(?!\p{Script=Han})[\p{L}\p{N}])+/gu) ?? [];
+  const parts = words.flatMap((word) => {
+    const characters = /\p{Script=Han}/u.test(word) ? [...word] : [];
+    return characters.length === 0 ? word : characters.slice(1).map((next, index) => characters[index]! + next);
+  });
+  return [...new Set(parts)].filter((part) => part.length > 1).map(termOf);
 }

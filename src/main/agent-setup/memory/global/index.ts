@@ -20,6 +20,7 @@ import type {
   TextFileLeaf,
   TextFileTree,
 } from "@riziro/shared/messages";
+import { partsOf } from "../archive/segment-text";
 import { listTextFiles, readTextFile } from "../text-files";
 import { prepareEntry, type RememberedEntry } from "./remembered-entry";
 import { STARTER_FILES } from "./starter-files";
@@ -106,15 +107,33 @@ export function createGlobalMemory(directory: string) {
     await atomicWriteFile(path, content);
   }
 
-  async function append(relativePath: string, entry: string): Promise<{ added: boolean }> {
-    if (relativePath === INDEX) throw new Error("追加入口不能修改全局记忆索引");
-    if (typeof entry !== "string" || !entry.trim() || entry.length > 6000) throw new Error("全局记忆条目无效");
+  /** One place in each file that has any of them. Where most of them stand comes first. */
+  async function findWords(words: readonly string[]): Promise<MemorySearchHit[]> {
+    const found: { hit: MemorySearchHit; count: number }[] = [];
+    for (const { relativePath, size } of words.length > 0 ? await listFiles() : []) {
+      if (size > MAX_BYTES) continue;
+      // One that cannot be read hides none of the others.
+      const { content } = await read(relativePath).catch(() => ({ content: "" }));
+      const plain = content.toLowerCase();
+      const [place, ...others] = words.map((word) => plain.indexOf(word)).filter((index) => index >= 0);
+      if (place === undefined) continue;
+      const startIndex = Math.max(0, place - 300);
+      const endIndex = Math.min(content.length, place + words[0]!.length + 700);
+      const excerpt = content.slice(startIndex, endIndex).toWellFormed();
+      found.push({ hit: { relativePath, startIndex, endIndex, content: excerpt }, count: others.length });
+    }
+    return found.sort((one, other) => other.count - one.count).map(({ hit }) => hit);
+  }
+
+  /** Unless the conclusion stands there already. */
+  async function add(relativePath: string, conclusion: string, lines: () => string): Promise<{ added: boolean }> {
     return whileLocked(async () => {
       const path = pathOf(relativePath);
-      const text = (await textAt(path, relativePath)) ?? "";
-      if (normalized(text).includes(normalized(entry))) return { added: false };
+      // The person may have deleted the whole topic.
+      const text = (await textAt(path, relativePath)) ?? STARTER_FILES[relativePath] ?? "";
+      if (hasConclusion(text, conclusion)) return { added: false };
       const lineEnd = text && !text.endsWith("\n") ? "\n" : "";
-      await store(path, `${text}${lineEnd}\n${entry.trim()}\n`, "全局记忆内容超过 10 MB");
+      await store(path, `${text}${lineEnd}\n${lines().trim()}\n`, "全局记忆内容超过 10 MB");
       return { added: true };
     });
   }
@@ -122,7 +141,6 @@ export function createGlobalMemory(directory: string) {
   return {
     list,
     read,
-    append,
 
     async summary(): Promise<MemorySummary> {
       const files = await listFiles();
@@ -167,27 +185,14 @@ export function createGlobalMemory(directory: string) {
     async search(query: string, topK?: number): Promise<MemorySearchHit[]> {
       const wanted = typeof query === "string" ? query.trim().toLowerCase() : "";
       const most = Math.min(Math.max(Math.floor(Number(topK)) || 10, 1), 20);
-      const hits: MemorySearchHit[] = [];
-      for (const { relativePath, size } of wanted ? await listFiles() : []) {
-        if (hits.length === most) break;
-        if (size > MAX_BYTES) continue;
-        // One that cannot be read hides none of the others.
-        const { content } = await read(relativePath).catch(() => ({ content: "" }));
-        const place = content.toLowerCase().indexOf(wanted);
-        if (place < 0) continue;
-        const startIndex = Math.max(0, place - 300);
-        const endIndex = Math.min(content.length, place + wanted.length + 700);
-        hits.push({ relativePath, startIndex, endIndex, content: content.slice(startIndex, endIndex).toWellFormed() });
-      }
-      return hits;
+      const exact = wanted ? await findWords([wanted]) : [];
+      return (exact.length > 0 ? exact : await findWords(partsOf(wanted).map(({ word }) => word))).slice(0, most);
     },
 
     /** One checked conclusion, in the file of its category. */
     async remember(given: RememberedEntry): Promise<{ path: string; added: boolean }> {
       const { relativePath, text, lines } = prepareEntry(given);
-      const { content } = await read(relativePath);
-      const isKnown = content.toLowerCase().includes(text.toLowerCase());
-      return { path: relativePath, added: !isKnown && (await append(relativePath, lines())).added };
+      return { path: relativePath, ...(await add(relativePath, text, lines)) };
     },
 
     /** Empty when there is none, or none that can be read. */
@@ -195,7 +200,16 @@ export function createGlobalMemory(directory: string) {
   };
 }
 
-const normalized = (text: string) => text.trim().replace(/\s+/g, " ").toLowerCase();
+/** Whole lines count: "不使用 Docker" says nothing of "使用 Docker". */
+function hasConclusion(text: string, conclusion: string): boolean {
+  const plain = (line: string) =>
+    line
+      .replace(/^\s*[-*]\s+(\[推断\])?/, "")
+      .trim()
+      .replace(/\s+/g, " ")
+      .toLowerCase();
+  return text.split("\n").some((line) => plain(line) === plain(conclusion));
+}
 
 function filesIn(tree: TextFileTree): TextFileLeaf[] {
   return tree.flatMap((entry) => (entry.type === "directory" ? filesIn(entry.children ?? []) : entry));

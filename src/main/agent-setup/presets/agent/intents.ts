@@ -54,9 +54,22 @@ const families: Record<PresetIntent, readonly RegExp[]> = {
 };
 
 const actions = `创建 新建 建立 ${copying} ${switching} ${changing} ${toDefault}`;
+/** "不用急，创建一个预设" denies nothing that comes after the comma. */
+const within = (most: number) => `[^，。！？；,!?;]{0,${most}}`;
+/** "创建一个禁止修改文件的预设" only describes it. */
+const notDescribing = `(?<!${one(`${actions} 固化`)}${within(32)})`;
+/** "分别", "特别" and "别的" forbid nothing. */
+const dont = "(?<![分特级区类识个辨鉴差派性])别(?![的人名处])";
 const calledOff: readonly RegExp[] = [
-  pattern(one("不要 无需 不用 别 禁止"), gap(16), one(`${actions} 固化`), gap(32), presetOrMode),
-  pattern(one("为什么 为何 怎么 如何 是否 能否 能不能 可不可以"), gap(48), one(actions), gap(32), presetOrMode),
+  pattern(notDescribing, one(`不要 无需 不用 ${dont} 禁止`), within(16), one(`${actions} 固化`), gap(32), presetOrMode),
+  pattern(
+    notDescribing,
+    one("为什么 为何 怎么 如何 是否 能否 能不能 可不可以"),
+    within(48),
+    one(actions),
+    gap(32),
+    presetOrMode,
+  ),
   pattern(preset, gap(20), one("是什么 有什么 有哪些 需要什么 需要哪些 怎么实现 如何实现 安全吗 会不会")),
 ];
 
