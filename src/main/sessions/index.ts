@@ -7,7 +7,7 @@ import { existsSync } from "node:fs";
 import { basename } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
 import { resolveSessionStorePaths } from "@riziro/session-store/root";
-import { createSessionIndexStore, rebuildSessionIndex } from "@riziro/session-store/sessions";
+import { createSessionIndexStore, loggedSessions, rebuildSessionIndex } from "@riziro/session-store/sessions";
 import { createKeyedQueue, createLate } from "@riziro/session-store/work";
 import { isProjectThere } from "@riziro/session-store/workspaces";
 import type { AgentWorkspace, DroppedFile, SavedFile } from "@riziro/shared/messages";
@@ -102,7 +102,13 @@ export function createSessions(ports: SessionsPorts) {
   });
   const isBusy = (id: string) => isRunning(id) || keepsProcesses(id);
   const unfinished = () => [...queue.requests().flatMap(({ sessionIds }) => sessionIds), ...moves.unfinished()];
-  const { replace, ...maintenance } = createMaintenance({ index, announce, isBusy, unfinished });
+  const { replace, ...maintenance } = createMaintenance({
+    index,
+    announce,
+    isBusy,
+    unfinished,
+    logged: () => loggedSessions(paths),
+  });
   const archivedHistories = createArchivedHistories({
     index,
     sessionData,
@@ -138,6 +144,20 @@ export function createSessions(ports: SessionsPorts) {
       await log.flush(LAST_MESSAGES_MS);
     },
   });
+
+  /** Sessions that have a conversation and are in no list. */
+  async function listMissing(): Promise<void> {
+    if (index.isReadOnly()) return;
+    try {
+      const before = index.read().sessions.length;
+      const { sessions } = await rebuildSessionIndex(paths, workspaces.homes);
+      if (sessions.length === before) return;
+      console.warn(`[Agent 会话] 会话列表缺少 ${sessions.length - before} 个仍有记录的会话，已重新列出`);
+      announce.manyChanged();
+    } catch (error) {
+      console.error("[Agent 会话] 无法核对会话列表:", error); // a list that cannot be read is left as the person wanted
+    }
+  }
 
   async function deleteWorkspace(id: string): Promise<void> {
     const workspace = workspaces.known(id);
@@ -269,6 +289,7 @@ export function createSessions(ports: SessionsPorts) {
     async resumeWork(): Promise<void> {
       queue.readAgain();
       projects.approvals.readAgain();
+      await listMissing();
       const unfinished = await moves.finishInterrupted();
       if (unfinished.length > 0) ports.tellUnfinished(`${unfinished.join("\n")}\n对话记录完好，下次启动时会再试。`);
       await deletion.work();

@@ -11,9 +11,11 @@ interface MaintenanceParts {
   isBusy(id: string): boolean;
   /** Those whose deletion or move is not done. */
   unfinished(): string[];
+  /** Those that have a conversation. An older list may have come back, and lack them until the next start. */
+  logged(): string[];
 }
 
-export function createMaintenance({ index, announce, isBusy, unfinished }: MaintenanceParts) {
+export function createMaintenance({ index, announce, isBusy, unfinished, logged }: MaintenanceParts) {
   /** In one write, however many they are. */
   function replace(changed: readonly StoredAgentSession[]): void {
     if (changed.length === 0) return;
@@ -39,7 +41,7 @@ export function createMaintenance({ index, announce, isBusy, unfinished }: Maint
           session.sdkSessionId,
           session.forkSourceSdkSessionId,
         ]);
-      return new Set([...named, ...unfinished()].filter((id) => typeof id === "string"));
+      return new Set([...named, ...logged(), ...unfinished()].filter((id) => typeof id === "string"));
     },
 
     autoArchiveAgentSessions(days: number, keep = 0): number {

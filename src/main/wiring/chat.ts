@@ -69,7 +69,14 @@ export function wireChat(areas: With<"services">) {
     ...chat,
     webSearch,
     pictures,
-    recoverList,
+    async recover(): Promise<void> {
+      await recoverList();
+      try {
+        if (await conversations.listMissingConversations()) listChanged();
+      } catch (error) {
+        console.error("[对话管理] 无法核对对话列表:", error); // one that cannot be read is left as the person wanted
+      }
+    },
     startToolsWatcher: () => void (endWatching = chat.watchTools(desktop.messages)),
     stopToolsWatcher: () => endWatching?.(),
   };

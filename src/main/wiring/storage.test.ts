@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
 import { blobPathForHash, writeBlob } from "@riziro/session-store/blobs";
@@ -69,8 +69,8 @@ test("only what bears the name of a session that is gone is left over; memory, p
   fileAt(join(layout.agentRewindDir, living, "objects", "a".repeat(64)), [{ _riziroBlobs: [{ hash }] }]);
   kept.push(blobPathForHash(hash, layout.blobsDir));
   const leftOver = [
-    fileAt(join(layout.agentSessionsDir, `${gone}.jsonl`), "{}"),
     fileAt(join(layout.agentSessionsDir, `${gone}-graph.jsonl`), "{}"),
+    fileAt(join(layout.agentSessionsDir, `${gone}-pi-harness.jsonl`), "{}"),
     fileAt(join(workspace, "sessions", gone, "a.txt"), "x"),
     fileAt(join(layout.sdkConfigDir, "pi-sessions", gone, "a.jsonl"), "{}"),
     ofClaude(gone, "runtime-session.jsonl"),
@@ -91,6 +91,31 @@ test("only what bears the name of a session that is gone is left over; memory, p
   expect([...leftOver, empty].filter(existsSync)).toEqual([]);
   expect(JSON.stringify(await sessions.readMessages(living))).toContain(long);
   expect(orphansIn(await page.call("storage:get-stats"))).toEqual({});
+});
+
+test("an older list that has come back costs no session: none is left over, and the next start lists them all", async () => {
+  const started = await startTestSessions();
+  const { root, layout, sessions, page, newSession } = started;
+  await newSession("旧的");
+  const older = readFileSync(layout.agentSessionsIndexPath);
+  const workspace = await page.call("agent:create-workspace", "新项目");
+  const { id } = await newSession("新的", workspace.id);
+  sessions.appendMessages(id, [prompt("写报告")]);
+  const work = fileAt(join(sessions.prepareFolders(id).workDir, "报告.md"), "x");
+  const deleted = await newSession("删掉的");
+  sessions.appendMessages(deleted.id, [prompt("不要")]);
+  await page.call("agent:delete-session", deleted.id);
+  await sessions.resumeWork();
+  for (const ending of ["", ".bak"]) writeFileSync(layout.agentSessionsIndexPath + ending, older);
+
+  await startHousekeeping(started);
+  expect(orphansIn(await page.call("storage:get-stats"))).toEqual({});
+  await page.call("storage:cleanup", LEFTOVERS);
+  const next = await startTestSessions(root);
+  await next.sessions.recover();
+  const listed = await next.page.call("agent:list-sessions");
+  expect(listed.map(({ title }) => title).sort()).toEqual(["写报告", "旧的"]);
+  expect([next.sessions.foldersOf(id).workDir, existsSync(work)]).toEqual([dirname(work), true]);
 });
 
 test("while a list cannot be read nothing is left over, and nothing goes", async () => {
@@ -214,7 +239,7 @@ test("on a full disk cleaning makes room, and what cannot be written stays as it
   const { id: archived } = await newSession();
   sessions.appendMessages(archived, [answer("旧".repeat(30_000))]);
   sessions.updateSession(archived, { archived: true, archivedAt: 1, sdkSessionId: "runtime" });
-  const leftOver = fileAt(join(layout.agentSessionsDir, `${randomUUID()}.jsonl`), "x".repeat(50_000));
+  const leftOver = fileAt(join(layout.agentSessionsDir, `${randomUUID()}-graph.jsonl`), "x".repeat(50_000));
   await startHousekeeping(started);
 
   disk.fill(process.pid, 0);

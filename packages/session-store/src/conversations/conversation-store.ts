@@ -9,7 +9,7 @@ import { createConversationFiles } from "./conversation-files";
 import { createConversationList } from "./conversation-list";
 import type { ConversationStorePorts } from "./ports";
 import { createConversationReading, type ConversationReading } from "./reading";
-import { rebuildConversationList } from "./rebuild-list";
+import { listMissingConversations, rebuildConversationList } from "./rebuild-list";
 import { createConversationRecords, type ConversationRecords } from "./records";
 import { createConversationPruning, type ConversationPruning } from "./removing-messages";
 import { searchConversations } from "./search";
@@ -33,6 +33,8 @@ export interface ConversationStore
   searchConversationMessages(query: string): Promise<ConversationSearchHit[]>;
   /** For a person whose list of conversations cannot be read any more. */
   rebuildConversationList(): Promise<void>;
+  /** Lists those again that have messages and are in no list. False when there were none. */
+  listMissingConversations(): Promise<boolean>;
 }
 
 export function createConversationStore(ports: ConversationStorePorts): ConversationStore {
@@ -70,6 +72,10 @@ export function createConversationStore(ports: ConversationStorePorts): Conversa
     async rebuildConversationList() {
       ports.assertWritable?.();
       await rebuilding.run("list", () => rebuildConversationList(list, files));
+    },
+    async listMissingConversations() {
+      ports.assertWritable?.();
+      return listMissingConversations(list, files, (id) => ports.isConversationDeleted?.(id) ?? false);
     },
   };
 }

@@ -33,6 +33,32 @@ export async function rebuildConversationList(list: ConversationList, files: Con
   console.info(`[对话管理] 已重建对话索引（${records.length} 个对话）`);
 }
 
+/**
+ * An older list may have come back from a backup or through a sync program. What has a log is listed again. False when
+ * nothing was missing.
+ */
+export async function listMissingConversations(
+  list: ConversationList,
+  files: ConversationFiles,
+  isDeleted: (id: string) => boolean,
+): Promise<boolean> {
+  const isMissing = (id: string) => isConversationName(id) && !list.find(id) && !isDeleted(id);
+  const found: ConversationMeta[] = [];
+  for (const id of files.ids().filter(isMissing)) {
+    found.push(recordOf(id, files));
+    await nextTurn();
+  }
+  const missing = found.filter(({ id }) => isMissing(id));
+  if (missing.length === 0) return false;
+  const left = new Map(list.readableRecords().map((record) => [record.id, record]));
+  list.replace([...list.all(), ...missing.map((record) => left.get(record.id) ?? record)]);
+  console.warn(`[对话管理] 对话列表缺少 ${missing.length} 个仍有记录的对话，已重新列出`);
+  return true;
+}
+
+/** And not a copy that a person or a sync program has made. */
+const isConversationName = (id: string) => /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/.test(id);
+
 function recordOf(id: string, files: ConversationFiles): ConversationMeta {
   const { birthtimeMs, mtimeMs } = statSync(files.logPath(id));
   const record = {

@@ -1,4 +1,5 @@
 import {
+  copyFileSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -231,6 +232,30 @@ test.each<[string, () => void, string, string[]]>([
   if (titles[0] !== record.title)
     expect(open().getConversationMeta("chat")).toMatchObject({ createdAt: 1_000_000, updatedAt: 1_000_000 });
   expect(texts(open().getConversationBranch("chat"))).toBe("a 帮我\n写周报 c");
+});
+
+test("conversations that an older list lacks are listed again, but for those that were deleted", async () => {
+  const store = open();
+  const [kept, newer, deleted] = ["旧的", "新的", "删掉的"].map((title) => {
+    const { id } = store.createConversation(title);
+    store.appendBranchTail(id, { role: "user", content: `${title}问题` });
+    return id;
+  });
+  const older = JSON.parse(readFileSync(indexPath, "utf8")) as { conversations: { id: string }[] };
+  store.deleteConversation(deleted!);
+  copyFileSync(logPath(newer!), logPath(`${newer} 的副本`));
+  const conversations = older.conversations.filter(({ id }) => id === kept);
+  for (const ending of ["", ".bak"]) writeFileSync(indexPath + ending, index(...conversations));
+
+  const next = open();
+  await next.listMissingConversations();
+  expect(
+    next
+      .listConversations()
+      .map(({ title }) => title)
+      .sort(),
+  ).toEqual(["新的问题", "旧的"]);
+  expect(texts(next.getConversationBranch(newer!))).toBe("新的问题");
 });
 
 test.each(["../settings", "a/b", "a\\b", "..", "", "C:", "CON", "a\u0000", "a ", 7 as never])(

@@ -7,7 +7,7 @@ export {
   type MessageStoreOptions,
 } from "./message-store";
 export { getPiStatePath, isPiStateDocument, type PiSessionState, type PiStateDocument } from "./pi-state";
-export { rebuildSessionIndex } from "./rebuild-session-index";
+export { loggedSessions, rebuildSessionIndex } from "./rebuild-session-index";
 export {
   createSessionFileStore,
   type SessionCopyOptions,

@@ -1,3 +1,4 @@
+import { existsSync, readdirSync } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { userMessageTitleText } from "@riziro/session-core";
@@ -13,11 +14,12 @@ import { readStoredMessage } from "./stored-message";
 
 /** A whole record within the text of a list: it begins and ends with a line that is indented like this. */
 const RECORD = /^ {4}\{$[^]*?^ {4}\}/gm;
+const SESSION_ID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/;
 
 /**
  * Makes a list that cannot be read again, so that no conversation stays locked away: every log is a session, known by
  * what is left of the list or else by the log itself. The files that could not be read are kept under other names. A
- * list that can be read is left as it is.
+ * list that can be read gets what it lacks: a backup or a sync program may have put an older one in its place.
  */
 export async function rebuildSessionIndex(
   paths: SessionStorePaths,
@@ -26,25 +28,40 @@ export async function rebuildSessionIndex(
 ): Promise<AgentSessionIndex> {
   const file = openSessionIndexFile(paths.sessionsIndex);
   const found: StoredAgentSession[] = [];
-  if (isLost()) {
+  const logs = (await namesIn(paths.sessionsDir)).flatMap((name) => sessionOfLog(name) ?? []);
+  const missing = isLost() ? logs : unlisted(file.read().value, logs);
+  if (missing.length > 0) {
     const remembered = await leftRecords(paths.sessionsIndex);
     const workspaceIds = knownHomes(homes);
-    for (const name of await namesIn(paths.sessionsDir)) {
-      const id = sessionOfLog(name);
-      if (!id) continue;
+    for (const id of missing) {
       const workspaceId = workspaceIds.get(id);
-      const session = remembered.get(id) ?? (await sessionFromLog(id, join(paths.sessionsDir, name)));
+      const session = remembered.get(id) ?? (await sessionFromLog(id, join(paths.sessionsDir, `${id}.jsonl`)));
       found.push({ ...(workspaceId && { workspaceId }), ...session });
     }
   }
   // Looked at once more: somebody else may have brought the list back meanwhile.
-  if (isLost()) file.write({ ...emptySessionIndex(), sessions: found });
+  const list = isLost() ? emptySessionIndex() : file.read().value;
+  const listed = idsIn(list);
+  const sessions = [...list.sessions, ...found.filter(({ id }) => !listed.has(id))];
+  if (isLost() || sessions.length > listed.size) file.write({ ...list, sessions });
   return file.read().value;
 
   function isLost(): boolean {
     return indexRefusal(paths.sessionsIndex, file.read().state) !== undefined;
   }
 }
+
+const idsIn = ({ sessions }: AgentSessionIndex) => new Set(sessions.map(({ id }) => id));
+
+/** Beside a list that can be read, only what bears the name of a session is one, and no copy of a person's. */
+function unlisted(list: AgentSessionIndex, logs: readonly string[]): string[] {
+  const listed = idsIn(list);
+  return logs.filter((id) => SESSION_ID.test(id) && !listed.has(id));
+}
+
+/** The sessions whose conversations lie in the application's folder, whatever the list says. */
+export const loggedSessions = ({ sessionsDir }: Pick<SessionStorePaths, "sessionsDir">): string[] =>
+  existsSync(sessionsDir) ? readdirSync(sessionsDir).flatMap((name) => sessionOfLog(name) ?? []) : [];
 
 function knownHomes(homes: () => ReadonlyMap<string, string>): ReadonlyMap<string, string> {
   try {
