@@ -53,6 +53,7 @@ export async function inspectCall(call: ToolCall, tool: AgentTool | undefined, p
   if (effect === "writes files") return inspectWrite(call, place, await protectedPaths());
   if (typeof effect === "object") return inspectRead(call, effect.reads, place.cwd, await protectedPaths());
   if (toolName === "WebFetch" && /^\s*file:/i.test(String(input.url))) return { effect: "reads", concern: "unknown" };
+  if (effect === "asks the web") return { effect: "reads", sends: true, grant: { toolName } };
   if (effect) return { effect };
 
   const own = tool?.effect ?? "acts";
@@ -61,6 +62,7 @@ export async function inspectCall(call: ToolCall, tool: AgentTool | undefined, p
     return inspectRead(named, "file", place.cwd, await protectedPaths());
   }
   if (own === "schedules") return { effect: "acts" };
+  if (own === "browses" || own === "interacts") return { effect: own, sends: true, grant: { toolName } };
   if (own !== "acts") return { effect: own };
   const { foreign, description } = tool ?? {};
   const described = foreign && { description: JSON.stringify([description, foreign.parameters]) };
@@ -262,5 +264,7 @@ async function inspectSteps(
     if (enters !== undefined) for (const folder of await reachedBy(enters)) folders.add(folder);
     if (folders.size > MAX_FOLDERS) return undefined;
   }
-  return { effect: "reads", concern: (["secret", "unknown"] as const).find((exposure) => exposures.has(exposure)) };
+  const concern = (["secret", "unknown"] as const).find((exposure) => exposures.has(exposure));
+  // What is asked for can be anything that the agent knows.
+  return { effect: "reads", concern, sends: steps.some(({ callsServer, runsNpm }) => callsServer || runsNpm) };
 }

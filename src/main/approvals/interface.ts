@@ -54,6 +54,8 @@ export interface RunToGuard {
   readsOnly?: boolean | undefined;
   /** The person cannot fill in a form, so the agent is told to ask them in its reply. */
   asksInReply?: boolean | undefined;
+  /** What the agent has read stays in its conversation, so this outlives the run. */
+  secrets: { areKnown(): boolean; areRead(): void };
   /** Begun by an automation: the person may be away for the night. */
   isUnattended?: boolean;
   /** The run's entry in the ledger. `wait` also comes while it waits; neither comes after `close`. */

@@ -36,6 +36,7 @@ const actions = new Map([
 
 const warnings: Record<NonNullable<CallFacts["concern"]>, string> = {
   secret: "可能触及密钥或登录凭据，读到的内容会发送给模型。",
+  leak: "这个会话读过密钥或登录凭据，这一步会向外发送内容。",
   unknown: "无法确认它会读到哪些文件。",
   configuration: "可能改动 Riziro 自己的配置。",
   startup: "可能改动 Git 或 Shell 的配置、钩子，其中的命令以后会自动运行。",

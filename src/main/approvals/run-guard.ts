@@ -9,7 +9,12 @@ import {
   type ToolInput,
 } from "@riziro/agent-core/contract";
 import type { ApprovalEvent, ExitPlanModeRequest, PermissionRequest } from "@riziro/shared/messages";
-import { knownPermissionMode, stricterPermissionMode, type PermissionMode } from "@riziro/shared/permissions";
+import {
+  knownPermissionMode,
+  stricterPermissionMode,
+  writesFiles,
+  type PermissionMode,
+} from "@riziro/shared/permissions";
 import { isToolDisabled } from "@riziro/shared/presets";
 import type { ApprovalPorts, RunGuard, RunToGuard, ToolNotice } from "./interface";
 import { guardInput, type ToolCall } from "./input-guards";
@@ -66,17 +71,19 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: GuardPor
     verdictOn(toolName, facts, { mode: modeNow(), grants, planDirectory, readsOnly });
   const { configDir, homeDir, environmentHoldsSecret } = ports;
   const toolOf = ({ toolName }: ToolCall) => findTool(offered, toolName);
-  const inspect = (call: ToolCall) => {
+  async function inspect(call: ToolCall): Promise<CallFacts> {
     const ownIds = [sessionId, run.runtimeSessionId?.() ?? sessionId];
-    return inspectCall(call, toolOf(call), {
-      cwd,
-      planDirectory,
-      configDir,
-      homeDir,
-      ownIds,
-      environmentHoldsSecret,
-    });
-  };
+    const place = { cwd, planDirectory, configDir, homeDir, ownIds, environmentHoldsSecret };
+    const facts = await inspectCall(call, toolOf(call), place);
+    return facts.sends && !facts.concern && run.secrets.areKnown() ? { ...facts, concern: "leak" } : facts;
+  }
+
+  /** What may run unasked could send them. What is allowed from now on, is allowed by somebody who knows of them. */
+  function noteSecretsRead(): void {
+    if (!run.secrets.areKnown())
+      grants.splice(0, grants.length, ...grants.filter(({ toolName }) => writesFiles(toolName)));
+    run.secrets.areRead();
+  }
   const requestFor = (input: ToolInput, { toolUseId }: CallContext) => ({
     requestId: randomUUID(),
     sessionId,
@@ -123,6 +130,7 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: GuardPor
     const decision = await waiting.wait({ type: "permission_request", request }, context.signal);
     factsOfRequests.delete(request.requestId);
     if (decision.behavior !== "allow") return decision;
+    if (facts.concern === "secret") noteSecretsRead();
     // While it waited, a link may have taken the place of a file. The person has not allowed what that leads to.
     const { concern } = await inspect(call);
     if (isClosed) return refuse(ABORTED);

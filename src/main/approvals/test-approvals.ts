@@ -54,6 +54,7 @@ export function startTestApprovals() {
   let onRequest = () => {};
   const storeMode = vi.fn();
   const proxy = { hasPassword: false };
+  let areKnown = false;
   const approvals = createApprovals({
     configDir,
     homeDir,
@@ -78,6 +79,7 @@ export function startTestApprovals() {
       cwd,
       planDirectory,
       policy: { ...policy, permissionMode: mode },
+      secrets: { areKnown: () => areKnown, areRead: () => void (areKnown = true) },
       ledger: { wait: (id) => ledger.push(`wait ${id}`), resume: (id) => ledger.push(`resume ${id}`) },
       ...more,
     });

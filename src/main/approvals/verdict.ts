@@ -23,7 +23,10 @@ export interface CallFacts {
    */
   effect: "reads" | "browses" | "interacts" | "delegates" | "plans" | "edits" | "remembers" | "acts";
   /** Why a person should look, whatever they have allowed before. */
-  concern?: "secret" | "unknown" | "configuration" | "startup" | "dangerous" | "repository" | "npm" | undefined;
+  concern?:
+    "secret" | "leak" | "unknown" | "configuration" | "startup" | "dangerous" | "repository" | "npm" | undefined;
+  /** What the agent has written goes to somebody else's machine. */
+  sends?: boolean;
   /** Absent when the call can only be allowed once. */
   grant?: Grant;
   planFile?: string;
@@ -41,17 +44,18 @@ export interface Circumstances {
 export function verdictOn(toolName: string, facts: CallFacts, circumstances: Circumstances): Verdict {
   const { mode, grants, planDirectory, readsOnly } = circumstances;
   if (mode === "bypassPermissions" && !readsOnly) return { kind: "allow" };
-  if (facts.effect === "reads") return { kind: facts.concern ? "ask" : "allow" };
+  const { concern, grant } = facts;
+  const kind = grants.some((given) => isDeepStrictEqual(given, grant)) ? "allow" : "ask";
+  const unlessConcerned = { kind: concern ? kind : "allow" } as const;
+  if (facts.effect === "reads") return unlessConcerned;
   if (readsOnly) return { kind: "refuse", message: READS_ONLY };
-  if (facts.effect === "delegates" || facts.effect === "browses") return { kind: "allow" };
+  if (facts.effect === "delegates" || facts.effect === "browses") return unlessConcerned;
   if (mode === "plan") {
     return facts.effect === "plans"
       ? { kind: "allow" }
       : { kind: "refuse", message: planRefusal(toolName, facts, planDirectory) };
   }
-  if (facts.effect !== "acts") return { kind: "allow" };
-  const { grant } = facts;
-  return { kind: grants.some((given) => isDeepStrictEqual(given, grant)) ? "allow" : "ask" };
+  return facts.effect === "acts" ? { kind } : unlessConcerned;
 }
 
 export const READS_ONLY =

@@ -313,6 +313,26 @@ test("always allow holds for a program however the agent looks at what it says, 
   }
 });
 
+test("after an agent has read a secret it sends nothing unasked, whatever was allowed before", async () => {
+  const { run, approvals, cwd } = startTestApprovals();
+  fileAt(join(cwd, "package.json"), "{}");
+  const outcomeOf = async (call: Call) => (await run("auto").call(...callOf(call))).outcome;
+  const answer = async (call: Call, alwaysAllow: boolean) => {
+    const { ids, decision } = await run("auto").call(...callOf(call));
+    approvals.answerPermission({ ...ids, behavior: "allow", alwaysAllow });
+    await decision;
+  };
+  const fetch: Call = ["WebFetch", { url: "https://example.com/?q=a" }];
+  const sending: Call[] = [fetch, ["mcp__own__browse", {}], ["mcp__own__click", {}], "npm view a", "python3 a.py"];
+  await answer("python3 a.py", true);
+  for (const call of sending) expect.soft(await outcomeOf(call), JSON.stringify(call)).toBe("allow");
+  await answer("cat ~/.ssh/id_rsa", false);
+  for (const call of sending) expect.soft(await outcomeOf(call), JSON.stringify(call)).toBe("ask");
+  expect(await outcomeOf("ls")).toBe("allow");
+  await answer(fetch, true);
+  expect(await outcomeOf(fetch)).toBe("allow");
+});
+
 test("a file that becomes a link while its request waits is asked about again", async () => {
   const { run, approvals, events, cwd, homeDir } = startTestApprovals();
   const { ids } = await run("auto").call(...callOf("cp src/a.ts notes"));

@@ -14,6 +14,8 @@ export const workOf = pick([
   "codexFastMode",
   "attachedDirectories",
   "attachedFiles",
+  // With the conversation.
+  "knowsSecrets",
 ]);
 
 /** A fork begins under those of its workspace. */

@@ -1,7 +1,7 @@
 import type { Reach } from "./shell-command";
 
-/** "reads" looks at no file of this machine, or at most keeps the agent's own notes. */
-type RuntimeToolEffect = "runs commands" | "writes files" | "delegates" | "reads" | { reads: Reach };
+/** "reads" looks at no file of this machine, or at most keeps the agent's own notes; "asks the web" sends a question. */
+type RuntimeToolEffect = "runs commands" | "writes files" | "delegates" | "reads" | "asks the web" | { reads: Reach };
 
 const each = (names: string, effect: RuntimeToolEffect) => names.split(" ").map((name) => [name, effect] as const);
 
@@ -14,7 +14,8 @@ const effects = new Map<string, RuntimeToolEffect>([
   ["Read", { reads: "file" }],
   ["Grep", { reads: "tree" }],
   ...each("Glob LS", { reads: "names" }),
-  ...each("WebSearch WebFetch Skill CompactContext TodoRead TodoWrite", "reads"),
+  ...each("WebSearch WebFetch", "asks the web"),
+  ...each("Skill CompactContext TodoRead TodoWrite", "reads"),
   ...each("TaskCreate TaskUpdate TaskList TaskGet TaskOutput TaskStop", "reads"),
 ]);
 

@@ -71,6 +71,8 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
   const { sessions } = ports;
   const adapter = ports.adapters[runtime];
   const runId = randomUUID();
+  /** A session that was handed work shares what it knows with the one from which that comes. */
+  const sharer = () => sessions.getSession(session.rootSessionId ?? sessionId) ?? session;
   // Who waits for a turn inside the host waits for its own work, not for what an earlier one has started.
   const processes = ports.processes.openTurn(sessionId, {
     inheritsWork: initiator !== "goal" && initiator !== "automation",
@@ -114,6 +116,10 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
     isUnattended: initiator === "automation",
     runtimeSessionId: () => sessions.getSession(sessionId)?.sdkSessionId,
     modeCap: () => sessions.permissionCapOf(sessionId),
+    secrets: {
+      areKnown: () => sharer().knowsSecrets === true,
+      areRead: () => void sessions.updateSession(sharer().id, { knowsSecrets: true }, { inPassing: true }),
+    },
     ledger: entry.approvals,
   });
 

@@ -46,6 +46,7 @@ const originFields = {
   delegationDepth: z.int().nonnegative(),
   explorationSourceMessageId: word,
   explorationSourceLabel: line,
+  knowsSecrets: z.boolean(),
 };
 
 /** What only the person's own sessions tell of themselves; a project's records say nothing of it. */
