@@ -55,4 +55,10 @@ test("a Skill made for another agent is imported, edited, switched off and made 
   await page.getByRole("button", { name: "下一步" }).click();
   await page.getByRole("button", { name: "提升并保留（关闭原能力）" }).click();
   await page.getByRole("region", { name: "全局 Skills" }).getByRole("button", { name: "周报", exact: true }).waitFor();
+
+  // A whole text that was pasted says itself who it is.
+  await page.getByRole("button", { name: "新建 Skill" }).click();
+  await page.getByRole("textbox", { name: "SKILL.md 内容" }).fill("---\nname: 月报\ndescription: 每月一次\n---\n写\n");
+  await page.getByRole("button", { name: "创建 Skill" }).click();
+  await page.getByRole("article", { name: "月报" }).getByText("每月一次").waitFor();
 });

@@ -5,6 +5,7 @@ import { atomicWriteFileSync, errorCode, isWithin, resolveInside, wasRemoved } f
 import { assertWorkspaceThere } from "@riziro/session-store/workspaces";
 import { isRecord } from "@riziro/shared";
 import type { AgentWorkspace, WorktreeRepo } from "@riziro/shared/messages";
+import { withoutMark } from "@riziro/shared/text-encoding";
 import type { FilesPorts, OutsidePath } from "./ports";
 
 export type WorkspaceConfigs = ReturnType<typeof createWorkspaceConfigs>;
@@ -56,7 +57,7 @@ export function createWorkspaceConfigs({ storageOf, approvals, sessions }: Files
       const found = statSync(path);
       // The host would stand still for ever in front of a pipe.
       if (!found.isFile() || found.size > MAX_BYTES) throw new Error("不是普通的配置文件");
-      const stored: unknown = JSON.parse(readFileSync(path, "utf8"));
+      const stored: unknown = JSON.parse(withoutMark(readFileSync(path, "utf8")));
       if (isRecord(stored)) return stored;
       throw new Error("不是 JSON 对象");
     } catch (error) {

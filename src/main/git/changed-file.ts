@@ -1,7 +1,7 @@
 /** One file of a repository: what it was, what it is, and the way back to the last commit. */
 import { readFile, readlink } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { encodingOfText, type TextEncoding } from "@riziro/core/documents";
+import { encodingOfText, type TextEncoding } from "@riziro/shared/text-encoding";
 import type { DiffContents } from "@riziro/shared/messages";
 import type { Changes } from "./changes";
 import { entryAt, type Repositories } from "./repositories";

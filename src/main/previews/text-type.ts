@@ -1,5 +1,5 @@
 import type { FileHandle } from "node:fs/promises";
-import { encodingOfText } from "@riziro/core/documents";
+import { encodingOfText } from "@riziro/shared/text-encoding";
 
 /** A page can hold much of its style and script before its first Chinese word. */
 const MOST_BYTES = 4 * 1024 * 1024;

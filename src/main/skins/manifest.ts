@@ -1,5 +1,6 @@
 import type { SkinInfo } from "@riziro/shared/messages";
 import { isRecord } from "@riziro/shared";
+import { withoutMark } from "@riziro/shared/text-encoding";
 
 export interface SkinManifest extends Record<string, unknown> {
   id: string;
@@ -22,7 +23,7 @@ export function validateSkinManifest(
   const refused = (reason: string) => ({ ok: false, reason }) as const;
   let manifest: unknown;
   try {
-    manifest = JSON.parse(text.replace(/^\uFEFF/, ""));
+    manifest = JSON.parse(withoutMark(text));
   } catch (error) {
     return refused(`manifest.json 不是有效 JSON：${(error as Error).message}`);
   }

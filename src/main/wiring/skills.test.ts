@@ -5,6 +5,7 @@ import {
   existsSync,
   mkdtempSync,
   readFileSync,
+  readlinkSync,
   realpathSync,
   renameSync,
   rmSync,
@@ -12,8 +13,9 @@ import {
   symlinkSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { parseFrontmatterFields } from "@riziro/shared/skills";
+import iconv from "iconv-lite";
 import { expect, onTestFinished, test } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
 import { fileAt, startTestSessions } from "./test-sessions";
@@ -125,15 +127,27 @@ test("a Skill made for other tools is imported, updated, promoted and deleted, a
   expect(existsSync(skill)).toBe(false);
 });
 
+test("a Skill that was written in GBK is imported as readable text", async () => {
+  const { page, slug, root, desktop } = await startWithSkill();
+  commonSkillAt(join(root, "made-elsewhere/monthly"), "月报");
+  const text = join(root, "made-elsewhere/monthly/SKILL.md");
+  fileAt(text, iconv.encode(readFileSync(text, "utf8"), "gbk"));
+  desktop.dialogs.answerNext("openFiles", [dirname(text)]);
+  expect(await page.call("agent:import-skill-folder", slug)).toMatchObject([{ name: "月报", description: "写周报" }]);
+});
+
 test("a global Skill is saved for all or for one workspace, and deleted only when nobody uses it", async () => {
-  const { page, slug, folder, layout, skills } = await startWithSkill();
+  const { page, slug, folder, layout, skills, root } = await startWithSkill();
   const description = `含有: 冒号、"引号" 和 # 号`;
   const { skillId, version } = await page.call("global-skill:create-user", "notes", "笔记", description, "# 做法");
   expect(version).toBe("1.0.0");
   const text = await page.call("global-skill:read", skillId);
   expect(parseFrontmatterFields(text)).toEqual({ name: "笔记", description, version: "1.0.0" });
   await expect(page.call("global-skill:create-user", "Notes", "又一个", "", "")).rejects.toThrow("slug 已存在");
+  const link = join(layout.globalSkillsDir, "user", skillId, "资料");
+  symlinkSync(root, link);
   expect(await page.call("global-skill:save", skillId, "只有正文", "", "global")).toMatchObject({ version: "1.0.1" });
+  expect(readlinkSync(link)).toBe(root);
   expect(await page.call("global-skill:read", skillId)).toMatch(/^---\n[^]+\n---\n\n只有正文$/);
   await expect(page.call("global-skill:save", skillId, "", slug, "both")).rejects.toThrow("必须明确选择");
 

@@ -70,9 +70,10 @@ export async function startTestSessions(root = temporaryRoot()) {
   };
 }
 
-export function fileAt(path: string, content: string | object = ""): string {
+export function fileAt(path: string, content: string | Buffer | object = ""): string {
   mkdirSync(dirname(path), { recursive: true });
-  writeFileSync(path, typeof content === "string" ? content : JSON.stringify(content));
+  const isWritten = typeof content === "string" || Buffer.isBuffer(content);
+  writeFileSync(path, isWritten ? content : JSON.stringify(content));
   return path;
 }
 

@@ -2,7 +2,7 @@ import { desktopAPI } from "../lib/desktop-api";
 import { failureText } from "../lib/failure-text";
 import { toast } from "../lib/toast";
 import type { ShownAttachment } from "./picture-address";
-import { toPng } from "./picture-formats";
+import { toPng } from "../lib/picture-formats";
 
 /** The page does it, since clipboards take PNG only and the browser is the one that can open every picture. */
 export async function copyPicture(address: string): Promise<void> {

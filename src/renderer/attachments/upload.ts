@@ -1,7 +1,7 @@
 import { isImageAttachment, pictureTypeOf, type ChatAttachment } from "@riziro/shared/conversations";
 import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
 import type { FileKeeper } from "./file-keeper";
-import { toPng, withinLimits } from "./picture-formats";
+import { toPng, withinLimits } from "../lib/picture-formats";
 
 /** Why a file does not become an attachment. */
 export type Refusal = "folder" | "large" | "unreadable" | "picture" | "unsaved";

@@ -1,6 +1,8 @@
+import { decodePlainText } from "@riziro/shared/text-encoding";
+
 export const bytesOfBase64 = (data: string) => Uint8Array.from(atob(data), (letter) => letter.charCodeAt(0));
 
-export const textOfBase64 = (data: string): string => new TextDecoder().decode(bytesOfBase64(data));
+export const textOfBase64 = (data: string): string => decodePlainText(bytesOfBase64(data));
 
 export const fileOfBase64 = (data: string, name: string, type: string): File =>
   new File([bytesOfBase64(data)], name, { type });

@@ -1,22 +1,23 @@
 import type { Editor } from "@tiptap/core";
 import { Fragment, type Node } from "@tiptap/pm/model";
 import { TextSelection } from "@tiptap/pm/state";
+import { decodePlainText } from "@riziro/shared/text-encoding";
+import { withinLimits } from "../lib/picture-formats";
 import { readDocument } from "./document/read-document";
 
-/** A larger picture would make every save of the text slow. */
-const largestPicture = 10 * 1024 * 1024;
+/** A picture becomes part of the text. With a few that phones take, the text would be too large to be opened again. */
+const largestPicture = 600_000;
+/** Drawings cannot be made smaller. */
+const drawing = "image/svg+xml";
 
 const isMarkdownFileName = (name: string) => /\.(?:md|markdown|mdown|mkdn)$/i.test(name);
 
-const readFileAsDataUrl = (file: File) => readFile(file, (reader) => reader.readAsDataURL(file));
-const readFileAsText = (file: File) => readFile(file, (reader) => reader.readAsText(file));
-
-function readFile(file: File, start: (reader: FileReader) => void): Promise<string> {
+function readAsDataUrl(picture: Blob): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader();
     reader.onload = () => resolve(reader.result as string);
     reader.onerror = () => reject(reader.error ?? new Error("读取文件失败"));
-    start(reader);
+    reader.readAsDataURL(picture);
   });
 }
 
@@ -26,11 +27,14 @@ export async function insertFiles(editor: Editor, files: readonly File[], positi
   const blocks: Node[] = [];
   for (const file of files) {
     if (isMarkdownFileName(file.name)) {
-      blocks.push(...readDocument((await readFileAsText(file)).replace(/\r\n?/g, "\n"), schema).blocks);
+      const text = decodePlainText(new Uint8Array(await file.arrayBuffer()));
+      blocks.push(...readDocument(text.replace(/\r\n?/g, "\n"), schema).blocks);
     } else if (/^image\/(?:png|jpeg|gif|webp|svg\+xml)$/.test(file.type)) {
-      if (file.size > largestPicture) throw new Error(`「${file.name}」超过 10 MB`);
+      const isLarge = file.size > largestPicture;
+      if (isLarge && file.type === drawing) throw new Error(`「${file.name}」太大，请先转成 PNG 或 JPEG`);
+      const picture = isLarge ? await withinLimits(file, largestPicture) : file;
       const name = file.name.replace(/\.\w+$/, "");
-      blocks.push(schema.node("markdownImage", { src: await readFileAsDataUrl(file), alt: name }));
+      blocks.push(schema.node("markdownImage", { src: await readAsDataUrl(picture), alt: name }));
     } else throw new Error(`只能插入图片和 Markdown 文件：${file.name}`);
   }
   if (!editor.isDestroyed) insertBlocks(editor, blocks, position);

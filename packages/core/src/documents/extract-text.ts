@@ -1,10 +1,10 @@
 import { readFile } from "node:fs/promises";
 import { extname } from "node:path";
+import { decodePlainText } from "@riziro/shared/text-encoding";
 import { documentKindOf, type DocumentKind } from "./document-types";
 import { extractLegacyWordText } from "./legacy-word-text";
 import { extractOfficeText } from "./office";
 import { extractPdfText } from "./pdf";
-import { decodePlainText } from "./plain-text";
 import { rtfToPlainText } from "./rtf-text";
 
 /** Far more than any model takes in. Sent along, it would make every later question of a conversation fail. */

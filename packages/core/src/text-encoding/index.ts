@@ -1,4 +1,4 @@
-import { encodingOfText } from "../documents/plain-text";
+import { encodingOfText } from "@riziro/shared/text-encoding";
 
 /** What cannot be told from its bytes, and would be damaged when it is written back. */
 const UNKNOWN = "\ufffd";

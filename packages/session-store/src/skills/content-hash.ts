@@ -4,6 +4,7 @@ import { createReadStream, lstatSync, readdirSync, readFileSync, statSync } from
 import { readdir, readFile, readlink } from "node:fs/promises";
 import { join } from "node:path";
 import { isRecord } from "@riziro/shared";
+import { withoutMark } from "@riziro/shared/text-encoding";
 import { createPace } from "../work";
 import { isSkillContent } from "./skill-folder";
 
@@ -116,7 +117,7 @@ function withoutVersion(path: string, bytes: Buffer): Uint8Array {
   }
   if (path !== "SKILL.json") return bytes;
   try {
-    const card: unknown = JSON.parse(bytes.toString());
+    const card: unknown = JSON.parse(withoutMark(bytes.toString()));
     if (!isRecord(card)) return bytes;
     const { version: _, ...others } = card;
     return Buffer.from(JSON.stringify(others));

@@ -25,7 +25,8 @@ test("the card gives the version, else the text, else nobody", () => {
   expect(readSkillManifest(skill)).toEqual({ issues: [], present: false });
   writeFileSync(join(skill, "SKILL.md"), "---\nname: 周报\nversion: 1.0.0\n---\n");
   expect(parseSkillVersion(skill)).toBe("1.0.0");
-  store({ schemaVersion: 1, version: "1.2.0" });
+  // As some editors on Windows save it.
+  store(`\uFEFF${JSON.stringify({ schemaVersion: 1, version: "1.2.0" })}`);
   expect(parseSkillVersion(skill)).toBe("1.2.0");
 });
 

@@ -10,6 +10,7 @@ import {
   type SkillManifest,
   type SkillManifestIssue,
 } from "@riziro/shared/skills";
+import { withoutMark } from "@riziro/shared/text-encoding";
 import { assertPlainFile, fileStamp, PathOutsideError, resolveInside } from "../files";
 
 export const SKILL_FILE = "SKILL.md";
@@ -62,7 +63,7 @@ export function readManifestText(manifestPath: string): string {
   if (found.size > MAXIMUM_MANIFEST_BYTES) {
     throw new ManifestRefusal("too-large", `SKILL.json 超过 ${MAXIMUM_MANIFEST_BYTES} 字节`);
   }
-  return readFileSync(path, "utf8");
+  return withoutMark(readFileSync(path, "utf8"));
 }
 
 export function parseSkillMdFrontmatter(skillDir: string): SkillFrontmatter {

@@ -1,6 +1,6 @@
 /** A Skill's folder as content that is copied. */
 import { createReadStream } from "node:fs";
-import { mkdir, open, readdir, readFile, stat } from "node:fs/promises";
+import { cp, mkdir, open, readdir, readFile, stat } from "node:fs/promises";
 import { isAbsolute, join, relative, resolve, win32 } from "node:path";
 import { assertSafePathSegment } from "@riziro/shared/paths";
 
@@ -12,11 +12,13 @@ export const isSkillContent = (name: string) => !RUBBISH.has(name);
 export interface SkillCopyOptions {
   /** Names that are left out at every level. */
   exclude?: readonly string[];
+  /** For the next state of the same folder: a link still leads to the same place from there. */
+  keepsLinks?: boolean;
   /** For a copy that can be made again, and so need not be on the disk when this returns. */
   isCache?: boolean;
 }
 
-/** Copies files and folders, never links. Scripts stay executable, and the copies are on the disk when this returns. */
+/** Copies files and folders, and links only when asked to. Scripts stay executable, and the copies are on the disk when this returns. */
 export async function copySkillDirectory(
   source: string,
   target: string,
@@ -38,14 +40,15 @@ const OPEN_AT_ONCE = 32;
 const LARGE_BYTES = 2 ** 20;
 
 /** Answers the files that belong in them. */
-async function copyFolders(source: string, target: string, { exclude }: SkillCopyOptions): Promise<CopiedFile[]> {
+async function copyFolders(source: string, target: string, options: SkillCopyOptions): Promise<CopiedFile[]> {
   await mkdir(target, { recursive: true, mode: 0o700 });
   const entries = (await readdir(source, { withFileTypes: true })).filter(
-    ({ name }) => isSkillContent(name) && !exclude?.includes(name),
+    ({ name }) => isSkillContent(name) && !options.exclude?.includes(name),
   );
   const files = entries.map(async (entry): Promise<CopiedFile[]> => {
     const [from, to] = [join(source, entry.name), join(target, entry.name)];
-    if (entry.isDirectory()) return copyFolders(from, to, { exclude });
+    if (entry.isDirectory()) return copyFolders(from, to, options);
+    if (options.keepsLinks && entry.isSymbolicLink()) await cp(from, to, { verbatimSymlinks: true });
     return entry.isFile() ? [[from, to]] : [];
   });
   return (await Promise.all(files)).flat();

@@ -1,3 +1,5 @@
+import { withoutMark } from "../text-encoding";
+
 /** What a SKILL.md says about itself, between the two lines of dashes at its top. */
 export type SkillFrontmatter = Partial<Record<(typeof KEYS)[number], string>>;
 
@@ -24,7 +26,7 @@ export function parseFrontmatterFields(skillText: string): SkillFrontmatter {
 
 /** The body begins with its first line that is not blank. Without front matter it is the whole text. */
 export function splitFrontmatter(text: string): { frontmatter: string | null; body: string } {
-  const whole = text.replace(/^\uFEFF/, "");
+  const whole = withoutMark(text);
   const found = BLOCK.exec(whole);
   if (!found) return { frontmatter: null, body: whole };
   const body = whole.slice(found[0].length).replace(/^(?:[ \t]*\r?\n)+/, "");

@@ -7,6 +7,7 @@ import { atomicWriteFile } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
 import type { PresetImportResult } from "@riziro/shared/messages";
 import { readPresetDraft, type AgentPreset, type PresetDraft } from "@riziro/shared/presets";
+import { withoutMark } from "@riziro/shared/text-encoding";
 import type { PresetCatalog } from "./catalog";
 import type { PresetEditing } from "./editing";
 
@@ -93,7 +94,7 @@ function readPresetFile(text: string): PresetDraft[] {
   function parsed(): Record<string, unknown> {
     let value: unknown;
     try {
-      value = JSON.parse(text.replace(/^\uFEFF/, ""));
+      value = JSON.parse(withoutMark(text));
     } catch {
       refuse("文件不是合法的 JSON");
     }

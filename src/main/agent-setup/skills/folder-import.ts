@@ -1,19 +1,23 @@
 /** Skills in the common form, a folder with a SKILL.md, that were made for any agent. */
+import { isUtf8 } from "node:buffer";
 import { randomUUID } from "node:crypto";
-import { readdir, realpath } from "node:fs/promises";
+import { readdir, readFile, realpath } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { replaceFolder } from "@riziro/session-store/files";
 import {
   copySkillDirectory,
   GLOBAL_BOOKKEEPING,
   isSkillFolder,
+  SKILL_FILE,
   SOURCE_MARK_FILE,
   writeSourceMark,
 } from "@riziro/session-store/skills";
 import type { WorkspaceSkill } from "@riziro/shared/messages";
 import { assertSafePathSegment, toSlugKey } from "@riziro/shared/paths";
+import { decodePlainText } from "@riziro/shared/text-encoding";
 import type { SkillLists } from "./lists";
 import type { SkillStore } from "./store";
+import { writeSkillText } from "./texts";
 
 const NOT_COPIED = [SOURCE_MARK_FILE, ...GLOBAL_BOOKKEEPING, ".git"];
 
@@ -36,6 +40,9 @@ export async function importSkillFolder(
     const path = store.freePath(workspaceSlug, slug, `当前工作区已存在同名 Skill: ${slug}`);
     await replaceFolder(path, async (folder) => {
       await copySkillDirectory(source, folder, { exclude: NOT_COPIED });
+      // Models are given the text as it lies there, and read no other encoding.
+      const text = await readFile(join(folder, SKILL_FILE));
+      if (!isUtf8(text)) await writeSkillText(folder, decodePlainText(text));
       writeSourceMark(folder, { scope: "workspace", workspaceSkillId: randomUUID() });
     });
     await store.approvals.allow(workspaceSlug, { slug, path });

@@ -85,7 +85,7 @@ export function createGlobalChanges(store: SkillStore) {
     };
     return shown(
       await globals.put(record, async (folder) => {
-        await copySkillDirectory(path, folder, { exclude: GLOBAL_BOOKKEEPING });
+        await copySkillDirectory(path, folder, { exclude: GLOBAL_BOOKKEEPING, keepsLinks: true });
         await writeSkillText(folder, withFrontmatter(content, { name, ...(description && { description }), version }));
         letTextSpeak(folder, parseFrontmatterFields(readSkillText(path)));
       }),

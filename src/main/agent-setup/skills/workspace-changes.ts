@@ -44,11 +44,12 @@ export function createWorkspaceChanges(store: SkillStore, lists: SkillLists) {
     const slug = assertSafePathSegment(assertSafePathSegment(given.skillSlug, "Skill slug").trim(), "Skill slug");
     const [name, description] = [given.name.trim(), given.description.trim()];
     if (!name) throw new Error("Skill 名称不能为空");
+    const fields = { name, ...(description && { description }), version: "1.0.0" };
     const path = store.freePath(workspaceSlug, slug, `Skill 已存在: ${slug}`);
     await replaceFolder(path, async (folder) => {
       writeInitialCard(folder);
       writeSourceMark(folder, { scope: "workspace", workspaceSkillId: randomUUID() });
-      await writeSkillText(folder, withFrontmatter(given.content, { name, description, version: "1.0.0" }));
+      await writeSkillText(folder, withFrontmatter(given.content, fields));
     });
     await approvals.allow(workspaceSlug, { slug, path });
     log("已创建 Skill", workspaceSlug, slug);

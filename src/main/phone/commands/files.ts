@@ -1,7 +1,7 @@
 /** The files of a session, for its phone. Where they may lie is decided for all who show files. */
 import { readFile, stat } from "node:fs/promises";
 import { basename, extname } from "node:path";
-import { encodingOfText } from "@riziro/core/documents";
+import { encodingOfText } from "@riziro/shared/text-encoding";
 import type { Files } from "../../files";
 
 /** More than that nobody waits for on the road. */

@@ -1,7 +1,7 @@
 /** Looks at a file for an agent: its facts, its text, and pictures of its pages. A failure is an answer, too. */
 import { readFile, stat } from "node:fs/promises";
 import { basename, extname, isAbsolute } from "node:path";
-import { encodingOfText } from "@riziro/core/documents";
+import { encodingOfText } from "@riziro/shared/text-encoding";
 import { AGENT_PREVIEW_LIMITS } from "@riziro/shared/limits";
 import type { AgentPreviewResult, AgentPreviewTask, PreviewScope } from "@riziro/shared/messages";
 import { getPreviewCapability, type PreviewKind } from "@riziro/shared/preview";

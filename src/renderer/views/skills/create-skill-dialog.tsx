@@ -1,3 +1,4 @@
+import { parseFrontmatterFields } from "@riziro/shared/skills";
 import { useState } from "react";
 import { UnsavedEditsGuard } from "../../controls/unsaved-edits-guard";
 import { desktopAPI } from "../../lib/desktop-api";
@@ -44,7 +45,9 @@ const emptySkill: NewSkill = { name: "", description: "", content: "" };
 export function CreateSkillDialog({ isOpen, onClose, workspaceSlug, onCreated }: CreateSkillDialogProps) {
   const text = workspaceSlug === null ? texts.global : texts.workspace;
   const [skill, setSkill] = useState(emptySkill);
-  const name = skill.name.trim();
+  /** A whole SKILL.md may have been pasted, which says who it is. */
+  const pasted = parseFrontmatterFields(skill.content);
+  const name = skill.name.trim() || (pasted.name ?? "");
   const slug = skill.slug ?? (name && slugFromTitle(name, "skill"));
   const set = (field: keyof NewSkill) => (value: string) => setSkill({ ...skill, [field]: value });
 
@@ -54,7 +57,7 @@ export function CreateSkillDialog({ isOpen, onClose, workspaceSlug, onCreated }:
       return false;
     }
     // No agent gets a Skill that says nothing of itself, or nothing at all.
-    const description = skill.description.trim() || name;
+    const description = skill.description.trim() || pasted.description || name;
     const content = skill.content.trim() ? skill.content : `# ${name}\n`;
     const folder = slug.trim();
     if (workspaceSlug === null) await desktopAPI.globalSkill.createUser(folder, name, description, content);

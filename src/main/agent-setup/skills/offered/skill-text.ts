@@ -1,6 +1,7 @@
 /** Reads what lies in a Skill's folder, as long as it really lies there and is not too much. */
 import { open, readFile, realpath, stat } from "node:fs/promises";
 import { isWithin } from "@riziro/session-store/files";
+import { withoutMark } from "@riziro/shared/text-encoding";
 
 /** Bytes. Longer than any model should read at once. */
 export const SKILL_READ_BUDGET = 512 * 1024;
@@ -51,5 +52,3 @@ export async function readSkillBody({ rootPath, filePath }: { rootPath: string; 
   if (!body) throw new Error("Skill 正文为空");
   return body;
 }
-
-const withoutMark = (text: string) => text.replace(/^\uFEFF/, "");

@@ -1,3 +1,6 @@
+/** Pages and host both have it. */
+declare const TextDecoder: new (encoding?: string) => { decode(bytes: Uint8Array): string };
+
 export type TextEncoding = "utf-8" | "utf-16le" | "utf-16be" | "gb18030";
 
 /** As editors in China write text: UTF-8, UTF-16 with its mark, or GBK. Undefined for what is no text. */
@@ -22,3 +25,6 @@ export function decodePlainText(bytes: Uint8Array): string {
 }
 
 const count = (text: string, characters: RegExp) => text.length - text.replace(characters, "").length;
+
+/** Some editors on Windows begin every file with it. What reads JSON or front matter stumbles over it. */
+export const withoutMark = (text: string): string => text.replace(/^\uFEFF/, "");
