@@ -95,7 +95,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     { label: "initializeRuntime", kind: "after-start", run: environment.initializeRuntime },
     { label: "seedDefaultSkills", kind: "with-data", run: agentSetup.skills.seedDefaults },
     { label: "ensureGlobalSkillSystemReady", kind: "with-data", run: agentSetup.skills.ensureReady },
-    { label: "ensurePresetSystemReady", kind: "after-start", run: agentSetup.presets.ensurePresetSystemReady },
+    { label: "ensurePresetSystemReady", kind: "with-data", run: agentSetup.presets.ensurePresetSystemReady },
     { label: "recoverConversations", kind: "with-data", run: chat.recover },
     { label: "recoverSessions", kind: "with-data", afterMs: 0, run: sessions.recover },
     { label: "initializeAgentRunLedger", kind: "with-data", run: agents.runs.initializeAgentRunLedger },

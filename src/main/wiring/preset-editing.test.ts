@@ -20,8 +20,8 @@ vi.mock("@riziro/session-store/files", async (original) => {
   };
 });
 
-async function start() {
-  const host = await startTestSessions();
+async function start(root?: string) {
+  const host = await startTestSessions(root);
   const workspace = await host.defaultWorkspace();
   const { page, layout } = host;
   const folder = join(layout.agentWorkspacesDir, "default", "presets");
@@ -274,14 +274,14 @@ test("presets leave in a file and come back beside those of the same name", asyn
 });
 
 test("what earlier versions kept under built-in ids gets ids of its own, and sessions follow", async () => {
-  const { presets, sessions, layout, folder, newSession, presetOf, defaultId, create } = await start();
+  const { root, presets: firstPresets, sessions: firstSessions, layout, folder, newSession } = await start();
   rmSync(folder, { recursive: true });
   const [first, second] = [await newSession(), await newSession()];
   for (const [{ id }, presetId] of [
     [first, "standard"],
     [second, "minimal"],
   ] as const) {
-    sessions.updateSession(id, { presetId, presetReference: undefined });
+    firstSessions.updateSession(id, { presetId, presetReference: undefined });
   }
   const legacy = {
     presets: [
@@ -291,6 +291,13 @@ test("what earlier versions kept under built-in ids gets ids of its own, and ses
     ],
   };
   const path = fileAt(join(layout.agentWorkspacesDir, "default", "agent-presets.json"), legacy);
+  disk.refuses = "default/agent-presets.json";
+  expect(firstPresets.ensurePresetSystemReady()).toMatchObject({ status: "failed", failures: ["default: 磁盘已满"] });
+  disk.refuses = "";
+  await firstSessions.flush(5000);
+
+  const { presets, sessions, presetOf, defaultId, create } = await start(root);
+  expect(sessions.getSession(first.id)).not.toHaveProperty("presetReference");
   const report = presets.ensurePresetSystemReady();
   expect(report).toMatchObject({ status: "completed", result: "migrated", completedWorkspaces: ["default"] });
   const { newId } = report.remappedIds[0]!;

@@ -40,11 +40,15 @@ export function referenceById(presetId: string, workspaceSlug: string): PresetRe
     : { presetId, presetScope: "workspace", workspaceSlug };
 }
 
-/** Undefined when the file holds no presets. Throws when only a person can say what is meant; `report` hears why. */
+/**
+ * Undefined when the file holds no presets. Throws when only a person can say what is meant; `report` hears why.
+ * `newIdOf` knows the ids that an earlier try has given.
+ */
 export function migrateLegacyPresets(
   former: Record<string, unknown>,
   slug: string,
   report: (diagnostic: LegacyDiagnostic) => void,
+  newIdOf: (id: string) => string | undefined,
 ): MigratedPresets | undefined {
   if (former.presets === undefined) return undefined;
   if (!Array.isArray(former.presets)) throw new Error("presets 不是数组");
@@ -73,7 +77,7 @@ export function migrateLegacyPresets(
     if (entry.enabledInWorkspace === false) switchedOff.add(entry.id);
     return false;
   });
-  for (const { id } of kept) if (isBuiltinId(id)) newIds.set(id, randomUUID());
+  for (const { id } of kept) if (isBuiltinId(id)) newIds.set(id, newIdOf(id) ?? randomUUID());
 
   const presets = kept.map((entry) => {
     const id = newIds.get(entry.id) ?? entry.id;

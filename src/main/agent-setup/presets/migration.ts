@@ -70,13 +70,15 @@ function runPresetMigration({ reportPath, sessions, automations }: MigrationPort
     result: "no-history",
     startedAt: earlier.startedAt ?? now,
     completedWorkspaces: [],
-    remappedIds: [],
+    // A session that still names an old id may have been left over by a try that was cut off.
+    remappedIds: earlier.version === VERSION ? (earlier.remappedIds ?? []) : [],
     diagnostics: [],
     failures: [],
   };
   const workspaces = sessions.listWorkspaces();
+  const failedSlugs = new Set<string>();
   const newIdOf = (slug: string, id: string) =>
-    report.remappedIds.find(({ workspaceSlug, oldId }) => workspaceSlug === slug && oldId === id)?.newId ?? id;
+    report.remappedIds.find(({ workspaceSlug, oldId }) => workspaceSlug === slug && oldId === id)?.newId;
 
   for (const { slug, rootPath } of workspaces) {
     const path = join(sessions.workspaceConfigDir(slug) ?? "", LEGACY_FILE);
@@ -85,8 +87,16 @@ function runPresetMigration({ reportPath, sessions, automations }: MigrationPort
     try {
       const content = readFileSync(path);
       const former = JSON.parse(content.toString().trim()) as Record<string, unknown>;
-      const migrated = migrateLegacyPresets(former, slug, note);
+      const migrated = migrateLegacyPresets(former, slug, note, (id) => newIdOf(slug, id));
       if (!migrated) continue;
+      const remapped = [...migrated.newIds].filter(([oldId]) => !newIdOf(slug, oldId));
+      if (remapped.length > 0) {
+        for (const [oldId, newId] of remapped) {
+          report.remappedIds.push({ workspaceSlug: slug, oldId, newId, reason: "builtin-conflict" });
+        }
+        // Once the old ids are gone from the workspace's file, nothing else tells which preset a session means.
+        file.write(report);
+      }
       if (JSON.stringify(migrated.document) !== JSON.stringify(former)) {
         const backup = `${path}.before-v${VERSION}`;
         if (!existsSync(backup)) atomicWriteFileSync(backup, content);
@@ -94,11 +104,9 @@ function runPresetMigration({ reportPath, sessions, automations }: MigrationPort
         report.result = "migrated";
       }
       migrated.diagnostics.forEach(note);
-      for (const [oldId, newId] of migrated.newIds) {
-        report.remappedIds.push({ workspaceSlug: slug, oldId, newId, reason: "builtin-conflict" });
-      }
       report.completedWorkspaces.push(slug);
     } catch (error) {
+      failedSlugs.add(slug);
       report.failures.push(`${slug}: ${(error as Error).message}`);
     }
   }
@@ -107,9 +115,11 @@ function runPresetMigration({ reportPath, sessions, automations }: MigrationPort
     for (const { id, workspaceId, presetId, presetReference } of users) {
       if (!presetId || presetReference) continue;
       const slug = workspaces.find((workspace) => workspace.id === workspaceId)?.slug;
+      // What its old id will mean is known when the workspace's presets have been brought over.
+      if (slug && failedSlugs.has(slug)) continue;
       try {
         if (!slug) throw new Error(`引用 ${presetId} 缺少可确认的 workspaceSlug，保留裸引用待处理`);
-        const { presetVersion: _, ...reference } = referenceById(newIdOf(slug, presetId), slug);
+        const { presetVersion: _, ...reference } = referenceById(newIdOf(slug, presetId) ?? presetId, slug);
         store(id, reference);
       } catch (error) {
         report.failures.push((error as Error).message);
