@@ -11,8 +11,9 @@ import { startTaskServer } from "./task-service/http/server";
 /** Each answers its port. */
 const listeners: Record<string, () => Promise<string | number>> = {
   async "a runtime's relay"() {
-    const credentials = { provider: "anthropic", baseUrl: "", apiKey: "key" } as Parameters<typeof openKeyRelay>[0];
-    const relay = await openKeyRelay(credentials, "1.0");
+    const credentials = { provider: "anthropic", baseUrl: "", apiKey: "key" };
+    const allowance = { spend() {}, reachedLimit: () => undefined };
+    const relay = await openKeyRelay({ credentials, allowance }, "1.0");
     onTestFinished(relay.close);
     return new URL(relay.url).port;
   },

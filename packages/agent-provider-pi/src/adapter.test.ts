@@ -10,8 +10,9 @@ import {
   writeFileSync,
 } from "node:fs";
 import path from "node:path";
+import { watchLimits } from "@riziro/agent-core/run-limits";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, vi } from "vitest";
 import { startModelProvider } from "../../../tools/model-provider";
 import { answersIn, call, KEY, openBench, outline, say, SESSION } from "./test-bench";
 
@@ -349,18 +350,21 @@ describe("the session's file", () => {
   });
 });
 
-it("takes no more input once the budget is spent", async () => {
-  const bench = await openBench({ model: "claude-sonnet-4-5" });
+it("takes no more input once a limit is reached", async () => {
+  const bench = await openBench();
+  const { countReply, reached: reachedLimit } = watchLimits(() => ({ maxTurns: 1 }));
+  const spend = vi.fn(countReply);
   bench.provider.play({ ...call("ls"), usage: { input: 10_000, output: 10_000 } });
   bench.decide = async (_tool, updatedInput) => {
     await bench.adapter.sendQueuedMessage(SESSION, queued("还有"), {});
     return { behavior: "allow", updatedInput };
   };
-  const messages = await bench.turn("看看", { limits: { maxTurns: 0, maxBudgetUsd: 0.05 } });
+  const messages = await bench.turn("看看", { allowance: { spend, reachedLimit } });
   expect(messages.at(-1)).toMatchObject({
-    subtype: "error_max_budget_usd",
-    errors: ["已达到 Agent 预算上限（$0.05），已停止后续 prompt、工具调用与排队消息。"],
+    subtype: "error_max_turns",
+    errors: ["已达到 Agent 最大轮次限制（1），已停止后续 prompt、工具调用与排队消息。"],
   });
+  expect(spend.mock.calls).toMatchObject([[{ input_tokens: 10_000, output_tokens: 10_000 }, { isWhole: true }]]);
   expect(bench.provider.requests).toHaveLength(1);
 });
 

@@ -7,6 +7,7 @@ import { createHttpClient, type HttpClient } from "@riziro/desktop/network";
 import type { SDKMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
 import { productUserAgent, sentKey } from "@riziro/shared/providers";
 import { loadLibrary, loadTransport } from "./library/load";
+import { findPrice } from "./model/prices";
 import { resolvePiThinkingCapability } from "./model/reasoning";
 import { createManualCompactionGuard } from "./query/compaction-guard";
 import { conductQuery } from "./query/conduct";
@@ -21,6 +22,7 @@ export interface PiAdapter extends AgentRuntimeAdapter {
   /** Loads the library beside whatever else goes on, so that the first turn need not wait for it. Never rejects. */
   warmUp(): Promise<void>;
   reasoningCapability: typeof resolvePiThinkingCapability;
+  findPrice: typeof findPrice;
 }
 
 interface RunningQuery {
@@ -132,6 +134,7 @@ export function createPiAdapter({ productVersion }: PiAdapterPorts): PiAdapter {
       }
     },
     reasoningCapability: resolvePiThinkingCapability,
+    findPrice,
   };
 }
 

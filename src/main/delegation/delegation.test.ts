@@ -53,6 +53,7 @@ function start({ runtime = "pi" as "pi" | "claude", records = new Map<string, St
     },
     runs: {
       isReady: () => true,
+      isAtLimit: () => false,
       async deliver(...turn: Turn) {
         const [{ sessionId, userMessage }, asker] = turn;
         if (sessionId === "parent") [whoWoke] = [asker, wakes.push(userMessage)];

@@ -19,7 +19,7 @@ export interface DelegationPorts {
     | "appendMessages"
     | "addSessionData"
   >;
-  runs: Pick<Runs, "deliver" | "ownerOf" | "isReady">;
+  runs: Pick<Runs, "deliver" | "ownerOf" | "isReady" | "isAtLimit">;
   presets: Pick<Presets, "policyOf" | "forChild" | "choicesForChild">;
   findChannel(id: string): Pick<Channel, "name" | "provider" | "enabled" | "agentRuntimes" | "models"> | undefined;
   answerAsParent: Approvals["answerAsParent"];

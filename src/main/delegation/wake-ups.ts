@@ -25,6 +25,7 @@ interface News {
 /** Each time it may hand out new work, and so be woken again. */
 const MOST_IN_A_ROW = 50;
 const REST = `子会话已连续 ${MOST_IN_A_ROW} 次唤醒 Agent，先停在这里；发送消息即可继续`;
+const LIMIT = "已达到运行上限，子会话的结果先放在这里；发送消息即可继续";
 const LOCKED_WAIT_MS = 1000;
 
 export function createWakeUps(
@@ -35,6 +36,8 @@ export function createWakeUps(
   const inARow = new Map<string, number>();
   /** By parent, how often its provider did not answer when it was woken, and whether it still rests from that. */
   const rests = new Map<string, { attempt: number; isOver: boolean }>();
+  /** Parents whose person was told why they rest. */
+  const atLimit = new Set<string>();
   const titleOf = ({ childId }: Delegation) => sessions.getSession(childId)?.title ?? "";
 
   function newsFor(parentId: string): News | undefined {
@@ -127,6 +130,13 @@ export function createWakeUps(
   const failed = (parentId: string, error: unknown): void =>
     console.error(`[协作] 父会话未能续跑: parentSessionId=${parentId}; ${messageOf(error)}`);
 
+  /** The parent hears of its children at the end of the turn that the person's next message begins. */
+  function tellOfLimit(parentId: string): void {
+    if (atLimit.has(parentId)) return;
+    atLimit.add(parentId);
+    sessions.appendMessages(parentId, [interruptionNotice(LIMIT)]);
+  }
+
   /** Nobody waits for it who could be told that the sessions cannot be read. */
   function wakeParent(parentId: string): void {
     try {
@@ -146,6 +156,7 @@ export function createWakeUps(
     // A rewind, a fork or a move has the session, and no turn's end will follow.
     if (!runs.isReady(parentId)) return void setTimeout(wakeParent, LOCKED_WAIT_MS, parentId).unref();
     if (rests.get(parentId)?.isOver === false) return;
+    if (runs.isAtLimit(parentId)) return tellOfLimit(parentId);
     const count = (inARow.get(parentId) ?? 0) + 1;
     if (count > MOST_IN_A_ROW + 1) return;
     inARow.set(parentId, count);
@@ -175,6 +186,7 @@ export function createWakeUps(
     wakeParent,
     spokenTo(parentId: string): void {
       inARow.delete(parentId);
+      atLimit.delete(parentId);
       rests.delete(parentId);
     },
   };

@@ -9,6 +9,7 @@ interface HandlerParts {
   runner(): GoalRunner;
   sessions: Pick<Sessions, "getSession">;
   start(sessionId: string, goal: string, contract?: GoalContract): AgentGoal;
+  resume(sessionId: string): AgentGoal;
   update(sessionId: string, patch: GoalPatch): AgentGoal;
   archived(): readonly AgentGoal[];
   proposals(): GoalProposal[];
@@ -19,7 +20,7 @@ const MOST_SHOWN = 50;
 const newestFirst = (one: GoalOverviewEntry, other: GoalOverviewEntry) => other.goal.updatedAt - one.goal.updatedAt;
 
 export function registerGoalHandlers(messages: PageMessages, parts: HandlerParts): void {
-  const { runner, sessions, start, update, archived, proposals, respond } = parts;
+  const { runner, sessions, start, resume, update, archived, proposals, respond } = parts;
 
   function entryOf(goal: AgentGoal, isArchived: boolean): GoalOverviewEntry {
     const { title, workspaceId } = sessions.getSession(goal.sessionId) ?? {};
@@ -33,7 +34,7 @@ export function registerGoalHandlers(messages: PageMessages, parts: HandlerParts
   messages.handle("agent:goal-list", () => runner().list());
   messages.handle("agent:goal-update", (_, sessionId, patch) => update(sessionId, readGoalPatch(patch)));
   messages.handle("agent:goal-pause", (_, sessionId) => runner().pause(sessionId));
-  messages.handle("agent:goal-resume", (_, sessionId) => runner().resume(sessionId));
+  messages.handle("agent:goal-resume", (_, sessionId) => resume(sessionId));
   messages.handle("agent:goal-stop", (_, sessionId) => runner().stop(sessionId));
   messages.handle("agent:goal-clear", (_, sessionId) => (runner().get(sessionId) ? runner().clear(sessionId) : null));
 

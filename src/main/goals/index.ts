@@ -35,7 +35,7 @@ export interface GoalsPorts {
   /** Another Core keeps the person's goals. */
   coreHasData(): boolean;
   sessions: Pick<Sessions, "getSession" | "appendMessages" | "updateSession" | "addSessionData">;
-  runs: Pick<Runs, "isReady" | "runAgentHeadless" | "ownerOf" | "emitEvent">;
+  runs: Pick<Runs, "isReady" | "runAgentHeadless" | "ownerOf" | "emitEvent" | "spokenTo">;
   delegations: Pick<Delegations, "isSharing" | "stopChildren">;
   todos: Pick<PlanningStore, "createTodo" | "updateTodo">;
   settings(): Readonly<AppSettings>;
@@ -129,7 +129,10 @@ export function createGoals(ports: GoalsPorts) {
     const before = open().get(sessionId);
     if (before && before.status !== "completed") throw new Error("当前会话有未完成的 Goal，请先恢复或明确清除它");
     if (before) file().archive(before);
-    if (isOfPerson) say(sessionId, commandMessage(goalCommandText(goal.trim(), contract)));
+    if (isOfPerson) {
+      runs.spokenTo(sessionId);
+      say(sessionId, commandMessage(goalCommandText(goal.trim(), contract)));
+    }
     return runner.start(sessionId, goal, contract);
   }
 
@@ -249,6 +252,10 @@ export function createGoals(ports: GoalsPorts) {
         runner: open,
         sessions,
         start,
+        resume(sessionId: string) {
+          runs.spokenTo(sessionId);
+          return open().resume(sessionId);
+        },
         update(sessionId: string, patch: GoalPatch) {
           const goal = open().update(sessionId, patch);
           say(sessionId, { ...commandMessage(goalUpdateText(patch)), _goalUpdate: true });

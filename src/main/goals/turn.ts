@@ -1,7 +1,7 @@
 /** One turn of a goal as a run of its session, and what the agent says of it. */
 import { defineAgentTool, fullToolName, jsonOutcome, type AgentTool } from "@riziro/agent-core/contract";
 import { hasFailedForNow } from "@riziro/agent-core/errors";
-import type { SDKMessage } from "@riziro/shared/agent-messages";
+import { usageToldBy, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentGoal, GoalUsage } from "@riziro/shared/goals";
 import type { RunCompletion } from "@riziro/shared/messages";
 import { mentionedIn } from "@riziro/shared/quotes";
@@ -17,8 +17,8 @@ const reportInput = z.object({
   evidence: z.array(z.string().min(1).max(1000)).max(20),
 });
 
-/** The run was long, or its reply was: there is more to do, and a next turn to do it in. */
-const CUT_SHORT = ["max_turns", "max_tokens"];
+/** What all of the goal's turns may use up together is used up: the person decides about more. */
+const AT_LIMIT = ["max_turns", "max_budget"];
 
 export function createGoalTurns(runs: Pick<Runs, "runAgentHeadless">) {
   /** By session, while its goal has a turn: the goal, and the last word on it. */
@@ -89,7 +89,10 @@ function resultOf(completion: RunCompletion | undefined, report: GoalTurnResult 
   if (!completion) return { ...failed("运行没有产生终态"), hindrance: "passing" };
   const { outcomeStatus = "completed", endReason = "completed", resultErrors = [], messages } = completion;
   if (outcomeStatus === "stopped") return { ...silent, outcome: "stopped", summary: "用户已停止 Goal" };
-  if (outcomeStatus === "failed" && !CUT_SHORT.includes(endReason)) {
+  // It may have come to its end with the last reply that it had.
+  if (AT_LIMIT.includes(endReason) && report?.status === "complete") return report;
+  // A reply was too long: there is more to do, and a next turn to do it in.
+  if (outcomeStatus === "failed" && endReason !== "max_tokens") {
     const failure = failed(resultErrors[0] ?? "Goal 本轮执行失败");
     if (messages.findLast((message) => message._errorCode)?._errorCode === "empty_output") return failure;
     return { ...failure, hindrance: hasFailedForNow(messages) ? "passing" : "lasting" };
@@ -127,7 +130,7 @@ function activityIn(messages: readonly SDKMessage[]): "progress" | "nothing" | "
 
 /** A turn that has waited for background work has asked the model several times. */
 export function usageOf(messages: readonly SDKMessage[]): GoalUsage | undefined {
-  const counted = messages.flatMap((message) => (message.type === "result" && message.usage ? message.usage : []));
+  const counted = messages.flatMap((message) => usageToldBy(message) ?? []);
   if (counted.length === 0) return undefined;
   const sum = (...counts: (number | undefined)[]) =>
     counts.reduce<number>(

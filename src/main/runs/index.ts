@@ -28,8 +28,8 @@ import { createRunStream, type RunStream } from "./stream";
 import { createSessionTitles } from "./titles";
 import { createTurns, type Turns } from "./turn";
 import type { StopReason } from "./turn/outcome";
+import { createSpending, type Spending } from "./turn/spending";
 import { createUnattendedRuns, outcomeOf, type RunUnattended } from "./unattended-run";
-import { createUnattendedWork } from "./turn/unattended-work";
 
 export type { AccompaniedTurn, TurnHooks, TurnCompanion, TurnListener, TurnSession } from "./companions";
 export type { PersonActions } from "./person";
@@ -55,6 +55,10 @@ export interface Runs extends RunEntries, SessionRuns {
   isBusy(sessionId: string): boolean;
   /** A turn can begin: the session is idle, or its agent has answered and only waits for background work. */
   isReady(sessionId: string): boolean;
+  /** What was done up to now no longer counts toward the person's limits. Messages of theirs say so by themselves. */
+  spokenTo: Spending["spokenTo"];
+  /** Nobody but the person can have the session go on. */
+  isAtLimit(sessionId: string): boolean;
   findRunByTrigger: RunLedger["findByTrigger"];
   /** How a run in the ledger has ended, if that can be said. */
   outcomeOf: typeof outcomeOf;
@@ -87,8 +91,8 @@ export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers" |
   const ledger = createRunLedger(createRunLedgerStore(layout.agentRunsPath));
   const titles = createSessionTitles(ports, stream);
   const locks = createSessionLocks({ exists: (id) => sessions.getSession(id) !== undefined, isRunning });
-  const unattended = createUnattendedWork(ports.limits);
-  const turns = createTurns({ ports, stream, ledger, unattended }, locks, titles.autoGenerateTitle);
+  const spending = createSpending(ports);
+  const turns = createTurns({ ports, stream, ledger, spending }, locks, titles.autoGenerateTitle);
 
   let isLedgerInitialized = false;
   function initializeAgentRunLedger(): void {
@@ -114,6 +118,8 @@ export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers" |
     isRunning,
     isBusy: (sessionId) => isRunning(sessionId) || locks.refusalFor(sessionId) !== undefined,
     isReady: (id) => (turns.ownerOf(id)?.isWaiting ?? true) && locks.refusalFor(id) === undefined,
+    spokenTo: spending.spokenTo,
+    isAtLimit: (id) => spending.reachedLimit(id) !== undefined,
     findRunByTrigger: ledger.findByTrigger,
     outcomeOf,
     runUnattended: createUnattendedRuns({
@@ -133,7 +139,7 @@ export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers" |
       }
       approvals.forgetSession(sessionId);
       stream.forget(sessionId);
-      unattended.forget(sessionId);
+      spending.forget(sessionId);
     },
     persistenceChanged: (sessionId, status, message) =>
       stream.emitEvent(sessionId, { type: "session_persistence", status, ...(message && { message }) }),

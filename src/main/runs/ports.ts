@@ -1,8 +1,10 @@
-import type { AgentRuntimeAdapter, RunLimits } from "@riziro/agent-core/contract";
+import type { AgentRuntimeAdapter } from "@riziro/agent-core/contract";
+import type { RunLimits } from "@riziro/agent-core/run-limits";
 import type { DesktopWindow, PageMessages } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
 import type { ChannelPorts, ModelChannel } from "@riziro/model-client";
 import type { ConfigLayout } from "@riziro/session-store/root";
+import type { SDKTokenUsage } from "@riziro/shared/agent-messages";
 import type { Channel, ChannelModel, ReasoningCapability } from "@riziro/shared/messages";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import type { Presets, Prompts, ToolServer } from "../agent-setup";
@@ -42,6 +44,9 @@ export interface RunWindows extends Pick<PageMessages, "sendToAll"> {
   showing(sessionId: string): DesktopWindow[];
 }
 
+/** Undefined where nobody knows what the model costs. */
+export type FindPrice = (provider: string, modelId: string) => Promise<((usage: SDKTokenUsage) => number) | undefined>;
+
 export interface RunsPorts {
   /** What other features have added, in this order. */
   companions: readonly TurnCompanion[];
@@ -75,6 +80,7 @@ export interface RunsPorts {
   /** For sessions and presets that name none. */
   defaultEffort(): string | undefined;
   limits(): RunLimits;
+  findPrice: FindPrice;
 
   /** One on this machine that has the data, or another machine's whose session it is. */
   isOnCore(sessionId: string): boolean;

@@ -245,13 +245,16 @@ describe.skipIf(process.platform !== "linux").each(["pi", "claude"] as const)("%
       calls(inBackground(`until [ -e ${count} ]; do sleep 0.05; done; exit 1${count}`)),
       say("等"),
     ];
-    play(...round(1), ...round(2), say("知道了"));
-    const turn = await host.send("修到能过为止");
+    play(...round(1), ...round(2).slice(0, 1), say("知道了"));
+    await host.send("修到能过为止");
     for (const count of [1, 2]) {
       await until(() => ends().length === count);
       writeFileSync(join(host.cwd, String(count)), "");
     }
-    expect([(await turn.end()).endReason, host.asked().length]).toEqual(["max_turns", 4]);
+    // The third request was the last, and who is woken once more does not ask.
+    await until(() => ends().length === 3);
+    expect(ends().map(({ endReason }) => endReason)).toEqual([undefined, "max_turns", "max_turns"]);
+    expect(host.asked()).toHaveLength(3);
     await host.turn("怎么样了");
     expect(["退出码 11", "退出码 12"].map(timesHeard)).toEqual([1, 1]);
   });

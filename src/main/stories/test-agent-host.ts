@@ -93,7 +93,11 @@ export async function startAgentHost(runtime: AgentRuntime, options: AgentHostOp
   const { parent = tmpdir(), model = MODEL, answer, hasKeychain } = options;
   const folder = mkdtempSync(join(parent, "riziro-agent-"));
   const root = join(folder, "root");
-  const provider = await startModelProvider({ key: KEY, answer });
+  const provider = await startModelProvider({
+    key: KEY,
+    answer,
+    ...(options.model && { models: [{ id: model, name: model }] }),
+  });
   let host = await startHost(root, hasKeychain);
 
   const channel = await host.page.call("channel:create", {

@@ -63,6 +63,7 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
     executionEnv: environment.executionEnv,
     processes,
     reasoningCapability: adapters.pi.reasoningCapability,
+    findPrice: adapters.pi.findPrice,
     defaultEffort: () => settings.get().agentEffort,
     limits: () => ({ maxTurns: settings.get().agentMaxTurns, maxBudgetUsd: settings.get().agentMaxBudgetUsd }),
     channels: {

@@ -25,7 +25,8 @@ export interface AgentRuntimeAdapter {
   /**
    * One turn. While an assistant message grows it comes again and again, `_partial` and under the uuid that its final
    * form will have. When the stream has ended, the runtime's own processes are gone. What its commands have left
-   * running is gone too after a stop; otherwise it stays in `processes`.
+   * running is gone too after a stop; otherwise it stays in `processes`. What was used up is not in its result: the
+   * allowance hears of that.
    */
   query(request: AgentQueryRequest): AsyncIterable<SDKMessage>;
   /** Ends the session's query at once; its stream ends soon after. Nothing happens without one. */

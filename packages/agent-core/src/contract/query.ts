@@ -1,8 +1,10 @@
 import type { HttpClient } from "@riziro/desktop/network";
 import type { PermissionMode } from "@riziro/shared/permissions";
 import type { ChannelApiProtocol } from "@riziro/shared/providers";
+import type { SDKTokenUsage } from "@riziro/shared/agent-messages";
 import type { RetryStatus } from "@riziro/shared/messages";
 import type { ProcessScope } from "../processes";
+import type { FailedEnd } from "../run-limits";
 import type { HostCommands } from "./background";
 import type { CanUseTool } from "./permission";
 import type { AgentTool } from "./tool";
@@ -41,12 +43,12 @@ export interface AgentPrompts {
   taskPrompt?: string;
 }
 
-/** What one turn may use up. */
-export interface RunLimits {
-  /** Replies of the model. */
-  maxTurns?: number | undefined;
-  /** Only what is known to cost something counts. */
-  maxBudgetUsd?: number | undefined;
+/** The person's purse. Others may draw on it too, so it can be empty before this query has used much. */
+export interface RunAllowance {
+  /** Told of each request that the model has answered, for whatever it was: sub-agents and compactions count too. */
+  spend(usage: SDKTokenUsage, reply: { isWhole: boolean }): void;
+  /** Asked before the model is asked again. Then the query ends, and this is laid over its result. */
+  reachedLimit(): FailedEnd | undefined;
 }
 
 /** The last reply must be one JSON value of this shape, or the turn has failed. */
@@ -70,7 +72,7 @@ export interface AgentQueryRequest {
   credentials: RunCredentials;
   /** The level that the session asks for; the runtime encodes it for the model. */
   reasoningLevel?: string | undefined;
-  limits?: RunLimits;
+  allowance: RunAllowance;
   outputFormat?: OutputFormat | undefined;
 
   cwd: string;

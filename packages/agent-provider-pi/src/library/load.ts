@@ -19,14 +19,14 @@ export async function loadTransport(transport: string): Promise<void> {
   await Promise.all([preload(`@earendil-works/pi-ai/api/${transport}`), preload("undici")]);
 }
 
-/** A small part of the whole: enough to tell what a model can do. */
+/** A small part of the whole: enough to tell what a model can do, and what it costs. */
 export async function loadCatalog() {
   await preload("@earendil-works/pi-ai/providers/all");
-  const [{ getBuiltinModels, getBuiltinProviders }, { getSupportedThinkingLevels }] = await Promise.all([
+  const [{ getBuiltinModels, getBuiltinProviders }, { calculateCost, getSupportedThinkingLevels }] = await Promise.all([
     import("@earendil-works/pi-ai/providers/all"),
     import("@earendil-works/pi-ai/models"),
   ]);
-  return { getBuiltinModels, getBuiltinProviders, getSupportedThinkingLevels };
+  return { getBuiltinModels, getBuiltinProviders, calculateCost, getSupportedThinkingLevels };
 }
 
 export async function loadSubscriptionProvider(provider: SubscriptionProvider) {

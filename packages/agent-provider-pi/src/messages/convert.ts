@@ -51,19 +51,16 @@ export function toToolResultMessage({ toolCallId, content, isError, details }: T
   };
 }
 
-/** What all replies of a query have cost, and how the last one ended. */
+/** How the last reply of a query ended. */
 export function toResultMessage(
   replies: readonly AssistantMessage[],
   model: { id: string; contextWindow: number },
 ): SDKResultMessage {
-  const usages = replies.map((reply) => reply.usage);
   const result: SDKResultMessage = {
     type: "result",
     subtype: "success",
     terminal_reason: "completed",
-    usage: tokensOf(usages),
     num_turns: replies.length,
-    total_cost_usd: sum(usages, (usage) => usage.cost.total),
     modelUsage: { [model.id]: { contextWindow: model.contextWindow } },
   };
   const last = replies.at(-1);
@@ -123,7 +120,7 @@ function promotedReply(reply: AssistantMessage): string | undefined {
   );
 }
 
-function tokensOf(usages: readonly Usage[]): SDKTokenUsage {
+export function tokensOf(usages: readonly Usage[]): SDKTokenUsage {
   return {
     input_tokens: sum(usages, (usage) => usage.input),
     output_tokens: sum(usages, (usage) => usage.output),

@@ -21,13 +21,15 @@ const CATALOG_PROVIDERS = new Map<string, readonly string[]>([
   ["xiaomi-token-plan", ["xiaomi-token-plan-cn", "xiaomi-token-plan-sgp", "xiaomi-token-plan-ams", "xiaomi"]],
 ]);
 
+export const catalogProvidersOf = (provider: string): readonly string[] => CATALOG_PROVIDERS.get(provider) ?? [];
+
 export const withoutLongContextMarker = (modelId: string): string => modelId.replace(/\[1m\]$/i, "");
 
 /** What the library knows of a model: from the channel's own provider if it can, else from whoever serves it too. */
 export async function findPiCatalogModel(provider: string, modelId: string): Promise<Model<Api> | undefined> {
   const { getBuiltinModels, getBuiltinProviders } = await loadCatalog();
   const all = getBuiltinProviders();
-  const own = (CATALOG_PROVIDERS.get(provider) ?? []).flatMap((name) => all.filter((known) => known === name));
+  const own = catalogProvidersOf(provider).flatMap((name) => all.filter((known) => known === name));
   const ids = [modelId, resolveModelAlias(modelId) ?? modelId];
   for (const providers of [own, all]) {
     for (const id of ids) {

@@ -5,6 +5,7 @@ import { firstRetryMs } from "@riziro/agent-core/errors";
 import type { PiLibrary } from "../library/load";
 import type { Connection } from "../model/connection";
 import type { DescribedModel } from "../model/describe-model";
+import { tokensOf } from "../messages/convert";
 import { batchObjection } from "../tools/conversation-tools";
 import type { PiTool } from "../tools/definition";
 import { createContextBudget, createImageTranscoder, createToolResultPersist } from "./budget";
@@ -71,8 +72,14 @@ export async function openSession(
 
   const { agent } = session;
   const { streamFunction, beforeToolCall } = agent;
-  agent.streamFunction = (asked, context, options) =>
-    streamFunction(asked, context, { ...options, ...connection.requestOptions });
+  agent.streamFunction = async (asked, context, options) => {
+    const stream = await streamFunction(asked, context, { ...options, ...connection.requestOptions });
+    void stream.result().then(({ usage, stopReason }) => {
+      const isWhole = stopReason !== "error" && stopReason !== "aborted";
+      request.allowance.spend(tokensOf([usage]), { isWhole });
+    });
+    return stream;
+  };
   // The library's own serves extensions, and for their sake copies the whole history before every request.
   agent.transformContext = createContextBudget({
     transcode: createImageTranscoder(pi),

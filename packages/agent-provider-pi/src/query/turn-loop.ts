@@ -1,7 +1,7 @@
 import type { AgentSession } from "@earendil-works/pi-coding-agent";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import { appendOutputFormatPrompt } from "@riziro/agent-core/output-format";
-import { watchLimits } from "@riziro/agent-core/run-limits";
+import type { FailedEnd } from "@riziro/agent-core/run-limits";
 import { isNothingToCompact } from "./event-mapping";
 
 export interface QueuedInput {
@@ -32,8 +32,9 @@ const CONTINUATION = [
 export const abortError = (): Error => new DOMException("Agent 已停止", "AbortError");
 
 /** The prompts of one query, one after another: the first, those that interrupt it, and those after a compaction. */
-export function createTurnLoop({ limits, outputFormat }: Pick<AgentQueryRequest, "limits" | "outputFormat">) {
-  const watch = watchLimits(limits);
+export function createTurnLoop({ allowance, outputFormat }: Pick<AgentQueryRequest, "allowance" | "outputFormat">) {
+  /** Once it is reached it stays so: the person may have more done elsewhere, but what was cut short here has ended. */
+  let limit: FailedEnd | undefined;
   const waiting: Waiting[] = [];
   let session: AgentSession | undefined;
   let isStopped = false;
@@ -86,10 +87,9 @@ export function createTurnLoop({ limits, outputFormat }: Pick<AgentQueryRequest,
   function heedLimits({ agent }: AgentSession): void {
     const { finishTurn } = agent;
     agent.finishTurn = async (turn, signal) => {
-      const { stopReason, usage } = turn.message;
-      if (stopReason !== "error" && stopReason !== "aborted") watch.countReply(usage.cost.total);
       const decision = await finishTurn?.(turn, signal);
-      if (!watch.reached()) return decision || undefined;
+      limit ??= allowance.reachedLimit();
+      if (!limit) return decision || undefined;
       agent.clearAllQueues();
       return { action: "end" };
     };
@@ -113,7 +113,7 @@ export function createTurnLoop({ limits, outputFormat }: Pick<AgentQueryRequest,
         // An abort from before the library has begun would be lost on it.
         preflightResult: () => void ((isStopped || isInterrupted) && abortStep()),
       });
-      if (watch.reached()) break;
+      if (limit) break;
       const goesOn = isCompactionRequested && !isInterrupted;
       isCompactionRequested = false;
       if (goesOn) {
@@ -133,7 +133,7 @@ export function createTurnLoop({ limits, outputFormat }: Pick<AgentQueryRequest,
     close,
     requestCompaction: () => void (isCompactionRequested = true),
     stopped,
-    reachedLimit: watch.reached,
+    reachedLimit: () => limit,
     isStopped: () => isStopped,
     isCutShort: () => isStopped || isInterrupted,
 
@@ -146,7 +146,6 @@ export function createTurnLoop({ limits, outputFormat }: Pick<AgentQueryRequest,
 
     /** Resolves once the turn has taken the input. */
     async add(input: QueuedInput): Promise<void> {
-      const limit = watch.reached();
       if (limit) throw new Error(limit.errors[0]);
       if (isClosed) throw abortError();
       if (input.manner !== "interrupt" && session?.isStreaming && !isInterrupted) {

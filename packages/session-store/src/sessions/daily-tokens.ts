@@ -1,5 +1,5 @@
 import { statSync } from "node:fs";
-import type { SDKMessage } from "@riziro/shared/agent-messages";
+import { usageToldBy, type SDKMessage } from "@riziro/shared/agent-messages";
 import { createPacedReader } from "../files/paced-lines";
 
 /** The day on this machine's calendar. Such keys sort as their days do. */
@@ -18,13 +18,17 @@ export async function sumDailyTokens(
 ): Promise<Map<string, number>> {
   const days = new Map<string, number>();
   const linesOf = createPacedReader();
+  /** A fork begins with the messages of the session that it comes from. */
+  const counted = new Set<string>();
   for (const path of paths) {
     try {
       if (dayKeyOf(statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0) < first) continue;
-      for await (const { bytes } of linesOf(path, { holding: /"result"/ })) {
+      for await (const { bytes } of linesOf(path, { holding: /"(?:result|_usage)"/ })) {
         const message = parse(bytes.toString());
-        if (message?.type !== "result" || !message.usage || !message._createdAt) continue;
-        const { input_tokens, output_tokens, cache_read_input_tokens, cache_creation_input_tokens } = message.usage;
+        const usage = message && usageToldBy(message);
+        if (!usage || !message._createdAt || (message.uuid && counted.has(message.uuid))) continue;
+        if (message.uuid) counted.add(message.uuid);
+        const { input_tokens, output_tokens, cache_read_input_tokens, cache_creation_input_tokens } = usage;
         const counts = [input_tokens, output_tokens, cache_read_input_tokens, cache_creation_input_tokens];
         const tokens = counts.reduce<number>((sum, count) => sum + (Number(count) || 0), 0);
         const day = dayKeyOf(message._createdAt);

@@ -7,3 +7,4 @@ export { isMainReply, replyText } from "./replies";
 export type * from "./sdk-message";
 export { isTaskEnd } from "./task-end";
 export * from "./thinking-signature";
+export { usageToldBy } from "./usage";

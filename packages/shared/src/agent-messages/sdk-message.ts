@@ -30,6 +30,8 @@ interface SDKMessageDetails {
   _channelModelId?: string;
   /** Of the reply before this message, from a provider that counts only when it has finished. */
   _lateUsage?: SDKTokenUsage;
+  /** With the record of an interruption: what the turn has used since its last result. */
+  _usage?: SDKTokenUsage;
   /** Which round of a goal it belongs to; true when nobody counted. */
   _goalIteration?: number | true;
   /** The person has changed the goal in its editor; the text says what. */

@@ -12,12 +12,14 @@ import { resolveEndReason } from "./outcome";
 import type { PreparedProviderQuery } from "./preparation";
 import { consumeRuntimeStream } from "./read-stream";
 import type { RuntimeSessionBinder } from "./runtime-binding";
+import type { Meter } from "./spending";
 import type { Transcript } from "./transcript";
 
 export interface AttemptPorts extends PreparedProviderQuery {
   adapter: AgentRuntimeAdapter;
   binder: RuntimeSessionBinder;
   transcript: Transcript;
+  meter: Pick<Meter, "take">;
   startedAt: number;
   stop: AbortSignal;
   tellRetry(status: RetryStatus): void;
@@ -107,7 +109,7 @@ export async function runAttempts(ports: AttemptPorts): Promise<AttemptEnd> {
 }
 
 async function runAttempt(
-  { adapter, binder, transcript, prompts, query, startedAt, stop, tellRetry, following, onQuery }: AttemptPorts,
+  { adapter, binder, transcript, meter, prompts, query, startedAt, stop, tellRetry, following, onQuery }: AttemptPorts,
   attempt: Try,
   isRepeat: boolean,
   remedyFor: (failure: Failure, wasRetried: boolean) => Remedy | undefined,
@@ -152,7 +154,7 @@ async function runAttempt(
     if (again) return;
     end.result = result;
     transcript.keepUnfinished();
-    transcript.addFromRuntime({ ...result, _durationMs: Math.max(Date.now() - startedAt, 0) });
+    transcript.addFromRuntime({ ...result, ...meter.take(), _durationMs: Math.max(Date.now() - startedAt, 0) });
   }
 
   function hear(message: SDKMessage): void {

@@ -13,6 +13,7 @@ import type { RunsPorts } from "../ports";
 import { promptTextFor, writtenMessageOf } from "../request/run-request";
 import { withTaskOrigin } from "../request/task-context";
 import type { RunContext } from "./admission";
+import type { Meter } from "./spending";
 
 export interface PreparedProviderQuery {
   /** What all attempts of the turn have in common. */
@@ -23,8 +24,9 @@ export interface PreparedProviderQuery {
 export async function prepareProviderQuery(
   ports: RunsPorts,
   { request, context, session, runtime, channel, policy, folders }: RunContext,
-  { guard, processes }: { guard: RunGuard; processes: TurnProcesses },
+  { guard, processes, meter }: { guard: RunGuard; processes: TurnProcesses; meter: Meter },
 ): Promise<PreparedProviderQuery> {
+  meter.lookUpPrice(channel.provider, request.modelId);
   const credentials = await resolveChannelRunCredentials(ports.channels, channel, runtime);
   const { cwd, storageDir, workspace, workspaceStorage, plansDir, stateDirectories } = folders;
   const executionEnv = await ports.executionEnv({
@@ -77,7 +79,7 @@ export async function prepareProviderQuery(
       context1m: channel.models.find(({ id }) => id === request.modelId)?.context1m,
       credentials: { ...credentials, isFastMode: session.codexFastMode },
       reasoningLevel: session.agentEffort ?? session.openAIThinkingLevel ?? policy.effort ?? ports.defaultEffort(),
-      limits: ports.limits(),
+      allowance: meter.allowance,
       cwd,
       additionalDirectories,
       executionEnv,

@@ -37,6 +37,7 @@ export interface QueuedInputPorts {
   entry: RunEntry;
   /** The end of the running query will not be the end of the turn. */
   goesOn(): boolean;
+  onSaid(context: TaskContext): void;
 }
 
 export const NOT_RUNNING = "会话未运行，无法追加消息";
@@ -60,7 +61,7 @@ export function messagesOfRequest(request: RunRequest, context: TaskContext): SD
   return [...(notice ? [{ ...trigger, message: notice }] : []), userMessageOf(request)];
 }
 
-export function createQueuedInput({ adapter, transcript, entry, goesOn }: QueuedInputPorts): QueuedInput {
+export function createQueuedInput({ adapter, transcript, entry, goesOn, onSaid }: QueuedInputPorts): QueuedInput {
   let opened = Promise.withResolvers<TurnPrompts | undefined>();
   let arrival = Promise.withResolvers<void>();
   const deliveries = new Map<string, Promise<void>>();
@@ -68,6 +69,7 @@ export function createQueuedInput({ adapter, transcript, entry, goesOn }: Queued
   let state: "asking" | "paused" | "closed" = "asking";
 
   function store({ request, context }: TakenInput): void {
+    if (!request.taskNotice) onSaid(context);
     for (const message of messagesOfRequest(request, context)) transcript.add(message, context);
     entry.attachInput(context.trigger);
   }

@@ -24,14 +24,14 @@ import { prepareProviderQuery, type PreparedProviderQuery } from "./preparation"
 import { createQueuedInput, messagesOfRequest, type AddedRequest, type TakenInput } from "./queued-input";
 import { changesAtEnd, changesAtStart } from "./record-changes";
 import { createRuntimeSessionBinder } from "./runtime-binding";
+import type { Spending } from "./spending";
 import { createTranscript } from "./transcript";
-import type { UnattendedWork } from "./unattended-work";
 
 export interface TurnServices {
   ports: RunsPorts;
   stream: RunStream;
   ledger: RunLedger;
-  unattended: UnattendedWork;
+  spending: Spending;
 }
 
 export interface TurnOrder extends RunContext {
@@ -65,7 +65,7 @@ export interface Turn {
   setPermissionMode(mode: PermissionMode): void;
 }
 
-export function createTurn({ ports, stream, ledger, unattended }: TurnServices, order: TurnOrder): Turn {
+export function createTurn({ ports, stream, ledger, spending }: TurnServices, order: TurnOrder): Turn {
   const { request, session, runtime, policy, folders, context } = order;
   const { sessionId, modelId, workspaceId, initiator, startedAt } = request;
   const { sessions } = ports;
@@ -98,13 +98,19 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
     context,
     show(message) {
       if (message.type === "user") processes.afterCall();
-      unattended.hear(sessionId, message);
       companions.hear(message);
       stream.emit(sessionId, { kind: "sdk_message", message });
     },
     store: (message) => sessions.enqueueMessages(sessionId, [message]),
   });
-  const input = createQueuedInput({ adapter, transcript, entry, goesOn: processes.isAwaiting });
+  const meter = spending.openMeter(sessionId, transcript.tell);
+  const input = createQueuedInput({
+    adapter,
+    transcript,
+    entry,
+    goesOn: processes.isAwaiting,
+    onSaid: (said) => spending.hear(sessionId, said),
+  });
   const guard = ports.approvals.guard({
     sessionId,
     runId,
@@ -158,6 +164,7 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
     hasStarted = true;
     entry.start();
     changeRecord(() => changesAtStart(order));
+    spending.hear(sessionId, context);
     for (const message of messagesOfRequest(request, context)) transcript.add(message);
     order.onAccepted();
     const source = order.source ?? "bridge";
@@ -167,7 +174,7 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
 
   const stopped = new Promise<void>((resolve) => stopper.signal.addEventListener("abort", () => resolve()));
   const prepare = (asked: RunContext) =>
-    Promise.race([prepareProviderQuery(ports, asked, { guard, processes }), stopped]);
+    Promise.race([prepareProviderQuery(ports, asked, { guard, processes, meter }), stopped]);
 
   async function ask(prepared: PreparedProviderQuery | void, since: number): Promise<AttemptEnd> {
     const added = await Promise.race([companions.joined, stopped]);
@@ -184,6 +191,7 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
       adapter,
       binder,
       transcript,
+      meter,
       startedAt: since,
       stop: stopper.signal,
       following: companions.following,
@@ -241,10 +249,11 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
 
   /** Behind a limit the end of a task is shown, and the agent hears of it with the person's next message. */
   function endAtLimit({ taskNotice }: RunRequest): AttemptEnd | undefined {
-    const result = taskNotice && unattended.reachedLimit(sessionId);
-    if (!result) return undefined;
-    processes.tellLater(taskNotice.taskId);
-    return { result, error: resolveEndReason({ resultSubtype: result.subtype }).label };
+    const limit = spending.reachedLimit(sessionId);
+    // What a session without a memory has missed, its next turn reads in the log.
+    if (!limit || (!taskNotice && binder.resume)) return undefined;
+    if (taskNotice) processes.tellLater(taskNotice.taskId);
+    return { result: { type: "result", ...limit }, error: resolveEndReason({ resultSubtype: limit.subtype }).label };
   }
 
   async function work(): Promise<AttemptEnd> {
@@ -288,7 +297,10 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
     input.close();
     const summary = summarizeRunOutcome(outcome, result);
     transcript.keepUnfinished();
-    if (outcome.status !== "completed") transcript.add(interruptionRecord(summary.endReasonLabel));
+    if (outcome.status !== "completed") {
+      const { usage: _usage } = meter.take();
+      transcript.add({ ...interruptionRecord(summary.endReasonLabel), ...(_usage && { _usage }) });
+    }
     if (outcome.status === "failed") console.warn(`[Agent 服务] 运行失败: sessionId=${sessionId}; ${outcome.error}`);
     entry.finish(outcome.status, outcome.status === "failed" ? outcome.error : undefined);
     changeRecord(() => changesAtEnd(order, summary, hasStarted));

@@ -9,7 +9,7 @@ import { createServer, type IncomingHttpHeaders, type IncomingMessage, type Serv
 import type { AddressInfo } from "node:net";
 import { buffer } from "node:stream/consumers";
 import { pipeline } from "node:stream/promises";
-import type { RunCredentials } from "@riziro/agent-core/contract";
+import type { AgentQueryRequest, RunCredentials } from "@riziro/agent-core/contract";
 import { createHttpClient, createStrangers, HttpFailure, isSameSecret } from "@riziro/desktop/network";
 import {
   anthropicRequestHeaders,
@@ -18,6 +18,7 @@ import {
   PROVIDER_DIRECTORY,
   withoutKey,
 } from "@riziro/shared/providers";
+import { countRequest } from "./request-usage";
 
 export interface KeyRelay {
   readonly url: string;
@@ -38,7 +39,10 @@ const REFUSAL_BYTES = 256 * 1024;
 /** A placeholder such as "x" for a service that wants no key would be found in every text. */
 const SHORTEST_SECRET = 8;
 
-export async function openKeyRelay(credentials: RunCredentials, productVersion: string): Promise<KeyRelay> {
+export async function openKeyRelay(
+  { credentials, allowance }: Pick<AgentQueryRequest, "credentials" | "allowance">,
+  productVersion: string,
+): Promise<KeyRelay> {
   const { baseUrl, apiKey, proxyUrl } = credentials;
   const root = normalizeAnthropicBaseUrl(baseUrl || PROVIDER_DIRECTORY.anthropic.baseUrl);
   const ownHeaders = credentialHeaders(credentials, productVersion);
@@ -69,7 +73,7 @@ export async function openKeyRelay(credentials: RunCredentials, productVersion: 
     refusalsInARow = answer.status < 300 ? 0 : refusalsInARow + 1;
     if (answer.status < 300) {
       response.writeHead(answer.status, headers).flushHeaders();
-      return pipeline(answer.body, response);
+      return pipeline(answer.body, countRequest(allowance), response);
     }
     // A key does not become right by being tried again.
     if (answer.status === 401 || answer.status === 403) headers["x-should-retry"] = "false";

@@ -29,6 +29,6 @@ export const COUNTERS = [
 ] as const;
 
 /** A provider says nothing with zero as well as with null. */
-function countsOf(usage: Partial<Record<keyof SDKTokenUsage, number | null>> | undefined): SDKTokenUsage {
+export function countsOf(usage: Partial<Record<keyof SDKTokenUsage, number | null>> | undefined): SDKTokenUsage {
   return Object.fromEntries(COUNTERS.flatMap((counter) => (usage?.[counter] ? [[counter, usage[counter]]] : [])));
 }

@@ -2,11 +2,12 @@
 import type * as Claude from "@anthropic-ai/claude-agent-sdk/core";
 import type { AgentQueryRequest, TypedAgentError } from "@riziro/agent-core/contract";
 import { outputFailure } from "@riziro/agent-core/output-format";
-import type { SDKAssistantMessage, SDKContentBlock, SDKMessage, SDKTokenUsage } from "@riziro/shared/agent-messages";
+import type { FailedEnd } from "@riziro/agent-core/run-limits";
+import type { SDKAssistantMessage, SDKContentBlock, SDKMessage } from "@riziro/shared/agent-messages";
 import { describeFailedRequest, emptyOutput, sentenceOf } from "./failures";
 import { createGrowingBlock } from "./growing-block";
 import type { KeyRelay } from "./key-relay";
-import { COUNTERS, createLateUsage } from "./late-usage";
+import { createLateUsage } from "./late-usage";
 import { createRetryReport } from "./retries";
 import { hostToolName } from "./tools";
 
@@ -31,15 +32,15 @@ interface MessageReaderPorts {
   emit(message: SDKMessage): void;
   /** Of the library's program. */
   lastWords(): string;
+  /** The one that has ended the query, when a hook has. */
+  limit(): FailedEnd | undefined;
 }
 
-export function createMessageReader(request: AgentQueryRequest, { relay, emit, lastWords }: MessageReaderPorts) {
+export function createMessageReader(request: AgentQueryRequest, { relay, emit, lastWords, limit }: MessageReaderPorts) {
   const ofModel = { _channelModelId: request.model };
   const growing = createGrowingBlock(request, (message) => emit({ ...message, ...ofModel }));
   const retries = createRetryReport(request, relay, lastWords);
   const lateUsage = createLateUsage();
-  /** A message that is added to a running turn brings a result of its own; the turn has one. */
-  const usage: SDKTokenUsage = {};
   const isCompaction = request.prompt.trim() === "/compact";
   let failure: TypedAgentError | undefined;
   let isAtOutputLimit = false;
@@ -118,20 +119,14 @@ export function createMessageReader(request: AgentQueryRequest, { relay, emit, l
       }
     },
 
-    /** Answers whether it is a failure. */
-    countResult(result: Claude.SDKResultMessage): boolean {
-      for (const counter of COUNTERS) usage[counter] = (usage[counter] ?? 0) + result.usage[counter];
-      return hasFailed(result);
-    },
+    hasFailed,
 
     finish(result: Claude.SDKResultMessage): void {
-      const { uuid, session_id, total_cost_usd, modelUsage, terminal_reason } = result;
+      const { uuid, session_id, modelUsage, terminal_reason } = result;
       const common = {
         type: "result",
         uuid,
         session_id,
-        usage,
-        total_cost_usd,
         modelUsage,
         terminal_reason,
         ...ofModel,
@@ -139,12 +134,17 @@ export function createMessageReader(request: AgentQueryRequest, { relay, emit, l
       } as const;
       growing.close();
       if (!hasReplied && !isCompaction && terminal_reason === "completed") failure ??= emptyOutput();
+      const reached = terminal_reason === "hook_stopped" && limit();
+      if (reached) {
+        retries.end();
+        return emit({ ...common, ...reached });
+      }
       if (isAtOutputLimit || !(failure || hasFailed(result))) {
         retries.end();
-        const limit = isAtOutputLimit && { subtype: "max_tokens", terminal_reason: "max_tokens" };
+        const cut = isAtOutputLimit && { subtype: "max_tokens", terminal_reason: "max_tokens" };
         const isAnswer = result.subtype === "success" && !isCompaction;
         const misfit = isAnswer && outputFailure(result.result, request.outputFormat);
-        return emit({ ...common, subtype: "success", is_error: false, ...(limit || misfit) });
+        return emit({ ...common, subtype: "success", is_error: false, ...(cut || misfit) });
       }
       const reported = result.subtype === "success" ? [result.result] : result.errors;
       const errors = failure ? [failure.originalError ?? failure.message] : reported;

@@ -1,6 +1,5 @@
 import type { EffortLevel, HookCallback, Options } from "@anthropic-ai/claude-agent-sdk/core";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
-import { usableLimits } from "@riziro/agent-core/run-limits";
 import {
   isEffortLevel,
   resolveAnthropicThinkingPolicy,
@@ -64,15 +63,16 @@ export function queryOptions(
     ...skillOptions(request),
     ...permissionOptions(request, stopped),
     ...reasoning,
-    ...usableLimits(request.limits),
   };
 }
 
 /** The library's modes each let some calls pass unasked. It stays in one, and a hook makes it ask about every call. */
 function permissionOptions(request: AgentQueryRequest, stopped: AbortSignal): Options {
-  const { canUseTool, cwd, takeInstructions } = request;
+  const { canUseTool, cwd, takeInstructions, allowance } = request;
   const ask = async () => ({ hookSpecificOutput: { hookEventName: "PreToolUse", permissionDecision: "ask" } }) as const;
   const instruct: HookCallback = async ({ agent_id }) => {
+    const limit = allowance.reachedLimit();
+    if (limit) return { continue: false, stopReason: limit.errors[0] };
     const additionalContext = takeInstructions?.(agent_id);
     return additionalContext ? { hookSpecificOutput: { hookEventName: "PostToolBatch", additionalContext } } : {};
   };

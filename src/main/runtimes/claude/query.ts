@@ -4,6 +4,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { Query, SDKResultMessage } from "@anthropic-ai/claude-agent-sdk/core";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import { appendOutputFormatPrompt } from "@riziro/agent-core/output-format";
+import type { FailedEnd } from "@riziro/agent-core/run-limits";
 import type { SDKMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
 import { createBashTool } from "./bash-tool";
 import { withWholeSize } from "./compaction-size";
@@ -39,7 +40,10 @@ export function startQuery(asked: AgentQueryRequest, { productVersion }: ClaudeP
   const input = new PassThrough({ objectMode: true });
   const output = new PassThrough({ objectMode: true });
   const scope = asked.processes.openScope();
-  const request = { ...asked, tools: [createBashTool(asked, scope), ...asked.tools] };
+  /** What the program was told when it last asked whether to go on. */
+  let limit: FailedEnd | undefined;
+  const allowance = { ...asked.allowance, reachedLimit: () => (limit = asked.allowance.reachedLimit()) };
+  const request = { ...asked, allowance, tools: [createBashTool(asked, scope), ...asked.tools] };
   const stop = new AbortController();
   /** The messages that no result has answered yet. The turn goes on while there are any. */
   const unanswered = new Set<string>();
@@ -74,6 +78,7 @@ export function startQuery(asked: AgentQueryRequest, { productVersion }: ClaudeP
       relay,
       emit: (message) => output.write(message),
       lastWords: program.lastWords,
+      limit: () => limit,
     });
     const options = queryOptions(library, request, relay, stop.signal);
     const { prompt, outputFormat } = request;
@@ -101,7 +106,7 @@ export function startQuery(asked: AgentQueryRequest, { productVersion }: ClaudeP
           continue;
         }
         assertHasBegun(message, request);
-        if (isLastResult(message, reader.countResult(message))) {
+        if (isLastResult(message, reader.hasFailed(message))) {
           return stop.signal.aborted ? undefined : reader.finish(message);
         }
       }
@@ -127,7 +132,7 @@ export function startQuery(asked: AgentQueryRequest, { productVersion }: ClaudeP
     let program: ReturnType<typeof createProgram> | undefined;
     let isThrough = false;
     try {
-      relay = await openKeyRelay(request.credentials, productVersion);
+      relay = await openKeyRelay(request, productVersion);
       program = createProgram(scope, relay.pass);
       await converse(relay, program);
       isThrough = !stop.signal.aborted;

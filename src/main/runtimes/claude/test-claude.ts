@@ -47,6 +47,7 @@ export async function startClaude() {
       tools: [],
       disallowedTools: [],
       permissionMode: () => "auto",
+      allowance: { spend() {}, reachedLimit: () => undefined },
       abortSignal: new AbortController().signal,
       onSessionId: (id) => (runtimeSessionId = id),
       onRetry: (status) => retries.push(status),

@@ -2,7 +2,8 @@ import { existsSync, globSync, mkdirSync, readFileSync, rmSync, writeFileSync } 
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import type { AgentTool } from "@riziro/agent-core/contract";
-import type { SDKSystemMessage } from "@riziro/shared/agent-messages";
+import { watchLimits } from "@riziro/agent-core/run-limits";
+import type { SDKSystemMessage, SDKTokenUsage } from "@riziro/shared/agent-messages";
 import { expect, test, vi } from "vitest";
 import * as z from "zod";
 import type { Script } from "../../../../tools/model-provider";
@@ -265,16 +266,14 @@ test("a damaged state file costs one turn, not all of them", async () => {
   expect((await turn()).said).toEqual(["好"]);
 });
 
-test("an answer of another shape than the one asked for fails, and a budget is each turn's own", async () => {
+test("an answer of another shape than the one asked for fails", async () => {
   const { provider, turn, lastSent } = await startClaude();
-  const usage = { input: 1_000, output: 1_000 };
   const outputFormat = { schema: { required: ["city"] } };
-  provider.play({ ...says('{"city": "昆明"}'), usage }, { ...says("{}"), usage });
+  provider.play(says('{"city": "昆明"}'), says("{}"));
   const first = await turn({ outputFormat });
   expect(first.results).toMatchObject([{ subtype: "success" }]);
   expect(lastSent()).toContain("该 JSON 必须符合 指定 JSON Schema：");
-  const limits = { maxBudgetUsd: first.results[0]!.total_cost_usd! * 1.5 };
-  const second = await turn({ outputFormat, limits, resume: first.resume });
+  const second = await turn({ outputFormat, resume: first.resume });
   expect(second.results).toMatchObject([{ errors: ["$.city: 缺少必填字段"] }]);
 });
 
@@ -292,4 +291,28 @@ test("what a service without a web search says from memory is no search result",
     );
   expect(await search({ tool_use_id: "1", content: [] }, "没有找到")).toEqual({});
   expect(await search("Web search error: max_uses_exceeded")).toEqual({});
+});
+
+test("each request counts once toward a limit, a sub-agent's too, and the calls of the last one still run", async () => {
+  const { provider, turn, lastSent } = await startClaude();
+  const { countReply, reached: reachedLimit } = watchLimits(() => ({ maxTurns: 3 }));
+  const used: SDKTokenUsage[] = [];
+  function spend(usage: SDKTokenUsage, { isWhole }: { isWhole: boolean }) {
+    used.push(usage);
+    if (isWhole) countReply();
+  }
+  const steps = [{ think: "先想想" }, { say: "我看看" }];
+  const usage = { input: 1_000, output: 100 };
+  provider.play(
+    { steps: [...steps, { call: "Bash", with: { command: "echo 一" } }], usage },
+    { steps: [...steps, { call: "Agent", with: { description: "看看", prompt: "列出文件" } }], usage },
+    { steps: [...steps, { call: "Bash", with: { command: "echo 二" } }], usage },
+  );
+  const { results, resume } = await turn({ allowance: { spend, reachedLimit } });
+  expect(results).toMatchObject([{ subtype: "error_max_turns", is_error: true }]);
+  const sumOf = (counter: keyof SDKTokenUsage) => used.reduce((sum, one) => sum + one[counter]!, 0);
+  expect([provider.requests.length, sumOf("input_tokens"), sumOf("output_tokens")]).toEqual([3, 3_000, 300]);
+  provider.play(says("好"));
+  expect((await turn({ resume, prompt: "继续" })).said).toEqual(["好"]);
+  expect(lastSent()).toMatch(/echo 一.*列出文件.*继续/);
 });

@@ -1,0 +1,37 @@
+import type { Api, Model, Usage } from "@earendil-works/pi-ai";
+import type { SDKTokenUsage } from "@riziro/shared/agent-messages";
+import { modelName, resolveModelAlias } from "@riziro/shared/models";
+import { loadCatalog } from "../library/load";
+import { catalogProvidersOf } from "./catalog";
+
+const RUN_HERE = ["ollama", "local"];
+
+/** By the public prices in the library's catalog. Undefined where it has none for the model, on whichever runtime it is used. */
+export async function findPrice(
+  provider: string,
+  modelId: string,
+): Promise<((usage: SDKTokenUsage) => number) | undefined> {
+  if (RUN_HERE.includes(provider)) return () => 0;
+  const { getBuiltinModels, getBuiltinProviders, calculateCost } = await loadCatalog();
+  const names = [modelName(modelId), resolveModelAlias(modelId)];
+  const soldBy = (providers: readonly string[]) =>
+    getBuiltinProviders()
+      .filter((name) => providers.includes(name))
+      .flatMap((name) => getBuiltinModels(name) as Model<Api>[])
+      // Who sells quotas says nothing of prices.
+      .filter(({ id, cost }) => names.includes(modelName(id)) && cost.output > 0);
+  const [own] = soldBy(catalogProvidersOf(provider));
+  const all = own ? [own] : soldBy(getBuiltinProviders()).sort((one, other) => one.cost.output - other.cost.output);
+  // Some sell it at a discount, and some dearly.
+  const usual = all[Math.floor(all.length / 2)];
+  return usual && ((usage) => calculateCost(usual, libraryUsageOf(usage)).total);
+}
+
+const libraryUsageOf = (usage: SDKTokenUsage): Usage => ({
+  input: usage.input_tokens ?? 0,
+  output: usage.output_tokens ?? 0,
+  cacheRead: usage.cache_read_input_tokens ?? 0,
+  cacheWrite: usage.cache_creation_input_tokens ?? 0,
+  totalTokens: 0,
+  cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, total: 0 },
+});
