@@ -1,11 +1,12 @@
 /** What an agent does with the person's plans: it notes todos, and sets up a task that later runs by itself. */
+import { writeTime } from "@riziro/shared/written-times";
 import type { Question } from "./question";
 import type { ScriptStep } from "./script";
 
 const TASK = "数一数工作区里的文件";
 const todo = (title: string, minutes: number) => ({
   call: "mcp__planning__create_todo",
-  with: { title, dueAt: Date.now() + minutes * 60_000 },
+  with: { title, dueAt: writeTime(Date.now() + minutes * 60_000) },
 });
 
 /** Undefined when the question belongs to another story. */

@@ -1,7 +1,8 @@
 /** With these an agent keeps automations for its person, and an automation can look after itself. */
 import { defineAgentTool, jsonOutcome, type AgentTool } from "@riziro/agent-core/contract";
 import { SCHEDULE_TYPES, toDayOfMonthList, toDayOfWeekList, toTimeOfDayList } from "@riziro/shared/automations";
-import type { Automation, RunInitiator } from "@riziro/shared/messages";
+import type { Automation, AutomationUpdate, RunInitiator } from "@riziro/shared/messages";
+import { assertAhead, isSameWritten, readTime, withWrittenTimes, WRITTEN_TIME } from "@riziro/shared/written-times";
 import * as z from "zod";
 import type { StoredAgentSession } from "../sessions";
 import { assertSchedule, checkAutomationFields, checkTimeZone } from "./field-checks";
@@ -38,7 +39,7 @@ const schedule = {
   timeOfDay: oneOrMore(text).optional().describe("HH:MM，可多个"),
   dayOfWeek: oneOrMore(z.number()).optional().describe("0（周日）到 6"),
   dayOfMonth: oneOrMore(z.number()).optional().describe("1 到 31；短月落在最后一天"),
-  scheduledAt: z.number().optional().describe("once 的绝对触发时间，毫秒时间戳"),
+  scheduledAt: text.optional().describe(`once 的触发时间，如“${WRITTEN_TIME}”，须在将来`),
   maxRuns: z.number().optional().describe("运行这么多次后自动停用"),
 };
 const execution = {
@@ -49,7 +50,7 @@ const execution = {
   boundSessionId: text.optional().describe("固定在这个已有会话里运行"),
 };
 
-function toolView(automation: Automation, withHistory = true) {
+function viewOf(automation: Automation, withHistory = true) {
   const { id, name, active, scheduleType, intervalMinutes, timeOfDay, timeZone, dayOfWeek, dayOfMonth } = automation;
   const { scheduledAt, maxRuns, runCount, agentRuntime = "pi", completedAt, sessionMode, presetId } = automation;
   const { workspaceId, sourceSessionId, boundSessionId, dispatchBlockReason, lastSessionId, createdAt } = automation;
@@ -84,6 +85,21 @@ function toolView(automation: Automation, withHistory = true) {
     prompt,
     ...(withHistory && { runHistory }),
   };
+}
+
+/** In the automation's own zone, as its `timeOfDay` is. */
+const toolView = (automation: Automation, withHistory?: boolean) =>
+  withWrittenTimes(viewOf(automation, withHistory), { zone: automation.timeZone });
+
+const momentOf = (written: string | undefined, zone: string | undefined) =>
+  written === undefined ? undefined : readTime(written, { zone, dateAlone: "refused" });
+
+/** A single run whose time has passed starts at once, with all rights. Whoever wants that has a tool for it. */
+function assertNotDue(before: Automation, { scheduleType, scheduledAt, active }: Omit<AutomationUpdate, "id">): void {
+  if ((scheduleType ?? before.scheduleType) !== "once") return;
+  const isMoved = scheduledAt !== undefined && !isSameWritten(scheduledAt, before.scheduledAt ?? 0);
+  const isBegun = before.scheduleType !== "once" || (active === true && !before.active);
+  if (isMoved || isBegun) assertAhead("触发时间", scheduledAt ?? before.scheduledAt ?? 0);
 }
 
 const shortened = (prompt: string) =>
@@ -150,16 +166,18 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
         "单纯的提醒或闹钟、需要用户当场判断的事、现在就该做完的事，不要建成定时任务。",
       ].join(""),
       input: () => z.object({ name: text, prompt: text, ...schedule, ...execution }),
-      async run(input) {
+      async run({ scheduledAt, ...given }) {
         if (isAutomatic) {
           throw new Error("当前是定时任务自动执行，禁止递归创建新的定时任务；请改用 update_automation 调整当前任务");
         }
         if (service.listAutomations().length >= MOST_AUTOMATIONS) {
           throw new Error(`已有 ${MOST_AUTOMATIONS} 个定时任务，不能再创建；请修改已有任务，或先请用户清理`);
         }
-        checkTimeZone(input.timeZone);
+        checkTimeZone(given.timeZone);
+        const input = { ...given, scheduledAt: momentOf(scheduledAt, given.timeZone) };
         checkAutomationFields(input);
         assertSchedule(input, "agent");
+        if (input.scheduleType === "once") assertAhead("触发时间", input.scheduledAt!);
         const automation = service.createAutomation({
           ...input,
           name: written("name", input.name),
@@ -190,14 +208,16 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
         z
           .object({ id: text.optional(), name: text.optional(), prompt: text.optional(), ...schedule, ...execution })
           .partial(),
-      async run({ id: given, name, prompt, ...fields }) {
+      async run({ id: given, name, prompt, scheduledAt, ...others }) {
         const id = idOf(given);
-        checkTimeZone(fields.timeZone);
-        checkAutomationFields(fields);
+        checkTimeZone(others.timeZone);
         const before = known(service.getAutomation(id), id);
+        const fields = { ...others, scheduledAt: momentOf(scheduledAt, others.timeZone ?? before.timeZone) };
+        checkAutomationFields(fields);
         if (fields.scheduleType === "once" && !fields.scheduledAt && !before.scheduledAt) {
-          throw new Error("scheduleType 改为 once 时必须提供 scheduledAt（绝对触发时间戳）");
+          throw new Error("scheduleType 改为 once 时必须提供 scheduledAt（触发时间）");
         }
+        assertNotDue(before, fields);
         const automation = service.updateAutomation({
           ...fields,
           id,

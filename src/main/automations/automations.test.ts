@@ -143,6 +143,37 @@ test("an older file is brought up to date, a damaged one is set aside, and what 
   expect(readdirSync(folder).some((name) => name.includes("damaged"))).toBe(true);
 });
 
+test("an agent reads and gives times in words, and orders nothing for the past, which would start at once", async () => {
+  const { service, create } = open();
+  const call = async (name: string, input: Record<string, unknown>) => {
+    const tools = createAutomationTools({
+      service,
+      runAutomationNow: async () => {},
+      currentAutomationId: undefined,
+      turn: { sessionId: "s", initiator: "user" },
+      session: { id: "s", workspaceId: "w", channelId: "c" } as StoredAgentSession,
+    });
+    const { content } = await tools.find((tool) => tool.name === name)!.run(input, {} as never);
+    return JSON.parse((content[0] as { text: string }).text) as object;
+  };
+  const once = { name: "a", prompt: "a", scheduleType: "once" };
+  expect(await call("create_automation", { ...once, scheduledAt: "2026-05-07 周四 09:00" })).toMatchObject({
+    automation: { active: true, scheduledAt: "2026-05-07 周四 09:00", nextRunAt: "2026-05-07 周四 09:00" },
+  });
+  const tokyo = { timeZone: "Asia/Tokyo", scheduledAt: "2026-05-07 09:00" };
+  await call("create_automation", { ...once, ...tokyo });
+  expect(service.listAutomations()[1]!.nextRunAt).toBe(Date.UTC(2026, 4, 7));
+  for (const scheduledAt of ["2025-05-07 09:00", "2026-05-07", "1778115600000"])
+    await expect(call("create_automation", { ...once, scheduledAt })).rejects.toThrow(/已经过去|几点几分|看不懂/);
+
+  const { id } = create({ scheduleType: "once", scheduledAt: start - 1, active: false });
+  await expect(call("update_automation", { id, active: true })).rejects.toThrow(
+    "已经过去，现在是 2026-05-06 周三 10:00",
+  );
+  await call("update_automation", { id, active: true, scheduledAt: "2026-05-06 10:01" });
+  expect(service.getAutomation(id)).toMatchObject({ active: true, nextRunAt: start + 60_000 });
+});
+
 test("an agent's list is short, without what strangers wrote for other projects, and it cannot add without end", async () => {
   const { service, create } = open();
   create({ prompt: "长".repeat(100_000) });

@@ -63,5 +63,5 @@ export function assertSchedule(
     scheduleType === "monthly" && !isDayOfMonth(dayOfMonth),
     `scheduleType=monthly 时 dayOfMonth 必填${forms("数值")}`,
   );
-  needs(scheduleType === "once" && !scheduledAt, "scheduleType=once 时 scheduledAt（绝对触发时间戳）必填");
+  needs(scheduleType === "once" && !scheduledAt, "scheduleType=once 时 scheduledAt（触发时间）必填");
 }

@@ -2,11 +2,11 @@
 import { isTime } from "@riziro/shared";
 import * as z from "zod";
 
-export const time = z.number().refine(isTime, "必须是有效时间戳");
+const time = z.number().refine(isTime, "必须是有效时间戳");
 export const idText = z.string().trim().min(1);
 export const priority = z.enum(["low", "medium", "high"]);
 export const status = z.enum(["open", "completed"]);
-export const reminders = z.array(z.object({ triggerAt: time })).max(50);
+const reminders = z.array(z.object({ triggerAt: time })).max(50);
 
 const id = z.string().min(1);
 const optionalId = z.string().nullish();

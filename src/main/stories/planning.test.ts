@@ -1,5 +1,6 @@
 /** Todos and reminders that a person and their agent keep together, on the whole host with both real runtimes. */
 import type { AgentRuntime } from "@riziro/shared/sessions";
+import { writeTime } from "@riziro/shared/written-times";
 import { test } from "vitest";
 import { startAgentHost, until } from "./test-agent-host";
 import { provideHome } from "./test-home";
@@ -12,12 +13,14 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) =>
   const due = () => host.page.received("planning:reminder-due").flat(2);
   try {
     await host.page.call("agent:update-session-permission-mode", host.sessionId, "bypassPermissions");
-    const dueAt = Date.now() + 3_600_000;
+    const dueAt = writeTime(Date.now() + 3_600_000);
     host.provider.play(
       { steps: [{ call: "mcp__planning__create_todo", with: { title: "交周报", dueAt } }] },
       { steps: [{ say: "记下了" }] },
     );
     await host.turn("提醒我交周报");
+    // What it wrote, when it is due, and when the person is reminded.
+    expect(host.asked().at(-1)!.split(dueAt)).toHaveLength(4);
     const [todo] = await todos();
     expect(todo).toMatchObject({ title: "交周报", workspaceId: host.workspace.id });
     expect(todo!.sessionLinks).toMatchObject([{ sessionId: host.sessionId }]);

@@ -1,18 +1,62 @@
 import { defineAgentTool, jsonOutcome, type AgentTool } from "@riziro/agent-core/contract";
+import { messageOf } from "@riziro/shared";
+import { assertAhead, isSameWritten, readTime, withWrittenTimes, WRITTEN_TIME } from "@riziro/shared/written-times";
+import type { PlanningCalendarEvent, PlanningTodo } from "@riziro/shared/messages";
 import * as z from "zod";
-import { idText, priority, reminders, status, time } from "../inputs";
+import { idText, priority, status } from "../inputs";
 import { createPlanningAgentOperations, type PlanningAgentPorts } from "./operations";
 
 const server = "planning";
 const title = z.string().trim().min(1).max(500);
-const milliseconds = "毫秒时间戳";
 const limit = z.int().min(1).max(500).optional();
 const notes = z.string().optional();
 const tagIds = z.array(idText).optional().describe("标签的 ID，见列表结果的 tags");
 const groupId = idText.describe("分组的 ID，见列表结果的 groups");
-const optionalTime = time.describe(milliseconds).optional();
-const clearableTime = time.describe(milliseconds).nullish();
-const expectedUpdatedAt = time.describe("刚读到的记录的 updatedAt");
+const expectedUpdatedAt = z.number().describe("刚读到的记录的 updatedAt，原样传回");
+
+function writtenTime(description: string, dateAlone?: "beginning" | "end" | "refused") {
+  return z
+    .string()
+    .transform((text, { addIssue }) => {
+      try {
+        return readTime(text, { dateAlone });
+      } catch (error) {
+        addIssue(messageOf(error));
+        return z.NEVER;
+      }
+    })
+    .describe(description);
+}
+const time = writtenTime(`用户当地时间，如“${WRITTEN_TIME}”`);
+const dueAt = writtenTime(`用户当地时间，如“${WRITTEN_TIME}”；只写日期表示当天，不限时刻；不能早于现在`);
+const endAt = writtenTime(`用户当地时间，如“${WRITTEN_TIME}”；只写日期表示到当天结束`, "end");
+const reminders = z.array(z.object({ triggerAt: writtenTime(`提醒时间，如“${WRITTEN_TIME}”`, "refused") })).max(50);
+
+interface GivenTimes {
+  dueAt?: number | null | undefined;
+  reminders?: { triggerAt: number }[] | undefined;
+}
+
+/** A slip would make a todo overdue, or remind at once. What the record has already may have passed meanwhile. */
+function withTimesAhead<Given extends GivenTimes>(given: Given, known?: PlanningTodo | PlanningCalendarEvent): Given {
+  const { dueAt, reminders } = given;
+  const knownTimes = (known?.reminders ?? []).map(({ triggerAt }) => triggerAt);
+  if (known && "dueAt" in known && known.dueAt) knownTimes.push(known.dueAt);
+  function settle(what: string, time: number): number {
+    const same = knownTimes.find((one) => isSameWritten(one, time));
+    if (same === undefined) assertAhead(what, time);
+    return same ?? time;
+  }
+  const isToday = dueAt === new Date().setHours(0, 0, 0, 0);
+  return {
+    ...given,
+    ...(dueAt && !isToday && { dueAt: settle("计划完成时间", dueAt) }),
+    ...(reminders && { reminders: reminders.map(({ triggerAt }) => ({ triggerAt: settle("提醒时间", triggerAt) })) }),
+  };
+}
+
+/** `updatedAt` comes back with the next change, and tells whether somebody else was faster. */
+const outcome = (value: object) => jsonOutcome(withWrittenTimes(value, { exact: ["updatedAt"] }));
 
 /** The tools with which agents keep the person's todos and calendar. */
 export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
@@ -23,8 +67,11 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
       name: "list_todos",
       effect: "reads",
       description: "列出当前 Agent 项目中的规划 Todo。规划 Todo 与任务图不同，适合记录用户待办和后续事项。",
-      input: () => z.object({ status: status.optional(), dueBefore: optionalTime, limit }),
-      run: async (query) => jsonOutcome({ todos: operations.listTodos(query), ...operations.choices("todo") }),
+      input: () => z.object({ status: status.optional(), dueBefore: endAt.optional(), limit }),
+      async run({ dueBefore, ...query }) {
+        const todos = operations.listTodos({ ...query, dueBefore: dueBefore && dueBefore - 1 });
+        return outcome({ todos, ...operations.choices("todo") });
+      },
     }),
     defineAgentTool({
       server,
@@ -32,7 +79,7 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
       effect: "reads",
       description: "读取当前 Agent 项目中某个规划 Todo 的原始最新记录。更新前必须先读取，以获得 expectedUpdatedAt。",
       input: () => z.object({ id: idText }),
-      run: async ({ id }) => jsonOutcome({ todo: operations.getTodo(id) }),
+      run: async ({ id }) => outcome({ todo: operations.getTodo(id) }),
     }),
     defineAgentTool({
       server,
@@ -43,12 +90,12 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
           title,
           notes,
           priority: priority.optional(),
-          dueAt: optionalTime,
+          dueAt: dueAt.optional(),
           groupId: groupId.optional(),
           tagIds,
           reminders: reminders.optional(),
         }),
-      run: async (input) => jsonOutcome({ todo: operations.createTodo(input) }),
+      run: async (input) => outcome({ todo: operations.createTodo(withTimesAhead(input)) }),
     }),
     defineAgentTool({
       server,
@@ -63,19 +110,25 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
           notes,
           priority: priority.optional(),
           tagIds,
-          dueAt: clearableTime,
+          dueAt: dueAt.nullish(),
           groupId: groupId.nullish(),
           status: status.optional(),
         }),
-      run: async (update) => jsonOutcome({ todo: operations.updateTodo(update) }),
+      async run(update) {
+        const known = operations.getTodo(update.id);
+        return outcome({ todo: operations.updateTodo(withTimesAhead(update, known)) });
+      },
     }),
     defineAgentTool({
       server,
       name: "list_calendar_events",
       effect: "reads",
       description: "列出当前 Riziro 工作区的本地日程。用户未明确要求同步外部日历时，日程默认指这里。",
-      input: () => z.object({ from: optionalTime, to: optionalTime, limit }),
-      run: async (query) => jsonOutcome({ events: operations.listEvents(query), ...operations.choices("calendar") }),
+      input: () => z.object({ from: time.optional(), to: endAt.optional(), limit }),
+      async run({ to, ...query }) {
+        const events = operations.listEvents({ ...query, to: to && to - 1 });
+        return outcome({ events, ...operations.choices("calendar") });
+      },
     }),
     defineAgentTool({
       server,
@@ -83,7 +136,7 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
       effect: "reads",
       description: "读取当前 Riziro 工作区某个本地日程的最新记录；更新前必须先读取以获得 expectedUpdatedAt。",
       input: () => z.object({ id: idText }),
-      run: async ({ id }) => jsonOutcome({ event: operations.getEvent(id) }),
+      run: async ({ id }) => outcome({ event: operations.getEvent(id) }),
     }),
     defineAgentTool({
       server,
@@ -94,15 +147,15 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
         z.object({
           title,
           notes,
-          startAt: time.describe(milliseconds),
-          endAt: optionalTime,
+          startAt: time,
+          endAt: endAt.optional(),
           allDay: z.boolean().optional(),
           groupId: groupId.optional(),
           tagIds,
           reminders: reminders.optional(),
           todoId: idText.optional(),
         }),
-      run: async (input) => jsonOutcome({ event: operations.createEvent(input) }),
+      run: async (input) => outcome({ event: operations.createEvent(withTimesAhead(input)) }),
     }),
     defineAgentTool({
       server,
@@ -114,15 +167,18 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
           expectedUpdatedAt,
           title: title.optional(),
           notes,
-          startAt: optionalTime,
-          endAt: clearableTime,
+          startAt: time.optional(),
+          endAt: endAt.nullish(),
           allDay: z.boolean().optional(),
           groupId: groupId.nullish(),
           tagIds,
           reminders: reminders.optional().describe("不填则随开始时间一起移动"),
           todoId: idText.nullish(),
         }),
-      run: async (update) => jsonOutcome({ event: operations.updateEvent(update) }),
+      async run(update) {
+        const known = operations.getEvent(update.id);
+        return outcome({ event: operations.updateEvent(withTimesAhead(update, known)) });
+      },
     }),
     defineAgentTool({
       server,
