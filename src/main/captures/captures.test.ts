@@ -354,6 +354,36 @@ test("what another session writes during a command is not this one's", async () 
   expect(await bench.takeBack()).toEqual({ theirs: "skip unconfirmed-change" });
 });
 
+test("of a file to which several append, only the agent's own lines go", async () => {
+  const bench = setUp({ notes: "开始\n", log: "", table: "" });
+  const append = (path: string, line: string) => bench.write(path, `${bench.read(path)}${line}\n`);
+  const other = await bench.begin("other");
+  await bench.turn(async (agent) => {
+    await agent.run("echo '甲 说' >> notes; echo 完 >> table", async () => {
+      append("table", "我填的");
+      await other.run("echo 乙说 >> notes");
+      append("notes", "我写的");
+    });
+    await agent.run("date >> log", () => other.run("date >> log"));
+  });
+  append("notes", "后来写的");
+  expect(await bench.takeBack()).toEqual({
+    notes: "restore clean-merge or restore",
+    log: "restore clean-merge or restore",
+    table: "skip unconfirmed-change or restore",
+  });
+  expect(bench.read("notes")).toBe("开始\n乙说\n我写的\n后来写的\n");
+  expect(bench.read("table")).toBe("完\n我填的\n");
+});
+
+test("a renamed folder leaves nothing behind under its new name", async () => {
+  const bench = setUp({ "docs/deep/a": "a" });
+  await setTimeout(50);
+  await bench.turn((agent) => agent.run("mv docs 文档"));
+  await bench.takeBack();
+  expect(readdirSync(bench.project)).toEqual(["docs"]);
+});
+
 test("a turn that its host did not survive can be taken back, also with manifest and journal in ruins", async () => {
   const bench = setUp({ file: "old" });
   await (await bench.begin()).write("file", "new");

@@ -66,6 +66,11 @@ export function createRetrospective({ sessions, graphs, askModel, agentModel }: 
       return { ...nothing, analyzedRange, skipped: reply === null ? "llm-failed" : "parse-failed" };
     }
 
+    const now = retrospectiveTurnsOf(await sessions.readMessages(id));
+    // The last one may still be growing.
+    const isSame = now.length >= end && turns.slice(0, -1).every(({ text }, place) => text === now[place]!.text);
+    if (!isSame) throw new Error("回看期间会话被回退了，请重新回看");
+
     const timestamp = Date.now();
     const isMapped = ({ mappedTaskId }: (typeof found)[number]) => Object.hasOwn(graph.nodes, mappedTaskId);
     const events = found

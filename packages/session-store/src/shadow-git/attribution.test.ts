@@ -67,6 +67,26 @@ test("a named file that changes long after another program of the line began is 
   expect(judgeLate("touch a.txt b.txt")).toEqual({ agents: ["a.txt", "+b.txt"], doubtful: [] });
 });
 
+test.each<[string, appended: string, "agent's" | "doubtful"]>([
+  ["echo '完成 了' >> a.txt", "完成 了\n", "agent's"],
+  ["cat >> a.txt <<EOF\n一\n二\nEOF", "一\n二\n", "agent's"],
+  ["printf 'x\\ny' >> a.txt", "x\ny", "agent's"],
+  ["date >> a.txt", "Mon Dec 28\n", "agent's"],
+  ["echo *.md >> a.txt", "b.md\n", "agent's"],
+  ["echo 完成 >> a.txt; sleep 9", "完成\n我写的\n", "doubtful"],
+])("%s, and the file has got %j", (line, appended, whose) => {
+  const change = { ...changeOf("a.txt"), appended };
+  const { changes } = attributeTurn({
+    roots: [{ rootId: "w", rootPath: "/p", kind: "project" }],
+    calls: [],
+    sightings: [{ changes: [change], during: [callOf(line)], elsewhere: [], followsRewind: false }],
+    workDir: "/p/.riziro/sessions/s",
+    errorsLogPath: "",
+  });
+  const [{ attribution, doubtfulSeq }] = changes as [(typeof changes)[0]];
+  expect([attribution, doubtfulSeq]).toEqual(whose === "doubtful" ? ["unconfirmed", [1]] : ["confirmed", undefined]);
+});
+
 test("what changes under a file tool that fails is doubtful", () => {
   const file = { absolutePath: "/p/a.txt", place: { rootId: "w", path: "a.txt", isCovered: true } };
   const during: WritingCall[] = [{ seq: 1, toolName: "Edit", source: "edit", file, startedAt: 0, hasFailed: true }];

@@ -91,13 +91,17 @@ function claimAll({ changes, during, elsewhere, followsRewind }: Sighting, evide
     if (!rootPath) return [];
     const absolutePath = join(rootPath, change.path);
     const hadBegun = ({ startedAt }: WritingCall) => startedAt < (change.seenAt ?? Infinity);
-    const claim = during.find((call) => hadBegun(call) && names(call, change, rootPath));
+    const naming = during.filter((call) => hadBegun(call) && names(call, change, rootPath));
+    // What a command cannot have written is another's, and of what two may have written nobody knows whose it is.
+    const others = elsewhere.filter((call) => names(call, change, rootPath) && hasSaid(call, change) !== false);
+    const claim = naming.find((call) => call.file || (hasSaid(call, change) ?? others.length === 0));
+    const isTheirs = others.some((call) => naming.length === 0 || call.file || hasSaid(call, change));
     if (!claim && !concerns(evidence, absolutePath)) return [];
     // "cp ../x . && rm ../x": what it has made may be the only copy of what it has taken away.
     if (claim && isNew(change) && takesFromOutside(claim, evidence)) {
       return [{ ...change, absolutePath, claim: undefined, suspects: [claim] }];
     }
-    const isExplained = claim || followsRewind || elsewhere.some((call) => names(call, change, rootPath));
+    const isExplained = claim || followsRewind || isTheirs;
     const suspects = isExplained ? [] : during.filter((call) => hadBegun(call) && mayHaveMade(call, change));
     return [{ ...change, absolutePath, claim, suspects }];
   });
@@ -156,6 +160,16 @@ function names(call: WritingCall, change: SeenChange, rootPath: string): boolean
   return created.some((path) => isAmong(command.targets, path) || isAmong(command.mentions, path));
 }
 
+/** Whether all that a file has got stands in the command. Undefined where that cannot be told. */
+function hasSaid({ command }: WritingCall, { appended }: SeenChange): boolean | undefined {
+  if (command?.text === undefined || appended === undefined) return undefined;
+  const said = lettersOf(command.text);
+  return appended.split("\n").every((line) => said.includes(lettersOf(line)));
+}
+
+/** As the shell reads them, or nearly. */
+const lettersOf = (text: string) => text.replace(/[\s"'\\]+/g, "");
+
 function foldersAround(path: string): string[] {
   const folder = posix.dirname(path);
   return folder === "." ? [] : [folder, ...foldersAround(folder)];
@@ -175,7 +189,14 @@ function changeOf(history: readonly ClaimedChange[]): TurnFileChange | undefined
   const { rootId, path, absolutePath } = first;
   const preexisting = skipOf(first.before) === MOVED_IN;
   const status = !last.after ? "deleted" : !first.before || preexisting ? "added" : "modified";
-  const change = { rootId, path, absolutePath, status, ...doubtOf(history) } as const;
+  const change = {
+    rootId,
+    path,
+    absolutePath,
+    status,
+    ...(first.newFolder && { newFolder: first.newFolder }),
+    ...doubtOf(history),
+  } as const;
   if (steps.length === 0) return { ...change, attribution: "unconfirmed", evidenceSeq: [] };
 
   const calls = [...new Set(history.flatMap(({ claim }) => claim ?? []))];

@@ -17,6 +17,8 @@ export interface CommandEffects {
   removedPaths: string[];
   /** It may change what it does not name. */
   isOpenEnded: boolean;
+  /** The line itself, when all that it writes into files stands in it. */
+  text?: string;
 }
 
 const wordsOf = (list: string) => new Set(list.split(/\s+/));
@@ -25,6 +27,10 @@ const HARMLESS = wordsOf(`: [ [[ true false test sleep wait echo printf cat ls p
   diff cmp stat which read set export exit break fi done for mkdir rmdir basename dirname base64 sha256sum md5sum`);
 const CHANGE_ALL_OPERANDS = wordsOf(`rm unlink mv touch truncate chmod tee
   remove-item move-item rename-item new-item set-content add-content out-file`);
+/** What they write stands in the line, or comes from each other. */
+const PLAIN = wordsOf("echo printf tee : [ [[ true false test sleep wait cd mkdir rmdir touch rm exit break fi done");
+/** With these, files get something else than what stands there. */
+const EXPANDED = /[$`%]|\\\w|\{[^{}]*(,|\.\.)[^{}]*\}/;
 const CHANGE_LAST_OPERAND = wordsOf("cp ln install copy-item");
 const IN_PLACE = /^(--write|--fix|--in-place.*)$/;
 
@@ -41,6 +47,7 @@ export function readCommandEffects(line: string, cwd: string): CommandEffects {
     isOpenEnded: false,
   };
   let folder = cwd;
+  let isPlain = !EXPANDED.test(line);
   const wildcards: RegExp[] = [];
   const target = (word: string) => {
     if (word.includes("$")) effects.isOpenEnded = true;
@@ -57,6 +64,7 @@ export function readCommandEffects(line: string, cwd: string): CommandEffects {
     const program = given[start]!.replace(/.*[/\\]/, "").toLowerCase();
     const rest = given.slice(start + 1);
     const operands = rest.filter((word) => !word.startsWith("-"));
+    isPlain &&= PLAIN.has(program) || (program === "cat" && operands.length === 0);
     const isInPlace = /^(sed|perl)$/.test(program) && rest.some((word) => /^-[a-zA-Z]*i/.test(word));
     if (program === "cd") folder = resolve(folder, operands[0] ?? ".");
     else if (isInPlace) operands.slice(1).forEach(target);
@@ -89,9 +97,12 @@ export function readCommandEffects(line: string, cwd: string): CommandEffects {
     if (/^[;&|()`\n]$/.test(token)) {
       read(words);
       words = [];
-    } else if (/^[\d&]?[<>]/.test(token)) redirection = token;
-    else if (token !== "\\\n") {
+    } else if (/^[\d&]?[<>]/.test(token)) {
+      redirection = token;
+      isPlain &&= token !== "<";
+    } else if (token !== "\\\n") {
       if (/^[^']*\$\(/.test(token)) effects.isOpenEnded = true;
+      isPlain &&= !/^[^'"]*[*?]/.test(token);
       if (!redirection) words.push(unquoted(token));
       else if (redirection.includes(">")) target(unquoted(token));
       redirection = undefined;
@@ -99,7 +110,7 @@ export function readCommandEffects(line: string, cwd: string): CommandEffects {
   }
   // While another program of the line runs, the person may save a file that fits as well.
   if (!effects.isOpenEnded) effects.targets.push(...wildcards);
-  return effects;
+  return isPlain ? { ...effects, text: line } : effects;
 }
 
 const hasWildcard = (word: string) => /[*?]/.test(word);

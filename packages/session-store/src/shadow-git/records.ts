@@ -45,6 +45,8 @@ export interface SeenChange extends FileStep {
   isAged?: boolean;
   /** The outermost folder around it that was not there before. */
   newFolder?: string;
+  /** The text that it has got at its end, and nothing else has changed; of a new file all. Only short ones. */
+  appended?: string;
 }
 
 /** Reasons for a skipped version that say more than "we do not hold it". */
@@ -81,6 +83,8 @@ export interface TurnFileChange {
   doubtfulSeq?: number[];
   /** The steps, should those changes be the agent's too. Absent when one of their versions is not held. */
   stepsWithDoubtful?: FileStep<StoredVersion | null>[];
+  /** The outermost folder around it that was new with it, and goes when it is empty again. */
+  newFolder?: string;
   /** Why one of its versions is not held. */
   captureSkipped?: string;
   /** New in the root, but older than the turn. */

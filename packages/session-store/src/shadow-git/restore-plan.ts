@@ -35,6 +35,8 @@ export interface PlannedFile {
     obstacle: Obstacle | undefined;
     /** When the earliest of its turns began. */
     since: number;
+    /** The folder that came with the file, inside its root. */
+    newFolder: string | undefined;
   };
 }
 
@@ -108,7 +110,11 @@ export async function planRestore({ records, except, including }: RestoreOrder, 
       }));
       if (wanted === undefined) return { outcome };
       const { found, obstacle, current } = target;
-      return { outcome, work: { rootPath: rootPath!, found, foundSha: current?.sha, wanted, obstacle, since } };
+      const { newFolder } = changes[0]!;
+      return {
+        outcome,
+        work: { rootPath: rootPath!, found, foundSha: current?.sha, wanted, obstacle, since, newFolder },
+      };
     }
 
     const certain = await decide(changes.filter(isConfirmed));
@@ -284,10 +290,19 @@ async function reverse(
   if (Math.max(...lengths) > MAX_MERGE_BYTES) return keep("merge-unavailable", "文件超过合并上限");
   if (bytes) scratch.put(bytes);
   await scratch.extract(inputs);
-  if (inputs.some((sha) => scratch.read(sha).includes(0))) return keep("merge-unavailable", "二进制文件");
-  const merged = await scratch.merge(...inputs);
+  const texts = inputs.map((sha) => scratch.read(sha)) as [Buffer, Buffer, Buffer];
+  if (texts.some((text) => text.includes(0))) return keep("merge-unavailable", "二进制文件");
+  const merged = withoutAppended(...texts) ?? (await scratch.merge(...inputs));
   if (!merged) return keep("conflict-kept-current", "重合区域冲突，保留当前内容");
   return { version: { sha: blobIdOf(merged), mode }, bytes: merged };
+}
+
+/** Lines that others have put behind the agent's own stay. A merge would take the two for one. */
+function withoutAppended(current: Buffer, after: Buffer, before: Buffer): Buffer | undefined {
+  const startsWith = (text: Buffer, start: Buffer) => text.subarray(0, start.length).equals(start);
+  const endsLine = (text: Buffer) => text.length === 0 || text.at(-1) === 0x0a;
+  if (!startsWith(after, before) || !startsWith(current, after)) return undefined;
+  return endsLine(before) && endsLine(after) ? Buffer.concat([before, current.subarray(after.length)]) : undefined;
 }
 
 /** A file that stays can hold others up: those that need its place, and those that hold what was moved out of it. */

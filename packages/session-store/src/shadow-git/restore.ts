@@ -3,7 +3,15 @@ import { randomUUID } from "node:crypto";
 import { chmodSync, existsSync, lstatSync, mkdirSync, readFileSync, rmdirSync, rmSync } from "node:fs";
 import type { Stats } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { atomicWriteFileSync, createFlushedFile, diskReason, onDisk, readFolderSync, renamePatiently } from "../files";
+import {
+  atomicWriteFileSync,
+  createFlushedFile,
+  diskReason,
+  isWithin,
+  onDisk,
+  readFolderSync,
+  renamePatiently,
+} from "../files";
 import type { ShadowPaths } from "./layout";
 import type { ObjectStore } from "./object-store";
 import type { ShadowRestoreEntry, ShadowRestoreRecord } from "./records";
@@ -125,7 +133,7 @@ function carryOut({ entry, work }: PlannedFile, scratch: Scratch, restoreId: str
     if (!isAsPlanned()) return overtaken;
     if (!work.wanted) {
       rmSync(onDisk(path));
-      removeEmptiedFolders(dirname(path), work.rootPath, work.since);
+      removeEmptiedFolders(dirname(path), work);
       return { ...entry, afterRevision: "absent" };
     }
     mkdirSync(onDisk(dirname(path)), { recursive: true });
@@ -162,11 +170,15 @@ function removeEmptyTree(rootPath: string, relativePath: string): void {
   rmdirSync(onDisk(join(rootPath, relativePath)));
 }
 
-/** Only those that came with the turn. */
-function removeEmptiedFolders(innermost: string, rootPath: string, since: number): void {
+/** Only those that came with the turn. One that was renamed is older than that. */
+function removeEmptiedFolders(
+  innermost: string,
+  { rootPath, since, newFolder }: NonNullable<PlannedFile["work"]>,
+): void {
+  const hasCome = (folder: string) => newFolder !== undefined && isWithin(join(rootPath, newFolder), folder);
   try {
     for (let folder = innermost; folder !== rootPath; folder = dirname(folder)) {
-      if (lstatSync(onDisk(folder)).birthtimeMs < since) return;
+      if (!hasCome(folder) && lstatSync(onDisk(folder)).birthtimeMs < since) return;
       rmdirSync(onDisk(folder));
     }
   } catch {

@@ -22,6 +22,10 @@ export interface RootWatchOptions {
 /** It counts only whether it is there. */
 const REPOSITORY = { size: 0, mtimeMs: 0, ctimeMs: 0, ino: 0, mode: 0, skipped: "repository" };
 
+/** Longer texts, and many files at a time, are not written by a word in a command. */
+const LONGEST_APPENDED = 4096;
+const MOST_APPENDED = 20;
+
 /** Clocks of disks are coarse, some by whole seconds. */
 const tickOf = (time: number) => (time % 1000 === 0 ? 2000 : 20);
 const isUnder = (folders: readonly string[], path: string) =>
@@ -50,20 +54,21 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
     return entry.size === stats.size && entry.ino === stats.ino && entry.mode === (stats.mode & 0o777);
   }
 
-  async function entryOf(path: string, found: Stats, isUrgent: boolean): Promise<ShadowManifestEntry | undefined> {
-    if (found.isDirectory() || isRepositoryName(posix.basename(path))) return REPOSITORY;
+  async function read(path: string, found: Stats, isUrgent: boolean): Promise<ReadEntry | undefined> {
+    if (found.isDirectory() || isRepositoryName(posix.basename(path))) return { entry: REPOSITORY };
     const most = isUrgent ? limits : { ...limits, maxFileBytes: mostFileBytes };
     const content = readContent(join(rootPath, path), found, most);
     if (!content) return undefined;
     const { size, mtimeMs, ctimeMs, ino, mode } = content.stats;
     const identity = { size, mtimeMs, ctimeMs, ino, mode: mode & 0o777 };
-    if (!content.bytes) return { ...identity, skipped: content.skipped };
+    if (!content.bytes) return { entry: { ...identity, skipped: content.skipped } };
     const sha = blobIdOf(content.bytes);
     const isKnown = sha === storedOf(files.get(path))?.sha;
     if (isUrgent && !(isKnown && store.isOnDisk(sha))) await store.saveBlob(sha, content.bytes);
     else if (!isKnown) await store.addBlob(sha, content.bytes);
     // Another write within the same tick would leave no trace, so a file this fresh is read once more.
-    return { ...identity, sha, ...(Math.abs(content.readAt - ctimeMs) < tickOf(ctimeMs) && { ctimeMs: 0 }) };
+    const isFresh = Math.abs(content.readAt - ctimeMs) < tickOf(ctimeMs);
+    return { entry: { ...identity, sha, ...(isFresh && { ctimeMs: 0 }) }, bytes: content.bytes };
   }
 
   function originOf(path: string, { birthtimeMs, mtimeMs, ino }: Stats, goneInodes: ReadonlySet<number>): FileVersion {
@@ -99,7 +104,7 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
       const known = files.get(path);
       // Only now it is worth its room.
       const isLeftOut = known && "skipped" in known && stats && isUnchanged(path, stats);
-      const entry = stats && (await entryOf(path, stats, isUrgent));
+      const { entry, bytes } = (stats && (await read(path, stats, isUrgent))) ?? {};
       // Somebody has looked at it by name meanwhile, and knows better.
       if (files.get(path) !== known) continue;
       if (entry) files.set(path, entry);
@@ -110,7 +115,13 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
       if (isLeftOut || (!last && !named.has(path))) continue;
       const before = known || !stats ? versionOf(known) : originOf(path, stats, goneInodes);
       const isAged = stats && last && stats.mtimeMs < last.at - tickOf(stats.mtimeMs);
-      const when = stats && { changedAt: stats.ctimeMs, ...(isAged && { isAged }), ...newFolderAround(path) };
+      const appended = differing.length <= MOST_APPENDED && bytes ? appendedTo(known, bytes) : undefined;
+      const when = stats && {
+        changedAt: stats.ctimeMs,
+        ...(isAged && { isAged }),
+        ...newFolderAround(path),
+        ...(appended !== undefined && { appended }),
+      };
       changes.push({ rootId, path, before, after: versionOf(entry), seenAt: Date.now(), ...when });
     }
     return changes;
@@ -232,6 +243,18 @@ export function readContent(path: string, found: Stats, limits: ShadowWalkLimits
   } finally {
     if (file !== undefined) closeSync(file);
   }
+}
+
+interface ReadEntry {
+  entry: ShadowManifestEntry;
+  bytes?: Buffer;
+}
+
+function appendedTo(known: ShadowManifestEntry | undefined, bytes: Buffer): string | undefined {
+  const start = known?.size ?? 0;
+  if (bytes.length < start || bytes.length > start + LONGEST_APPENDED) return undefined;
+  if (known && !("sha" in known && known.sha === blobIdOf(bytes.subarray(0, start)))) return undefined;
+  return bytes.toString("utf8", start);
 }
 
 const storedOf = (entry: ShadowManifestEntry | undefined): StoredVersion | null =>
