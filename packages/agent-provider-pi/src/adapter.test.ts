@@ -235,8 +235,7 @@ describe("input in mid-turn", () => {
     const messages = await bench.turn("开始", { onMessage });
     expect(outline(messages)).toEqual(["say 半句", "say 甲", "say 乙", "result success"]);
     expect(accepted).toEqual(["第一", "第二"]);
-    expect(bench.lastBody()).toMatch(/开始.*第一.*甲.*第二/);
-    expect(bench.lastBody()).not.toContain("半句");
+    expect(bench.lastBody()).toMatch(/开始.*半句.*被中断.*第一.*甲.*第二/);
   });
 
   it("joins the first prompt when it interrupts before that has gone out", async () => {

@@ -103,7 +103,7 @@ export function createPiAdapter({ productVersion }: PiAdapterPorts): PiAdapter {
     query,
     abort: (sessionId) => void running.get(sessionId)?.stop(),
 
-    async sendQueuedMessage(sessionId, message, { interrupt, isCurrent, onAccepted }) {
+    async sendQueuedMessage(sessionId, message, { interrupt, isCurrent, onAccepted, onHeard }) {
       const current = running.get(sessionId);
       if (!current) throw new Error("当前会话没有正在运行的 Agent");
       if (isCurrent?.() === false) throw abortError();
@@ -114,6 +114,7 @@ export function createPiAdapter({ productVersion }: PiAdapterPorts): PiAdapter {
           if (isCurrent?.() === false) throw abortError();
           onAccepted?.();
         },
+        heard: onHeard,
       });
     },
 

@@ -155,7 +155,6 @@ export function createSessionRegistry({ scope, announce, wake }: RegistryPorts) 
 
     hush,
     tellLater(taskId: string): void {
-      hush();
       const task = tasks.get(taskId);
       if (task) untold.add(task);
     },

@@ -25,6 +25,8 @@ export interface TurnProcesses {
   takeNews(): string;
   /** The agent was not woken after all: this end, and all that are on their way, wait for the next prompt. */
   tellLater(taskId: string): void;
+  /** The agent was woken with this end, and has not come to read of it. */
+  tellAgain(taskId: string): void;
   /** Ends all that the turn has started, services too, and all that it waits for. Nothing of it wakes the agent. */
   stop(): void;
   /** The runtime has let go, or has had its time for that. What is left of a turn that was not stopped lives on. */
@@ -113,7 +115,11 @@ export function openTurnProcesses(
     isAwaiting: () => registry.isAwaiting(concerns),
     nextChange: registry.nextChange,
     takeNews: registry.takeNews,
-    tellLater: registry.tellLater,
+    tellLater(taskId) {
+      registry.hush();
+      registry.tellLater(taskId);
+    },
+    tellAgain: registry.tellLater,
     stop,
     async end({ isForced }) {
       if (isForced) stop();

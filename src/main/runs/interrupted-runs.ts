@@ -14,7 +14,13 @@ export function closeInterruptedRuns(ledger: RunLedger, sessions: RunsPorts["ses
     try {
       const session = typeof sessionId === "string" ? sessions.getSession(sessionId) : undefined;
       if (!session) continue;
-      const record = { ...interruptionRecord(label), uuid: randomUUID(), _createdAt: Date.now() };
+      const record = {
+        ...interruptionRecord(label),
+        // The crash may have come between our storing a message and the runtime's.
+        _unheard: "since-last-reply" as const,
+        uuid: randomUUID(),
+        _createdAt: Date.now(),
+      };
       sessions.enqueueMessages(session.id, [record]);
       const changes = { ...interruptionChanges("unknown", label), ...newsOfEnd(session, startedBy) };
       sessions.updateSession(session.id, changes, { inPassing: true });

@@ -113,7 +113,7 @@ for (const runtime of ["pi", "claude"] as const) {
     expect(await page.call("agent:stop", sessionId)).toBe("stopped");
     await said;
     expect([await page.call("agent:get-session-activity", sessionId), isThere("never")]).toEqual([false, false]);
-    expect(promptTextOf((await host.log()).at(-2)!)).toBe("算了，再来");
+    expect((await host.log()).flatMap((message) => promptTextOf(message) ?? []).at(-1)).toBe("算了，再来");
   });
 
   test.concurrent(`${runtime}: a goal begins, and hears the answer that it waits for`, async (context) => {

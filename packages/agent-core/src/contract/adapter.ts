@@ -31,11 +31,15 @@ export interface AgentRuntimeAdapter {
   query(request: AgentQueryRequest): AsyncIterable<SDKMessage>;
   /** Ends the session's query at once; its stream ends soon after. Nothing happens without one. */
   abort(sessionId: string): void;
-  /** Resolves once the running turn has taken the message. With `interrupt` the current step ends for it. */
+  /**
+   * Resolves once the running turn has taken the message. With `interrupt` the current step ends for it. A turn can end
+   * before the model has read it: `onHeard` is called when the runtime's session holds it, at the latest before the
+   * stream has ended.
+   */
   sendQueuedMessage(
     sessionId: string,
     message: SDKUserMessage & { uuid: string; priority: "next" | "now" },
-    options: { interrupt?: boolean; isCurrent?(): boolean; onAccepted?(): void },
+    options: { interrupt?: boolean; isCurrent?(): boolean; onAccepted?(): void; onHeard?(): void },
   ): Promise<void>;
   /** Loads what the first turn would have to wait for. It never fails, and holds nothing else up. */
   warmUp(): unknown;

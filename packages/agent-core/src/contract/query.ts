@@ -104,6 +104,8 @@ export interface AgentQueryRequest {
   abortSignal: AbortSignal;
 
   onSessionId(runtimeSessionId: string, piSessionFile?: string): void;
+  /** The runtime's session holds the prompt, so that later queries know it too. */
+  onPromptHeard?(): void;
   /** With how many tokens the runtime reckons for the model. */
   onContextWindow?(tokens: number): void;
   onRetry?(status: RetryStatus): void;

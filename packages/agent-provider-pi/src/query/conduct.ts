@@ -62,6 +62,7 @@ export async function conductQuery(request: AgentQueryRequest, ports: QueryPorts
     try {
       // The library stores a message after it has told of its end: the next event finds it there.
       if (event.type !== "message_update") transcript.flush();
+      if (event.type === "message_end" && event.message.role === "user") loop.hear(event.message);
       events.handle(event);
     } catch (error) {
       // Thrown into the library, it would come back as the model's failure.
@@ -81,7 +82,7 @@ export async function conductQuery(request: AgentQueryRequest, ports: QueryPorts
       else await compactionGuard.during(request.sessionId, () => loop.compact(session));
     } else {
       const prompt = request.focusBlock ? `${request.focusBlock}\n\n${request.prompt}` : request.prompt;
-      outcome = await loop.run(session, prompt, taskPrompt);
+      outcome = await loop.run(session, { text: prompt, heard: request.onPromptHeard }, taskPrompt);
     }
     try {
       if (failure) throw failure.error;

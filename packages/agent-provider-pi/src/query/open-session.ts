@@ -8,6 +8,7 @@ import type { DescribedModel } from "../model/describe-model";
 import { tokensOf } from "../messages/convert";
 import { batchObjection } from "../tools/conversation-tools";
 import type { PiTool } from "../tools/definition";
+import { withBrokenReplies } from "./broken-replies";
 import { createContextBudget, createImageTranscoder, createToolResultPersist } from "./budget";
 
 export interface SessionParts {
@@ -81,10 +82,11 @@ export async function openSession(
     return stream;
   };
   // The library's own serves extensions, and for their sake copies the whole history before every request.
-  agent.transformContext = createContextBudget({
+  const fitBudget = createContextBudget({
     transcode: createImageTranscoder(pi),
     persist: createToolResultPersist(path.join(request.stateDirectories.piSession, "tool-results")),
   });
+  agent.transformContext = (messages) => fitBudget(withBrokenReplies(messages));
   agent.subscribe((event) => {
     const content = event.type === "turn_end" && event.toolResults.length > 0 && request.takeInstructions?.();
     // Not as the user's words: a compaction would take them for the beginning of a task.

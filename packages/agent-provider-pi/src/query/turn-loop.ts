@@ -10,6 +10,8 @@ export interface QueuedInput {
   manner: "interrupt" | "steer" | "follow";
   /** Called at the moment that the turn takes it, before anything is said in answer. What it throws refuses it. */
   take(): void;
+  /** Called when the library's session holds it. That may never come, though the turn has taken it. */
+  heard?(): void;
 }
 
 interface Waiting extends QueuedInput {
@@ -36,6 +38,10 @@ export function createTurnLoop({ allowance, outputFormat }: Pick<AgentQueryReque
   /** Once it is reached it stays so: the person may have more done elsewhere, but what was cut short here has ended. */
   let limit: FailedEnd | undefined;
   const waiting: Waiting[] = [];
+  /** By the message that the library was handed. It drops those that it has not come to. */
+  const handed = new Map<object, QueuedInput>();
+  /** Of all that the next prompt, or the one that runs, is made of. */
+  let prompted: QueuedInput["heard"][] = [];
   let session: AgentSession | undefined;
   let isStopped = false;
   let announceStop = () => {};
@@ -63,6 +69,7 @@ export function createTurnLoop({ allowance, outputFormat }: Pick<AgentQueryReque
         input.take();
         input.resolve();
         texts.push(input.text);
+        prompted.push(input.heard);
       } catch (error) {
         input.reject(error);
       }
@@ -95,13 +102,18 @@ export function createTurnLoop({ allowance, outputFormat }: Pick<AgentQueryReque
     };
   }
 
-  async function run(opened: AgentSession, first: string, taskPrompt = ""): Promise<"ended" | "continuation-limit"> {
+  async function run(
+    opened: AgentSession,
+    first: Pick<QueuedInput, "text" | "heard">,
+    taskPrompt = "",
+  ): Promise<"ended" | "continuation-limit"> {
     session = opened;
     heedLimits(opened);
+    prompted.push(first.heard);
     const guided = (text: string) =>
       appendOutputFormatPrompt(taskPrompt ? `${taskPrompt}\n\n${text}` : text, outputFormat);
     let continuations = 0;
-    let next: string | undefined = guided(first);
+    let next: string | undefined = guided(first.text);
     // There is nothing to interrupt yet, and the first prompt may hold all that the model knows of the session.
     if (waiting[0]?.manner === "interrupt") next = [next, takeNext() ?? ""].join("\n\n");
 
@@ -113,6 +125,7 @@ export function createTurnLoop({ allowance, outputFormat }: Pick<AgentQueryReque
         // An abort from before the library has begun would be lost on it.
         preflightResult: () => void ((isStopped || isInterrupted) && abortStep()),
       });
+      prompted = [];
       if (limit) break;
       const goesOn = isCompactionRequested && !isInterrupted;
       isCompactionRequested = false;
@@ -129,6 +142,13 @@ export function createTurnLoop({ allowance, outputFormat }: Pick<AgentQueryReque
   return {
     run,
     compact,
+    /** The library's session has got this message of the user. */
+    hear(message: object): void {
+      const queued = handed.get(message);
+      if (queued) queued.heard?.();
+      else prompted.splice(0).forEach((heard) => heard?.());
+      handed.delete(message);
+    },
     /** No more input is taken. */
     close,
     requestCompaction: () => void (isCompactionRequested = true),
@@ -151,6 +171,7 @@ export function createTurnLoop({ allowance, outputFormat }: Pick<AgentQueryReque
       if (input.manner !== "interrupt" && session?.isStreaming && !isInterrupted) {
         input.take();
         const message = { role: "user" as const, content: input.text, timestamp: Date.now() };
+        handed.set(message, input);
         return input.manner === "steer" ? session.agent.steer(message) : session.agent.followUp(message);
       }
       const taken = new Promise<void>((resolve, reject) => waiting.push({ ...input, resolve, reject }));

@@ -1,5 +1,8 @@
 import type { SDKMessage } from "./sdk-message";
 
+/** As the agent has read it, which can be more than the person wrote and sees. */
+export const sentTextOf = (message: SDKMessage): string | undefined => message._promptText ?? promptTextOf(message);
+
 /**
  * What a person wrote, or undefined for every other message: runtimes also send tool results, texts that they made up
  * and the prompts of sub-agents as messages of the user.

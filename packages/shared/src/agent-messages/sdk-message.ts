@@ -32,6 +32,10 @@ interface SDKMessageDetails {
   _lateUsage?: SDKTokenUsage;
   /** With the record of an interruption: what the turn has used since its last result. */
   _usage?: SDKTokenUsage;
+  /** What the agent read in the place of the person's words, where that was more than they. */
+  _promptText?: string;
+  /** The messages that the agent had not read when its turn ended. After a crash nobody knows which these are. */
+  _unheard?: string[] | "since-last-reply";
   /** Which round of a goal it belongs to; true when nobody counted. */
   _goalIteration?: number | true;
   /** The person has changed the goal in its editor; the text says what. */
@@ -120,6 +124,7 @@ export interface SDKSystemMessage extends SDKMessageDetails {
     | "permission_denied"
     | "task_trigger"
     | "interruption_record"
+    | "unheard_messages"
     | "skill_routing_notice"
   >;
   model?: string;

@@ -1,12 +1,12 @@
 /** All that a model reads in a turn beside the person's own words. */
 import { homedir } from "node:os";
 import { relative, sep } from "node:path";
-import { promptTextOf } from "@riziro/shared/agent-messages";
+import { promptTextOf, sentTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import { knownToolName, type AgentTool } from "@riziro/agent-core/contract";
 import { isToolDisabled } from "@riziro/shared/presets";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { toolsOfTurn } from "../tool-servers";
-import type { PromptPorts, Prompts, TurnPrompts, TurnToPrompt } from "./interface";
+import type { Attempt, PromptPorts, Prompts, TurnPrompts, TurnToPrompt } from "./interface";
 import { createInstructionActivator } from "./instruction-activator";
 import { paragraphs } from "@riziro/agent-core/markup";
 import { scanProjectCandidates } from "./project-candidates";
@@ -15,12 +15,14 @@ import { isSmallTalk, mayBeLight } from "./prompt-mode";
 import { buildWorkspaceRewindNotice } from "./rewind-notice";
 import { buildLightBasePrompt } from "./sections/identity";
 import { assembleAgentSystemPrompt } from "./system-prompt";
+import { unheardIn } from "./unheard-messages";
 import {
   buildAgentTurnContext,
   buildConversationHistoryBlock,
   buildMentionedToolsBlock,
   buildRecoveryBlock,
   buildReferencedSessionsBlock,
+  buildUnheardBlock,
   EMPTY_OUTPUT_RETRY_BLOCK,
   noticeOfMissingServers,
   noticeOfOmittedTools,
@@ -33,6 +35,8 @@ const REPLAYED_LINES = 400;
 
 export function createPrompts(ports: PromptPorts): Prompts {
   const toldOmissions = new Map<string, string>();
+  /** News that were given out for a prompt, by session, until the runtime has that prompt. */
+  const newsOnTheWay = new Map<string, string>();
 
   function historyPathOf(sessionId: string): string {
     const path = ports.logPathOf(sessionId);
@@ -48,18 +52,24 @@ export function createPrompts(ports: PromptPorts): Prompts {
     return messages.filter(({ uuid }) => uuid !== messageUuid);
   }
 
-  /**
-   * After a rewind or a fork the runtime's session ends at a reply, and the log may go on. And a crash can come between
-   * our storing a message and the runtime's: what got no reply then, it may never have read.
-   */
-  async function unheardMessages(turn: TurnToPrompt) {
+  /** What the runtime lacks of the log: talk of the past, and words that its agent has never read. */
+  async function missedMessages(
+    turn: TurnToPrompt,
+    memory: Attempt["memory"],
+  ): Promise<{ past: SDKMessage[]; unheard: SDKMessage[] }> {
     const { resumeAtMessageUuid, lastInterruptReason } = turn.session;
-    if (!resumeAtMessageUuid && lastInterruptReason !== "unknown") return [];
+    if (memory === "kept" && !resumeAtMessageUuid && !lastInterruptReason) return { past: [], unheard: [] };
     const messages = await earlierMessages(turn);
-    const lastHeard = messages.findLastIndex(({ type, uuid }) =>
-      resumeAtMessageUuid ? uuid === resumeAtMessageUuid : type === "assistant",
-    );
-    return messages.slice(lastHeard + 1);
+    const unheard = unheardIn(messages);
+    // After a rewind or a fork the runtime's session ends at a reply, and the log may go on.
+    const lastHeard = resumeAtMessageUuid
+      ? messages.findLastIndex(({ uuid }) => uuid === resumeAtMessageUuid)
+      : messages.length;
+    return {
+      past: messages.slice(memory === "kept" ? lastHeard + 1 : 0).filter((message) => !unheard.includes(message)),
+      // Whoever sends the same again has not said it twice.
+      unheard: unheard.filter((message) => !turn.message.includes(sentTextOf(message) ?? "")),
+    };
   }
 
   /** Of use only to an agent that can look further. */
@@ -164,11 +174,14 @@ export function createPrompts(ports: PromptPorts): Prompts {
       },
       async promptOf({ memory, followsEmptyOutput }) {
         if (message.trim() === "/compact") return "/compact";
+        const missed = await missedMessages(turn, memory);
+        news ??= paragraphs(newsOnTheWay.get(session.id), turn.takeNews?.());
+        newsOnTheWay.set(session.id, news);
         return paragraphs(
           followsEmptyOutput && EMPTY_OUTPUT_RETRY_BLOCK,
           session.pendingRewindNotice && buildWorkspaceRewindNotice(session.pendingRewindNotice),
           memory === "lost" && buildRecoveryBlock(session.title, info),
-          buildConversationHistoryBlock(await (memory === "kept" ? unheardMessages : earlierMessages)(turn), info),
+          buildConversationHistoryBlock(missed.past, info),
           buildAgentTurnContext({
             ...turn,
             servers,
@@ -176,14 +189,16 @@ export function createPrompts(ports: PromptPorts): Prompts {
             surroundings: surroundings(),
             now: new Date(),
           }),
-          (news ??= turn.takeNews?.()),
+          news,
           buildMentionedToolsBlock(servers, turn.mentionedMcpServers),
           references.block,
           // A session that was rewound may go on from before a Skill came into it.
           await routed?.promptFor(memory === "kept" && !session.resumeAtMessageUuid),
+          buildUnheardBlock(missed.unheard),
           message,
         );
       },
+      onHeard: () => void newsOnTheWay.delete(session.id),
       async queuedPromptOf(queued, { mentionedSkills, mentionedMcpServers, mentionedSessionIds } = {}) {
         const asked = await skills?.route(queued, mentionedSkills);
         const references = referencedSessions(turn, mentionedSessionIds);

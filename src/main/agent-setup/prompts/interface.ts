@@ -73,6 +73,8 @@ export interface TurnPrompts {
   notice?: string | undefined;
   /** The query's `prompt`. "/compact" stays alone. */
   promptOf(attempt: Attempt): Promise<string>;
+  /** The runtime's session holds the prompt, and the news that it brought need not be told again. */
+  onHeard?(): void;
   /** The text of a message for the running turn. Throws, in words for the person, when this turn cannot take it. */
   queuedPromptOf(message: string, mentions?: Mentions): Promise<{ text: string; notice?: string | undefined }>;
 }

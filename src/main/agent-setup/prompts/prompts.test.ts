@@ -244,21 +244,23 @@ test("a turn is told which of the person's servers it has, and which of them the
   expect(turn.notice).toMatch(/^Agent 这一轮用不了引用的 MCP 服务器：没有的（/);
 });
 
-test("after a crash, a runtime that goes on is told the message that got no reply", async () => {
-  const log = [
-    said("user", "1", text("旧问题")),
-    said("assistant", "2", text("旧回答")),
-    said("user", "3", text("新任务")),
-  ];
-  const promptAfter = async (lastInterruptReason?: string) => {
-    const turn = await turnOf(
-      { session: record("one", { lastInterruptReason }) },
-      {},
-      { recentMessages: async () => log },
-    );
-    return (await turn.promptOf({ memory: "kept" })).match(/旧问题|旧回答|新任务/g);
-  };
-  expect([await promptAfter("unknown"), await promptAfter()]).toEqual([["新任务"], null]);
+const asked = (uuid: string) => said("user", uuid, text(`问${uuid}`));
+const answered = (uuid: string) => said("assistant", uuid, text(`答${uuid}`));
+const ended = (_unheard?: SDKMessage["_unheard"]) =>
+  ({ type: "system", subtype: "interruption_record", _unheard }) as SDKMessage;
+
+test.each<[string, SDKMessage[], string[] | null]>([
+  ["nothing", [asked("1"), ended()], null],
+  ["a message that came too late", [asked("1"), asked("2"), answered("3"), ended(["2"])], ["问2"]],
+  ["not what a later prompt has told", [asked("1"), ended(["1"]), asked("2"), ended()], null],
+  ["what a later prompt was to tell", [asked("1"), ended(["1"]), asked("2"), ended(["2"])], ["问1", "问2"]],
+  ["what may have got lost in a crash", [answered("1"), asked("2"), ended("since-last-reply")], ["问2"]],
+  ["not what is said again", [asked("9"), ended(["9"])], null],
+])("a runtime that goes on is told %s", async (_, log, expected) => {
+  const session = record("one", { lastInterruptReason: "stopped_by_user" });
+  const turn = await turnOf({ session, message: "请看问9" }, {}, { recentMessages: async () => log });
+  const [, told = ""] = (await turn.promptOf({ memory: "kept" })).split("<unread_messages>");
+  expect(told.split("</unread_messages>")[0]!.match(/[问答]\d/g)).toEqual(expected);
 });
 
 test("an agent is told of the memory of the person only when it can use it", async () => {

@@ -112,17 +112,36 @@ export interface SessionInfo {
   historyPath: string;
 }
 
-export function buildConversationHistoryBlock(
-  messages: readonly SDKMessage[],
-  { sessionId, cwd, storageDir, historyPath }: SessionInfo,
-): string {
+/** The newest that find room, oldest first. */
+function newestEntries(messages: readonly SDKMessage[], longest?: number): string[] {
   const kept: string[] = [];
   let room = MAX_HISTORY_LENGTH;
-  for (const entry of spokenMessages(messages).map(historyEntry).reverse()) {
+  for (const spoken of spokenMessages(messages).reverse()) {
+    const entry = historyEntry(spoken, longest);
     room -= entry.length;
     if (room < 0) break;
     kept.unshift(entry);
   }
+  return kept;
+}
+
+/** The person sees these as sent, but the turn that took them has ended before the agent came to read them. */
+export function buildUnheardBlock(messages: readonly SDKMessage[]): string {
+  const entries = newestEntries(messages, MAX_HISTORY_LENGTH / 2);
+  if (entries.length === 0) return "";
+  return lines(
+    "<unread_messages>",
+    "上一轮结束时，你还没有读到下面的消息。请连同它们一起理解这次的消息；有矛盾时以这次的为准，这次没有再提起的事不要自行去做。",
+    ...entries,
+    "</unread_messages>",
+  );
+}
+
+export function buildConversationHistoryBlock(
+  messages: readonly SDKMessage[],
+  { sessionId, cwd, storageDir, historyPath }: SessionInfo,
+): string {
+  const kept = newestEntries(messages);
   if (kept.length === 0) return "";
   return lines(
     "<conversation_history>",
@@ -145,7 +164,7 @@ function spokenMessages(messages: readonly SDKMessage[]): SpokenMessage[] {
     if (message.type === "assistant" && message.error) continue;
     const { content } = message.message;
     const blocks = typeof content === "string" ? [{ type: "text" as const, text: content }] : content;
-    const text = lines(...blocks.map((block) => block.type === "text" && block.text));
+    const text = message._promptText ?? lines(...blocks.map((block) => block.type === "text" && block.text));
     const calls = blocks.flatMap((block) => (block.type === "tool_use" ? [describeCall(block.name, block.input)] : []));
     const speaker = speakerOf(message);
     // Calls mostly come in messages without words; what was done must not get lost with them.
@@ -173,13 +192,13 @@ function describeCall(name: string, input: unknown): string {
   return typeof subject === "string" ? `${name}(${subject.replace(/\s+/g, " ").slice(0, 160)})` : name;
 }
 
-function historyEntry({ speaker, text, calls }: SpokenMessage): string {
-  const half = MAX_TEXT_LENGTH / 2;
-  const shown = text.length > MAX_TEXT_LENGTH ? `${text.slice(0, half)}\n…（中间省略）…\n${text.slice(-half)}` : text;
+function historyEntry({ speaker, text, calls }: SpokenMessage, longest = MAX_TEXT_LENGTH): string {
+  const half = longest / 2;
+  const shown = text.length > longest ? `${text.slice(0, half)}\n…（中间省略）…\n${text.slice(-half)}` : text;
   const listed =
     calls.slice(-MAX_LISTED_CALLS).join(", ") + (calls.length > MAX_LISTED_CALLS ? `（共 ${calls.length} 次）` : "");
   return lines(`[${speaker}]: ${shown}`, listed && `  工具活动: ${listed}`)
-    .replaceAll("</conversation_history", "&lt;/conversation_history")
+    .replace(/<(?=\/(?:conversation_history|unread_messages))/g, "&lt;")
     .toWellFormed();
 }
 

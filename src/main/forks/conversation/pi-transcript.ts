@@ -5,12 +5,8 @@ import type { TranscriptForm, TranscriptLine } from "./transcript-form";
 interface PiMessage {
   role?: string;
   streamUuid?: string;
-  stopReason?: string;
   toolCallId?: string;
 }
-
-/** The library keeps such a reply, but never shows it to the model again. */
-const UNFINISHED = ["aborted", "error"];
 
 export const piTranscript: TranscriptForm = {
   /** Only in the session's own folder: a remembered path may be from before the data was moved or copied. */
@@ -28,9 +24,9 @@ export const piTranscript: TranscriptForm = {
 
   meaningOf({ type, message }) {
     if (type !== "message") return { endsCompaction: type === "compaction" };
-    const { role, streamUuid, stopReason = "", toolCallId } = (message ?? {}) as PiMessage;
+    const { role, streamUuid, toolCallId } = (message ?? {}) as PiMessage;
     if (role === "toolResult" && toolCallId) return { results: [toolCallId] };
-    return role === "assistant" && !UNFINISHED.includes(stopReason) ? { reply: streamUuid } : {};
+    return role === "assistant" ? { reply: streamUuid } : {};
   },
 
   /** The entries form a tree: the header stays, and the way from the root to that entry. */

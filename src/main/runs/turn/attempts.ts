@@ -25,6 +25,8 @@ export interface AttemptPorts extends PreparedProviderQuery {
   tellRetry(status: RetryStatus): void;
   /** The runtime's messages, with what the turn's companions add to them. */
   following(stream: AsyncIterable<SDKMessage>): AsyncIterable<SDKMessage>;
+  /** With it the runtime knows what was said before, too. */
+  onPromptHeard(): void;
   /** The runtime is at work and takes queued input, until `drained`. */
   onQuery(drained: Promise<void>): void;
 }
@@ -55,7 +57,8 @@ const LONGEST_FAILURE = 4_000;
 const MAX_WAITS = 3;
 
 /** In the place of a prompt that the runtime's session holds: a task that is read twice may be done twice. */
-const GO_ON = "（系统提示：上一次请求因模型服务暂时不可用而没有得到回复。请直接处理用户的上一条消息。）";
+const GO_ON =
+  "（系统提示：上一次请求因模型服务暂时不可用而没有得到完整的回复，用户没有看到其中任何内容。请直接处理用户的上一条消息。）";
 
 type Try = Attempt & { isPromptHeld?: boolean | undefined };
 
@@ -109,7 +112,20 @@ export async function runAttempts(ports: AttemptPorts): Promise<AttemptEnd> {
 }
 
 async function runAttempt(
-  { adapter, binder, transcript, meter, prompts, query, startedAt, stop, tellRetry, following, onQuery }: AttemptPorts,
+  {
+    adapter,
+    binder,
+    transcript,
+    meter,
+    prompts,
+    query,
+    startedAt,
+    stop,
+    tellRetry,
+    following,
+    onPromptHeard,
+    onQuery,
+  }: AttemptPorts,
   attempt: Try,
   isRepeat: boolean,
   remedyFor: (failure: Failure, wasRetried: boolean) => Remedy | undefined,
@@ -191,6 +207,7 @@ async function runAttempt(
       resume: attempt.memory === "kept" ? binder.resume : undefined,
       abortSignal: stop,
       onSessionId: isWorthKeeping ? binder.onSessionId : () => {},
+      onPromptHeard,
       onRetry(status) {
         if (stop.aborted) return;
         wasRetried = true;

@@ -156,6 +156,7 @@ export function createTurns(
       else report(given, askers, completion);
       isInTime = await waitForDrain(sessionId, drained);
       await turn.endProcesses({ isForced: !isInTime });
+      observe(turn.noteUnheard);
       await turn.endCompanions({ ...completion, ...(turn.hasMadeWay && { backgroundTasksPending: true }) });
     } finally {
       owners.delete(sessionId);

@@ -7,6 +7,7 @@ import type { RunEntry } from "../ledger/run-entry";
 import { promptTextFor, type RunRequest } from "../request/run-request";
 import { buildTaskContext, describeTaskTrigger, withTaskOrigin, type TaskContext } from "../request/task-context";
 import type { Transcript } from "./transcript";
+import type { UnheardMessages } from "./unheard";
 
 export type AddedRequest = RunRequest & { uuid: string; interrupt?: boolean | undefined };
 
@@ -35,6 +36,7 @@ export interface QueuedInputPorts {
   adapter: AgentRuntimeAdapter;
   transcript: Transcript;
   entry: RunEntry;
+  unheard: UnheardMessages;
   /** The end of the running query will not be the end of the turn. */
   goesOn(): boolean;
   onSaid(context: TaskContext): void;
@@ -46,8 +48,14 @@ const HAS_ENDED = "会话已结束，无法追加消息";
 export function userMessageOf({ uuid, userMessage, rawUserMessage, ...request }: RunRequest): SDKUserMessage {
   const content = [{ type: "text" as const, text: rawUserMessage || userMessage }];
   const { taskReturnReferences: _taskReturnReferences } = request;
-  const returned = _taskReturnReferences && { _taskReturnReferences };
-  return { type: "user", uuid, message: { content }, parent_tool_use_id: null, ...returned };
+  return {
+    type: "user",
+    uuid,
+    message: { content },
+    parent_tool_use_id: null,
+    ...(rawUserMessage && rawUserMessage !== userMessage && { _promptText: userMessage }),
+    ...(_taskReturnReferences && { _taskReturnReferences }),
+  };
 }
 
 /** What the conversation shows of a request: who asked, when it was not the person, and their words. */
@@ -61,7 +69,8 @@ export function messagesOfRequest(request: RunRequest, context: TaskContext): SD
   return [...(notice ? [{ ...trigger, message: notice }] : []), userMessageOf(request)];
 }
 
-export function createQueuedInput({ adapter, transcript, entry, goesOn, onSaid }: QueuedInputPorts): QueuedInput {
+export function createQueuedInput(ports: QueuedInputPorts): QueuedInput {
+  const { adapter, transcript, entry, unheard, goesOn, onSaid } = ports;
   let opened = Promise.withResolvers<TurnPrompts | undefined>();
   let arrival = Promise.withResolvers<void>();
   const deliveries = new Map<string, Promise<void>>();
@@ -70,6 +79,7 @@ export function createQueuedInput({ adapter, transcript, entry, goesOn, onSaid }
 
   function store({ request, context }: TakenInput): void {
     if (!request.taskNotice) onSaid(context);
+    unheard.add(request);
     for (const message of messagesOfRequest(request, context)) transcript.add(message, context);
     entry.attachInput(context.trigger);
   }
@@ -95,7 +105,7 @@ export function createQueuedInput({ adapter, transcript, entry, goesOn, onSaid }
       await adapter.sendQueuedMessage(
         sessionId,
         { type: "user", uuid, priority: "next", parent_tool_use_id: null, message: { role: "user", content } },
-        { interrupt, isCurrent, onAccepted },
+        { interrupt, isCurrent, onAccepted, onHeard: () => unheard.hear(input.request) },
       );
       onAccepted();
       console.info(`[Agent 编排] 追加消息已注入: sessionId=${sessionId}, uuid=${uuid}, interrupt=${interrupt}`);

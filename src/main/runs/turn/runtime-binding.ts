@@ -5,7 +5,7 @@ import { messageOf } from "@riziro/shared";
 import type { SessionPatch, StoredAgentSession } from "../../sessions";
 import type { RunsPorts } from "../ports";
 
-export interface RuntimeSessionBinder extends Pick<AgentQueryRequest, "onSessionId"> {
+export interface RuntimeSessionBinder extends Required<Pick<AgentQueryRequest, "onSessionId" | "onPromptHeard">> {
   /** What the runtime goes on with, as the turn found it. */
   readonly resume: AgentQueryRequest["resume"];
   /** For a further query of the turn: it goes on where the last one has ended. */
@@ -32,15 +32,19 @@ export function createRuntimeSessionBinder(
       try {
         const known = sessions.getSession(id);
         const isNewFile = file !== undefined && file !== known?.piSessionFile;
-        if (!known || (runtimeSessionId === known.sdkSessionId && !isNewFile && !known.resumeAtMessageUuid)) return;
-        write({
-          sdkSessionId: runtimeSessionId,
-          // This turn's prompt tells the runtime what it lacked.
-          resumeAtMessageUuid: undefined,
-          ...(isNewFile && { piSessionFile: file }),
-        });
+        if (!known || (runtimeSessionId === known.sdkSessionId && !isNewFile)) return;
+        write({ sdkSessionId: runtimeSessionId, ...(isNewFile && { piSessionFile: file }) });
       } catch (error) {
         console.error("[Agent 编排] 保存 SDK session_id 失败:", error);
+      }
+    },
+
+    onPromptHeard() {
+      try {
+        // It has told the runtime what that lacked.
+        if (sessions.getSession(id)?.resumeAtMessageUuid) write({ resumeAtMessageUuid: undefined });
+      } catch (error) {
+        console.error("[Agent 编排] 保存会话状态失败:", error);
       }
     },
 

@@ -26,6 +26,7 @@ import { changesAtEnd, changesAtStart } from "./record-changes";
 import { createRuntimeSessionBinder } from "./runtime-binding";
 import type { Spending } from "./spending";
 import { createTranscript } from "./transcript";
+import { createUnheardMessages } from "./unheard";
 
 export interface TurnServices {
   ports: RunsPorts;
@@ -56,6 +57,8 @@ export interface Turn {
   run(): Promise<{ completion: RunCompletion; drained: Promise<void> }>;
   /** After a stop, or with `isForced`, nothing is left of what the turn has started, whatever its runtime does. */
   endProcesses(options: { isForced: boolean }): Promise<void>;
+  /** When the runtime has let go, and so will read nothing more. */
+  noteUnheard(): void;
   /** When the runtime has let go. */
   endCompanions(completion: RunCompletion): Promise<void>;
   /** The first reason counts. */
@@ -104,10 +107,12 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
     store: (message) => sessions.enqueueMessages(sessionId, [message]),
   });
   const meter = spending.openMeter(sessionId, transcript.tell);
+  const unheard = createUnheardMessages();
   const input = createQueuedInput({
     adapter,
     transcript,
     entry,
+    unheard,
     goesOn: processes.isAwaiting,
     onSaid: (said) => spending.hear(sessionId, said),
   });
@@ -165,6 +170,7 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
     entry.start();
     changeRecord(() => changesAtStart(order));
     spending.hear(sessionId, context);
+    unheard.add(request);
     for (const message of messagesOfRequest(request, context)) transcript.add(message);
     order.onAccepted();
     const source = order.source ?? "bridge";
@@ -176,7 +182,11 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
   const prepare = (asked: RunContext) =>
     Promise.race([prepareProviderQuery(ports, asked, { guard, processes, meter }), stopped]);
 
-  async function ask(prepared: PreparedProviderQuery | void, since: number): Promise<AttemptEnd> {
+  async function ask(
+    asked: TakenInput["request"],
+    prepared: PreparedProviderQuery | void,
+    since: number,
+  ): Promise<AttemptEnd> {
     const added = await Promise.race([companions.joined, stopped]);
     if (!prepared || !added) return {};
     transcript.tell(prepared.prompts.notice);
@@ -201,6 +211,11 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
           "attemptData" in status ? { ...status, attemptData: { ...status.attemptData, environment } } : status;
         stream.emitEvent(sessionId, { type: "retry", ...told });
       },
+      onPromptHeard() {
+        unheard.hear(asked);
+        binder.onPromptHeard();
+        prepared.prompts.onHeard?.();
+      },
       onQuery(queryDrained) {
         drained = queryDrained;
         input.open(prepared.prompts);
@@ -215,7 +230,7 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
     const asked = { ...added, modelId, startedAt, initiator, additionalDirectories, withoutTools };
     binder.catchUp();
     const now = sessions.getSession(sessionId) ?? session;
-    return ask(await prepare({ ...order, session: now, request: asked, context }), Date.now());
+    return ask(asked, await prepare({ ...order, session: now, request: asked, context }), Date.now());
   }
 
   function tellOfWaiting(result: SDKResultMessage | undefined): void {
@@ -260,7 +275,7 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
     const prepared = await prepare(order);
     // Also when it was stopped this early, the person has said what they said.
     start();
-    let end = endAtLimit(request) ?? (await ask(prepared, startedAt));
+    let end = endAtLimit(request) ?? (await ask(request, prepared, startedAt));
     while (end.error === undefined) {
       const next = await waitInBackground({
         input,
@@ -353,6 +368,11 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
       }
     },
     endProcesses: processes.end,
+    noteUnheard() {
+      unheard.taskIds().forEach(processes.tellAgain);
+      const note = unheard.note();
+      if (note) sessions.enqueueMessages(sessionId, [note]);
+    },
     endCompanions: companions.end,
     queue: input.queue,
     permissionMode: guard.permissionMode,

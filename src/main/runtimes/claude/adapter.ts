@@ -36,7 +36,7 @@ export function createClaudeAdapter(ports: ClaudePorts): ClaudeAdapter {
 
     abort: (sessionId) => queries.get(sessionId)?.abort(),
 
-    async sendQueuedMessage(sessionId, message, { interrupt, isCurrent, onAccepted }) {
+    async sendQueuedMessage(sessionId, message, { interrupt, isCurrent, onAccepted, onHeard }) {
       const query = queries.get(sessionId);
       const assertCurrent = () => {
         if (!query?.takesInput() || isCurrent?.() === false) throw new Error("[Claude 适配器] 队列消息所属运行已失效");
@@ -45,7 +45,7 @@ export function createClaudeAdapter(ports: ClaudePorts): ClaudeAdapter {
       await query!.whenReady();
       assertCurrent();
       const priority = interrupt ? "now" : message.priority;
-      query!.send(message.message.content, priority);
+      query!.send(message.message.content, priority, onHeard);
       onAccepted?.();
       console.info(
         `[Claude 适配器] 队列消息已注入: sessionId=${sessionId}, uuid=${message.uuid}, priority=${priority}`,

@@ -15,7 +15,7 @@ import { loadLibrary } from "./library";
 import { createMessageReader } from "./messages";
 import { queryOptions } from "./options";
 import { createProgram, knownProgram } from "./program";
-import { dropIncompleteRecord } from "./record";
+import { dropIncompleteRecord, heardAmong } from "./record";
 
 export interface ClaudePorts {
   productVersion: string;
@@ -28,7 +28,8 @@ export interface ClaudeQuery {
   readonly ended: Promise<void>;
   whenReady(): Promise<void>;
   takesInput(): boolean;
-  send(content: SDKUserMessage["message"]["content"], priority: "next" | "now"): void;
+  /** `onHeard` is called when the program's record holds it, at the latest before `messages` has ended. */
+  send(content: SDKUserMessage["message"]["content"], priority: "next" | "now", onHeard?: () => void): void;
   abort(): void;
 }
 
@@ -47,6 +48,7 @@ export function startQuery(asked: AgentQueryRequest, { productVersion }: ClaudeP
   const stop = new AbortController();
   /** The messages that no result has answered yet. The turn goes on while there are any. */
   const unanswered = new Set<string>();
+  const unheard = new Map<string, (() => void) | undefined>();
   const said = { sessionId: "", prompt: "", reply: "" };
   let sending = Promise.resolve();
   let handle: Query | undefined;
@@ -54,9 +56,10 @@ export function startQuery(asked: AgentQueryRequest, { productVersion }: ClaudeP
   let markReady: (isReady: boolean) => void;
   const ready = new Promise<boolean>((resolve) => (markReady = resolve));
 
-  const send: ClaudeQuery["send"] = (content, priority) => {
+  const send: ClaudeQuery["send"] = (content, priority, onHeard) => {
     const uuid = randomUUID();
     unanswered.add(uuid);
+    unheard.set(uuid, onHeard);
     said.prompt ||= uuid;
     const message = { type: "user", message: { role: "user", content }, parent_tool_use_id: null, uuid };
     sending = sending.then(async () => {
@@ -66,8 +69,16 @@ export function startQuery(asked: AgentQueryRequest, { productVersion }: ClaudeP
     });
   };
 
+  function hear(uuid: string): void {
+    unheard.get(uuid)?.();
+    unheard.delete(uuid);
+  }
+
   function isLastResult(result: SDKResultMessage, hasFailed: boolean): boolean {
-    for (const uuid of result.user_message_uuids ?? [...unanswered]) unanswered.delete(uuid);
+    for (const uuid of result.user_message_uuids ?? [...unanswered]) {
+      unanswered.delete(uuid);
+      hear(uuid);
+    }
     return hasFailed || stop.signal.aborted || unanswered.size === 0;
   }
 
@@ -82,7 +93,8 @@ export function startQuery(asked: AgentQueryRequest, { productVersion }: ClaudeP
     });
     const options = queryOptions(library, request, relay, stop.signal);
     const { prompt, outputFormat } = request;
-    send(options.verbatimPrompts ? appendOutputFormatPrompt(prompt, outputFormat) : prompt, "next");
+    const first = options.verbatimPrompts ? appendOutputFormatPrompt(prompt, outputFormat) : prompt;
+    send(first, "next", request.onPromptHeard);
     handle = library.query({
       prompt: input,
       options: { ...options, ...knownProgram(), spawnClaudeCodeProcess: program.spawn },
@@ -120,11 +132,9 @@ export function startQuery(asked: AgentQueryRequest, { productVersion }: ClaudeP
   async function checkRecord(isThrough: boolean): Promise<void> {
     const { sessionId, prompt, reply } = said;
     if (!sessionId || request.prompt.trim() === "/compact") return;
-    await dropIncompleteRecord(request.stateDirectories.runtime, {
-      sessionId,
-      prompt,
-      last: (isThrough && reply) || prompt,
-    });
+    const { runtime } = request.stateDirectories;
+    await dropIncompleteRecord(runtime, { sessionId, prompt, last: (isThrough && reply) || prompt });
+    if (unheard.size > 0) (await heardAmong([...unheard.keys()], runtime, said)).forEach(hear);
   }
 
   async function run(): Promise<void> {

@@ -1,0 +1,20 @@
+import { isMainReply, promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
+
+/**
+ * What the log shows as said, and the agent has never read: the turns that took it have ended too early. `messages` are
+ * the last of the log; what was heard since has told the agent of all that was unheard before.
+ */
+export function unheardIn(messages: readonly SDKMessage[]): SDKMessage[] {
+  const unheard = new Set<string | undefined>();
+  let isUnknown = false;
+  for (const message of messages.toReversed()) {
+    const { _unheard: noted, uuid } = message;
+    if (noted === "since-last-reply") isUnknown = true;
+    else if (noted) noted.forEach((each) => unheard.add(each));
+    else if (isMainReply(message)) break;
+    else if (promptTextOf(message) === undefined || unheard.has(uuid)) continue;
+    else if (isUnknown) unheard.add(uuid);
+    else break;
+  }
+  return messages.filter(({ uuid }) => uuid && unheard.has(uuid));
+}
