@@ -8,11 +8,15 @@ import { answerQuestion, answerShortly } from "./conversation";
 import { readQuestion, type Question } from "./question";
 import { replyWriters } from "./reply-writers";
 import { playScript, type Script } from "./script";
+import type { Habits } from "./services";
 import type { CatalogPage, Model, Wire } from "./wires";
 
 export interface Exchange {
   readonly wire: Wire;
   readonly response: ServerResponse;
+  readonly habits: Habits | undefined;
+  /** Why the service that is meant does not take the request. */
+  refuse(): string | undefined;
   /** The page of the catalog that is asked for; undefined for the first one. */
   readonly page: string | undefined;
   readonly isCatalog: boolean;
@@ -40,30 +44,39 @@ const orderly: Behaviour = (exchange) => {
   const { wire, response, isCatalog, isKeyRight, key, model, models } = exchange;
   if (!isKeyRight) {
     // Some providers repeat the key that they refuse.
-    const { status, body } = wire.formError(401, `Incorrect API key provided: ${key}`);
-    sendJson(response, status, body);
+    sendRefusal(exchange, 401, `Incorrect API key provided: ${key}`);
   } else if (isCatalog) {
     sendJson(response, 200, wire.formCatalog(pageOf(exchange)));
   } else if (!models.some(({ id }) => id === model) && !WITH_WINDOW.test(model)) {
-    const { status, body } = wire.formError(404, `The model ${model} does not exist`);
-    sendJson(response, status, body);
+    sendRefusal(exchange, 404, `The model ${model} does not exist`);
   } else {
-    answer(exchange);
+    const refusal = exchange.refuse();
+    if (refusal) sendRefusal(exchange, 400, refusal);
+    else answer(exchange);
   }
 };
 
-function answer({ wire, response, model, body, isStream, script }: Exchange): void {
+function sendRefusal({ wire, response, habits = {} }: Exchange, code: number, message: string): void {
+  const { status, body } = wire.formError(code, message, habits.refusesWith200);
+  if (!habits.greeting) return sendJson(response, habits.refusesWith200 ? 200 : status, body);
+  response.writeHead(200, { "content-type": "text/event-stream" });
+  response.end(`${habits.greeting}data: ${JSON.stringify(body)}\n\n`);
+}
+
+function answer(exchange: Exchange): void {
+  const { wire, response, model, body, isStream, script, habits = {} } = exchange;
   const question = readQuestion(body);
   const formWriter = replyWriters[wire.name];
-  if (!isStream || !formWriter) return sendJson(response, 200, wire.formAnswer(model, answerShortly(question)));
+  if (!isStream || !formWriter) {
+    const { generationConfig: limits } = body as { generationConfig?: { maxOutputTokens?: number } };
+    const isTooShort = habits.thinksFirst && (limits?.maxOutputTokens ?? Infinity) < 256;
+    return sendJson(response, 200, wire.formAnswer(model, isTooShort ? "" : answerShortly(question)));
+  }
   const played =
     script(question) ?? answerQuestion(question, /"(thinking|reasoning|thinkingConfig)"/.test(JSON.stringify(body)));
-  if (played.refusal) {
-    const { status, body: refusal } = wire.formError(played.refusal.status, played.refusal.message);
-    return sendJson(response, status, refusal);
-  }
+  if (played.refusal) return sendRefusal(exchange, played.refusal.status, played.refusal.message);
   const usage = played.usage ?? { input: countTokens(body), output: countTokens(played.steps ?? []) };
-  void playScript(played, formWriter(model, usage), response);
+  void playScript(played, formWriter(model, usage, habits), response);
 }
 
 export const countTokens = (value: unknown): number => Math.ceil(JSON.stringify(value).length / 4);

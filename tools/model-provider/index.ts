@@ -1,6 +1,7 @@
 /**
  * A model provider on this machine: it speaks the protocols of the real ones, remembers what it was asked, and
- * misbehaves on order. Tests start it in their own process, people with `npm run provider`.
+ * misbehaves on order. Tests start it in their own process, people with `npm run provider`. As somebody's proxy it
+ * stands for every service in `services.ts`, with what that refuses.
  */
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { sendJson, startLoopbackServer } from "../testing/loopback-server";
@@ -8,11 +9,14 @@ import { behaviours, countTokens, sendPage } from "./behaviours";
 import { headersWithoutKeys, keysOf, pathWithoutKey, type RecordedRequest } from "./record";
 import type { Question } from "./question";
 import type { Script } from "./script";
+import type { Asked } from "./service-rules";
+import { serviceAt } from "./services";
 import { wireOf, type Model } from "./wires";
 
 export { readQuestion, type Question } from "./question";
 export type { RecordedRequest } from "./record";
 export type { Script, ScriptStep } from "./script";
+export { services, type Service } from "./services";
 
 export interface ModelProvider {
   /** Without "/" at its end. An order may follow: `${url}/silence/v1`. */
@@ -60,7 +64,8 @@ export async function startModelProvider(options: ModelProviderOptions): Promise
     const body = parse(await readBody(request));
     const [, first = ""] = address.pathname.split("/");
     const order = Object.hasOwn(behaviours, first) ? first : "";
-    const path = order ? address.pathname.slice(order.length + 1) : address.pathname;
+    const elsewhere = address.origin === url ? undefined : serviceAt(address);
+    const path = elsewhere?.path ?? (order ? address.pathname.slice(order.length + 1) : address.pathname);
     const wire = wireOf(request.method ?? "", path, "anthropic-version" in request.headers);
     const sent = keysOf(request, address);
     const model = /\/models\/([^/:]+):/.exec(path)?.[1] ?? (body as { model?: string } | null)?.model;
@@ -81,7 +86,14 @@ export async function startModelProvider(options: ModelProviderOptions): Promise
 
     if (path.endsWith("/v1/messages/count_tokens")) return sendJson(response, 200, { input_tokens: countTokens(body) });
     if (!wire) return sendPage(response, 404, "404 Not Found");
+    const service = elsewhere?.service;
     behaviours[order]!({
+      habits: service?.habits,
+      refuse() {
+        const asked = { wire: wire.name, body: body as Asked["body"], headers: record.headers };
+        record.refusal = service?.rules.map((rule) => rule(asked)).find(Boolean);
+        return record.refusal;
+      },
       wire,
       response,
       page: (wire.pageParameter && address.searchParams.get(wire.pageParameter)) ?? undefined,
@@ -89,7 +101,7 @@ export async function startModelProvider(options: ModelProviderOptions): Promise
       model: record.model ?? "",
       isKeyRight: record.key === "right" || wire.name === "ollama",
       key: sent[0] ?? "",
-      models,
+      models: service ? [{ id: service.model, name: service.model }] : models,
       body,
       isStream: path.endsWith(":streamGenerateContent") || (body as { stream?: boolean } | null)?.stream === true,
       script: (question) => takeScript(question) ?? options.answer?.(question),

@@ -13,6 +13,8 @@ export interface RecordedRequest {
   readonly model: string | undefined;
   /** The parsed JSON, or the text when it is none. */
   readonly body: unknown;
+  /** Why the service does not take it. */
+  refusal?: string | undefined;
   /** The client went away before the whole answer was there. */
   isAbandoned: boolean;
 }

@@ -1,5 +1,6 @@
 /** Streams in the published form of each protocol. */
 import { randomBytes } from "node:crypto";
+import type { Habits } from "./services";
 import type { Wire } from "./wires";
 
 /** In tokens. */
@@ -18,10 +19,12 @@ export interface ReplyWriter {
   say(piece: string): string[];
   /** The arguments come as JSON. */
   call(id: string, name: string, args: string): string[];
-  end(reason: "complete" | "length" | "filter"): string[];
+  /** "complete", "length" and "filter" are written in the protocol's words, any other reason as it is. */
+  end(reason: string): string[];
   fail(message: string): string[];
 }
 
+const wordFor = (reason: string, known: Record<string, string>) => known[reason] ?? reason;
 const frame = (data: object | string) => `data: ${typeof data === "string" ? data : JSON.stringify(data)}\n\n`;
 const namedFrame = (data: { type: string; [field: string]: unknown }) => `event: ${data.type}\n${frame(data)}`;
 
@@ -77,14 +80,12 @@ function anthropic(model: string, usage: Usage): ReplyWriter {
       ];
     },
     end(reason) {
-      const stopReason = { complete: hasCalls ? "tool_use" : "end_turn", length: "max_tokens", filter: "refusal" }[
-        reason
-      ];
+      const known = { complete: hasCalls ? "tool_use" : "end_turn", length: "max_tokens", filter: "refusal" };
       return [
         ...close(),
         namedFrame({
           type: "message_delta",
-          delta: { stop_reason: stopReason },
+          delta: { stop_reason: wordFor(reason, known) },
           usage: { output_tokens: usage.output },
         }),
         namedFrame({ type: "message_stop" }),
@@ -94,8 +95,12 @@ function anthropic(model: string, usage: Usage): ReplyWriter {
   };
 }
 
-function openAiChat(model: string, usage: Usage): ReplyWriter {
+function openAiChat(model: string, usage: Usage, { thoughts, greeting }: Habits): ReplyWriter {
   let calls = 0;
+  const formThoughts = (text: string) =>
+    thoughts === "parts"
+      ? { content: [{ type: "thinking", thinking: [{ type: "text", text }] }] }
+      : { [thoughts ?? "reasoning_content"]: text };
   const chunk = (delta: object, finishReason: string | null = null) =>
     frame({
       id: "chatcmpl-1",
@@ -112,8 +117,8 @@ function openAiChat(model: string, usage: Usage): ReplyWriter {
       }),
     });
   return {
-    begin: () => [chunk({ role: "assistant", content: "" })],
-    think: (piece) => [chunk({ reasoning_content: piece })],
+    begin: () => [greeting ?? "", chunk({ role: "assistant", content: "" })],
+    think: (piece) => (thoughts === "hidden" ? [] : [chunk(formThoughts(piece))]),
     say: (piece) => [chunk({ content: piece })],
     call(id, name, args) {
       const index = calls++;
@@ -126,10 +131,8 @@ function openAiChat(model: string, usage: Usage): ReplyWriter {
       ];
     },
     end(reason) {
-      const finish = { complete: calls > 0 ? "tool_calls" : "stop", length: "length", filter: "content_filter" }[
-        reason
-      ];
-      return [chunk({}, finish), frame("[DONE]")];
+      const known = { complete: calls > 0 ? "tool_calls" : "stop", length: "length", filter: "content_filter" };
+      return [chunk({}, wordFor(reason, known)), frame("[DONE]")];
     },
     fail: (message) => [frame({ error: { message, type: "server_error", code: null } })],
   };
@@ -190,7 +193,7 @@ function openAiResponses(model: string, usage: Usage): ReplyWriter {
     },
     end(reason) {
       const status = reason === "complete" ? "completed" : "incomplete";
-      const details = { reason: reason === "length" ? "max_output_tokens" : "content_filter" };
+      const details = { reason: wordFor(reason, { length: "max_output_tokens", filter: "content_filter" }) };
       const whole = {
         ...response,
         status,
@@ -223,15 +226,18 @@ function google(_model: string, usage: Usage): ReplyWriter {
     begin: () => [],
     think: (text) => [answer({ text, thought: true })],
     say: (text) => [answer({ text })],
-    call: (_id, name, args) => [answer({ functionCall: { name, args: JSON.parse(args) }, thoughtSignature: "signed" })],
-    end: (reason) => [answer(undefined, { complete: "STOP", length: "MAX_TOKENS", filter: "SAFETY" }[reason])],
+    call: (_id, name, args) => [
+      answer({ functionCall: { name, args: JSON.parse(args) }, thoughtSignature: "c2lnbmVk" }),
+    ],
+    end: (reason) => [answer(undefined, wordFor(reason, { complete: "STOP", length: "MAX_TOKENS", filter: "SAFETY" }))],
     fail: (message) => [frame({ error: { code: 503, message, status: "UNAVAILABLE" } })],
   };
 }
 
-export const replyWriters: Partial<Record<Wire["name"], (model: string, usage: Usage) => ReplyWriter>> = {
-  anthropic,
-  "openai-chat": openAiChat,
-  "openai-responses": openAiResponses,
-  google,
-};
+export const replyWriters: Partial<Record<Wire["name"], (model: string, usage: Usage, habits: Habits) => ReplyWriter>> =
+  {
+    anthropic,
+    "openai-chat": openAiChat,
+    "openai-responses": openAiResponses,
+    google,
+  };

@@ -25,8 +25,8 @@ export type ScriptStep =
   /** Several in one reply are calls side by side. Each gets an id that no other has, unless it brings one. */
   | { call: string; with: object; id?: string }
   | { waitMs: number }
-  /** Stops before the reply is whole. */
-  | { end: "length" | "filter" }
+  /** Stops before the reply is whole: by "length" or "filter", or for a reason in the service's own word. */
+  | { end: string }
   /** Reports a failure inside the reply. */
   | { fail: string }
   /** The connection breaks, or is closed in order but too early, or stays open without a word. */

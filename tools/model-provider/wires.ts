@@ -21,13 +21,19 @@ export interface Wire {
   formCatalog(page: CatalogPage): object;
   /** A whole answer at once. */
   formAnswer(model: string, text: string): object;
-  formError(status: number, message: string): { status: number; body: object };
+  /** Who answers every request with status 200 writes the real one into the answer. */
+  formError(status: number, message: string, isInside?: boolean): { status: number; body: object };
 }
 
-const openAiError = (status: number, message: string) => ({
+const openAiError = (status: number, message: string, isInside = false) => ({
   status,
   body: {
-    error: { message, type: "invalid_request_error", param: null, code: status === 401 ? "invalid_api_key" : null },
+    error: {
+      message,
+      type: "invalid_request_error",
+      param: null,
+      code: isInside ? status : status === 401 ? "invalid_api_key" : null,
+    },
   },
 });
 

@@ -3,6 +3,7 @@ import { messageOf } from "@riziro/shared";
 import { withoutKey } from "@riziro/shared/providers";
 import { clientFor, type OpenedModel } from "./model-access";
 import type { ProviderRequest } from "./protocols";
+import { parseObject } from "./service-line/failure-in";
 
 export type TitleAnswer = { title: string } | { title: null; status?: number; reason: string };
 
@@ -27,7 +28,8 @@ export async function askForTitle(http: HttpClient, model: OpenedModel, prompt: 
 function plainerBody(text: string): string {
   const { thinking: _, reasoning: _1, reasoning_effort: _2, ...body } = JSON.parse(text) as Record<string, unknown>;
   body["stream"] = true;
-  for (const limit of ["max_tokens", "max_output_tokens"]) if (limit in body) body[limit] = 512;
+  for (const limit of ["max_tokens", "max_completion_tokens", "max_output_tokens"])
+    if (limit in body) body[limit] = 512;
   return JSON.stringify(body);
 }
 
@@ -53,22 +55,13 @@ export async function askPlainly(
 
 /** Some providers stream whatever they are asked for. */
 function readTitle({ adapter }: OpenedModel, text: string): string | null {
-  const answer = parse(text);
+  const answer = parseObject(text);
   if (answer) return adapter.readTitle(answer);
   const read = adapter.openReader();
   let title = "";
   for (const line of text.split(/\r?\n/)) {
-    const event = line.startsWith("data:") ? parse(line.slice(5)) : undefined;
+    const event = line.startsWith("data:") ? parseObject(line.slice(5)) : undefined;
     if (event) for (const part of read(event)) if (part.type === "text") title += part.delta;
   }
   return title.trim() || null;
-}
-
-function parse(text: string): object | undefined {
-  try {
-    const value: unknown = JSON.parse(text);
-    return typeof value === "object" && value !== null ? value : undefined;
-  } catch {
-    return undefined;
-  }
 }

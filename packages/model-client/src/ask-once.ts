@@ -1,8 +1,8 @@
 /** One short question outside any conversation, in the plain form in which a title is asked for. */
 import type { HttpClient } from "@riziro/desktop/network";
+import { outputLimitField } from "@riziro/shared/providers";
 import { askPlainly } from "./ask-for-title";
 import type { OpenedModel } from "./model-access";
-import type { ProtocolAdapter } from "./protocols";
 import { googleGenerativeAi } from "./protocols/google-generative-ai";
 import { openAiCompletions } from "./protocols/openai-completions";
 import { openAiResponses } from "./protocols/openai-responses";
@@ -19,7 +19,7 @@ export interface OneShotQuestion {
 /** Throws a sentence when no words come. */
 export async function askOnce(http: HttpClient, model: OpenedModel, question: OneShotQuestion): Promise<string> {
   const request = model.adapter.formTitleRequest({ ...model, prompt: question.user });
-  const body = shapeOneShotRequestBody(JSON.parse(request.body) as object, model.adapter, question);
+  const body = shapeOneShotRequestBody(JSON.parse(request.body) as object, model, question);
   const ask = (sent: object) => askPlainly(http, model, { ...request, body: JSON.stringify(sent) }, question.signal);
   let answer = await ask(body);
   // Models that think take no temperature.
@@ -30,10 +30,10 @@ export async function askOnce(http: HttpClient, model: OpenedModel, question: On
   return answer.title;
 }
 
-function shapeOneShotRequestBody(body: object, adapter: ProtocolAdapter, question: OneShotQuestion): object {
+function shapeOneShotRequestBody(body: object, model: OpenedModel, question: OneShotQuestion): object {
   const { system, user, maxTokens, wantsJson } = question;
   const messages = [{ role: "user", content: user }];
-  switch (adapter) {
+  switch (model.adapter) {
     case googleGenerativeAi: {
       const format = wantsJson && { responseMimeType: "application/json" };
       const generationConfig = { maxOutputTokens: maxTokens, temperature: 0, ...format };
@@ -45,7 +45,7 @@ function shapeOneShotRequestBody(body: object, adapter: ProtocolAdapter, questio
       return {
         ...body,
         messages: [{ role: "system", content: system }, ...messages],
-        max_tokens: maxTokens,
+        [outputLimitField(model.baseUrl, model.modelId)]: maxTokens,
         temperature: 0,
         ...(wantsJson && { response_format: { type: "json_object" } }),
       };

@@ -1,7 +1,8 @@
-import { accountRefusalIn } from "@riziro/shared/account";
-
 /** What the user reads when a model provider fails. */
 import { messageOf } from "@riziro/shared";
+import { accountRefusalIn } from "@riziro/shared/account";
+import { FAILURE_ADVICE, isEmptyAccount } from "@riziro/shared/failures";
+
 export interface ShownFailure {
   message: string;
   code?: string;
@@ -14,6 +15,10 @@ export function describeFailure(provider: string, failure: unknown): ShownFailur
   if (refusal) return refusal;
   const label = provider.toLowerCase() === "xai" ? "xAI" : "上游模型服务";
 
+  // Many send this as "too many requests".
+  if ((status === 429 || status === 402) && isEmptyAccount(text)) {
+    return { message: `${FAILURE_ADVICE.billing_error}（${text}）`, code: "billing_error" };
+  }
   if (status === 429) {
     return { message: `${label}请求过于频繁（429），系统已自动重试，请稍后再试。`, code: "rate_limited" };
   }

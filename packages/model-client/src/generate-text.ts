@@ -1,9 +1,10 @@
 /** One question outside any conversation, whose answer may be long: it is read as it is written. */
 import type { HttpClient } from "@riziro/desktop/network";
+import { outputLimitField } from "@riziro/shared/providers";
 import { clientFor, type OpenedModel } from "./model-access";
+import { anthropicMessages } from "./protocols/anthropic-messages";
 import { googleGenerativeAi } from "./protocols/google-generative-ai";
 import { openAiResponses } from "./protocols/openai-responses";
-import type { ProtocolAdapter } from "./protocols";
 import { streamReply } from "./stream/stream-reply";
 
 export interface TextQuestion {
@@ -33,7 +34,7 @@ export async function generateText(http: HttpClient, model: OpenedModel, questio
     adapter,
     provider,
     apiKey,
-    request: { ...request, body: JSON.stringify(limited(JSON.parse(request.body) as object, adapter, maxTokens)) },
+    request: { ...request, body: JSON.stringify(limited(JSON.parse(request.body) as object, model, maxTokens)) },
     signal: AbortSignal.any([signal, tooLong.signal]),
     onEvent(event) {
       if (event.type === "text") text += event.delta;
@@ -44,11 +45,12 @@ export async function generateText(http: HttpClient, model: OpenedModel, questio
   return text;
 }
 
-function limited(body: object, adapter: ProtocolAdapter, maxTokens: number): object {
+function limited(body: object, { adapter, baseUrl, modelId }: OpenedModel, maxTokens: number): object {
   if (adapter === googleGenerativeAi) {
     const { generationConfig } = body as { generationConfig?: object };
     return { ...body, generationConfig: { ...generationConfig, maxOutputTokens: maxTokens } };
   }
   if (adapter === openAiResponses) return { ...body, max_output_tokens: maxTokens };
-  return { ...body, ["max_completion_tokens" in body ? "max_completion_tokens" : "max_tokens"]: maxTokens };
+  if (adapter === anthropicMessages) return { ...body, max_tokens: maxTokens };
+  return { ...body, [outputLimitField(baseUrl, modelId)]: maxTokens };
 }

@@ -13,5 +13,6 @@ export {
   type OpenedModel,
 } from "./model-access";
 export type { ModelMessage, ModelRequest, ModelToolDefinition, ModelToolResult, ProviderRequest } from "./protocols";
+export { serviceLine } from "./service-line";
 export type { EndReason, ModelToolCall, ReplyEvent } from "./stream/reply";
 export { streamReply } from "./stream/stream-reply";

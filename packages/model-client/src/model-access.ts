@@ -3,6 +3,7 @@ import type { ChannelApiProtocol } from "@riziro/shared/providers";
 import { chooseProtocol, type ChosenProtocol, type ModelAccess } from "./protocols";
 import { anthropicMessages } from "./protocols/anthropic-messages";
 import { googleGenerativeAi } from "./protocols/google-generative-ai";
+import { serviceLine } from "./service-line";
 
 /** A channel as the client needs it. */
 export interface ModelChannel {
@@ -35,7 +36,8 @@ export interface ChannelPorts {
 export type OpenedModel = ModelAccess & ChosenProtocol & { route?: ModelRoute | undefined };
 
 /** What carries the requests to this model. */
-export const clientFor = ({ route }: OpenedModel, http: HttpClient): HttpClient => route?.through(http) ?? http;
+export const clientFor = ({ route }: OpenedModel, http: HttpClient): HttpClient =>
+  serviceLine(route?.through(http) ?? http);
 
 /** How the host itself reaches a model, for replies and titles. Throws a sentence for the user when it cannot. */
 export function openModel(

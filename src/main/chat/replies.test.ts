@@ -78,12 +78,6 @@ const cases: { name: string; script: Script; reply: Partial<ConversationMessage>
     error: /Overloaded, key \*\*\*/,
   },
   {
-    name: "an error before the first word",
-    script: { steps: [{ fail: "no capacity" }] },
-    reply: { content: "" },
-    error: /no capacity/,
-  },
-  {
     name: "a stream that closes too early",
     script: { steps: [{ say: "阳光" }, "close"] },
     reply: { content: "阳光" },
@@ -94,6 +88,12 @@ const cases: { name: string; script: Script; reply: Partial<ConversationMessage>
     script: { steps: [{ say: "阳光" }, "cut"] },
     reply: { content: "阳光" },
     error: /中断/,
+  },
+  {
+    name: "an empty account that calls itself too many requests",
+    script: { refusal: { status: 429, message: "You exceeded your current quota, please check your plan" } },
+    reply: { content: "" },
+    error: /余额或额度不足/,
   },
   {
     name: "a refusal",
@@ -119,10 +119,11 @@ for (const [protocol, wire] of protocols) {
     }
   });
 
-  test(`${protocol}: a reply that its length or a filter ended says so`, async () => {
+  test(`${protocol}: a reply that its length, a filter or the service ended says so`, async () => {
     for (const [end, words] of [
       ["length", /长度上限/],
       ["filter", /内容过滤/],
+      ["insufficient_system_resource", /没有写完/],
     ] as const) {
       provider.play({ steps: [{ say: "阳光" }, { end }] });
       const { reply, error } = await hear(await ask(protocol));
@@ -145,9 +146,10 @@ for (const [protocol, wire] of protocols) {
 
 test("a provider that cannot answer just now is asked again, until the page has heard something", async () => {
   const busy: Script = { refusal: { status: 503, message: "overloaded" } };
-  provider.play(busy, { steps: [{ say: "蓝光散射" }] });
-  expect((await hear(await ask("openai"))).text).toBe("蓝光散射");
-  expect(provider.requests).toHaveLength(2);
+  const busyInside: Script = { steps: [{ fail: "Overloaded" }] };
+  provider.play(busy, busyInside, { steps: [{ say: "蓝光散射" }] });
+  expect((await hear(await ask("anthropic-compatible"))).text).toBe("蓝光散射");
+  expect(provider.requests).toHaveLength(3);
 
   chat.addChannel({ id: "web", provider: "custom", baseUrl: `${provider.url}/html/v1`, models: [MODEL] });
   expect((await hear(await ask("web"))).error?.error).toMatch(/不是所选协议的格式/);

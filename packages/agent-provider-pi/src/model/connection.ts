@@ -1,8 +1,11 @@
 import type { SimpleStreamOptions } from "@earendil-works/pi-ai";
 import type { RunCredentials } from "@riziro/agent-core/contract";
 import { HttpFailure, type HttpClient } from "@riziro/desktop/network";
+import { serviceLine } from "@riziro/model-client";
+import { isRecord } from "@riziro/shared";
 import {
   anthropicRequestHeaders,
+  isAnthropicAddress,
   loadingTimeMs,
   productUserAgent,
   requiresProductUserAgent,
@@ -30,7 +33,7 @@ const SHORTEST_SECRET = 8;
 
 export function createConnection(
   credentials: RunCredentials,
-  { entry, reasoning }: DescribedModel,
+  { entry, reasoning, hasOpenEnd }: DescribedModel,
   { http, productVersion }: { http: HttpClient; productVersion: string },
 ): Connection {
   const { provider } = credentials;
@@ -48,7 +51,7 @@ export function createConnection(
     return new Error(networkFailure);
   }
 
-  const hostFetch = createHostFetch(credentials.through?.(http) ?? http, { timeoutMs, explain: noted });
+  const hostFetch = createHostFetch(serviceLine(credentials.through?.(http) ?? http), { timeoutMs, explain: noted });
   let lastKey = key;
 
   const fetch: typeof globalThis.fetch = async (address, options) => {
@@ -72,7 +75,13 @@ export function createConnection(
     if (entry.api !== "anthropic-messages") return { ...named };
     const usual = anthropicRequestHeaders(provider, credentials.apiKey, productVersion);
     const isBearerOnly = credentials.forceBearerAuth === true || !("x-api-key" in usual);
-    return { ...named, Authorization: `Bearer ${key}`, ...(isBearerOnly && { "x-api-key": null }) };
+    return {
+      ...named,
+      Authorization: `Bearer ${key}`,
+      ...(isBearerOnly && { "x-api-key": null }),
+      // Gateways refuse the names of what is tried out elsewhere.
+      ...(!isAnthropicAddress(entry.baseUrl) && { "anthropic-beta": null }),
+    };
   }
 
   return {
@@ -81,7 +90,9 @@ export function createConnection(
       fetch,
       headers: headers(),
       onPayload(body) {
-        if (entry.api !== "openai-codex-responses") return encodeReasoning(body, entry.api, reasoning);
+        if (entry.api !== "openai-codex-responses") {
+          return encodeReasoning(hasOpenEnd ? withoutLimit(body) : body, entry.api, reasoning);
+        }
         const forced = forceResponsesReasoningEffort(body, entry.id, reasoning.level);
         return credentials.isFastMode ? { ...(forced as object), service_tier: "priority" } : forced;
       },
@@ -91,4 +102,10 @@ export function createConnection(
     },
     explain: (failure) => networkFailure ?? (key.length < SHORTEST_SECRET ? failure : withoutKey(failure, lastKey)),
   };
+}
+
+function withoutLimit(body: unknown): unknown {
+  if (!isRecord(body)) return body;
+  const { max_tokens: _, max_completion_tokens: _1, max_output_tokens: _2, ...others } = body;
+  return others;
 }

@@ -11,15 +11,20 @@ import {
 import {
   assertUsableChannelUrl,
   completeLocalServiceBaseUrl,
+  isAnthropicAddress,
+  isOpenAiAddress,
+  isOpenRouterAddress,
+  loadingTimeMs,
   normalizeAddress,
   normalizeAnthropicBaseUrl,
   normalizeOllamaRoot,
   normalizeOpenAiBaseUrl,
+  outputLimitField,
   resolveAgentTransport,
   resolveGeminiRoot,
   type WireProtocol,
 } from "@riziro/shared/providers";
-import { isMistralEffortModel, isMistralReasoningModel } from "@riziro/shared/reasoning";
+import { hasQwenSwitch, isMistralEffortModel, isMistralReasoningModel } from "@riziro/shared/reasoning";
 import { loadCatalog } from "../library/load";
 import { findPiCatalogModel, withoutLongContextMarker } from "./catalog";
 import { COMPAT_OF_ENCODINGS, resolveReasoning, type Reasoning } from "./reasoning";
@@ -34,10 +39,26 @@ export interface ModelChoice {
 export interface DescribedModel {
   entry: Omit<Model<Api>, "provider"> & { api: WireProtocol | "openai-codex-responses" };
   reasoning: Reasoning;
+  /** Nobody knows how much may be written at once, so the service shall decide. */
+  hasOpenEnd: boolean;
 }
 
+/**
+ * What Anthropic tries out with its own newest models, and only under its own address: gateways refuse a request with
+ * system messages between the others, or with fields that the published protocol does not have.
+ */
+const WITHOUT_TRIALS = {
+  supportsMidConvoSystemMessages: false,
+  supportsMidConvoToolChanges: false,
+  supportsMidConvoEffort: false,
+  supportsStrictTools: false,
+  supportsEagerToolInputStreaming: false,
+  supportsMessageThreads: false,
+  allowedFallbackModels: [],
+};
+const LONGEST_OUTPUT = 131_072;
+
 const FREE = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 };
-const HOSTS_WITH_ALL_OF_OPENAI = ["api.openai.com", "openrouter.ai"];
 
 /** A channel's model in the library's terms. */
 export async function describeModel(choice: ModelChoice): Promise<DescribedModel> {
@@ -51,6 +72,8 @@ export async function describeModel(choice: ModelChoice): Promise<DescribedModel
   const reasoning = resolveReasoning(id, api, choice, known !== undefined);
   const contextWindow = contextWindowOf(choice, known?.contextWindow ?? limits?.contextWindow);
   const thinks = canThink(id, api, known);
+  // Gateways serve a model with less than its maker does, and nobody writes more than that at once.
+  const outputLimit = Math.min(known?.maxTokens ?? limits?.outputLimit ?? DEFAULT_OUTPUT_LIMIT, LONGEST_OUTPUT);
 
   const entry = {
     id,
@@ -62,15 +85,21 @@ export async function describeModel(choice: ModelChoice): Promise<DescribedModel
     compat: {
       // What the catalog says of one protocol means nothing in another.
       ...(known?.api === api && known.compat),
-      ...(api === "openai-completions" && compatOfImitators(baseUrl)),
+      ...(api === "openai-completions" && compatOfOpenAiSpeakers(provider, baseUrl, id)),
+      ...(api === "anthropic-messages" && !isAnthropicAddress(baseUrl) && WITHOUT_TRIALS),
       ...(reasoning.encoding && COMPAT_OF_ENCODINGS[reasoning.encoding.kind]),
     },
     input: known?.input ?? ["text", "image"],
     cost: known?.cost ?? FREE,
     contextWindow,
-    maxTokens: Math.min(known?.maxTokens ?? limits?.outputLimit ?? DEFAULT_OUTPUT_LIMIT, contextWindow),
+    maxTokens: Math.min(outputLimit, contextWindow),
   } satisfies DescribedModel["entry"];
-  return { entry, reasoning: thinks ? reasoning : { level: "off", encoding: undefined } };
+  return {
+    entry,
+    reasoning: thinks ? reasoning : { level: "off", encoding: undefined },
+    // A server of one's own has the window that its memory allows. Only Anthropic's protocol demands a limit.
+    hasOpenEnd: api !== "anthropic-messages" && ((!known && !limits) || loadingTimeMs(provider) !== undefined),
+  };
 }
 
 /** A subscription has the models that the library lists for it, and no others. */
@@ -88,6 +117,7 @@ async function describeCodexModel(id: string, choice: ModelChoice): Promise<Desc
       contextWindow: choice.context1m ? Math.max(entry.contextWindow, LONG_CONTEXT_WINDOW) : entry.contextWindow,
     },
     reasoning: { level: resolveReasoning(id, "openai-responses", choice, true).level, encoding: undefined },
+    hasOpenEnd: false,
   };
 }
 
@@ -125,7 +155,18 @@ function canThink(id: string, transport: WireProtocol, known: Model<Api> | undef
 }
 
 /** Most who speak OpenAI's protocol refuse a request with its newer words. */
-function compatOfImitators(baseUrl: string) {
-  if (HOSTS_WITH_ALL_OF_OPENAI.includes(new URL(baseUrl).hostname)) return {};
-  return { supportsLongCacheRetention: false, supportsDeveloperRole: false, supportsStore: false };
+function compatOfOpenAiSpeakers(provider: string, baseUrl: string, id: string) {
+  const isOpenRouter = isOpenRouterAddress(baseUrl);
+  return {
+    maxTokensField: outputLimitField(baseUrl, id),
+    ...(!isOpenRouter &&
+      !isOpenAiAddress(baseUrl) && {
+        supportsLongCacheRetention: false,
+        supportsDeveloperRole: false,
+        supportsStore: false,
+      }),
+    // The library knows it by the name of its provider, which here is ours.
+    ...(isOpenRouter && /^~?anthropic\//.test(id) && { cacheControlFormat: "anthropic" as const }),
+    ...(hasQwenSwitch(provider, baseUrl, id) && { thinkingFormat: "qwen" as const, supportsReasoningEffort: false }),
+  };
 }

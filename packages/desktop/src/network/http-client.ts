@@ -1,5 +1,6 @@
 import { isIP, type LookupFunction } from "node:net";
 import type { Dispatcher } from "undici";
+import { formAnswer } from "./http-answer";
 import { explainFailure, HttpFailure } from "./http-failure";
 import { connectPinned } from "./pinned-key";
 import { openLiveSocket, type LiveSocket, type SocketRequest } from "./live-socket";
@@ -116,7 +117,7 @@ export function createHttpClient(options: HttpClientOptions): HttpClient {
           headersTimeout: answerTimeoutMs,
           bodyTimeout: silenceTimeoutMs,
         });
-        return formAnswer(answer, explain);
+        return formAnswer({ status: answer.statusCode, headers: answer.headers }, piecesOf(answer.body, explain));
       } catch (error) {
         throw explain(error);
       }
@@ -140,27 +141,15 @@ export function createHttpClient(options: HttpClientOptions): HttpClient {
   };
 }
 
-function formAnswer({ statusCode, headers, body }: Dispatcher.ResponseData, explain: (error: unknown) => unknown) {
-  async function* pieces(): AsyncGenerator<Uint8Array> {
-    try {
-      for await (const piece of body) yield piece as Uint8Array;
-    } catch (error) {
-      throw explain(error);
-    }
+async function* piecesOf(
+  body: AsyncIterable<Uint8Array>,
+  explain: (error: unknown) => unknown,
+): AsyncGenerator<Uint8Array> {
+  try {
+    yield* body;
+  } catch (error) {
+    throw explain(error);
   }
-
-  async function readText(maximumBytes: number) {
-    const parts: Uint8Array[] = [];
-    let bytes = 0;
-    for await (const piece of pieces()) {
-      parts.push(piece.subarray(0, maximumBytes - bytes));
-      bytes += piece.length;
-      if (bytes > maximumBytes) break;
-    }
-    return { text: new TextDecoder().decode(Buffer.concat(parts)), isComplete: bytes <= maximumBytes };
-  }
-
-  return { status: statusCode, headers, body: pieces(), readText } satisfies HttpAnswer;
 }
 
 /** So that a request's own header replaces the usual one, however it is written. */

@@ -1,4 +1,5 @@
 export { followRedirects } from "./follow-redirects";
+export { decodeText, formAnswer } from "./http-answer";
 export {
   createHttpClient,
   type HttpAnswer,

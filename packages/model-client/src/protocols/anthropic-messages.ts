@@ -1,5 +1,6 @@
 import { asText } from "@riziro/shared";
 import { anthropicRequestHeaders, resolveMessagesEndpoint } from "@riziro/shared/providers";
+import { builtinModelLimits } from "@riziro/shared/models";
 import { resolveAnthropicThinkingPolicy } from "@riziro/shared/reasoning";
 import { version } from "../../../../package.json";
 import type { EndReason, ReplyEvent } from "../stream/reply";
@@ -23,12 +24,16 @@ interface Answer {
 }
 
 const endReasons: Readonly<Record<string, EndReason>> = {
+  end_turn: "complete",
+  tool_use: "complete",
+  stop_sequence: "complete",
   max_tokens: "length",
   model_context_window_exceeded: "length",
   refusal: "filter",
 };
 
 const THINKING_BUDGET = 16_384;
+const LONGEST_ANSWER = 32_000;
 
 export const anthropicMessages: ProtocolAdapter = {
   formRequest: (request) =>
@@ -75,7 +80,7 @@ export const anthropicMessages: ProtocolAdapter = {
           return say("text", delta?.text);
         case "message_delta": {
           const reason = asText(delta?.stop_reason);
-          return reason ? [{ type: "end", reason: endReasons[reason] ?? "complete" }] : [];
+          return reason ? [{ type: "end", reason: endReasons[reason] ?? "broken" }] : [];
         }
         case "message_stop":
           return [{ type: "closed" }];
@@ -122,24 +127,31 @@ function post({ provider, baseUrl, apiKey }: ModelAccess, body: object) {
 /** The limit of the reply holds its thoughts too. */
 function thinkingOf({ provider, modelId, thinkingEnabled }: ModelRequest): object {
   const { mode } = resolveAnthropicThinkingPolicy(provider, modelId);
-  const limit = (tokens: number) => ({ max_tokens: provider === "minimax" ? 2048 : tokens });
+  const { outputLimit = LONGEST_ANSWER } = builtinModelLimits(modelId) ?? {};
+  // These think whatever they are told.
+  const limit = (tokens: number) => ({
+    max_tokens: provider === "minimax" ? outputLimit : Math.min(tokens, outputLimit),
+  });
   if (!thinkingEnabled) {
     return { ...limit(8192), ...(mode === "effort-based-max" && { thinking: { type: "disabled" } }) };
   }
   switch (mode) {
     case "effort-based-max":
-      return { ...limit(32_000), thinking: { type: "enabled" }, output_config: { effort: "max" } };
+      return { ...limit(LONGEST_ANSWER), thinking: { type: "enabled" }, output_config: { effort: "max" } };
     case "adaptive-only":
     case "adaptive-preferred":
       return {
-        ...limit(32_000),
+        ...limit(LONGEST_ANSWER),
         thinking: { type: "adaptive", display: "summarized" },
         output_config: { effort: "high" },
       };
     case "manual-only":
-      return { ...limit(2 * THINKING_BUDGET), thinking: { type: "enabled", budget_tokens: THINKING_BUDGET } };
+      return {
+        ...limit(2 * THINKING_BUDGET),
+        thinking: { type: "enabled", budget_tokens: Math.min(THINKING_BUDGET, Math.floor(outputLimit / 2)) },
+      };
     case "none":
-      return limit(32_000);
+      return limit(LONGEST_ANSWER);
   }
 }
 
@@ -165,7 +177,7 @@ function formStep(step: ModelRequest["steps"][number], { thinkingEnabled }: Mode
       role: "assistant",
       content: [
         ...(thinkingEnabled ? thoughts.map((block) => ({ type: "thinking", ...block })) : []),
-        ...(content ? [{ type: "text", text: content }] : []),
+        ...(content.trim() ? [{ type: "text", text: content }] : []), // one of blanks is refused
         ...toolCalls.map((call) => ({ type: "tool_use", id: call.id, name: call.name, input: call.arguments })),
       ],
     },

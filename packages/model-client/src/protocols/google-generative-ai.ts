@@ -15,8 +15,8 @@ interface Part {
   functionCall?: { name?: unknown; args?: unknown } | null;
 }
 
-const lengthReasons = new Set(["MAX_TOKENS"]);
 const completeReasons = new Set(["STOP", "FINISH_REASON_UNSPECIFIED"]);
+const FILTERED = /SAFETY|RECITATION|BLOCKLIST|PROHIBITED|SPII|LANGUAGE/;
 
 export const googleGenerativeAi: ProtocolAdapter = {
   formRequest(request) {
@@ -48,10 +48,12 @@ export const googleGenerativeAi: ProtocolAdapter = {
   formTitleRequest: (request) =>
     post(request, "generateContent", {
       contents: [{ role: "user", parts: [{ text: request.prompt }] }],
-      generationConfig: { maxOutputTokens: 50 },
+      // Thoughts count too, and some models cannot leave them.
+      generationConfig: { maxOutputTokens: 1024 },
     }),
 
-  readTitle: (answer) => asText((answer as Answer).candidates?.[0]?.content?.parts?.[0]?.text) || null,
+  readTitle: (answer) =>
+    asText((answer as Answer).candidates?.[0]?.content?.parts?.find((part) => !part?.thought)?.text) || null,
 };
 
 /** The protocol knows a call only by its function's name; the number tells two of them apart here. */
@@ -67,7 +69,8 @@ function startCall({ functionCall, thoughtSignature }: Part, number: number): Re
 
 function endReasonOf(reason: string): EndReason {
   if (completeReasons.has(reason)) return "complete";
-  return lengthReasons.has(reason) ? "length" : "filter";
+  if (reason === "MAX_TOKENS") return "length";
+  return FILTERED.test(reason) ? "filter" : "broken";
 }
 
 function post({ baseUrl, apiKey, modelId }: ModelAccess, method: Parameters<typeof resolveGeminiUrl>[2], body: object) {

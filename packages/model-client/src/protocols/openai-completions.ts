@@ -1,6 +1,6 @@
 import { asText } from "@riziro/shared";
-import { lowestEffortWireValue, resolveReasoningProfile } from "@riziro/shared/reasoning";
-import { openAiRequestHeaders, resolveChatCompletionsUrl } from "@riziro/shared/providers";
+import { openAiRequestHeaders, outputLimitField, resolveChatCompletionsUrl } from "@riziro/shared/providers";
+import { hasQwenSwitch, lowestEffortWireValue, resolveReasoningProfile } from "@riziro/shared/reasoning";
 import type { EndReason, ReplyEvent } from "../stream/reply";
 import type { ModelAccess, ModelMessage, ModelRequest, ProtocolAdapter } from "./adapter";
 
@@ -16,10 +16,18 @@ interface Delta {
   tool_calls?: ({ index?: number; id?: string; function?: { name?: string; arguments?: string } } | null)[];
 }
 
-const endReasons: Readonly<Record<string, EndReason>> = {
-  length: "length",
-  content_filter: "filter",
-};
+const THOUGHT_FIELDS = ["reasoning_content", "reasoning"] as const;
+
+const endReasons = new Map<string, EndReason>([
+  ...["stop", "tool_calls", "function_call", "end", "eos", "eos_token", "stop_sequence", "end_turn", "tool_use"].map(
+    (reason) => [reason, "complete"] as const,
+  ),
+  ...["length", "max_tokens", "model_length", "model_context_window_exceeded"].map(
+    (reason) => [reason, "length"] as const,
+  ),
+  ["content_filter", "filter"],
+  ["sensitive", "filter"],
+]);
 
 export const openAiCompletions: ProtocolAdapter = {
   formRequest: (request) =>
@@ -27,6 +35,7 @@ export const openAiCompletions: ProtocolAdapter = {
       model: request.modelId,
       messages: messagesOf(request),
       stream: true,
+      ...thinkingSwitch(request, request.thinkingEnabled),
       ...(request.tools.length > 0 && {
         tools: request.tools.map((definition) => ({ type: "function", function: definition })),
       }),
@@ -38,8 +47,9 @@ export const openAiCompletions: ProtocolAdapter = {
     const { delta } = choice;
     const events: ReplyEvent[] = [];
     const { text, reasoning } = readContent(delta?.content);
-    const thoughts = reasoning || asText(delta?.reasoning_content) || asText(delta?.reasoning);
-    if (thoughts) events.push({ type: "reasoning", delta: thoughts });
+    const field = THOUGHT_FIELDS.find((name) => asText(delta?.[name]));
+    if (reasoning) events.push({ type: "reasoning", delta: reasoning });
+    else if (field) events.push({ type: "reasoning", delta: asText(delta?.[field]), field });
     const said = text || asText(delta?.refusal);
     if (said) events.push({ type: "text", delta: said });
     for (const call of delta?.tool_calls ?? []) {
@@ -51,7 +61,7 @@ export const openAiCompletions: ProtocolAdapter = {
       }
     }
     const reason = asText(choice.finish_reason);
-    if (reason) events.push({ type: "end", reason: endReasons[reason] ?? "complete" });
+    if (reason) events.push({ type: "end", reason: endReasons.get(reason) ?? "broken" });
     return events;
   },
 
@@ -64,8 +74,9 @@ export const openAiCompletions: ProtocolAdapter = {
     return post(request, {
       model: modelId,
       messages: [{ role: "user", content: prompt }],
-      max_tokens: 128,
+      [outputLimitField(request.baseUrl, modelId)]: 128,
       stream: false,
+      ...thinkingSwitch(request, false),
       ...(/^(?:deepseek-(?:v4-)?(?:flash|pro)|deepseek-v4)/i.test(modelId) && { thinking: { type: "disabled" } }),
       ...(effort && { reasoning_effort: effort }),
     });
@@ -73,6 +84,9 @@ export const openAiCompletions: ProtocolAdapter = {
 
   readTitle: (answer) => asText((answer as Completion).choices?.[0]?.message?.content) || null,
 };
+
+const thinkingSwitch = ({ provider, baseUrl, modelId }: ModelAccess, isOn: boolean) =>
+  hasQwenSwitch(provider, baseUrl, modelId) && { enable_thinking: isOn };
 
 function post({ provider, baseUrl, apiKey }: ModelAccess, body: object) {
   return {
@@ -86,12 +100,12 @@ function messagesOf({ systemMessage, messages, steps }: ModelRequest): object[] 
   return [
     ...(systemMessage ? [{ role: "system", content: systemMessage }] : []),
     ...messages.map(formMessage),
-    ...steps.flatMap(({ content, reasoning, toolCalls, results }) => [
+    ...steps.flatMap(({ content, reasoning, reasoningField, toolCalls, results }) => [
       {
         role: "assistant",
         content: content || null,
-        // Models that think between their calls refuse to go on without those thoughts.
-        ...(reasoning && { reasoning_content: reasoning }),
+        // Models that think between their calls refuse to go on without those thoughts; others refuse the field.
+        ...(reasoningField && { [reasoningField]: reasoning }),
         tool_calls: toolCalls.map((call) => ({
           id: call.id,
           type: "function",
@@ -103,8 +117,8 @@ function messagesOf({ systemMessage, messages, steps }: ModelRequest): object[] 
   ];
 }
 
-function formMessage({ role, content, reasoning, images }: ModelMessage): object {
-  if (images.length === 0) return { role, content, ...(reasoning && { reasoning_content: reasoning }) };
+function formMessage({ role, content, images }: ModelMessage): object {
+  if (images.length === 0) return { role, content };
   return {
     role,
     content: [

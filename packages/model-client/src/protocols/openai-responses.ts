@@ -7,13 +7,10 @@ import type { ModelAccess, ModelMessage, ModelRequest, ProtocolAdapter } from ".
 interface ResponseEvent {
   type?: unknown;
   delta?: unknown;
-  message?: unknown;
-  code?: unknown;
   arguments?: unknown;
   output_index?: number;
   item?: { type?: unknown; id?: unknown; call_id?: unknown; name?: unknown; arguments?: unknown } | null;
   response?: {
-    error?: { message?: unknown; code?: unknown } | null;
     incomplete_details?: { reason?: unknown } | null;
   } | null;
 }
@@ -22,6 +19,8 @@ interface Answer {
   output_text?: unknown;
   output?: ({ content?: ({ text?: unknown } | null)[] } | null)[];
 }
+
+const endReasons: Readonly<Record<string, EndReason>> = { max_output_tokens: "length", content_filter: "filter" };
 
 export const openAiResponses: ProtocolAdapter = {
   formRequest(request) {
@@ -75,7 +74,7 @@ function readEvent(event: ResponseEvent): ReplyEvent[] {
     case "response.output_item.added":
     case "response.output_item.done": {
       if (item?.type !== "function_call") return [];
-      const id = joinCallId(asText(item.call_id), asText(item.id));
+      const id = asText(item.call_id) || asText(item.id);
       const whole = asText(item.arguments);
       return [
         { type: "tool-start", id, name: asText(item.name) || "function", index },
@@ -89,24 +88,13 @@ function readEvent(event: ResponseEvent): ReplyEvent[] {
     case "response.completed":
       return [{ type: "end", reason: "complete" }, { type: "closed" }];
     case "response.incomplete": {
-      const reason: EndReason = response?.incomplete_details?.reason === "content_filter" ? "filter" : "length";
+      const reason = endReasons[asText(response?.incomplete_details?.reason)] ?? "broken";
       return [{ type: "end", reason }, { type: "closed" }];
     }
-    case "response.failed": {
-      const { error, incomplete_details: details } = response ?? {};
-      const message = asText(error?.message) || asText(details?.reason) || "OpenAI Responses 请求失败";
-      return [{ type: "failure", message: error?.code ? `${asText(error.code)}: ${message}` : message }];
-    }
-    case "error":
-      return [{ type: "failure", message: asText(event.message) || asText(event.code) || "OpenAI Responses 流式错误" }];
     default:
       return [];
   }
 }
-
-/** A call has two names here: one for its result, and one for the call itself. */
-const joinCallId = (callId: string, itemId: string) => (itemId ? `${callId}|${itemId}` : callId);
-const splitCallId = (id: string): [callId: string, itemId?: string] => id.split("|") as [string, string?];
 
 function post({ provider, baseUrl, apiKey }: ModelAccess, body: object) {
   return {
@@ -122,19 +110,16 @@ function inputOf({ systemMessage, messages, steps }: ModelRequest): object[] {
     ...messages.filter(({ role, content }) => role === "user" || content !== "").map(formMessage),
     ...steps.flatMap(({ content, toolCalls, results }) => [
       ...(content ? [{ role: "assistant", content }] : []),
-      ...toolCalls.map((call) => {
-        const [callId, itemId] = splitCallId(call.id);
-        return {
-          type: "function_call",
-          ...(itemId && { id: itemId }),
-          call_id: callId,
-          name: call.name,
-          arguments: JSON.stringify(call.arguments),
-        };
-      }),
+      // Without the id of its item: who names that must also bring the thoughts that belong to it.
+      ...toolCalls.map((call) => ({
+        type: "function_call",
+        call_id: call.id,
+        name: call.name,
+        arguments: JSON.stringify(call.arguments),
+      })),
       ...results.map((result) => ({
         type: "function_call_output",
-        call_id: splitCallId(result.toolCallId)[0],
+        call_id: result.toolCallId,
         output: result.content,
       })),
     ]),

@@ -23,6 +23,7 @@ interface GatheredCall extends Omit<ModelToolCall, "arguments"> {
 export function createReplyGatherer(): ReplyGatherer {
   let content = "";
   let reasoning = "";
+  let reasoningField: string | undefined;
   const thinkingBlocks: ThinkingBlock[] = [];
   let openBlock: ThinkingBlock | undefined;
   const calls = new Map<string, GatheredCall>();
@@ -71,6 +72,7 @@ export function createReplyGatherer(): ReplyGatherer {
           break;
         case "reasoning":
           reasoning += event.delta;
+          reasoningField = event.field;
           (openBlock ?? openThinking()).thinking += event.delta;
           break;
         case "reasoning-signature": {
@@ -95,17 +97,15 @@ export function createReplyGatherer(): ReplyGatherer {
         case "closed":
           isClosed = true;
           break;
-        case "failure":
-          throw new ReplyFailure(event.message);
       }
       return true;
     },
     finish() {
       if (!hasEvents) throw new ReplyFailure("供应商的回答不是所选协议的格式，请检查供应商类型和服务端点");
       if (!endReason && !isClosed) throw new ReplyFailure("连接在回复写完之前关闭了，内容可能不完整");
-      const ending = { content, reasoning, thinkingBlocks, endReason: endReason ?? "complete" };
+      const ending = { content, reasoning, reasoningField, thinkingBlocks, endReason: endReason ?? "complete" };
       // What was cut off may have been in the middle of a call.
-      if (endReason === "length" || endReason === "filter") return { ...ending, toolCalls: [] };
+      if (ending.endReason !== "complete") return { ...ending, toolCalls: [] };
       const toolCalls = [...calls.values()].map(({ argumentsText, ...call }) => ({
         ...call,
         arguments: parseArguments(call.name, argumentsText),

@@ -1,6 +1,8 @@
 /** What a model says, in the order in which it says it and whatever its protocol is. */
 export type ReplyEvent =
-  | { type: "text" | "reasoning"; delta: string }
+  | { type: "text"; delta: string }
+  /** `field`: where it stood, for a protocol in which every service has its own place for thoughts. */
+  | { type: "reasoning"; delta: string; field?: string }
   | { type: "reasoning-signature"; signature: string }
   | { type: "reasoning-start" | "reasoning-stop" }
   | { type: "tool-start"; id: string; name: string; index?: number | undefined; metadata?: ToolCallMetadata }
@@ -15,10 +17,10 @@ export type ReplyEvent =
   /** The model has ended its reply. */
   | { type: "end"; reason: EndReason }
   /** Nothing follows any more. */
-  | { type: "closed" }
-  | { type: "failure"; message: string };
+  | { type: "closed" };
 
-export type EndReason = "complete" | "length" | "filter";
+/** "broken": the service gave up, or for a reason that nobody knows. */
+export type EndReason = "complete" | "length" | "filter" | "broken";
 
 /** What the protocol wants to see again together with the result. */
 export interface ToolCallMetadata {
@@ -41,6 +43,7 @@ export interface ThinkingBlock {
 export interface ReplyStep {
   content: string;
   reasoning: string;
+  reasoningField?: string | undefined;
   thinkingBlocks: ThinkingBlock[];
   toolCalls: ModelToolCall[];
   endReason: EndReason;

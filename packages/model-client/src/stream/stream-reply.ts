@@ -1,8 +1,10 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { HttpFailure, type HttpClient } from "@riziro/desktop/network";
+import { isEmptyAccount } from "@riziro/shared/failures";
 import { loadingTimeMs, withoutKey } from "@riziro/shared/providers";
 import type { ProtocolAdapter, ProviderRequest } from "../protocols";
 import { isUnavailable } from "../failure-message";
+import { failureIn, parseObject } from "../service-line/failure-in";
 import { createEventDecoder } from "./event-data";
 import { createReplyGatherer } from "./gather-reply";
 import { ReplyFailure, type ReplyEvent, type ReplyStep } from "./reply";
@@ -40,9 +42,9 @@ class ProviderRefusal extends Error {
   constructor(
     provider: string,
     readonly status: number,
-    body: string,
+    readonly words: string,
   ) {
-    super(`${provider} API 错误 (${status}): ${body.slice(0, 300)}`);
+    super(`${provider} API 错误 (${status}): ${words.slice(0, 300)}`);
   }
 }
 
@@ -61,6 +63,9 @@ export async function streamReply(options: ReplyStreamOptions): Promise<ReplySte
         },
       });
     } catch (error) {
+      if (hasSpoken && error instanceof ProviderRefusal) {
+        throw new ReplyFailure(`回复写到一半时，模型服务报告了错误：${error.words}`, { cause: error });
+      }
       if (signal.aborted || hasSpoken || attempt === MAXIMUM_ATTEMPTS || !mayPass(error)) throw error;
       const delay = retryDelay(attempt, waitedMs);
       if (delay <= 0) throw error;
@@ -94,7 +99,11 @@ async function streamOnce(options: ReplyStreamOptions): Promise<ReplyStep> {
   const read = adapter.openReader();
   const decoder = createEventDecoder((data) => {
     if (isTraced) console.info("[SSE]", withoutKey(data, apiKey).slice(0, 400));
-    for (const event of readEvents(data, read, apiKey)) if (gatherer.add(event)) onEvent(event);
+    if (data === "[DONE]") return void gatherer.add({ type: "closed" });
+    const said = parseObject(data);
+    const failure = failureIn(said);
+    if (failure) throw new ProviderRefusal(provider, failure.status, withoutKey(failure.message, apiKey));
+    for (const event of said ? read(said) : []) if (gatherer.add(event)) onEvent(event);
   });
   const pieces = answer.body[Symbol.asyncIterator]();
   try {
@@ -129,30 +138,9 @@ async function readToEnd(pieces: AsyncIterator<Uint8Array>, giveUp: () => void):
   }
 }
 
-function readEvents(data: string, read: (event: unknown) => ReplyEvent[], apiKey: string): ReplyEvent[] {
-  if (data === "[DONE]") return [{ type: "closed" }];
-  let event: unknown;
-  try {
-    event = JSON.parse(data);
-  } catch {
-    return [];
-  }
-  if (typeof event !== "object" || event === null) return [];
-  const failure = failureIn(event);
-  return failure ? [{ type: "failure", message: withoutKey(failure, apiKey) }] : read(event);
-}
-
-/** Every protocol reports a failure in the middle of a reply under this name. */
-function failureIn(event: { error?: unknown }): string | undefined {
-  const { error } = event;
-  if (!error) return undefined;
-  if (typeof error === "string") return error;
-  const { message, code, type } = error as { message?: unknown; code?: unknown; type?: unknown };
-  return String(message || code || type || "供应商报告了错误");
-}
-
 function mayPass(error: unknown): boolean {
   if (error instanceof ProviderRefusal) {
+    if (error.status === 429 && isEmptyAccount(error.message)) return false;
     return [408, 425, 429].includes(error.status) || error.status >= 500 || isUnavailable(error.message);
   }
   if (error instanceof HttpFailure) return error.kind === "cut-off";

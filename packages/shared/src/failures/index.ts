@@ -1,3 +1,5 @@
+export * from "./wordings";
+
 /** What people read first when a model could not answer, whoever had asked it. */
 export const FAILURE_TITLES = {
   invalid_api_key: "认证失败",

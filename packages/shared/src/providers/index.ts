@@ -10,3 +10,4 @@ export * from "./protocol";
 export * from "./proxy-address";
 export * from "./request-addresses";
 export * from "./request-headers";
+export * from "./service-habits";

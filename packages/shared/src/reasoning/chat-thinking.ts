@@ -1,4 +1,6 @@
+import { matchesModel, modelName } from "../models";
 import {
+  isDashScopeAddress,
   isDeepSeekAnthropicEndpoint,
   PROVIDER_CAPABILITIES,
   resolveProviderProtocol,
@@ -7,6 +9,7 @@ import {
   type WireProtocol,
 } from "../providers";
 import { resolveAnthropicThinkingPolicy } from "./anthropic-thinking";
+import { QWEN_WITH_SWITCH } from "./model-families";
 
 const NATIVE = {
   anthropic: "anthropic-messages",
@@ -35,6 +38,7 @@ export function chatProtocolOf(
   if (nativeProtocol === "openai-completions") {
     if (spoken === "anthropic-messages") return { protocol: spoken, provider: "anthropic" };
     if (spoken === "google-generative-ai") return { protocol: spoken, provider: "google" };
+    if (isDashScopeAddress(baseUrl)) return { protocol: "openai-completions", provider: "qwen" };
   }
   return { protocol: NATIVE[chatProtocol], provider };
 }
@@ -49,6 +53,12 @@ export function hasThinkingSwitch({ protocol, provider }: ChatProtocol, modelId:
     case "google-generative-ai":
       return true;
     case "openai-completions":
-      return false;
+      return hasQwenSwitch(provider, "", modelId);
   }
+}
+
+/** These models think until "enable_thinking" says no, and then answer only in streams. No other service knows it. */
+export function hasQwenSwitch(provider: string, address: string, modelId: string): boolean {
+  const isTheirMaker = provider === "qwen" || isDashScopeAddress(address);
+  return isTheirMaker && matchesModel(QWEN_WITH_SWITCH, modelName(modelId));
 }

@@ -85,6 +85,9 @@ test.each<[ProviderId, string, string, boolean]>([
   ["kimi-api", "https://api.moonshot.cn/anthropic", "kimi-k2", false],
   ["deepseek", "https://api.deepseek.com", "deepseek-v4-pro", false],
   ["custom", "https://gateway.example/v1", "qwen", false],
+  ["qwen", "https://dashscope.aliyuncs.com/compatible-mode/v1", "qwen3-32b", true],
+  ["custom", "https://dashscope.aliyuncs.com/compatible-mode/v1", "qwen-plus", true],
+  ["qwen", "https://dashscope.aliyuncs.com/compatible-mode/v1", "qwen3-235b-a22b-thinking-2507", false],
   ["xai", "https://api.x.ai/v1", "grok-5", true],
   ["google", "https://generativelanguage.googleapis.com", "gemini-3", true],
 ])("Chat can switch the thinking of %s at %s with %s: %s", (provider, baseUrl, modelId, expected) => {

@@ -31,6 +31,12 @@ export const CLAUDE_ADAPTIVE_MODELS: readonly ModelRule[] = [
   { prefix: "claude-fable-", minVersion: 5 },
 ];
 
+/** Qwen's models that think or do not, as they are told. Some can only do the one or the other. */
+export const QWEN_WITH_SWITCH: ModelRule = {
+  matches: (name) =>
+    /^qwen(?:[3-9]|-(?:plus|flash|turbo))/.test(name) && !/thinking|instruct|coder|preview|omni/.test(name),
+};
+
 /** Which models a reasoning profile is for. The first row that matches counts. */
 export const REASONING_MODEL_FAMILIES: readonly (readonly [models: ModelRule, profile: ReasoningProfile])[] = [
   [{ prefix: "gpt-", minVersion: 6, except: GPT_WITHOUT_PROFILE }, profiles.GPT_6_PROFILE],

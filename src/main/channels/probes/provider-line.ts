@@ -1,4 +1,5 @@
 import type { HttpAnswer, HttpClient, HttpRequest } from "@riziro/desktop/network";
+import { serviceLine } from "@riziro/model-client";
 import { anthropicRequestHeaders, openAiRequestHeaders, withGeminiKey, withoutKey } from "@riziro/shared/providers";
 import type { ProbeTarget } from "./target";
 
@@ -42,7 +43,7 @@ export function openProviderLine(
         signal,
         ...(body && { method: "POST", body: JSON.stringify(body) }),
       };
-      const answer = await http.send(request);
+      const answer = await serviceLine(http).send(request);
       refuseRedirect(answer, url);
       const { text, isComplete } = await answer.readText(MAXIMUM_BYTES);
       if (!isComplete) throw new Error("供应商的回答过大，已停止接收");

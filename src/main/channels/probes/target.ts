@@ -50,10 +50,9 @@ export function resolveProbeTarget(channel: ProbeChannel, refusals: TargetRefusa
     const isOpenAiSide = runtime === "pi" && !isOllamaNativeEndpoint(baseUrl);
     return chatTarget(isOpenAiSide ? "openai-completions" : "anthropic-messages");
   }
-  if (!isProviderId(provider) || protocol === "mistral-conversations") {
-    throw new Error(refusals.unsupported(provider));
-  }
-  return chatTarget(protocol);
+  if (!isProviderId(provider)) throw new Error(refusals.unsupported(provider));
+  // Mistral's own protocol is asked like OpenAI's.
+  return chatTarget(protocol === "mistral-conversations" ? "openai-completions" : protocol);
 }
 
 function agentTarget({ provider, baseUrl, agentBaseUrl }: ProbeChannel, whenNone: string): ProbeTarget {

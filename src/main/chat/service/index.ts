@@ -93,6 +93,7 @@ interface Generation {
 const unfinished: Partial<Record<EndReason, string>> = {
   length: "回复达到了模型的长度上限，在此中断",
   filter: "回复被模型服务的内容过滤中断",
+  broken: "模型服务没有写完就结束了回复，内容可能不完整",
 };
 
 export function createChatService(ports: ChatServicePorts): ChatService {

@@ -1,5 +1,5 @@
 /** Requests of plugins to the sites that the person has allowed them. */
-import { HttpFailure, readWhole, type HttpClient } from "@riziro/desktop/network";
+import { decodeText, HttpFailure, readWhole, type HttpClient } from "@riziro/desktop/network";
 import type { NetworkFetchRequest, PluginResponseHeader } from "@riziro/shared/plugins";
 import * as z from "zod";
 import type { Credentials } from "../credentials";
@@ -66,7 +66,7 @@ export function networkOperations({ http, credentials }: NetworkPorts): Operatio
             const value = answer.headers[name];
             return typeof value === "string" ? [[name, value]] : [];
           });
-          return { status: answer.status, headers: Object.fromEntries(told), body: new TextDecoder().decode(bytes) };
+          return { status: answer.status, headers: Object.fromEntries(told), body: decodeText(answer.headers, bytes) };
         } catch (error) {
           if (error instanceof PluginHostError || signal.aborted) throw error;
           const isInside = error instanceof HttpFailure && error.kind === "inside";

@@ -4,6 +4,7 @@ import type { Environment } from "@riziro/desktop/processes";
 import {
   applyLongContextChoice,
   builtinContextWindow,
+  builtinModelLimits,
   DEFAULT_CONTEXT_WINDOW,
   isOneMillionContextModel,
 } from "@riziro/shared/models";
@@ -15,7 +16,6 @@ const MAX_OUTPUT_TOKENS = 64_000;
 const NOT_INHERITED = /^(?:ANTHROPIC_|CLAUDE_|CLAUDECODE$)/i;
 
 const ALWAYS = {
-  CLAUDE_CODE_MAX_OUTPUT_TOKENS: String(MAX_OUTPUT_TOKENS),
   CLAUDE_CODE_ENABLE_TASKS: "true",
   // Otherwise tools hide behind a search that other providers do not have.
   CLAUDE_CODE_DISABLE_EXPERIMENTAL_BETAS: "1",
@@ -53,6 +53,7 @@ export function programEnvironment(
     ...ALWAYS,
     ...OF_PROVIDER[credentials.provider],
     ...modelVariables(request),
+    CLAUDE_CODE_MAX_OUTPUT_TOKENS: String(outputLimitOf(request)),
     ...shellVariables(executionEnv),
     ANTHROPIC_BASE_URL: relayUrl,
     NO_PROXY: direct,
@@ -70,15 +71,23 @@ function modelVariables(request: AgentQueryRequest): Environment {
   if (credentials.provider === "anthropic" && /^claude-/i.test(model)) {
     return context1m === false ? { CLAUDE_CODE_DISABLE_1M_CONTEXT: "1" } : {};
   }
-  const window = contextWindowOf(request);
   return {
-    CLAUDE_CODE_MAX_CONTEXT_TOKENS: String(window),
-    // Providers refuse a request whose reply could not fit into the window beside it.
-    ...(window < DEFAULT_CONTEXT_WINDOW && { CLAUDE_CODE_MAX_OUTPUT_TOKENS: String(Math.floor(window / 4)) }),
+    CLAUDE_CODE_MAX_CONTEXT_TOKENS: String(contextWindowOf(request)),
     ANTHROPIC_DEFAULT_HAIKU_MODEL: model,
     ANTHROPIC_DEFAULT_SONNET_MODEL: model,
     ANTHROPIC_DEFAULT_OPUS_MODEL: model,
   };
+}
+
+/** Providers refuse a request for more than the model can write, or than would fit into its window beside the question. */
+function outputLimitOf(request: AgentQueryRequest): number {
+  const { outputLimit = MAX_OUTPUT_TOKENS } = builtinModelLimits(request.model) ?? {};
+  const window = contextWindowOf(request);
+  return Math.min(
+    MAX_OUTPUT_TOKENS,
+    outputLimit,
+    window < DEFAULT_CONTEXT_WINDOW ? Math.floor(window / 4) : MAX_OUTPUT_TOKENS,
+  );
 }
 
 export function contextWindowOf({ model, context1m, credentials: { provider } }: AgentQueryRequest): number {

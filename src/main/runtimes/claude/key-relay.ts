@@ -11,6 +11,7 @@ import { buffer } from "node:stream/consumers";
 import { pipeline } from "node:stream/promises";
 import type { AgentQueryRequest, RunCredentials } from "@riziro/agent-core/contract";
 import { createHttpClient, createStrangers, HttpFailure, isSameSecret } from "@riziro/desktop/network";
+import { serviceLine } from "@riziro/model-client";
 import {
   anthropicRequestHeaders,
   normalizeAnthropicBaseUrl,
@@ -47,7 +48,7 @@ export async function openKeyRelay(
   const root = normalizeAnthropicBaseUrl(baseUrl || PROVIDER_DIRECTORY.anthropic.baseUrl);
   const ownHeaders = credentialHeaders(credentials, productVersion);
   const client = createHttpClient({ proxyUrl: async () => proxyUrl, userAgent: productUserAgent(productVersion) });
-  const http = credentials.through?.(client) ?? client;
+  const http = serviceLine(credentials.through?.(client) ?? client);
   const pass = randomBytes(24).toString("hex");
   const strangers = createStrangers();
   let lastFailure: HttpFailure | undefined;

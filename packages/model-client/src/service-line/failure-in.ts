@@ -1,0 +1,52 @@
+import { asText, isRecord } from "@riziro/shared";
+
+/** What a service says has failed, with the status that this has elsewhere. */
+export interface ServiceFailure {
+  status: number;
+  message: string;
+}
+
+/** For those who name the reason without a number. */
+const STATUSES: readonly (readonly [words: RegExp, status: number])[] = [
+  [/overloaded|insufficient_system_resource/i, 529],
+  [/insufficient|余额不足|额度不足|欠费/i, 402],
+  [/rate.?limit|too many requests|频率|并发|\b1002\b/i, 429],
+  [/authentication|api.?key|unauthorized/i, 401],
+  [/unavailable|no capacity|服务繁忙|稍后[再重]试/i, 503],
+  [/server.?error|internal|upstream|api_error/i, 500],
+];
+
+/**
+ * The failure in an answer or in one event of it: every protocol has its own place for it, and some services one beside
+ * those of the protocol.
+ */
+export function failureIn(answer: unknown): ServiceFailure | undefined {
+  if (!isRecord(answer)) return undefined;
+  const { error, type, response, base_resp: outcome } = answer;
+  if (error) return isRecord(error) ? readFailure(error) : readFailure({ message: error });
+  if (type === "error") return readFailure(answer);
+  if (type === "response.failed" && isRecord(response)) {
+    const { error: inner, incomplete_details: details } = response;
+    return readFailure({ ...(isRecord(details) && { message: details["reason"] }), ...(isRecord(inner) && inner) });
+  }
+  if (isRecord(outcome) && outcome["status_code"]) {
+    return readFailure({ code: outcome["status_code"], message: outcome["status_msg"] });
+  }
+  return answer["success"] === false && answer["msg"] ? readFailure({ ...answer, message: answer["msg"] }) : undefined;
+}
+
+function readFailure({ message, code, type, status, http_code }: Record<string, unknown>): ServiceFailure {
+  const words = [message, code, type].map((value) => (typeof value === "number" ? String(value) : asText(value)));
+  const own = [http_code, status, code].map(Number).find((number) => number >= 400 && number <= 599);
+  const known = STATUSES.find(([pattern]) => pattern.test(words.join(" ")))?.[1];
+  return { status: own ?? known ?? 400, message: words.find(Boolean) ?? "供应商报告了错误" };
+}
+
+export function parseObject(text: string): object | undefined {
+  try {
+    const value: unknown = JSON.parse(text);
+    return typeof value === "object" && value !== null ? value : undefined;
+  } catch {
+    return undefined;
+  }
+}

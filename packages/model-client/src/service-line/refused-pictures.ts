@@ -1,0 +1,62 @@
+/**
+ * Most models cannot see, and nobody lists all of them. Their services refuse a request with a picture, and so every
+ * later one too, since the picture stays in the conversation. They are then asked without it.
+ */
+import type { HttpAnswer, HttpRequest } from "@riziro/desktop/network";
+import { isRecord } from "@riziro/shared";
+import { isPromptTooLong } from "@riziro/shared/failures";
+import { parseObject } from "./failure-in";
+
+const HAS_PICTURE = /"type" ?: ?"(?:image|image_url|input_image)"|"inlineData"/;
+const NOTE = "[这里有一张图片，但你所用的模型服务不接受图片，所以没有发送。需要看图时请告诉用户换一个能看图的模型。]";
+
+const REFUSED = new Set([400, 404, 415, 422]);
+const ABOUT_PICTURES = /image|picture|vision|multi-?modal|mmproj|图[片像]/i;
+/** Another picture would be taken. */
+const ABOUT_ONE_PICTURE = /too large|exceed|dimension|process image|corrupt|format|base64|download|media.?type/i;
+
+/** Models that were asked without pictures and then answered. They do not learn to see while the program runs. */
+const blind = new Set<string>();
+
+/** `ask` gives refusals that can be read more than once. */
+export async function askWithPictures(
+  request: HttpRequest,
+  ask: (request: HttpRequest) => Promise<HttpAnswer>,
+): Promise<HttpAnswer> {
+  const text = typeof request.body === "string" ? request.body : Buffer.from(request.body ?? "").toString("utf8");
+  const body = HAS_PICTURE.test(text) ? parseObject(text) : undefined;
+  if (!body) return ask(request);
+  const model = `${request.url.replace(/\?.*/, "")} ${String((body as { model?: unknown }).model)}`;
+  const askBlind = () => ask({ ...request, body: JSON.stringify(withoutPictures(body)) });
+  if (blind.has(model)) return askBlind();
+
+  const answer = await ask(request);
+  if (answer.status < 400) return answer;
+  const { text: refusal } = await answer.readText(Infinity);
+  const mayBePictures = REFUSED.has(answer.status) || (answer.status >= 500 && ABOUT_PICTURES.test(refusal));
+  if (!mayBePictures || isPromptTooLong(refusal)) return answer;
+  const second = await askBlind();
+  if (second.status >= 400) return answer;
+  if (!ABOUT_ONE_PICTURE.test(refusal)) blind.add(model);
+  return second;
+}
+
+/** In every protocol, and inside the results of tools. */
+function withoutPictures(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(withoutPictures);
+  if (!isRecord(value)) return value;
+  const { type, cache_control: mark } = value;
+  if (type === "input_image") return { type: "input_text", text: NOTE };
+  if (type === "image" || type === "image_url")
+    return { type: "text", text: NOTE, ...(mark ? { cache_control: mark } : {}) };
+  if ("inlineData" in value) return { text: NOTE };
+  const record = Object.fromEntries(Object.entries(value).map(([name, part]) => [name, withoutPictures(part)]));
+  const { role, content } = record;
+  // Some take a list only for the sake of pictures.
+  return role && Array.isArray(content) && content.every(isPlainText)
+    ? { ...record, content: content.map(({ text }) => text).join("\n\n") }
+    : record;
+}
+
+const isPlainText = (part: unknown): part is { text: string } =>
+  isRecord(part) && part["type"] === "text" && Object.keys(part).length === 2;
