@@ -32,7 +32,7 @@ let plugins: Plugins;
 let page: Awaited<ReturnType<MemoryDesktop["windows"]["open"]>>["page"];
 const at = (...path: string[]) => join(folder, ...path);
 
-async function start(): Promise<void> {
+async function start(applicationVersion = "1.0.0"): Promise<void> {
   desktop = createMemoryDesktop();
   const window = await desktop.windows.open({ address: "app://" });
   page = window.page;
@@ -47,7 +47,7 @@ async function start(): Promise<void> {
       pluginRoutingPath: at("plugin-routing.json"),
       bridge: at("bridge.js"),
     },
-    applicationVersion: "1.0.0",
+    applicationVersion,
     secrets: createSecretBox({ ...desktop, installationSecretPath: at("key") }),
     http,
     host: {} as HostPorts,
@@ -196,6 +196,22 @@ test("a grant is what the person saw, of the package they saw", async () => {
   await allow();
   await page.call("plugin:revoke", ID);
   expect(await listed()).toMatchObject({ asks: "new", revoked: true });
+});
+
+test("a plugin that a new version of the program cannot read keeps secrets and rights for its own next version", async () => {
+  const version = (number: string) => ({
+    ...notes,
+    "plugin.json": manifest({ ...reaching, version: number, engines: { riziro: number } }),
+  });
+  await install(put(version("1.0.0")));
+  await allow();
+  await page.call("plugin:set-credential", ID, "key", "秘密");
+  await start("2.0.0");
+  expect(await listed()).toBeUndefined();
+  expect(await install(put(version("2.0.0")))).toMatchObject({ status: "conflict" });
+  expect(await install(at("source"), true)).toMatchObject({ status: "updated" });
+  expect(await listed()).toMatchObject({ enabled: true, enteredCredentials: ["key"] });
+  expect(await listed()).not.toHaveProperty("asks");
 });
 
 test("a page gets its files with a policy, and only its own window speaks for it", async () => {

@@ -11,7 +11,7 @@ import {
 } from "@riziro/shared/plugins";
 import type { PluginListEntry } from "@riziro/shared/messages";
 import { PluginHostError } from "../operations/plugin-host-error";
-import type { Plugin, PluginLibrary, PluginPackage } from "../packages";
+import type { PackageContent, Plugin, PluginLibrary, PluginPackage } from "../packages";
 
 /** All that a manifest can ask for. */
 export interface Asked {
@@ -89,9 +89,9 @@ export function createGrants({ path, library }: { path: string; library: Pick<Pl
     },
 
     /** The person has put another version in its place: it may do what the one before might, until they allow it more. */
-    replaced({ manifest, package: { content } }: Plugin, after: PluginPackage): void {
+    replaced(before: PackageContent, { manifest, content }: PluginPackage): void {
       const grant = grantOf(manifest.id);
-      if (grant?.content === content) set(manifest.id, { ...grant, content: after.content });
+      if (grant?.content === before.content) set(manifest.id, { ...grant, content });
     },
 
     revoke(id: string): void {

@@ -8,7 +8,7 @@ import type { InstalledPlugin, PluginOperationResult, PluginPagePreference } fro
 import { isPlacementDeclared } from "@riziro/shared/plugins";
 import { isPluginId } from "./manifest";
 import { foldersIn, UNPACKED, type Plugin, type PluginLibrary, type PluginLibraryPorts } from "./library";
-import { readPackage, type PluginPackage } from "./package-folder";
+import { readContent, readPackage, type PackageContent, type PluginPackage } from "./package-folder";
 import { newEntry, readRegistry, type RegistryEntry } from "./registry";
 import { unpackPackage } from "./unpack";
 
@@ -19,7 +19,7 @@ export interface PluginChangesPorts extends PluginLibraryPorts {
   /** Nothing of it counts for one of the same name that comes later. */
   forget(pluginId: string): void;
   /** Called in the same moment as the new files take their place. */
-  replaced(before: Plugin, after: PluginPackage): void;
+  replaced(before: PackageContent, after: PluginPackage): void;
   changed(): void;
 }
 
@@ -56,9 +56,13 @@ export function createPluginChanges(ports: PluginChangesPorts) {
   async function put(found: PluginPackage, replace: boolean): Promise<PluginOperationResult> {
     const { id, name } = found.manifest;
     const target = library.placeOf(id);
-    const existing = await library.readNow(id);
+    const usable = await library.readNow(id);
+    const entry = registry.entryOf(id);
+    // One that is too old for this version of the program is still there, with all that the person has given it.
+    const existing = usable?.package ?? (entry && (await readContent(target).catch(() => undefined)));
     if (existing && !replace) {
-      return { ok: false, status: "conflict", message: `插件「${existing.manifest.name}」已存在，请确认替换` };
+      const { name: present } = usable?.manifest ?? found.manifest;
+      return { ok: false, status: "conflict", message: `插件「${present}」已存在，请确认替换` };
     }
     const longest = target.length + 1 + Math.max(...[...found.files.keys()].map((path) => path.length));
     if (longest > LONGEST_PATH) {
@@ -76,11 +80,11 @@ export function createPluginChanges(ports: PluginChangesPorts) {
       else ports.forget(id);
     }
     await replaceFolder(target, fill, () => {
-      const pagePlacements = registry.entryOf(id)?.pagePlacements;
+      const { enabled, installedAt } = usable ?? entry ?? newEntry();
       registry.set(id, {
         ...newEntry(),
-        ...(existing && { enabled: existing.enabled, installedAt: existing.installedAt }),
-        ...(pagePlacements && { pagePlacements }),
+        ...(existing && { enabled, installedAt }),
+        ...(entry?.pagePlacements && { pagePlacements: entry.pagePlacements }),
       });
       if (existing) ports.replaced(existing, copy);
     });

@@ -1,5 +1,5 @@
 export { createPluginChanges, withoutPackage, type PluginChangesPorts } from "./changes";
 export { createPluginLibrary, type Plugin, type PluginLibrary } from "./library";
 export { ICON_TYPES, isContributionId, isPluginId, normalizeScopePrefix } from "./manifest";
-export { readPackageFile, type PluginPackage } from "./package-folder";
+export { readPackageFile, type PackageContent, type PluginPackage } from "./package-folder";
 export { createPluginRegistry } from "./registry";

@@ -14,13 +14,16 @@ export const LIMITS = { levels: 12, file: 20 * MB, package: 50 * MB, files: 2000
 /** Small files are read ten times faster without waiting for each. So long nobody else has a turn. */
 const SLICE_MS = 8;
 
-export interface PluginPackage {
+export interface PackageContent {
   root: string;
-  manifest: PluginManifest;
   /** By their paths from the root, with "/". */
   files: ReadonlyMap<string, PackageFile>;
   /** Another one as soon as a single byte of the package is. */
   content: string;
+}
+
+export interface PluginPackage extends PackageContent {
+  manifest: PluginManifest;
 }
 
 interface PackageFile {
@@ -32,16 +35,23 @@ interface PackageFile {
 type Known = Pick<PluginPackage, "root" | "files"> | undefined;
 
 export async function readPackage(folder: string, applicationVersion: string, known?: Known): Promise<PluginPackage> {
-  const root = await findRoot(folder);
-  const files = await readFiles(root, known?.root === root ? known.files : new Map());
+  const found = await readContent(folder, known);
+  const { root, files } = found;
   const manifest = readManifest(await readManifestFile(root), applicationVersion);
   for (const { entry, icon } of manifest.contributes.pages ?? []) {
     if (!files.has(entry)) throw new Error(`页面入口不存在或不安全：${entry}`);
     if (icon !== undefined && !files.has(icon)) throw new Error(`页面图标不存在或不安全：${icon}`);
   }
+  return { ...found, manifest };
+}
+
+/** Also of a package that this version of the program cannot use. */
+export async function readContent(folder: string, known?: Known): Promise<PackageContent> {
+  const root = await findRoot(folder);
+  const files = await readFiles(root, known?.root === root ? known.files : new Map());
   const content = createHash("sha256");
   for (const path of [...files.keys()].sort()) content.update(`${path}\0${files.get(path)!.digest}\n`);
-  return { root, manifest, files, content: content.digest("hex") };
+  return { root, files, content: content.digest("hex") };
 }
 
 /** The bytes of a file, if they are still those that were read with the package. */
