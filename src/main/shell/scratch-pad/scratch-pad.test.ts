@@ -52,6 +52,22 @@ test.each([
   expect(await page.call("scratch-pad:load")).toBe(`${merged}\n尾`);
 });
 
+test.each<[where: string, write: (text: string) => string]>([
+  ["below it", (text) => `${text}\n别处写的`],
+  ["above it", (text) => `别处写的\n${text}`],
+  ["over it, with what it had read before", () => "今\n别处写的"],
+])("a line that is being typed stays one when another program writes %s", async (_, write) => {
+  const { page } = await openPage();
+  let base = "";
+  for (const typed of ["今", "今天", "今天天", "今天天气", "今天天气很好"]) {
+    await page.call("scratch-pad:save", typed, base);
+    base = typed;
+    if (typed === "今天") writeFileSync(path, write(typed));
+  }
+  const lines = (await page.call("scratch-pad:load")).split("\n");
+  expect(lines.toSorted()).toEqual(["今天天气很好", "别处写的"]);
+});
+
 test("a pad that cannot be read is not an empty one, and nothing is written over it", async () => {
   const bytes = Buffer.from([0xb2, 0xdd, 0xb8, 0xe5]);
   writeFileSync(path, bytes);
