@@ -67,7 +67,6 @@ export function createFiles(ports: FilesPorts) {
     /** With what lies in it. Throws for what may not be handed to agents. */
     readFolder: async (path: string) =>
       readFolder(await attachable(reach, path, "attachedDirectories"), await reach.safetyCheck()),
-    cleanupStaleAttachedPaths: configs.cleanupStaleAttachedPaths,
     startWatchers: watchers.start,
     stopWatchers: watchers.stop,
     registerHandlers: (messages: PageMessages) =>

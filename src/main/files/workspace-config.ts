@@ -1,7 +1,7 @@
 /** A workspace's "config.json". In a project it arrives by clone or pull, so what it names outside waits for approval. */
 import { readFileSync, realpathSync, statSync } from "node:fs";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
-import { atomicWriteFileSync, errorCode, isWithin, resolveInside, wasRemoved } from "@riziro/session-store/files";
+import { atomicWriteFileSync, errorCode, isWithin, resolveInside } from "@riziro/session-store/files";
 import { assertWorkspaceThere } from "@riziro/session-store/workspaces";
 import { isRecord } from "@riziro/shared";
 import type { AgentWorkspace, WorktreeRepo } from "@riziro/shared/messages";
@@ -45,7 +45,7 @@ export function canonicalPath(given: string): string {
   }
 }
 
-export function createWorkspaceConfigs({ storageOf, approvals, sessions }: FilesPorts) {
+export function createWorkspaceConfigs({ storageOf, approvals }: FilesPorts) {
   function pathOf(workspace: AgentWorkspace): string {
     const { rootPath, configDir } = storageOf(workspace);
     return resolveInside(rootPath, join(configDir, "config.json"));
@@ -133,22 +133,6 @@ export function createWorkspaceConfigs({ storageOf, approvals, sessions }: Files
     },
     detach(workspace: AgentWorkspace, list: PathList, path: string): void {
       write(workspace, { [list]: others(workspace, list, path) });
-    },
-
-    /** What was never approved here belongs to somebody else's machine, and stays in their project. */
-    async cleanupStaleAttachedPaths(): Promise<number> {
-      let dropped = 0;
-      for (const workspace of sessions.listWorkspaces()) {
-        for (const list of ["attachedDirectories", "attachedFiles"] as const) {
-          for (const path of read(workspace)[list]) {
-            if (!(await wasRemoved(path))) continue;
-            write(workspace, { [list]: others(workspace, list, path) });
-            dropped++;
-          }
-        }
-      }
-      if (dropped > 0) console.info(`[Agent 工作区] 清理了 ${dropped} 个不存在的附加路径`);
-      return dropped;
     },
   };
 }

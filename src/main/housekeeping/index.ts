@@ -13,7 +13,6 @@ import { createStorage, type StoragePorts } from "./storage";
 
 export interface HousekeepingPorts extends AutoArchivePorts, StoragePorts, ArchivedPorts, CleanupPorts {
   coreHasData(): boolean;
-  dropStaleAttachedPaths(): Promise<unknown>;
   /** Moves long texts out of the logs of earlier versions. */
   compaction: {
     previewCompaction(): Promise<SessionCompactionStats>;
@@ -32,10 +31,6 @@ export function createHousekeeping(ports: HousekeepingPorts) {
   const looks = createSingleFlight<StorageOverview>();
   const compactions = createSingleFlight<SessionCompactionStats>();
   let timer: NodeJS.Timeout | undefined;
-
-  function dropStalePaths(): void {
-    ports.dropStaleAttachedPaths().catch((error) => console.error("[启动清理] 清理失效附加路径失败:", error));
-  }
 
   /** As the settings ask. It can take long, and a Core may take the data over meanwhile. */
   async function cleanAtStart(): Promise<void> {
@@ -56,8 +51,8 @@ export function createHousekeeping(ports: HousekeepingPorts) {
     }
   }
 
-  function tidy(...tasks: (() => unknown)[]): void {
-    if (!coreHasData()) for (const task of tasks) task();
+  function archive(): void {
+    if (!coreHasData()) archiveIdle(ports);
   }
 
   function assertOwn(): void {
@@ -66,9 +61,8 @@ export function createHousekeeping(ports: HousekeepingPorts) {
 
   return {
     start(): void {
-      const archive = () => archiveIdle(ports);
-      tidy(archive, dropStalePaths);
-      timer = setInterval(() => tidy(archive), DAY_MS).unref();
+      archive();
+      timer = setInterval(archive, DAY_MS).unref();
     },
     cleanAtStart,
     stop: () => clearInterval(timer),

@@ -1,5 +1,4 @@
 /** Tidying that nobody asks for. It is no use of a session: neither its time nor its revision changes. */
-import { wasRemoved } from "@riziro/session-store/files";
 import type { SessionIndexStore } from "@riziro/session-store/sessions";
 import type { Announcements } from "./announcements";
 import type { StoredAgentSession } from "./interface";
@@ -53,33 +52,5 @@ export function createMaintenance({ index, announce, isBusy, unfinished, logged 
       }
       return idle.length;
     },
-
-    async cleanupStaleAttachedPaths(): Promise<number> {
-      const gone = new Set<string>();
-      for (const path of new Set(index.list(true).flatMap(attachedPathsOf))) if (await wasRemoved(path)) gone.add(path);
-      const without = (paths: string[] | undefined) => {
-        const kept = paths?.filter((path) => !gone.has(path));
-        return kept?.length ? kept : undefined;
-      };
-      const touched = index.list(true).filter((session) => attachedPathsOf(session).some((path) => gone.has(path)));
-      replace(
-        touched.map(({ attachedDirectories, attachedFiles, ...session }) => {
-          const [directories, files] = [without(attachedDirectories), without(attachedFiles)];
-          return {
-            ...session,
-            ...(directories && { attachedDirectories: directories }),
-            ...(files && { attachedFiles: files }),
-          };
-        }),
-      );
-      const count = touched.flatMap(attachedPathsOf).filter((path) => gone.has(path)).length;
-      if (count > 0) console.info(`[Agent 会话] 清理了 ${count} 个不存在的附加路径`);
-      return count;
-    },
   };
 }
-
-const attachedPathsOf = ({ attachedDirectories = [], attachedFiles = [] }: StoredAgentSession) => [
-  ...attachedDirectories,
-  ...attachedFiles,
-];

@@ -1,4 +1,3 @@
-import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { fileAt, prompt, startTestSessions } from "./test-sessions";
@@ -40,20 +39,6 @@ test("idle sessions go to the archive, which remembers when; who is needed stays
   vi.advanceTimersByTime(DAY);
   await page.call("agent:toggle-archive", old.id);
   expect(sessions.getSession(old.id)?.archivedAt).toBe(Date.now());
-});
-
-test("attached paths that were removed are forgotten, and none of a disk that is not there now", async () => {
-  const { sessions, root, newSession } = await startTestSessions();
-  vi.stubEnv("HOME", root);
-  onTestFinished(() => void vi.unstubAllEnvs());
-  mkdirSync(join(root, "mounted-here"));
-  const absent = ["/media/me/DISK/texts", "/media/DISK", join(root, "mounted-here", "texts")];
-  const { id } = await newSession();
-  const file = fileAt(join(root, "there.txt"));
-  const attached = { attachedDirectories: [...absent, join(root, "gone")], attachedFiles: [file, join(file, "below")] };
-  const before = sessions.updateSession(id, attached);
-  expect(await sessions.cleanupStaleAttachedPaths()).toBe(2);
-  expect(sessions.getSession(id)).toEqual({ ...before, attachedDirectories: absent, attachedFiles: [file] });
 });
 
 test("a session to refer to is found by its title, or by what was said behind an unreadable line", async () => {

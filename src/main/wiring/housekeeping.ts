@@ -2,20 +2,8 @@ import { createHousekeeping } from "../housekeeping";
 import type { Areas } from "./areas";
 
 export function wireHousekeeping(areas: Areas): void {
-  const {
-    layout,
-    desktop,
-    settings,
-    coreHasData,
-    catalogChanged,
-    startup,
-    quit,
-    shell,
-    environment,
-    chat,
-    sessions,
-    files,
-  } = areas;
+  const { layout, desktop, settings, coreHasData, catalogChanged, startup, quit, shell, environment, chat, sessions } =
+    areas;
   const housekeeping = createHousekeeping({
     layout,
     settings: settings.get,
@@ -26,8 +14,6 @@ export function wireHousekeeping(areas: Areas): void {
       return count;
     },
     archiveSessions: sessions.autoArchiveAgentSessions,
-    dropStaleAttachedPaths: async () =>
-      (await sessions.cleanupStaleAttachedPaths()) + (await files.cleanupStaleAttachedPaths()),
     ...sessions.archivedHistories,
     compaction: sessions.compaction,
     isShown: (sessionId) => shell.appWindows.showing({ type: "agent", sessionId }).length > 0,

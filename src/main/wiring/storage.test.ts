@@ -27,7 +27,6 @@ async function startHousekeeping({ layout, sessions, desktop }: TestSessions) {
     coreHasData: () => false,
     archiveConversations: () => 0,
     archiveSessions: sessions.autoArchiveAgentSessions,
-    dropStaleAttachedPaths: async () => {},
     ...sessions.archivedHistories,
     compaction: sessions.compaction,
     isShown: () => false,

@@ -34,5 +34,4 @@ export { renamePatiently } from "./rename";
 export { isReplacementName, removeFolder, replaceFolder, settleReplacements } from "./replace-folder";
 export { PathOutsideError, resolveInside, resolveWithoutLinks } from "./resolve-inside";
 export { setAside } from "./set-aside";
-export { wasRemoved } from "./was-removed";
 export { watchFile } from "./watch-file";
