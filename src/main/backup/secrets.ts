@@ -38,7 +38,7 @@ export const openedText = (text: string): string => (text.startsWith(OPENED) ? t
 
 /** Skills and sessions can hold what their owner signs in with. */
 export const isSecretFile = (name: string): boolean =>
-  /^\.env|\.(pem|key|p12|pfx)$|^credentials|^id_(rsa|ed25519)/i.test(name);
+  /^\.env|\.(pem|key|p12|pfx)$|^credentials(?!.*\.md$)|^id_(rsa|ed25519)/i.test(name);
 
 const SECRET_NAME = /key|token|secret|passw|auth|credential|cookie|session/i;
 

@@ -54,7 +54,7 @@ function plainName(filename: string): string {
   const name = fittingName(win32.basename(filename).replace(/\p{Cc}/gu, "_"));
   if (/^\.*$/.test(name)) return "file";
   // Phones send names that Windows takes for a device, or for a part of another file.
-  return process.platform === "win32" ? portableName(name, () => false) : name;
+  return process.platform === "win32" ? portableName(name) : name;
 }
 
 /** Disks take 255 bytes, which are 85 Chinese characters. A count may have to be added. */

@@ -203,6 +203,49 @@ test.each(["pi", "claude"] as const)(
   },
 );
 
+test("a project comes back whole, whatever its names are and however little is in its repository", async () => {
+  const old = await startAgentHost("pi", { project: true });
+  onTestFinished(old.end);
+  const { cwd, workspace, sessionId, layout } = old;
+  const git = (folder: string, ...args: string[]) =>
+    execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a@b", ...args], { cwd: folder, encoding: "utf8" });
+  const names = ["README.md", "Readme.md", "\u00e9.txt", "e\u0301.txt", "a:b", "_a_b", "Ordner:1/x", "ordner:1/x"];
+  for (const name of names) {
+    mkdirSync(dirname(join(cwd, name)), { recursive: true });
+    writeFileSync(join(cwd, name), name);
+  }
+  mkdirSync(join(cwd, "待办"));
+  git(cwd, "init", "-q");
+  git(cwd, "add", ...names);
+  git(cwd, "commit", "-qm", "第一稿");
+  git(cwd, "gc", "-q");
+  expect(
+    readdirSync(join(cwd, ".git/refs"), { recursive: true, withFileTypes: true }).some((one) => one.isFile()),
+  ).toBe(false);
+  // What tools print names no text of ours, and a file that cannot be read costs only itself.
+  await old.turn(`FROM node@sha256:${"a".repeat(64)}`);
+  const skill = join(cwd, ".riziro/skills/weekly");
+  mkdirSync(skill, { recursive: true });
+  for (const name of ["SKILL.md", "credentials-guide.md", "credentials.json"]) writeFileSync(join(skill, name), "x");
+  mkdirSync(layout.recommendationsPath);
+  const { path, result } = await exported(old, "mine.riziro-backup");
+  const warnings = [
+    expect.stringContaining("weekly/credentials.json"),
+    expect.stringContaining("「主动建议」的文件无法读取"),
+  ];
+  expect(result).toMatchObject({ success: true, warnings });
+
+  const next = await start();
+  const { projectsFolder } = await opened(next, path);
+  onTestFinished(() => rmSync(projectsFolder!, { recursive: true }));
+  expect((await imported(next, path)).warnings).toEqual([expect.stringContaining("需要你确认后再启用: weekly")]);
+  const root = join(projectsFolder!, workspace.name);
+  expect(readdirSync(root).sort()).toEqual(readdirSync(cwd).sort());
+  expect(names.map((name) => readFileSync(join(root, name), "utf8"))).toEqual(names);
+  expect(git(root, "status", "--porcelain")).toBe(git(cwd, "status", "--porcelain"));
+  expect((await next.page.call("agent:list-sessions")).map(({ id }) => id)).toContain(sessionId);
+});
+
 test("a project that travels by Git has its conversations, and takes them along to the clone", async () => {
   const old = await startAgentHost("pi", { project: true });
   onTestFinished(old.end);

@@ -5,10 +5,10 @@ import { build } from "esbuild";
 import { unzipSync } from "fflate";
 import { beforeEach, expect, onTestFinished, test } from "vitest";
 import {
+  createPortableNames,
   createZipWriter,
   isSealed,
   openArchiveFile,
-  portableName,
   startPackingThreads,
   unpackArchive,
   unsealFile,
@@ -225,14 +225,36 @@ test("a damaged entry leaves no file, and the others are there", async () => {
   expect(readFileSync(at("in/b.txt"), "utf8")).toBe("content of b.txt");
 });
 
-test("names that other systems cannot have get ones that all can", () => {
-  const taken = new Set(["w/_10_30.md"]);
-  const isTaken = (name: string) => taken.has(name);
-  expect(["w/a.md", "w/10:30.md", "w/aux", "w/dot.", "w/x\\y"].map((name) => portableName(name, isTaken))).toEqual([
-    "w/a.md",
-    "w/_10_30.md-2",
-    "w/_aux",
-    "w/_dot_",
-    "w/_x_y",
+test("names that other systems cannot have, or take for each other, get ones that lie side by side everywhere", () => {
+  const nameOf = createPortableNames();
+  const given = {
+    "w/a.md": "w/a.md",
+    "w/10:30.md": "w/_10_30.md",
+    "w/_10_30.md": "w/_10_30-2.md",
+    "w/aux": "w/_aux",
+    "w/dot.": "w/_dot_",
+    "w/x\\y": "w/_x_y",
+    "w/A.md": "w/A-2.md",
+    "w/\u00e9": "w/\u00e9",
+    "w/e\u0301": "w/e\u0301-2",
+    "w/fix": "w/fix",
+    "w/Fix/one": "w/Fix-2/one",
+    "w/Fix/two": "w/Fix-2/two",
+  };
+  expect(Object.fromEntries(Object.keys(given).map((name) => [name, nameOf(name)]))).toEqual(given);
+});
+
+test("an archive in which some disks could not tell two names apart is unpacked for whoever wants both", async () => {
+  await put("Fix", "fix", "fix-2");
+  await refused("重复条目");
+  const { names, originalNames } = await unpackArchive(at("out.zip"), at("in"), { keepsTwins: true });
+  expect(names.map((name) => [name, readFileSync(at(`in/${name}`), "utf8")])).toEqual([
+    ["Fix", "content of Fix"],
+    ["fix-2", "content of fix"],
+    ["fix-2-2", "content of fix-2"],
+  ]);
+  expect([...originalNames]).toEqual([
+    ["fix-2", "fix"],
+    ["fix-2-2", "fix-2"],
   ]);
 });

@@ -40,17 +40,44 @@ export function checkEntryName(name: string): void {
 }
 
 /** The name for a file that is called what other systems do not allow; the same when they do. */
-export function portableName(name: string, isTaken: (name: string) => boolean): string {
+export function portableName(name: string): string {
   const segments = name.split("/").map((segment) => {
     // A backslash is a letter like any other on some systems.
     if (!faultOf(segment) && !segment.includes("\\")) return segment;
     return `_${segment.replace(/[<>:"|?*\\\p{Cc}]/gu, "_").replace(/[. ]+$/, "_")}`;
   });
-  const portable = segments.join("/");
-  for (let count = 2; portable !== name && isTaken(segments.join("/")); count++) {
-    segments[segments.length - 1] = `${portable.split("/").at(-1)!}-${count}`;
-  }
   return segments.join("/");
+}
+
+/** The same for names that some disks cannot tell apart: `Fix` and `fix`, or `é` as one character and as two. */
+export const diskKeyOf = (name: string): string => name.normalize("NFC").toLowerCase();
+
+/**
+ * Gives files and folders names that every system can have, all of them side by side. Each file is asked for once; a
+ * folder's name stays the same for all that lies in it.
+ */
+export function createPortableNames(): (path: string) => string {
+  const folders = new Map<string, string>();
+  const taken = new Set<string>();
+
+  function nameOf(path: string): string {
+    const { dir, base } = posix.parse(path);
+    const parent = dir && folderOf(dir);
+    const { name, ext } = posix.parse(portableName(base));
+    for (let count = 1; ; count++) {
+      const free = posix.join(parent, count === 1 ? `${name}${ext}` : `${name}-${count}${ext}`);
+      const key = diskKeyOf(free);
+      if (taken.has(key)) continue;
+      taken.add(key);
+      return free;
+    }
+  }
+  function folderOf(path: string): string {
+    const known = folders.get(path) ?? nameOf(path);
+    folders.set(path, known);
+    return known;
+  }
+  return nameOf;
 }
 
 /** Chinese systems have long written names in their own encoding, without saying so. */

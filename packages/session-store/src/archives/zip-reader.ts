@@ -11,7 +11,7 @@ import { crc32, inflateRawSync } from "node:zlib";
 import type { Entry, RandomAccessReader, ZipFile } from "yauzl";
 import { isDiskFull } from "../files";
 import { createPace } from "../work";
-import { ArchiveRefusal, checkEntryName, decodeEntryName } from "./entry-names";
+import { ArchiveRefusal, checkEntryName, createPortableNames, decodeEntryName, diskKeyOf } from "./entry-names";
 
 /** What the system needs beside the package's own files. */
 const SPARE_BYTES = 64 * 1024 * 1024;
@@ -24,6 +24,8 @@ const FILE_TYPE = 0o170000;
 export interface Unpacked {
   /** With `/`, in the order of the archive. */
   names: string[];
+  /** What some of them are called in the archive, for those that `keepsTwins` has renamed. */
+  originalNames: ReadonlyMap<string, string>;
   bytes: number;
   /** What could not be unpacked, in words for the person. */
   warnings: string[];
@@ -34,24 +36,33 @@ interface UnpackOptions {
   /** Asked for each file before the first is written. It is left out for false; what is thrown ends all of it. */
   takes?(name: string, bytes: number): boolean;
   onBytes?(bytes: number): void;
+  /**
+   * Some disks cannot tell `Fix` from `fix`, and the second would take the place of the first. It gets another name then;
+   * without this such an archive is refused.
+   */
+  keepsTwins?: boolean;
 }
 
 interface FoundEntry {
   name: string;
+  /** In the archive. */
+  originalName: string;
   entry: Entry;
 }
 
 /** Everything that is wrong with the archive as a whole throws, and then the folder holds nothing to be used. */
 export async function unpackArchive(path: string, folder: string, options: UnpackOptions = {}): Promise<Unpacked> {
-  const { signal, onBytes, takes = () => true } = options;
+  const { signal, onBytes, takes = () => true, keepsTwins = false } = options;
   const file = await open(path);
   try {
     const archive = await openArchive(path, file);
-    const all = await readDirectory(archive, signal);
+    const all = await readDirectory(archive, keepsTwins, signal);
     const entries = all.filter(({ name, entry }) => takes(name, entry.uncompressedSize));
     const needed = entries.reduce((sum, { entry }) => sum + entry.uncompressedSize, 0);
     await assertRoom(folder, needed);
-    const unpacked: Unpacked = { names: [], bytes: 0, warnings: [] };
+    const renamed = entries.filter(({ name, originalName }) => name !== originalName);
+    const originalNames = new Map(renamed.map(({ name, originalName }) => [name, originalName]));
+    const unpacked: Unpacked = { names: [], originalNames, bytes: 0, warnings: [] };
     const count = (bytes: number) => onBytes?.((unpacked.bytes += bytes));
     const pace = createPace();
     for (const { name, entry } of entries) {
@@ -127,10 +138,15 @@ async function openArchive(path: string, file: FileHandle): Promise<ZipFile> {
   }
 }
 
-async function readDirectory(archive: ZipFile, signal: AbortSignal | undefined): Promise<FoundEntry[]> {
+async function readDirectory(
+  archive: ZipFile,
+  keepsTwins: boolean,
+  signal: AbortSignal | undefined,
+): Promise<FoundEntry[]> {
   if (archive.entryCount > MOST_ENTRIES) throw invalid("文件数量异常");
   const found: FoundEntry[] = [];
-  const known = new Set<string>();
+  const known = new Map<string, string>();
+  const nameOf = createPortableNames();
   const pace = createPace();
   try {
     for await (const entry of archive.eachEntry()) {
@@ -143,11 +159,12 @@ async function readDirectory(archive: ZipFile, signal: AbortSignal | undefined):
         throw new ArchiveRefusal("link", `迁移文件包含链接，已拒绝解压: ${name}`);
       }
       if (name.endsWith("/")) continue;
-      // Some disks cannot tell them apart, and the second would take the place of the first.
-      const key = name.normalize("NFC").toLowerCase();
-      if (known.has(key)) throw new ArchiveRefusal("duplicate", `迁移文件包含重复条目，已拒绝解压: ${name}`);
-      known.add(key);
-      found.push({ name, entry });
+      const twin = known.get(diskKeyOf(name));
+      if (twin !== undefined && (twin === name || !keepsTwins)) {
+        throw new ArchiveRefusal("duplicate", `迁移文件包含重复条目，已拒绝解压: ${name}`);
+      }
+      known.set(diskKeyOf(name), name);
+      found.push({ name: keepsTwins ? nameOf(name) : name, originalName: name, entry });
     }
   } catch (error) {
     if (error instanceof ArchiveRefusal || signal?.aborted) throw error;

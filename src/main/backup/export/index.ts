@@ -55,9 +55,16 @@ export async function exportPackage(ports: BackupPorts, run: ExportRun): Promise
   const withSessions = targets.filter((one) => !one.leavesOutSessions).map(({ workspace }) => workspace);
   const packer = createSessionPacker(ports, { mode, workspaces: withSessions, sessionIds, isWritten });
   const projectNews: string[] = [];
+  const leftSkillFiles = new Set<string>();
+  /** Without a pass phrase keys stay here. */
+  function staysHere(skill: string, name: string): boolean {
+    if (passphrase !== undefined || !isSecretFile(name)) return false;
+    leftSkillFiles.add(`${skill}/${name}`);
+    return true;
+  }
   const projects = isPersonal && !options.leavesOutProjectFiles ? workspaces.filter(({ rootPath }) => rootPath) : [];
   const ownSources = [
-    ...targets.flatMap((target) => (has("skills") ? skillSources(ports, target, passphrase !== undefined) : [])),
+    ...targets.flatMap((target) => (has("skills") ? skillSources(ports, target, staysHere) : [])),
     ...(isPersonal ? workspaces.flatMap((workspace) => workspaceSources(ports, workspace)) : []),
     ...(isPersonal ? personalSources(ports) : []),
     ...(await Promise.all(projects.map(packedProject))).flat(),
@@ -85,6 +92,9 @@ export async function exportPackage(ports: BackupPorts, run: ExportRun): Promise
     const runtimeArtifacts = has("sessions") ? await packer.pack(file) : undefined;
     const texts = has("sessions") ? await packer.packTexts(file) : undefined;
     await file.add(ownSources);
+    if (leftSkillFiles.size > 0) {
+      file.warn(`Skill 里可能含有密钥的文件没有放进包里: ${[...leftSkillFiles].join("、")}`);
+    }
     for (const target of targets)
       await packWorkspaceDocuments(ports, file, target, has("mcp"), passphrase !== undefined);
     await packDocuments(ports, file, (name) => holdsDocument(options, name), passphrase !== undefined);
@@ -172,7 +182,11 @@ function chooseTargets(
   throw new Error(`没有可导出的工作区：${excluded.length} 个项目工作区已自动排除，请至少保留一个托管工作区`);
 }
 
-function skillSources({ sessions }: BackupPorts, { workspace, skillSlugs }: Target, isSealed: boolean): Source[] {
+function skillSources(
+  { sessions }: BackupPorts,
+  { workspace, skillSlugs }: Target,
+  leavesOut: (slug: string, name: string) => boolean,
+): Source[] {
   const { configDir, runtimeDir } = sessions.storageOf(workspace);
   const packed = `workspaces/${workspace.slug}/skills`;
   const folders = { skills: "active", "skills-inactive": "inactive" };
@@ -182,7 +196,7 @@ function skillSources({ sessions }: BackupPorts, { workspace, skillSlugs }: Targ
       .map((slug) => ({
         path: join(configDir, folder, slug),
         name: `${packed}/${kind}/${slug}`,
-        leavesOut: (name: string) => !isSealed && isSecretFile(name),
+        leavesOut: (name: string) => leavesOut(slug, name),
       })),
   );
   const overrides = "skill-overrides.json";

@@ -3,9 +3,9 @@ import { lstatSync } from "node:fs";
 import { lstat, readdir, realpath } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import {
+  createPortableNames,
   createZipWriter,
   openArchiveFile,
-  portableName,
   type ArchivedFile,
   type PackingThreads,
 } from "@riziro/session-store/archives";
@@ -26,7 +26,7 @@ export interface Source {
 
 export type PackageFile = Awaited<ReturnType<typeof openPackageFile>>;
 
-/** Names of what does not fit every system, and which files can be run. */
+/** What an archive cannot tell: names that do not fit every system, empty folders, and which files can be run. */
 export const FILE_NOTES = "file-notes.json";
 const MOST_WARNINGS = 200;
 const RUBBISH = new Set([".DS_Store", "Thumbs.db", "desktop.ini"]);
@@ -45,7 +45,9 @@ export async function openPackageFile({ outputPath, passphrase, signal, progress
   const ownFolder = await realpath(dirname(outputPath));
   const warnings = new Set<string>();
   const sections = new Set<string>();
+  const portableNameOf = createPortableNames();
   const originalNames: Record<string, string> = {};
+  const emptyFolders: string[] = [];
   const missing = new Set<string>();
   let links = 0;
 
@@ -59,7 +61,7 @@ export async function openPackageFile({ outputPath, passphrase, signal, progress
   }
 
   function packed(path: string, name: string, { holdsLogs, section }: Source): ArchivedFile {
-    const portable = portableName(name, (one) => one in originalNames);
+    const portable = portableNameOf(name);
     if (portable !== name) originalNames[portable] = name;
     if (section) sections.add(section);
     return { path, name: portable, isLog: holdsLogs === true && name.endsWith(".jsonl") };
@@ -81,6 +83,8 @@ export async function openPackageFile({ outputPath, passphrase, signal, progress
       warn(`已跳过无法读取的目录: ${folder} (${error.message})`);
       return [];
     });
+    // Git takes a repository for none without some of its folders.
+    if (entries.length === 0) emptyFolders.push(prefix);
     for (const entry of entries) {
       const { name } = entry;
       const path = join(folder, name);
@@ -120,7 +124,7 @@ export async function openPackageFile({ outputPath, passphrase, signal, progress
     async finish(manifest: object): Promise<{ bytes: number; entries: number; warnings: string[] }> {
       if (links > 0) warn(`有 ${links} 个链接没有备份：它们指向的内容不在这里`);
       const { programs } = writer;
-      await writer.addBytes(JSON.stringify({ originalNames, programs }), FILE_NOTES);
+      await writer.addBytes(JSON.stringify({ originalNames, programs, emptyFolders }), FILE_NOTES);
       await writer.addBytes(JSON.stringify(manifest, null, 2), "manifest.json");
       const bytes = await writer.end();
       await file.finish();

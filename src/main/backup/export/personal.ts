@@ -3,6 +3,7 @@ import { existsSync } from "node:fs";
 import { mkdir, mkdtemp, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { rootPlaces, type RootPlace } from "@riziro/session-store/root";
+import { messageOf } from "@riziro/shared";
 import type { CarriedDocument } from "../interface";
 import { packedNameOf } from "../package-names";
 import type { BackupPorts } from "../ports";
@@ -35,7 +36,7 @@ export async function packDocuments(
       if (isFolder) await file.add([{ path, name: packedAs, section: place.label }]);
       else if (copyTo) await packCopy(file, packedAs, copyTo, layout.importsDir);
       else {
-        const whole: unknown = JSON.parse(await readFile(path, "utf8"));
+        const whole: unknown = JSON.parse(await fromSource(() => readFile(path, "utf8")));
         const stored = document.ownPart?.(whole) ?? whole;
         const lost = () => file.warn(`「${place.label}」里有一个密钥已无法读取，没有备份`);
         const open = isSealed ? withOpenSecrets(stored, secrets, lost) : withoutKeys(withoutSecrets(stored));
@@ -44,9 +45,22 @@ export async function packDocuments(
       }
       if (!isFolder) file.sections.add(place.label);
     } catch (error) {
-      if ((error as Error).name === "AbortError" || !(error instanceof SyntaxError)) throw error;
-      file.warn(`「${place.label}」的文件已损坏，没有备份: ${path}`);
+      if (error instanceof UnreadableSource) {
+        file.warn(`「${place.label}」的文件无法读取，没有备份: ${path} (${error.message})`);
+      } else if (error instanceof SyntaxError) file.warn(`「${place.label}」的文件已损坏，没有备份: ${path}`);
+      else throw error;
     }
+  }
+}
+
+/** What ends nothing but itself, unlike a package that cannot be written. */
+class UnreadableSource extends Error {}
+
+async function fromSource<Value>(read: () => Value | Promise<Value>): Promise<Value> {
+  try {
+    return await read();
+  } catch (cause) {
+    throw new UnreadableSource(messageOf(cause), { cause });
   }
 }
 
@@ -60,7 +74,7 @@ async function packCopy(
   const temporary = await mkdtemp(join(folder, "copy-"));
   try {
     const copy = join(temporary, "copy");
-    await copyTo(copy);
+    await fromSource(() => copyTo(copy));
     await file.add([{ path: copy, name }]);
   } finally {
     await rm(temporary, { recursive: true, force: true });

@@ -17,7 +17,8 @@ export async function projectSources(
   name: string,
   warn: (folders: string) => void,
 ): Promise<Source[]> {
-  const ignored = await ignoredFoldersIn(rootPath);
+  // A repository around the project may ignore all of it, which says nothing about what is in it.
+  const ignored = (await ignoredFoldersIn(rootPath)).filter((folder) => folder !== ".");
   const leftOut = new Set([
     ...ignored.map((folder) => join(rootPath, folder)),
     ...OURS_LEFT_OUT.map((one) => join(rootPath, ".riziro", one)),

@@ -2,6 +2,8 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { blobPathForHash, readBlobHashes } from "@riziro/session-store/blobs";
+import { createLineLog } from "@riziro/session-store/files";
+import { BLOB_REFS_KEY, collectBlobRefs } from "@riziro/shared/agent-messages";
 import type { AgentWorkspace, BackupMode } from "@riziro/shared/messages";
 import { isSafePathSegment } from "@riziro/shared/paths";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
@@ -24,6 +26,28 @@ interface Artifact {
   path: string;
   workspaceId: string;
   runtime: "claude" | "pi";
+}
+
+/** What people and tools write is full of digests that have never named a text of ours. */
+async function countLostTexts(missing: readonly { hash: string; log: string }[]): Promise<number> {
+  const lost = new Set<string>();
+  for (const [log, named] of Map.groupBy(missing, ({ log }) => log)) {
+    const hashes = new Set(named.map(({ hash }) => hash));
+    for await (const lines of createLineLog(log).readAll()) {
+      for (const line of lines.filter((one) => one.includes(BLOB_REFS_KEY))) {
+        for (const { hash } of collectBlobRefs(parsed(line))) if (hashes.has(hash)) lost.add(hash);
+      }
+    }
+  }
+  return lost.size;
+}
+
+function parsed(line: string): unknown {
+  try {
+    return JSON.parse(line);
+  } catch {
+    return undefined; // torn by a crash
+  }
 }
 
 export function createSessionPacker(ports: BackupPorts, { mode, workspaces, sessionIds, isWritten }: Wanted) {
@@ -146,19 +170,19 @@ export function createSessionPacker(ports: BackupPorts, { mode, workspaces, sess
         }
       }
       for (const { path, name } of chats.flatMap(chatFiles)) {
-        if (name.startsWith("sessions/chat/") && file.holds(name)) logs.set(path, layout.blobsDir);
+        if (name.endsWith(".jsonl") && file.holds(name)) logs.set(path, layout.blobsDir);
       }
-      const roots = new Map<string, string>();
-      await readBlobHashes(logs.keys(), (hash, log) => roots.set(hash, logs.get(log)!));
-      const texts = [...roots].map(([hash, root]) => {
+      const namedIn = new Map<string, string>();
+      await readBlobHashes(logs.keys(), (hash, log) => namedIn.set(hash, log));
+      const texts = [...namedIn].map(([hash, log]) => {
         const digits = hash.slice("sha256:".length);
-        const path = blobPathForHash(hash, root);
-        return { path, name: `${folder}/${digits.slice(0, 2)}/${digits.slice(2, 4)}/${digits}` };
+        const path = blobPathForHash(hash, logs.get(log)!);
+        return { hash, log, path, name: `${folder}/${digits.slice(0, 2)}/${digits.slice(2, 4)}/${digits}` };
       });
       const before = file.entryCount();
       await file.add(texts);
       const blobCount = file.entryCount() - before;
-      const missingBlobs = texts.length - blobCount;
+      const missingBlobs = await countLostTexts(texts.filter(({ path }) => !existsSync(path)));
       if (missingBlobs > 0) file.warn(`有 ${missingBlobs} 段会话原文在本机已找不到，这部分内容在备份中无法恢复`);
       return { blobCount, missingBlobs };
     },

@@ -9,7 +9,7 @@ export const projectsFolderOf = ({ homeDir }: Pick<BackupPorts, "homeDir">): str
 
 export function freeProjectFolder(ports: BackupPorts, name: string, taken: readonly (string | undefined)[]): string {
   const folder = projectsFolderOf(ports);
-  const plain = portableName(name.replaceAll("/", "_").replace(/^\.+/, "") || "项目", () => false);
+  const plain = portableName(name.replaceAll("/", "_").replace(/^\.+/, "") || "项目");
   for (let count = 1; ; count++) {
     const path = join(folder, count === 1 ? plain : `${plain} ${count}`);
     if (!existsSync(path) && !taken.includes(path)) return path;

@@ -1,9 +1,9 @@
 /** A package is unpacked beside the person's work, looked through, and described. Nothing else changes. */
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { chmod, mkdir, readdir, rename, rm, stat } from "node:fs/promises";
+import { chmod, mkdir, readdir, rename, rm, rmdir, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { isSealed, unpackArchive, unsealFile } from "@riziro/session-store/archives";
+import { isSealed, unpackArchive, unsealFile, type Unpacked } from "@riziro/session-store/archives";
 import { resolveInside } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
 import type { AgentWorkspace, BackupImportPreview, BackupManifest } from "@riziro/shared/messages";
@@ -67,10 +67,12 @@ export async function openPackage(
     const isLocked = await isSealed(path);
     if (isLocked && !passphrase) throw new Error("该备份已加密，请输入口令");
     if (isLocked) await unsealFile(path, plain, passphrase!, { signal });
-    const { names, warnings } = await unpackArchive(isLocked ? plain : path, folder, { signal });
+    // Earlier versions gave no names of their own to what some disks cannot tell apart.
+    const unpacked = await unpackArchive(isLocked ? plain : path, folder, { signal, keepsTwins: true });
+    const { warnings } = unpacked;
     for (const warning of warnings) console.warn(`[数据迁移] ${warning}`);
     const manifest = await readManifest(folder);
-    warnings.push(...(await applyFileNotes(folder, names)));
+    warnings.push(...(await applyFileNotes(folder, unpacked)));
     return { folder, manifest, preview: await describe(ports, folder, manifest, warnings) };
   } catch (error) {
     await rm(folder, { recursive: true, force: true });
@@ -99,24 +101,28 @@ async function readManifest(folder: string): Promise<BackupManifest> {
   return data as BackupManifest;
 }
 
-/** The archive could not have every name, and does not tell which files can be run. */
-async function applyFileNotes(folder: string, names: readonly string[]): Promise<string[]> {
+/** The archive could not have every name, has no folders, and does not tell which files can be run. */
+async function applyFileNotes(folder: string, { names, originalNames }: Unpacked): Promise<string[]> {
   const notes = await readJson(join(folder, FILE_NOTES));
-  const { originalNames, programs } = isRecord(notes) ? notes : {};
-  const originals = new Map(Object.entries(isRecord(originalNames) ? originalNames : {}));
+  const { originalNames: noted, programs, emptyFolders } = isRecord(notes) ? notes : {};
+  const originals = new Map(Object.entries(isRecord(noted) ? noted : {}));
   const runnable = new Set(Array.isArray(programs) ? programs : []);
   const warnings: string[] = [];
   const present: string[] = [];
   for (const name of names) {
-    const own = await withOriginalName(folder, name, originals.get(name)).catch(() => {
-      warnings.push(`文件名无法还原，保留为: ${name}`);
-      return name;
-    });
-    present.push(own);
+    const packed = originalNames.get(name) ?? name;
+    const original = originals.get(packed) ?? packed;
+    const own = original === name ? name : await withOriginalName(folder, name, original).catch(() => undefined);
+    if (own === undefined) warnings.push(`文件名无法还原，保留为: ${name}`);
+    present.push(own ?? name);
+  }
+  for (const name of Array.isArray(emptyFolders) ? emptyFolders : []) {
+    await makeFolder(folder, name).catch(() => {}); // it held nothing
   }
   // What is a hook shows only when every file has its name.
   for (const [index, own] of present.entries()) {
-    if (runnable.has(names[index]) && !isHook(folder, own)) await chmod(resolveInside(folder, own), 0o700);
+    const packed = originalNames.get(names[index]!) ?? names[index];
+    if (runnable.has(packed) && !isHook(folder, own)) await chmod(resolveInside(folder, own), 0o700);
   }
   for (const name of await disarmRepositories(folder, present)) {
     warnings.push(`仓库的 Git 设置里会运行程序的部分没有采用，原来的保存为: ${name}.before-import`);
@@ -124,16 +130,38 @@ async function applyFileNotes(folder: string, names: readonly string[]): Promise
   return warnings;
 }
 
-async function withOriginalName(folder: string, name: string, original: unknown): Promise<string> {
-  if (typeof original !== "string") return name;
-  const steps = original.split("/");
-  const target = resolveInside(folder, original);
-  // On this system the name may be as impossible as it is on others.
-  if (process.platform === "win32" && !steps.every(isSafePathSegment)) return name;
-  if (steps.some((step) => step === ".." || step === "." || !step) || existsSync(target)) return name;
+/** Undefined for a name that leads elsewhere, and for one that is as impossible on this system as it is on others. */
+function placeIn(folder: string, name: unknown): string | undefined {
+  const steps = typeof name === "string" ? name.split("/") : [];
+  const isPossible = steps.length > 0 && !steps.some((step) => step === ".." || step === "." || !step);
+  if (!isPossible || (process.platform === "win32" && !steps.every(isSafePathSegment))) return undefined;
+  return resolveInside(folder, steps.join("/"));
+}
+
+async function makeFolder(folder: string, name: unknown): Promise<void> {
+  const path = placeIn(folder, name);
+  if (path) await mkdir(path, { recursive: true, mode: 0o700 });
+}
+
+/** Undefined when the file has to keep the name that it has in the package. */
+async function withOriginalName(folder: string, name: string, original: unknown): Promise<string | undefined> {
+  const target = placeIn(folder, original);
+  if (!target || existsSync(target)) return undefined;
   await mkdir(dirname(target), { recursive: true, mode: 0o700 });
   await rename(resolveInside(folder, name), target);
-  return original;
+  await removeEmptied(folder, dirname(name));
+  return original as string;
+}
+
+/** The folders that were only there under a name for the archive. */
+async function removeEmptied(folder: string, name: string): Promise<void> {
+  for (let left = name; left !== "."; left = dirname(left)) {
+    const isGone = await rmdir(join(folder, left)).then(
+      () => true,
+      () => false,
+    );
+    if (!isGone) return;
+  }
 }
 
 export async function namesIn(folder: string): Promise<string[]> {
