@@ -1,7 +1,7 @@
 /** Where a workspace's Skill came from, and its lasting id: a small file of ours in its folder. */
 import { createHash, randomUUID } from "node:crypto";
-import { readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { readFileSync } from "node:fs";
+import { basename, join } from "node:path";
 import { isRecord } from "@riziro/shared";
 import type { GlobalSkillType, SkillDisabledReason, SkillOrigin } from "@riziro/shared/skills";
 import { assertPlainFile, atomicWriteFileSync, errorCode, fileStamp } from "../files";
@@ -60,37 +60,38 @@ export function writeSourceMark(skillDir: string, mark: SkillSourceMark): void {
   atomicWriteFileSync(join(skillDir, SOURCE_MARK_FILE), `${JSON.stringify(mark, null, 2)}\n`);
 }
 
-const identified = new Map<string, { stamp: string; mark: IdentifiedSkillMark }>();
+const identified = new Map<string, { stamp: string | undefined; mark: IdentifiedSkillMark }>();
 
-/** The mark with its id, read again only when it has changed. */
+/**
+ * The mark with its id, read again only when it has changed. Nothing is written: a project's Skills are only looked at
+ * here, and each of its clones would have another id. So one without an id is known by its folder's name.
+ */
 export function identifySkill(skillDir: string): IdentifiedSkillMark {
-  const path = join(skillDir, SOURCE_MARK_FILE);
+  const stamp = fileStamp(join(skillDir, SOURCE_MARK_FILE));
   const known = identified.get(skillDir);
-  if (known && known.stamp === fileStamp(path)) return known.mark;
-  const mark = readOrAssign(skillDir);
-  const stamp = fileStamp(path);
-  if (stamp) identified.set(skillDir, { stamp, mark });
+  if (known && known.stamp === stamp) return known.mark;
+  const mark = {
+    scope: "workspace",
+    workspaceSkillId: idOfName(basename(skillDir)),
+    ...readableMark(skillDir),
+  } as const;
+  identified.set(skillDir, { stamp, mark });
   return mark;
 }
 
-/**
- * A Skill that has no id gets one now. Where nothing can be written, or the mark is damaged, the place stands for it:
- * such a Skill is listed like any other.
- */
-function readOrAssign(skillDir: string): IdentifiedSkillMark {
+/** A Skill with a damaged mark is listed like any other. */
+function readableMark(skillDir: string): SkillSourceMark | undefined {
   try {
-    const mark = readSourceMark(skillDir);
-    if (mark?.workspaceSkillId) return { ...mark, workspaceSkillId: mark.workspaceSkillId };
-    const identified = { scope: "workspace", ...mark, workspaceSkillId: randomUUID() } as const;
-    if (mark) writeSourceMark(skillDir, identified);
-    // Not flushed: two hundred new Skills would hold up everything else, and a lost id is replaced.
-    else writeFileSync(join(skillDir, SOURCE_MARK_FILE), JSON.stringify(identified, null, 2), { mode: 0o600 });
-    return identified;
+    return readSourceMark(skillDir);
   } catch (error) {
-    console.warn(`[Skill] 无法读取或写入来源记录: ${skillDir}`, error);
-    const [, ...groups] = /^(.{8})(.{4})(.{4})(.{4})(.{12})/.exec(createHash("sha256").update(skillDir).digest("hex"))!;
-    return { scope: "workspace", workspaceSkillId: groups.join("-") };
+    console.warn(`[Skill] 无法读取来源记录: ${skillDir}`, error);
+    return undefined;
   }
+}
+
+function idOfName(name: string): string {
+  const [, ...groups] = /^(.{8})(.{4})(.{4})(.{4})(.{12})/.exec(createHash("sha256").update(name).digest("hex"))!;
+  return groups.join("-");
 }
 
 /** A mark of a copy that was just made of a global Skill, and stands in for it. */

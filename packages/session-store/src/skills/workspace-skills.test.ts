@@ -4,6 +4,7 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   renameSync,
   rmSync,
@@ -81,23 +82,21 @@ test("a hash tells contents apart, and a fingerprint passes over versions", asyn
   expect(await hashOf(first)).not.toBe(before);
 });
 
-test("a workspace's Skills keep the id that they got when they were first seen", () => {
+test("a workspace's Skills are listed without a trace, and have the same ids in every clone", () => {
   const { listWorkspaceSkillCopies } = open();
   write(at("skills/table/SKILL.md"), skillText());
   write(at("skills/notes/readme.md"), "no Skill");
   write(at("skills-inactive/old/SKILL.md"), "只有正文");
   const [table] = listWorkspaceSkillCopies("w");
   expect(table).toMatchObject({ slug: "table", name: "表格", version: "1.0.0", scope: "workspace" });
-  expect(json(at("skills/table/.source.json"))).toEqual({
-    scope: "workspace",
-    workspaceSkillId: table!.workspaceSkillId,
-  });
+  expect(readdirSync(at("skills/table"))).toEqual(["SKILL.md"]);
   expect(listWorkspaceSkillCopies("w", true).map(({ slug, name }) => [slug, name])).toEqual([
     ["table", "表格"],
     ["old", "old"],
   ]);
-  renameSync(at("skills/table"), at("skills/renamed"));
-  expect(listWorkspaceSkillCopies("w")).toMatchObject([{ slug: "renamed", workspaceSkillId: table!.workspaceSkillId }]);
+  renameSync(at("skills/table"), at("skills-inactive/table"));
+  expect(listWorkspaceSkillCopies("w", true)[1]).toMatchObject({ workspaceSkillId: table!.workspaceSkillId });
+  renameSync(at("skills-inactive/table"), at("skills/renamed"));
 
   // One that cannot be read stays as it is, and the Skill is there all the same.
   vi.spyOn(console, "warn").mockImplementation(() => {});
@@ -127,7 +126,7 @@ test("a global Skill whose replacement is gone is in force again", () => {
   });
 
   const repaired = readWorkspaceSkillOverrides("w");
-  const { workspaceSkillId } = json(at("skills-inactive/table/.source.json"));
+  const workspaceSkillId = expect.any(String);
   expect(repaired.globalSkills).toEqual({
     g: { ...replaced, replacementWorkspaceSkillId: workspaceSkillId },
     h: { enabled: true, updatedAt: expect.any(String) },

@@ -12,7 +12,7 @@ import {
 } from "@riziro/shared/skills";
 import { createJsonDocument, errorCode, isReplacementName, type JsonDocument } from "../files";
 import { describeSkill, hasSkillText } from "./skill-files";
-import { identifySkill, readSourceMark } from "./source-mark";
+import { identifySkill } from "./source-mark";
 
 export interface WorkspaceSkillPlaces {
   active: string;
@@ -85,8 +85,8 @@ export function createWorkspaceSkills({ listWorkspaces, placesOf }: WorkspaceSki
       folders ??= skillFoldersOf(workspaceSlug);
       const copy = folders.find((folder) => {
         if (!id && folder.slug !== slug) return false;
-        const mark = markOf(folder.path);
-        return mark?.sourceSkillId === skillId && (!id || mark.workspaceSkillId === id);
+        const { sourceSkillId, workspaceSkillId } = identifySkill(folder.path);
+        return sourceSkillId === skillId && (!id || workspaceSkillId === id);
       });
       if (copy && id) return [skillId, override] as const;
       isRepaired = true;
@@ -138,15 +138,6 @@ function assertUsableName(slug: string, path: string): void {
     assertSafePathSegment(slug, "workspace Skill slug");
   } catch (error) {
     throw new Error(`${(error as Error).message}。请给这个文件夹改名: ${path}`, { cause: error });
-  }
-}
-
-/** A damaged mark names nothing. */
-function markOf(path: string) {
-  try {
-    return readSourceMark(path);
-  } catch {
-    return undefined;
   }
 }
 

@@ -2,7 +2,6 @@
  * Earlier versions copied each default Skill into every workspace. An untouched copy makes way for the shipped Skill; a
  * changed one stands in for it here; whatever is uncertain stays the workspace's own.
  */
-import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import type { GlobalSkillOverride } from "@riziro/shared/skills";
 import { fingerprintSkillContent } from "../content-hash";
@@ -49,7 +48,6 @@ export async function migrateWorkspaceCopy(
   const status = mark?.sourceStatus;
   const isSettled = status === "modified-legacy-copy" || status === "preserved-legacy-disabled-copy";
   if (isSettled || (status === "uncertain-legacy-copy" && isMasterCopy)) {
-    identifySkill(path);
     return "kept";
   }
   if (mark?.sourceSkillId) {
@@ -70,7 +68,7 @@ export async function migrateWorkspaceCopy(
     return "kept";
   }
 
-  const workspaceSkillId = mark?.workspaceSkillId ?? randomUUID();
+  const { workspaceSkillId } = identifySkill(path);
   if (reference && baseline) {
     const reason = isActive ? "modified-legacy-copy" : "preserved-legacy-disabled-copy";
     writeSourceMark(path, {
@@ -105,7 +103,6 @@ export async function migrateWorkspaceCopy(
     writeSourceMark(path, { ...own, sourceStatus: "unknown-legacy", migrationReason });
     return "unknown";
   }
-  identifySkill(path);
   return "kept";
 
   /** The default Skill that the workspace's copy was made of, as it is now. */
