@@ -52,7 +52,8 @@ const known = {
   runCount: 3,
   runHistory: [],
   permissionMode: "bypassPermissions",
-  updatedAt: now - 10,
+  updatedAt: now,
+  editedAt: now - 10,
   createdAt: 1,
   dayOfWeek: [],
   dayOfMonth: [],
@@ -96,7 +97,7 @@ test("what would run anew or otherwise arrives turned off, with nothing that wai
   put(copy);
   const touched = machine([known]);
   touched.merge();
-  expect(touched.read()).toMatchObject({ automations: [{ active: true, updatedAt: now - 5 }], triggers: [{}] });
+  expect(touched.read()).toMatchObject({ automations: [{ active: true, editedAt: now - 5 }], triggers: [{}] });
 });
 
 test("what is deleted does not come back from the copy", () => {
@@ -151,7 +152,7 @@ test("single values become lists, and a copy from the future does not win for ev
   const { merge, read } = machine([known]);
   merge();
   expect(read().automations).toMatchObject([
-    { timeOfDay: ["18:00"], dayOfWeek: [5], nextRunAt: new Date(2026, 4, 8, 18).getTime(), updatedAt: now },
+    { timeOfDay: ["18:00"], dayOfWeek: [5], nextRunAt: new Date(2026, 4, 8, 18).getTime(), editedAt: now },
   ]);
 });
 
@@ -187,6 +188,38 @@ test("of thousands only some are taken, and a copy that was not read yet is not 
   write({ version: 4, triggers: [], automations: [known] });
   merge();
   expect(read().automations).toHaveLength(200);
-  write(read());
-  expect(JSON.parse(readFileSync(copyPath(), "utf8")).automations).toHaveLength(200);
+  write({ ...read(), automations: read().automations.slice(1) });
+  expect(JSON.parse(readFileSync(copyPath(), "utf8")).automations).toHaveLength(4_999);
+});
+
+test("the file changes only when a person changes a task, and what others have changed in it stays", () => {
+  const text = () => readFileSync(copyPath(), "utf8");
+  const other = { ...copy, id: "b", name: "周报", note: "自己加的" };
+  put(copy, other);
+  const { merge, write, read } = machine([known]);
+  merge();
+  const before = text();
+  const change = (id: string, fields: Partial<Automation>) => {
+    const automations = read().automations.map((one) => (one.id === id ? { ...one, ...fields } : one));
+    read().automations.splice(0, Infinity, ...automations);
+    write(read());
+  };
+  change("a", { updatedAt: now + 5, runCount: 9, active: false });
+  expect(text()).toBe(before);
+
+  // A colleague's edit arrives while the program runs, and was made before the last run here.
+  put({ ...copy, prompt: "写得短一些", updatedAt: now - 3 }, other, { ...copy, id: "c" });
+  expect(merge()).toBe(true);
+  expect(read().automations.map(({ id, prompt }) => [id, prompt])).toEqual([
+    ["a", "写得短一些"],
+    ["b", "写日报"],
+    ["c", "写日报"],
+  ]);
+  put({ ...copy, prompt: "写得短一些", updatedAt: now - 3 }, other);
+  merge();
+  change("a", { timeOfDay: ["10:00"], editedAt: now });
+  const [changed, ...others] = JSON.parse(text()).automations;
+  expect(changed).toMatchObject({ prompt: "写得短一些", timeOfDay: ["10:00"], updatedAt: now });
+  // What they have deleted does not come back.
+  expect(others).toEqual([other]);
 });

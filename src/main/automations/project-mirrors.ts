@@ -4,7 +4,13 @@
  */
 import { existsSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { assertPlainFile, atomicWriteFileSync, errorCode, resolveWithoutLinks } from "@riziro/session-store/files";
+import {
+  assertPlainFile,
+  atomicWriteFileSync,
+  errorCode,
+  fileStamp,
+  resolveWithoutLinks,
+} from "@riziro/session-store/files";
 import { isProjectThere } from "@riziro/session-store/workspaces";
 import { isRecord } from "@riziro/shared";
 import {
@@ -18,26 +24,8 @@ import type { AgentWorkspace, Automation } from "@riziro/shared/messages";
 import type { AutomationsPorts } from ".";
 import { checkAutomationFields, checkTimeZone } from "./field-checks";
 import type { AutomationIndex, AutomationIndexFile } from "./index-file";
+import { workFields, workOf } from "./record";
 
-/**
- * What decides what runs, when, and with which rights; the agent reads the name too. Errors, runs and chats stay on this
- * machine.
- */
-const executionFields = [
-  "prompt",
-  "scheduleType",
-  "intervalMinutes",
-  "timeOfDay",
-  "timeZone",
-  "dayOfWeek",
-  "dayOfMonth",
-  "scheduledAt",
-  "name",
-  "maxRuns",
-  "agentRuntime",
-  "presetId",
-  "sessionMode",
-] as const;
 const LARGEST_COPY = 1024 * 1024;
 const MOST_COPIES = 200;
 const LONGEST_NAME = 500;
@@ -46,24 +34,31 @@ const ID = /^[\w-]{1,100}$/;
 
 type Copy = Pick<Automation, "id" | "name" | "updatedAt" | "createdAt"> & Partial<Automation>;
 
+/** Errors, runs and chats stay on this machine. */
 const copyOf = (automation: Automation): Copy => {
-  const { id, name, createdAt, updatedAt } = automation;
-  const execution = executionFields.map((field) => [field, automation[field as keyof Automation]]);
-  return { id, name, createdAt, updatedAt, ...(Object.fromEntries(execution) as Partial<Automation>) };
+  const { id, name, createdAt, updatedAt, editedAt = updatedAt } = automation;
+  const work = workFields.map((field) => [field, automation[field]]);
+  return { id, name, createdAt, updatedAt: editedAt, ...(Object.fromEntries(work) as Partial<Automation>) };
 };
 
-function readCopies(path: string): Copy[] {
-  let stored: unknown;
+/** What the file says, with all that we do not know. Undefined without one; throws when it cannot be understood. */
+function readStored(path: string): { automations: unknown[] } | undefined {
+  let text: string;
   try {
     assertPlainFile(path, LARGEST_COPY);
-    stored = JSON.parse(readFileSync(path, "utf8"));
+    text = readFileSync(path, "utf8");
   } catch (error) {
-    if (errorCode(error) !== "ENOENT") console.warn(`[定时任务] 忽略无法读取的项目任务副本: ${path}`, error);
-    return [];
+    if (errorCode(error) === "ENOENT") return undefined;
+    throw error;
   }
-  const list = isRecord(stored) && Array.isArray(stored.automations) ? (stored.automations as unknown[]) : [];
-  if (list.length > MOST_COPIES) console.warn(`[定时任务] 项目任务副本过多，只读取前 ${MOST_COPIES} 个: ${path}`);
-  return list.slice(0, MOST_COPIES).flatMap((entry) => {
+  const stored: unknown = JSON.parse(text);
+  if (!isRecord(stored) || !Array.isArray(stored.automations)) throw new Error("没有任务列表");
+  return { ...stored, automations: stored.automations as unknown[] };
+}
+
+function copiesIn(path: string, entries: readonly unknown[]): Copy[] {
+  if (entries.length > MOST_COPIES) console.warn(`[定时任务] 项目任务副本过多，只读取前 ${MOST_COPIES} 个: ${path}`);
+  return entries.slice(0, MOST_COPIES).flatMap((entry) => {
     try {
       return isRecord(entry) ? [checkedCopy(entry)] : [];
     } catch (error) {
@@ -78,7 +73,7 @@ function checkedCopy(entry: Readonly<Record<string, unknown>>): Copy {
   const isNamed = typeof id === "string" && ID.test(id) && typeof name === "string" && name.length <= LONGEST_NAME;
   const isVisible = isNamed && /[^\s\p{C}]/u.test(name);
   if (!isVisible || typeof prompt !== "string" || !prompt || !scheduleType) throw new Error("缺少必要字段");
-  const given = Object.fromEntries(executionFields.map((field) => [field, entry[field] || undefined]));
+  const given = Object.fromEntries(workFields.map((field) => [field, entry[field] || undefined]));
   checkTimeZone(given.timeZone);
   checkAutomationFields(given);
   const execution = {
@@ -93,10 +88,17 @@ function checkedCopy(entry: Readonly<Record<string, unknown>>): Copy {
   return { ...execution, id, name, updatedAt: past(updatedAt), createdAt: past(createdAt) };
 }
 
+interface KnownProject {
+  /** Which version of its file was read or written last; undefined when there was none. */
+  stamp: string | undefined;
+  /** What each automation did when the file and this machine last agreed. Only what is otherwise now is written. */
+  agreed: ReadonlyMap<string, string>;
+}
+
 export function createProjectMirrors({ sessions, storageOf }: Pick<AutomationsPorts, "sessions" | "storageOf">) {
-  const written = new Map<string, string>();
+  const startedAt = Date.now();
   /** Before a project's copy was read it is not written: it may hold what this machine does not know yet. */
-  const read = new Set<string>();
+  const known = new Map<string, KnownProject>();
   const keyOf = ({ id, rootPath }: AgentWorkspace) => `${id}|${rootPath}`;
 
   /** Throws for a project that is away, and for one whose folder leads elsewhere. */
@@ -104,19 +106,26 @@ export function createProjectMirrors({ sessions, storageOf }: Pick<AutomationsPo
     const { rootPath, configDir } = storageOf(workspace);
     return resolveWithoutLinks(rootPath, join(configDir, "automations.json"));
   }
+  const stampOf = (workspace: AgentWorkspace) => {
+    try {
+      return fileStamp(pathOf(workspace));
+    } catch {
+      return undefined; // said when it is read
+    }
+  };
 
   function merged(index: AutomationIndex, copy: Copy, workspace: AgentWorkspace): Automation | undefined {
-    const known = index.automations.find(({ id }) => id === copy.id);
-    if (known && (known.workspaceId !== workspace.id || known.updatedAt >= copy.updatedAt)) return undefined;
+    const own = index.automations.find(({ id }) => id === copy.id);
+    const editedAt = copy.updatedAt;
+    if (own && own.workspaceId !== workspace.id) return undefined;
+    // Before that was noted, the project had whatever was changed here: what is otherwise there comes from somebody else.
+    if (own?.editedAt !== undefined && own.editedAt >= editedAt) return undefined;
+    if (own && workOf(own) === workOf(copy)) return { ...own, editedAt };
     const before =
-      known ?? ({ permissionMode: "bypassPermissions", runCount: 0, runHistory: [] } as unknown as Automation);
-    const next = { ...before, ...copy, workspaceId: workspace.id };
-    const isSameWork =
-      known && executionFields.every((field) => JSON.stringify(known[field]) === JSON.stringify(next[field]));
+      own ?? ({ permissionMode: "bypassPermissions", runCount: 0, runHistory: [] } as unknown as Automation);
+    const next = { ...before, ...copy, editedAt, workspaceId: workspace.id };
     // Its preset lies in the project too, and is looked up when the person turns it on.
-    return isSameWork
-      ? next
-      : { ...next, active: false, presetReference: undefined, nextRunAt: computeNextRunAt(next) };
+    return { ...next, active: false, presetReference: undefined, nextRunAt: computeNextRunAt(next) };
   }
 
   function merge(index: AutomationIndex, { copy, workspace }: { copy: Copy; workspace: AgentWorkspace }): boolean {
@@ -128,44 +137,67 @@ export function createProjectMirrors({ sessions, storageOf }: Pick<AutomationsPo
     return true;
   }
 
+  const ownOf = ({ automations }: AutomationIndex, { id }: AgentWorkspace) =>
+    automations.filter(({ workspaceId }) => workspaceId === id);
+
+  /** What was made here while the project was away, or has had no file yet, is still to be written. */
+  function agreedOn(index: AutomationIndex, workspace: AgentWorkspace, copies: readonly Copy[] | undefined) {
+    const held = new Map(copies?.map((copy) => [copy.id, copy]));
+    // One that is missing there was deleted by somebody else, who does not want it back.
+    const settled = ownOf(index, workspace).filter(({ id, createdAt }) => held.has(id) || createdAt < startedAt);
+    return new Map(copies ? settled.map((one) => [one.id, workOf(held.get(one.id) ?? one)]) : []);
+  }
+
   return {
-    /** Every project's copy once, when the project is there. True when something came of it. */
+    /** Every project's copy when it is there, and again when somebody has changed it. True when something came of it. */
     mergeInto(file: AutomationIndexFile): boolean {
       const unread = sessions
         .listWorkspaces()
-        .filter((one) => one.rootPath && !read.has(keyOf(one)) && isProjectThere(one.rootPath));
+        .filter((one) => one.rootPath && isProjectThere(one.rootPath))
+        .map((workspace) => ({ workspace, stamp: stampOf(workspace), before: known.get(keyOf(workspace)) }))
+        .filter(({ stamp, before }) => !before || before.stamp !== stamp);
       if (unread.length === 0) return false;
-      const copies = unread.flatMap((workspace) => {
-        read.add(keyOf(workspace));
-        const found = copiesIn(workspace);
-        // What the person deletes next must go from there too, or it would come back.
-        if (found.length > 0) written.set(keyOf(workspace), "");
-        return found.map((copy) => ({ copy, workspace }));
-      });
+      const found = unread.map((one) => ({ ...one, copies: read(one.workspace) }));
+      const copies = found.flatMap(({ workspace, copies }) => copies?.map((copy) => ({ copy, workspace })) ?? []);
       try {
-        return file.change((index) => copies.filter((each) => merge(index, each)).length || undefined) !== undefined;
+        const count = file.change((index) => copies.filter((each) => merge(index, each)).length || undefined);
+        for (const { workspace, stamp, before, copies } of found) {
+          // A branch without the file says nothing about what is in it.
+          const agreed = before && !copies ? before.agreed : agreedOn(file.read(), workspace, copies);
+          known.set(keyOf(workspace), { stamp, agreed });
+        }
+        return count !== undefined;
       } catch (error) {
         console.warn("[定时任务] 项目任务对账后写回全局索引失败:", error);
-        for (const workspace of unread) read.delete(keyOf(workspace));
         return false;
       }
     },
 
-    /** Each project's copy, when something in it has changed. */
-    write({ automations }: AutomationIndex): void {
-      const byWorkspace = Map.groupBy(automations, ({ workspaceId }) => workspaceId);
+    /** Into each project's copy goes what somebody has changed here. All else in it stays as others have left it. */
+    write(index: AutomationIndex): void {
       for (const workspace of sessions.listWorkspaces()) {
-        const key = keyOf(workspace);
-        if (!read.has(key)) continue;
-        const copies = (byWorkspace.get(workspace.id) ?? []).map(copyOf);
-        const text = `${JSON.stringify({ version: 1, automations: copies }, null, 2)}\n`;
-        if (written.get(key) === text || (copies.length === 0 && !written.has(key))) continue;
+        const before = known.get(keyOf(workspace));
+        if (!before) continue;
+        const own = new Map(ownOf(index, workspace).map((one) => [one.id, one]));
+        const works = new Map([...own].map(([id, one]) => [id, workOf(one)]));
+        const changed = new Set([...works].flatMap(([id, work]) => (before.agreed.get(id) === work ? [] : [id])));
+        const deleted = new Set([...before.agreed.keys()].filter((id) => !own.has(id)));
+        if (changed.size + deleted.size === 0) continue;
         try {
           const path = pathOf(workspace);
           // On a branch that does not know the project, the file would keep git from going back to one that does.
           if (!existsSync(join(dirname(path), "riziro.json"))) continue;
-          atomicWriteFileSync(path, text);
-          written.set(key, text);
+          const stored = readStored(path);
+          const idOf = (entry: unknown) => (isRecord(entry) ? String(entry.id) : "");
+          const kept = (stored?.automations ?? []).filter((entry) => !deleted.has(idOf(entry)));
+          const held = new Set(kept.map(idOf));
+          const added = [...own.values()].filter(({ id }) => !held.has(id) && (!stored || changed.has(id)));
+          const automations = [
+            ...kept.map((entry) => (changed.has(idOf(entry)) ? copyOf(own.get(idOf(entry))!) : entry)),
+            ...added.map(copyOf),
+          ];
+          atomicWriteFileSync(path, `${JSON.stringify({ version: 1, ...stored, automations }, null, 2)}\n`);
+          known.set(keyOf(workspace), { stamp: fileStamp(path), agreed: works });
         } catch (error) {
           console.warn(`[定时任务] 写入项目任务镜像失败 (${workspace.rootPath}):`, error);
         }
@@ -173,9 +205,12 @@ export function createProjectMirrors({ sessions, storageOf }: Pick<AutomationsPo
     },
   };
 
-  function copiesIn(workspace: AgentWorkspace): Copy[] {
+  /** Undefined when there is none. */
+  function read(workspace: AgentWorkspace): Copy[] | undefined {
     try {
-      return readCopies(pathOf(workspace));
+      const path = pathOf(workspace);
+      const stored = readStored(path);
+      return stored && copiesIn(path, stored.automations);
     } catch (error) {
       console.warn(`[定时任务] 忽略无法读取的项目任务副本 (${workspace.rootPath}):`, error);
       return [];

@@ -5,6 +5,27 @@ import type { Automation, AutomationRun } from "@riziro/shared/messages";
 
 const LONGEST_HISTORY = 20;
 
+/** What decides what runs, when, and with which rights; the agent reads the name too. */
+export const workFields = [
+  "prompt",
+  "scheduleType",
+  "intervalMinutes",
+  "timeOfDay",
+  "timeZone",
+  "dayOfWeek",
+  "dayOfMonth",
+  "scheduledAt",
+  "name",
+  "maxRuns",
+  "agentRuntime",
+  "presetId",
+  "sessionMode",
+] as const;
+
+/** The same text for the same work. */
+export const workOf = (automation: Partial<Automation>): string =>
+  JSON.stringify(workFields.map((field) => automation[field]));
+
 export const limitOf = (value: unknown) => (isWhole(value) && value >= 1 ? value : undefined);
 export const nextRunOf = (schedule: Schedule, now = Date.now()) => computeNextRunAt(schedule, now, console.warn);
 

@@ -17,7 +17,7 @@ import {
   transitionAutomationTrigger,
   type OccurrenceStatus,
 } from "./occurrences";
-import { applyMaxRunsUpdate, assign, goOn, isOnSchedule, limitOf, nextRunOf, recordRun } from "./record";
+import { applyMaxRunsUpdate, assign, goOn, isOnSchedule, limitOf, nextRunOf, recordRun, workOf } from "./record";
 
 export interface AutomationServicePorts {
   index: Pick<AutomationIndexFile, "read" | "change">;
@@ -83,6 +83,7 @@ export function createAutomationService(ports: AutomationServicePorts) {
     const updated = change((draft) => {
       const automation = draft.automations.find(({ id }) => id === input.id);
       if (!automation) return undefined;
+      const workBefore = workOf(automation);
       const workspaceId = "workspaceId" in input ? text(input.workspaceId) : automation.workspaceId;
       if (input.presetReference) validatePresetReference(workspaceId, input.presetReference);
       if (input.timeZone !== undefined) {
@@ -97,6 +98,7 @@ export function createAutomationService(ports: AutomationServicePorts) {
       switchOnOrOff(draft, automation, input.active);
       if (!automation.channelId || !automation.workspaceId) automation.active = false;
       automation.updatedAt = Date.now();
+      if (workOf(automation) !== workBefore) automation.editedAt = automation.updatedAt;
       return automation;
     });
     return updated && getAutomation(updated.id);
@@ -235,6 +237,7 @@ export function createAutomationService(ports: AutomationServicePorts) {
         boundSessionId: text(input.boundSessionId),
         createdAt: now,
         updatedAt: now,
+        editedAt: now,
         runCount: 0,
         runHistory: [],
       };

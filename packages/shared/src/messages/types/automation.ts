@@ -32,6 +32,8 @@ export interface Automation {
   promptAuthor?: { type: string; id?: string };
   createdAt: number;
   updatedAt: number;
+  /** When somebody last changed what it does. Runs and pauses leave this as it is; older records lack it. */
+  editedAt?: number;
   nextRunAt?: number;
   lastRunAt?: number;
   lastSessionId?: string;
