@@ -16,7 +16,7 @@ const json = (path: string) => JSON.parse(readFileSync(path, "utf8"));
 const filesIn = (folder: string) =>
   existsSync(folder)
     ? readdirSync(folder, { recursive: true, withFileTypes: true }).flatMap((entry) =>
-        entry.isFile() ? join(entry.parentPath, entry.name) : [],
+        entry.isFile() && entry.name !== "HEAD" ? join(entry.parentPath, entry.name) : [],
       )
     : [];
 const contentOf = (folder: string) => filesIn(folder).map((path) => [path, readFileSync(path, "utf8")]);
@@ -158,6 +158,77 @@ test("on a branch that does not know the project its conversations and keys stay
   git("commit", "-q", "-m", "with the project");
   git("checkout", "-q", "old");
   expect([existsSync(join(cwd, ".riziro/sessions")), git("status", "--porcelain")]).toEqual([true, ""]);
+});
+
+test("neither clearing up nor a stash takes away what git does not keep", async () => {
+  const { page, sessions, folder, open, said, newSession } = await start();
+  const root = folder("repository");
+  const git = (...args: string[]) =>
+    execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a@b", ...args], { cwd: root, encoding: "utf8" });
+  git("init", "-q");
+  git("add", "README.md");
+  git("commit", "-qm", "first");
+  const { workspace } = await open(root);
+  const { id } = await newSession("做首页", workspace.id);
+  sessions.appendMessages(id, [prompt(LONG, "long")]);
+  const memory = fileAt(join(root, ".riziro/memory/MEMORY.md"), "报告用宋体");
+
+  git("stash", "-u");
+  expect(await open(root)).toMatchObject({ created: false, workspace: { id: workspace.id } });
+  await sessions.resumeWork();
+  git("stash", "pop");
+  expect(readFileSync(memory, "utf8")).toBe("报告用宋体");
+  git("add", "-A");
+  expect(git("status", "--porcelain")).not.toContain("sessions");
+  git("commit", "-qm", "second");
+
+  git("clean", "-fdx");
+  expect(await said(id)).toEqual([LONG]);
+  expect((await page.call("agent:list-sessions")).map((one) => one.id)).toContain(id);
+});
+
+test("what was deleted on one computer does not come back from another that shares the folder", async () => {
+  const [here, there] = [await start(), await start()];
+  const root = here.folder("synced");
+  const { workspace } = await here.open(root);
+  const kept = await here.newSession("留下的", workspace.id);
+  const deleted = await here.newSession("删掉的", workspace.id);
+  here.sessions.appendMessages(deleted.id, [prompt("一")]);
+  await here.sessions.resumeWork();
+  await there.open(root);
+  await here.remove(deleted.id);
+  // The other one has not looked yet.
+  there.sessions.updateSession(deleted.id, { pinned: true });
+  await wait(1100);
+  const idsIn = async (host: typeof here) => {
+    await host.sessions.resumeWork();
+    return (await host.page.call("agent:list-sessions")).map(({ id }) => id);
+  };
+  expect([await idsIn(here), await idsIn(there)]).toEqual([[kept.id], [kept.id]]);
+});
+
+test("an older copy of a project takes nothing from the newer one", async () => {
+  const { page, sessions, place, folder, open, said, newSession } = await start();
+  const [root, copy] = [folder("original"), join(place, "copy")];
+  const { workspace } = await open(root);
+  const { id } = await newSession("做首页", workspace.id);
+  sessions.appendMessages(id, [prompt("一", "1")]);
+  await sessions.resumeWork();
+  cpSync(root, copy, { recursive: true });
+  sessions.appendMessages(id, [prompt("二", "2")]);
+
+  const opened = await open(copy);
+  await page.call("agent:remove-project-workspace", workspace.id);
+  await sessions.resumeWork();
+  await page.call("agent:remove-project-workspace", opened.workspace.id);
+  const { workspace: again, warnings } = await open(copy);
+  expect([again.id === workspace.id, warnings]).toEqual([false, [expect.stringContaining("比原来那份项目里的旧")]]);
+  await page.call("agent:remove-project-workspace", again.id);
+  expect((await open(root)).workspace.id).toBe(workspace.id);
+  expect(await said(id)).toEqual(["一", "二"]);
+
+  await page.call("agent:relocate-project-workspace", { id: workspace.id, rootPath: copy });
+  expect(await said(id)).toEqual(["一", "二"]);
 });
 
 test("sessions that are still being deleted do not stay in a project that is removed", async () => {

@@ -8,7 +8,7 @@ import { ProjectWorkspaceError } from "./error";
 import { readProjectManifest, textIn, whyReadOnly } from "./manifest";
 import type { RemovedProjects } from "./removed-projects";
 import { probeProjectWritable, validateProjectRootPath } from "./root-path";
-import { ensureProjectSkeleton, removeCreated } from "./skeleton";
+import { ensureProjectSkeleton, isLaidAside, removeCreated } from "./skeleton";
 
 export type Binding = ReturnType<typeof createBinding>;
 
@@ -37,6 +37,7 @@ export function createBinding(configRoot: string, workspaces: Workspaces, remove
     const root = checked(rootPath);
     const known = boundTo(root);
     if (known && !isProjectThere(root)) return { workspace: known, created: false, ...emptied(known) };
+    if (known && isLaidAside(root)) return { workspace: known, created: false, warnings: [], recognized: false };
     const { name, created, ...news } = furnish(root, textIn(givenName) ?? basename(root));
     if (known) {
       console.info(`[Agent 工作区] 已识别 Riziro 项目（复用既有绑定）: ${known.name} (${root})`);

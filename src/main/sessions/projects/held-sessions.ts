@@ -52,10 +52,10 @@ export async function readHeldSessions(root: string, pause: () => Promise<void>)
     return [];
   }
   if (!isFolder(folder)) return [];
-  const listed = new Map(readIndex(root).map((session) => [session.id, session]));
+  const listed = new Map(readIndex(root)?.map((session) => [session.id, session]));
   const held: HeldSession[] = [];
   for (const entry of readdirSync(folder, { withFileTypes: true })) {
-    if (!entry.isDirectory()) continue;
+    if (!entry.isDirectory() || entry.name === ".git") continue;
     try {
       if (!isSessionId(entry.name)) throw new Error("目录名非法");
       const [fromIndex, mirror] = [listed.get(entry.name), readMirror(root, entry.name)];
@@ -79,9 +79,24 @@ function faultOf(entry: unknown): string | undefined {
   return typeof entry.title === "string" && entry.title.trim() ? undefined : "缺少标题";
 }
 
-function readIndex(root: string): HeldSession[] {
+/**
+ * Those that have left the project on another machine: their folders are gone, and its list no longer names them. When
+ * the list is gone too, somebody has cleared up, or the files are still on their way.
+ */
+export function leftSessions<Session extends { id: string }>(root: string, own: readonly Session[]): Session[] {
+  const folder = projectPath(root, "sessions");
+  const there = new Set(isFolder(folder) ? readdirSync(folder) : []);
+  const missing = own.filter(({ id }) => !there.has(id));
+  const listed = missing.length > 0 ? readIndex(root) : undefined;
+  return listed ? missing.filter(({ id }) => !listed.some((session) => session.id === id)) : [];
+}
+
+/** Undefined when there is none. */
+function readIndex(root: string): HeldSession[] | undefined {
   try {
-    const { sessions } = projectDocument(root, [PROJECT_INDEX], { isReadOnly: true }).read().value;
+    const { state, value } = projectDocument(root, [PROJECT_INDEX], { isReadOnly: true }).read();
+    if (state === "missing" || state === "damaged") return undefined;
+    const { sessions } = value;
     const entries: unknown[] = Array.isArray(sessions) ? sessions : [];
     const faults = entries.flatMap((entry) => faultOf(entry) ?? []);
     if (faults.length > 0) {
@@ -90,7 +105,7 @@ function readIndex(root: string): HeldSession[] {
     return entries.filter((entry): entry is HeldSession => !faultOf(entry));
   } catch (error) {
     console.warn(`[Agent 会话] 项目索引路径不安全，跳过读取: ${root}`, error);
-    return [];
+    return undefined;
   }
 }
 

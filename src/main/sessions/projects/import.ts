@@ -11,12 +11,14 @@ import { isFolder, PROJECT_PI_FOLDER, projectSessionPath } from "../log-files";
 import type { SessionsPorts } from "../ports";
 import { withoutRuntime } from "../record-rules";
 import type { Workspaces } from "../workspaces";
-import { isNewer, isSessionId, readHeldSessions, timeOf, type HeldSession } from "./held-sessions";
+import { isNewer, isSessionId, leftSessions, readHeldSessions, timeOf, type HeldSession } from "./held-sessions";
+import type { RemovedProjects } from "./removed-projects";
 
 interface ImportParts extends Pick<SessionsPorts, "presets"> {
   index: SessionIndexStore;
   workspaces: Workspaces;
   announce: Announcements;
+  removed: Pick<RemovedProjects, "isNewerElsewhere">;
   isBeingDeleted(id: string): boolean;
   isRunning(id: string): boolean;
 }
@@ -87,6 +89,7 @@ export async function importProjectSessions(project: AgentWorkspace, parts: Impo
 
   const changed = new Map<string, StoredAgentSession>();
   const conflicts: AgentWorkspace[] = [];
+  let olderCopies = 0;
   for (const session of held) {
     const { id } = session;
     const own = known.get(id.toLowerCase());
@@ -96,6 +99,10 @@ export async function importProjectSessions(project: AgentWorkspace, parts: Impo
       console.warn(
         `[Agent 会话] 会话 ID 冲突，拒绝从项目自动导入: ${id} 已属于工作区 ${owner.id}，来源项目 ${project.id} (${root})`,
       );
+    }
+    if (own && parts.removed.isNewerElsewhere(own, root)) {
+      olderCopies++;
+      continue;
     }
     const isDeleted = parts.isBeingDeleted(id) || (!own && before.has(id));
     if (owner || isDeleted || (own ? own.id !== id : session.draft === true)) continue;
@@ -108,15 +115,23 @@ export async function importProjectSessions(project: AgentWorkspace, parts: Impo
       console.warn(`[Agent 会话] 已拒绝导入项目会话 ${JSON.stringify(id)} (${root}):`, (error as Error).message);
     }
   }
-  if (changed.size > 0) {
+  const own = list.sessions.filter((one) => one.workspaceId === project.id && one.storageLayout === "project");
+  const left = leftSessions(root, own).filter(({ id }) => !parts.isRunning(id) && !parts.isBeingDeleted(id));
+  if (changed.size + left.length > 0) {
     const sessions = new Map([...list.sessions.map((session) => [session.id, session] as const), ...changed]);
+    for (const { id } of left) sessions.delete(id);
     index.write({ ...list, sessions: [...sessions.values()] });
+    for (const { id } of left) parts.announce.gone(id);
     parts.announce.manyChanged();
   }
-  return [...Map.groupBy(conflicts, ({ name }) => name)].map(
-    ([name, { length }]) =>
-      `这个文件夹里有 ${length} 个会话已属于项目「${name}」，没有导入。如果这就是它搬家后的位置，请移除刚打开的这个项目，再重新定位原来的那个。`,
-  );
+  const news = `这个文件夹里有 ${olderCopies} 个会话比原来那份项目里的旧，没有采用。要用新的，请打开原来的文件夹。`;
+  return [
+    ...(olderCopies > 0 ? [news] : []),
+    ...[...Map.groupBy(conflicts, ({ name }) => name)].map(
+      ([name, { length }]) =>
+        `这个文件夹里有 ${length} 个会话已属于项目「${name}」，没有导入。如果这就是它搬家后的位置，请移除刚打开的这个项目，再重新定位原来的那个。`,
+    ),
+  ];
 }
 
 /** A record that was made up from the log alone knows less than any other, whatever its time. */

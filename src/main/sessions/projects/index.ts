@@ -20,7 +20,7 @@ import { copyOurs } from "./copy-ours";
 import { createLayoutMigration } from "./layout-migration";
 import type { Mirrors } from "./mirrors";
 import { createRemovedProjects } from "./removed-projects";
-import { completeGitignore } from "./skeleton";
+import { keepFromGit } from "./skeleton";
 
 export type Projects = ReturnType<typeof createProjects>;
 
@@ -71,8 +71,8 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
         }
       };
       parts.resumeDeletions();
-      await attempt(() => completeGitignore(project.rootPath!));
-      await attempt(() => importProjectSessions(project, { ...parts, presets: ports.presets }));
+      await attempt(() => keepFromGit(project.rootPath!));
+      await attempt(() => importProjectSessions(project, { ...parts, removed, presets: ports.presets }));
       await attempt(async () => (await settleLayout(project)).map((line) => `会话留在了原来的位置。${line}`));
       mirrors.writeMissing(id);
       return [...new Set(warnings)];

@@ -1,5 +1,5 @@
 /** Each project keeps a copy of its sessions' records, from which the list is filled wherever the project is opened. */
-import { existsSync } from "node:fs";
+import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import type { SessionIndexStore } from "@riziro/session-store/sessions";
 import { isProjectThere } from "@riziro/session-store/workspaces";
@@ -28,10 +28,15 @@ export function createMirrors(central: SessionIndexStore, workspaces: Pick<Works
     }
   }
 
-  function writeRecord({ piFileCheckpoints: _, piEntryBindings: __, ...session }: StoredAgentSession): void {
-    inProject(session.workspaceId, "镜像", (root) =>
-      projectDocument(root, [session.id, PROJECT_MIRROR]).write(session),
-    );
+  /** A record alone would bring a session back, empty, to the machine on which it was deleted. */
+  const isGone = (root: string, { id, storageLayout }: StoredAgentSession) =>
+    storageLayout === "project" && !isFolder(projectSessionPath(root, id));
+
+  function writeRecord(whole: StoredAgentSession, isNewThere = false): void {
+    const { piFileCheckpoints: _, piEntryBindings: __, ...session } = whole;
+    inProject(session.workspaceId, "镜像", (root) => {
+      if (isNewThere || !isGone(root, whole)) projectDocument(root, [session.id, PROJECT_MIRROR]).write(session);
+    });
   }
 
   function flush(): void {
@@ -39,7 +44,11 @@ export function createMirrors(central: SessionIndexStore, workspaces: Pick<Works
     timer = undefined;
     for (const id of behind) {
       inProject(id, "索引", (root) => {
-        const own = central.list(true).filter(({ workspaceId }) => workspaceId === id);
+        const there = new Set(
+          isFolder(projectPath(root, "sessions")) ? readdirSync(projectPath(root, "sessions")) : [],
+        );
+        const isThere = (one: StoredAgentSession) => one.storageLayout !== "project" || there.has(one.id);
+        const own = central.list(true).filter((one) => one.workspaceId === id && isThere(one));
         const sessions = own.map(({ piFileCheckpoints: _, piEntryBindings: __, ...session }) => session);
         if (!isFolder(projectPath(root, "sessions"))) return;
         // A deleted session's title must not live on in the backup.
@@ -51,9 +60,14 @@ export function createMirrors(central: SessionIndexStore, workspaces: Pick<Works
 
   function mirrored<Result>(change: () => Result): Result {
     const before = new Set(central.read().sessions);
+    const places = new Map(Array.from(before, (session) => [session.id, session]));
     const result = change();
     const changed = central.read().sessions.filter((session) => !before.delete(session));
-    changed.forEach(writeRecord);
+    for (const session of changed) {
+      const { workspaceId, storageLayout } = places.get(session.id) ?? {};
+      const hasMoved = workspaceId !== session.workspaceId || storageLayout !== session.storageLayout;
+      writeRecord(session, hasMoved);
+    }
     for (const { workspaceId } of [...changed, ...before]) {
       inProject(workspaceId, "索引", () => {
         behind.add(workspaceId!);
@@ -78,9 +92,7 @@ export function createMirrors(central: SessionIndexStore, workspaces: Pick<Works
     writeMissing(workspaceId: string): void {
       inProject(workspaceId, "镜像", (root) => {
         for (const session of central.list(true).filter((one) => one.workspaceId === workspaceId)) {
-          const folder = projectSessionPath(root, session.id);
-          if (!existsSync(folder) && session.storageLayout === "project") continue;
-          if (!existsSync(join(folder, PROJECT_MIRROR))) writeRecord(session);
+          if (!existsSync(projectSessionPath(root, session.id, PROJECT_MIRROR))) writeRecord(session);
         }
       });
     },

@@ -38,7 +38,7 @@ export function ensureProjectSkeleton(
     ensure(join(hidden, "mcp.json"), json({ servers: {} }));
     ensure(join(hidden, "config.json"), "{}\n");
     ensure(join(hidden, ".gitignore"), "# 会话记录和本机设置不进入版本库\n");
-    completeGitignore(root);
+    keepFromGit(root);
     if (!entryAt(join(hidden, "agent-presets.json"))) {
       ensure(join(hidden, "presets"));
       const presets = { schema: "riziro.presets/1", disabledGlobalPresetIds: [], disabledWorkspacePresetIds: [] };
@@ -58,11 +58,39 @@ export function removeCreated(paths: readonly string[]): void {
   for (const path of paths.toReversed()) rmSync(path, { recursive: true, force: true });
 }
 
-/** Adds the lines that it lacks. A line that the person has turned round with "!" is their decision. */
-export function completeGitignore(root: string): void {
+/**
+ * Conversations stay out of the repository, and are not cleared away with what it ignores. A line of `.gitignore` that
+ * the person has turned round with "!" is their decision.
+ */
+export function keepFromGit(root: string): void {
   const path = join(projectPath(root), ".gitignore");
   if (entryAt(path)) addMissingLines(path, IGNORED);
   ignoreInEveryBranch(root);
+  const isWanted = entryAt(path) && /^!/m.test(readFileSync(path, "utf8"));
+  if (!isWanted) for (const name of ["sessions", "blobs"]) keepFromCleaning(root, name);
+}
+
+/** `git clean -fdx` passes over repositories, so the folder looks like one. */
+function keepFromCleaning(root: string, name: string): void {
+  try {
+    const repository = projectPath(root, name, ".git");
+    if (entryAt(join(repository, "HEAD")) || !entryAt(projectPath(root))) return;
+    for (const folder of ["objects", "refs"]) mkdirSync(join(repository, folder), { recursive: true });
+    writeFileSync(join(repository, "HEAD"), "ref: refs/heads/none\n");
+  } catch (error) {
+    console.warn(`[Agent 工作区] 无法防止会话记录被 git clean 清掉 (${root}):`, error);
+  }
+}
+
+/** Git has laid our files aside, with a stash or for a branch that does not know them, and cannot put them over others. */
+export const isLaidAside = (root: string): boolean =>
+  repositoryAround(root) !== undefined && !entryAt(join(root, PROJECT_FOLDER, "riziro.json"));
+
+function repositoryAround(root: string): string | undefined {
+  for (let top = root; ; top = dirname(top)) {
+    if (entryAt(join(top, ".git"))) return join(top, ".git");
+    if (dirname(top) === top) return undefined;
+  }
 }
 
 /**
@@ -70,15 +98,14 @@ export function completeGitignore(root: string): void {
  * next `git add -A` would publish them. No branch takes away what a repository ignores of its own.
  */
 function ignoreInEveryBranch(root: string): void {
-  let top = root;
-  while (!entryAt(join(top, ".git")) && dirname(top) !== top) top = dirname(top);
-  const folders = [join(top, ".git"), join(top, ".git", "info")];
-  if (!folders.every((folder) => entryAt(folder)?.isDirectory())) return;
+  const repository = repositoryAround(root);
+  const folders = repository === undefined ? [] : [repository, join(repository, "info")];
+  if (folders.length === 0 || !folders.every((folder) => entryAt(folder)?.isDirectory())) return;
   const lines = IGNORED.map((name) => `**/${PROJECT_FOLDER}${name.startsWith("/") ? "" : "/**/"}${name}`);
   try {
     addMissingLines(join(folders[1]!, "exclude"), lines);
   } catch (error) {
-    console.warn(`[Agent 工作区] 无法让仓库忽略会话记录 (${top}):`, error);
+    console.warn(`[Agent 工作区] 无法让仓库忽略会话记录 (${root}):`, error);
   }
 }
 
