@@ -5,7 +5,14 @@ import type { ConfigLayout } from "@riziro/session-store/root";
 import type { SecretBox } from "@riziro/session-store/secrets";
 import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
 import type { AgentWorkspace, ProjectWorkspaceResult } from "@riziro/shared/messages";
-import type { ForeignSession, PlaceSession, SessionFolders, Sessions, StoredAgentSession } from "../sessions";
+import type {
+  AdoptedSessions,
+  ForeignSession,
+  PlaceSession,
+  SessionFolders,
+  Sessions,
+  StoredAgentSession,
+} from "../sessions";
 import type { Carried } from "./interface";
 
 export interface BackupPorts {
@@ -31,7 +38,7 @@ export interface BackupPorts {
     ): Promise<Pick<ProjectWorkspaceResult, "workspace">>;
     /** Its sessions find their place in the project. Answers warnings for the person. */
     reconcileProject(workspaceId: string): Promise<string[]>;
-    adoptSessions(given: readonly ForeignSession[], place: PlaceSession): Promise<string[]>;
+    adoptSessions(given: readonly ForeignSession[], place: PlaceSession): Promise<AdoptedSessions>;
     packedDataOf(session: StoredAgentSession): { name: string; path: string }[];
     blobsFolderOf(session: StoredAgentSession): string;
     storageOf(workspace: AgentWorkspace): WorkspaceStorage;

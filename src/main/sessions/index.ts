@@ -252,7 +252,7 @@ export function createSessions(ports: SessionsPorts) {
         announce,
         isBeingDeleted: queue.names,
         presets: ports.presets,
-        hasLostLog: (id) => !isBusy(id) && messageFiles.isAtHand(id) && !existsSync(messageFiles.messagePath(id)),
+        logAtRest: (id) => (!isBusy(id) && messageFiles.isAtHand(id) ? messageFiles.messagePath(id) : undefined),
         logWasExchanged: store.wasExchanged,
       }),
     storageOf: folders.storageOf,

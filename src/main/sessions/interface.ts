@@ -204,16 +204,26 @@ export interface SessionRuns {
 export interface ForeignSession {
   /** As another computer has stored it: nothing of it is taken for granted. */
   record: Record<string, unknown>;
-  hasMessages: boolean;
+  /** Its messages, where they lie now. */
+  log: string;
+  /** The person has packed it themselves, so it may go on with a conversation that is here. */
+  isOwn: boolean;
   workspaceId: string;
   attachedDirectories: string[];
   attachedFiles: string[];
+}
+
+export interface AdoptedSessions {
+  /** Of those that are new here, have their conversation back, or have what was said elsewhere. */
+  ids: string[];
+  /** Those of which something stayed in the package, by their titles. */
+  partedTitles: string[];
 }
 
 /** Puts the session's files in their place, and tells what its runtime can go on with. */
 export type PlaceSession = (
   session: StoredAgentSession,
   folders: SessionFolders,
-  /** Its conversation was lost here: only what is missing is put in place. */
+  /** It is here, and its conversation was lost or went on elsewhere: what is newer here stays. */
   isKnown: boolean,
 ) => Promise<Pick<StoredAgentSession, "sdkSessionId" | "piSessionFile">>;

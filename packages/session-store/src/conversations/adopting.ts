@@ -1,7 +1,7 @@
 import { existsSync, statSync } from "node:fs";
 import type { ConversationMeta } from "@riziro/shared/conversations";
 import { isSafePathSegment } from "@riziro/shared/paths";
-import { putInPlace } from "../files";
+import { compareLogs, putInPlace } from "../files";
 import type { ConversationFiles } from "./conversation-files";
 import { isConversation, type ConversationList } from "./conversation-list";
 import type { ConversationStorePorts } from "./ports";
@@ -12,11 +12,20 @@ export interface ForeignConversation {
   /** Where its messages lie now, and the ends that it has once had. */
   log: string;
   discarded: string;
+  /** The person has packed it themselves, so it may go on with a conversation that is here. */
+  isOwn: boolean;
+}
+
+export interface AdoptedConversations {
+  /** Of those that are new here, have their messages back, or have what was said elsewhere. */
+  ids: string[];
+  /** Those of which something stayed in the package, by their titles. */
+  partedTitles: string[];
 }
 
 export interface ConversationAdoption {
-  /** Those that are new here, or have lost their messages, join the list at once with them. Answers their ids. */
-  adoptConversations(given: readonly ForeignConversation[]): Promise<string[]>;
+  /** They join the list at once with their messages. */
+  adoptConversations(given: readonly ForeignConversation[]): Promise<AdoptedConversations>;
 }
 
 export function createConversationAdoption(
@@ -24,29 +33,46 @@ export function createConversationAdoption(
   files: ConversationFiles,
   ports: ConversationStorePorts,
 ): ConversationAdoption {
+  const isNew = (id: string) => !list.all().some((known) => known.id.toLowerCase() === id.toLowerCase());
+
+  /** For a conversation that is here: what the package does to it. */
+  async function standOf(meta: ConversationMeta, { log, isOwn }: ForeignConversation) {
+    const own = files.logPath(meta.id);
+    if (!statSync(log, { throwIfNoEntry: false })?.size) return "complete";
+    if (!existsSync(own)) return "lost";
+    const relation = await compareLogs(own, log);
+    return relation === "behind" && !(isOwn && meta.updatedAt > list.get(meta.id).updatedAt) ? "parted" : relation;
+  }
+
   return {
     async adoptConversations(given) {
       ports.assertWritable?.();
-      const isNew = (id: string) => !list.all().some((known) => known.id.toLowerCase() === id.toLowerCase());
       const newcomers: ConversationMeta[] = [];
       const completed: string[] = [];
+      const partedTitles: string[] = [];
       // Logs without any list would look like a lost one.
       if (given.length > 0) list.replace(list.all());
-      for (const { meta, log, discarded } of given) {
+      for (const conversation of given) {
+        const { meta, log, discarded } = conversation;
         if (!isConversation(meta) || !isSafePathSegment(meta.id)) continue;
-        if (!isNew(meta.id)) {
-          if (existsSync(files.logPath(meta.id)) || !statSync(log, { throwIfNoEntry: false })?.size) continue;
+        if (isNew(meta.id)) {
           await putInPlace(log, files.logPath(meta.id));
-          completed.push(meta.id);
+          await putInPlace(discarded, files.discardedPath(meta.id));
+          newcomers.push(meta);
           continue;
         }
-        await putInPlace(log, files.logPath(meta.id));
-        await putInPlace(discarded, files.discardedPath(meta.id));
-        newcomers.push(meta);
+        const known = list.find(meta.id);
+        const stand = known && (await standOf(meta, conversation));
+        if (stand === "parted") partedTitles.push(known!.title);
+        if (stand !== "lost" && stand !== "behind") continue;
+        await putInPlace(log, files.logPath(meta.id), { supersedes: true });
+        // The branch that is shown ends with a message that was not here.
+        if (stand === "behind") list.change(meta.id, { ...meta, workspaceId: known!.workspaceId });
+        completed.push(meta.id);
       }
       const added = newcomers.filter(({ id }) => isNew(id));
       if (added.length > 0) list.replace([...list.all(), ...added].sort((a, b) => a.createdAt - b.createdAt));
-      return [...completed, ...added.map(({ id }) => id)];
+      return { ids: [...completed, ...added.map(({ id }) => id)], partedTitles };
     },
   };
 }

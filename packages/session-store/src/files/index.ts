@@ -1,5 +1,6 @@
 export { diskReason } from "@riziro/shared";
 export { assertUnchanged } from "./assert-unchanged";
+export { compareLogs } from "./compare-logs";
 export { copyEntry, moveEntry } from "./copy-entry";
 export { onDisk, readFolderSync, type FolderEntry } from "./disk-names";
 export {

@@ -6,12 +6,13 @@ import { setAside } from "./set-aside";
 
 /**
  * Moves a finished file or folder to where it belongs; at no moment half of it is there. What has lain there without
- * belonging to anything keeps its bytes under another name. False when there is nothing to move.
+ * belonging to anything keeps its bytes under another name, unless this is a file that has all of it. False when there
+ * is nothing to move.
  */
-export async function putInPlace(source: string, target: string): Promise<boolean> {
+export async function putInPlace(source: string, target: string, { supersedes = false } = {}): Promise<boolean> {
   if (!existsSync(source)) return false;
   await mkdir(dirname(target), { recursive: true, mode: 0o700 });
-  if (existsSync(target)) setAside(target);
+  if (existsSync(target) && !supersedes) setAside(target);
   await moveEntry(source, target);
   return true;
 }

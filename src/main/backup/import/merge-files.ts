@@ -7,6 +7,8 @@ import { hashFile, isDiskFull, putInPlace, resolveWithoutLinks } from "@riziro/s
 export interface MergeOptions {
   /** The folder that nothing may leave. Whoever works in it may have put links there. */
   root: string;
+  /** A file that was changed later takes the place of the one here, which is kept. */
+  prefersNewer?: boolean;
   /** The file here is worth nothing beside the other one. */
   isReplaceable?(name: string, text: string): boolean;
   /** Throws when the program is ending: the rest is done at the next start. */
@@ -50,13 +52,21 @@ export async function mergeFiles(source: string, target: string, options: MergeO
   }
 }
 
-async function isWorthReplacing(source: string, place: string, { isReplaceable }: MergeOptions): Promise<boolean> {
-  const { size } = await lstat(place);
+async function isWorthReplacing(
+  source: string,
+  place: string,
+  { isReplaceable, prefersNewer }: MergeOptions,
+): Promise<boolean> {
+  const { size, mtimeMs } = await lstat(place);
+  if (prefersNewer && (await lstat(source)).mtimeMs > mtimeMs + CLOCK_GRAIN_MS)
+    return !(await isSameFile(source, place));
   if (!isReplaceable || size > 1024 * 1024) return false;
   const [own, foreign] = await Promise.all([readFile(place, "utf8"), readFile(source, "utf8")]);
   return own !== foreign && (own.trim() === "" || isReplaceable(place, own));
 }
 
+/** Packages tell times to two seconds. */
+const CLOCK_GRAIN_MS = 2000;
 const MOST_COMPARED = 1024 * 1024;
 
 async function isSameFile(one: string, other: string): Promise<boolean> {

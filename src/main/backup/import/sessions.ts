@@ -1,7 +1,7 @@
 /** The conversations of a package join those that are here, each whole with its files. */
 import { existsSync, statSync } from "node:fs";
 import { readdir } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { blobPathForHash } from "@riziro/session-store/blobs";
 import { createLineLog, hashFile, putInPlace } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
@@ -16,6 +16,8 @@ import { isWorkspaceThere, recordsIn, type PlannedWorkspace } from "./plan";
 import { readJson } from "./read-json";
 
 interface Restoring {
+  /** The person has packed it themselves. */
+  isOwn: boolean;
   folder: string;
   plan: readonly PlannedWorkspace[];
   mapPath(path: string): string[];
@@ -24,7 +26,7 @@ interface Restoring {
 
 export async function restoreSessions(
   ports: BackupPorts,
-  { folder, plan, mapPath, merge }: Restoring,
+  { folder, plan, mapPath, merge, isOwn }: Restoring,
 ): Promise<number> {
   const { sessions, transcripts } = ports;
   const records = recordsIn(await readJson(join(folder, "sessions/agent-sessions-index.json")), "sessions");
@@ -39,9 +41,11 @@ export async function restoreSessions(
     const isMoved = typeof former === "string" && former.length > 8 && former !== folders.cwd;
     const adapt = <Value>(value: Value): Value => (isMoved ? withPathsMoved(value, former, folders.cwd) : value);
     for (const { name, path } of sessions.packedDataOf(session)) {
-      if (isKnown && existsSync(path)) continue;
-      if (isMoved && name.startsWith("sessions/agent/")) await movePathsInLog(join(folder, name), former, adapt);
-      await putInPlace(join(folder, name), path);
+      const source = join(folder, name);
+      if (isMoved && name.startsWith("sessions/agent/")) await movePathsInLog(source, former, adapt);
+      const isFolder = statSync(source, { throwIfNoEntry: false })?.isDirectory() ?? false;
+      if (isKnown && isFolder) await mergeFiles(source, path, { ...merge, root: dirname(path), prefersNewer: true });
+      else await putInPlace(source, path, { supersedes: isKnown });
     }
     const { sdkSessionId } = byId.get(session.id) ?? {};
     if (!isSafePathSegment(sdkSessionId)) return {};
@@ -72,17 +76,23 @@ export async function restoreSessions(
     const attachedFiles = await attached(record, "attachedFiles");
     foreign.push({
       record,
-      hasMessages: statSync(log).size > 0,
+      log,
+      isOwn,
       workspaceId: workspace.id,
       attachedDirectories,
       attachedFiles,
     });
   }
-  const added = await sessions.adoptSessions(foreign, place);
-  for (const { target } of added.length > 0 ? plan : []) {
+  const { ids, partedTitles } = await sessions.adoptSessions(foreign, place);
+  warnOfParted(partedTitles, merge);
+  for (const { target } of ids.length > 0 ? plan : []) {
     if (target.rootPath) (await sessions.reconcileProject(target.id)).forEach(merge.warn);
   }
-  return added.length;
+  return ids.length;
+}
+
+function warnOfParted(titles: readonly string[], { warn }: Restoring["merge"]): void {
+  for (const title of titles) warn(`「${title}」在这里和包里各有对方没有的内容，保留了这里的，包里的没有导入。`);
 }
 
 async function movePathsInLog(path: string, former: string, adapt: <Value>(value: Value) => Value): Promise<void> {
@@ -106,7 +116,7 @@ function moved(line: string, adapt: <Value>(value: Value) => Value): string {
 
 export async function restoreConversations(
   { layout, conversations, conversationsChanged }: BackupPorts,
-  { folder, merge }: Restoring,
+  { folder, merge, isOwn }: Restoring,
   renamed: ReadonlyMap<string, string>,
 ): Promise<number> {
   const metas = recordsIn(await readJson(join(folder, "sessions/conversations-index.json")), "conversations");
@@ -119,14 +129,16 @@ export async function restoreConversations(
       },
       log: join(folder, "sessions/chat", `${String(meta["id"])}.jsonl`),
       discarded: join(folder, "sessions/chat-discarded", `${String(meta["id"])}.jsonl`),
+      isOwn,
     }));
-  const added = await conversations.adoptConversations(foreign);
-  for (const id of added) {
+  const { ids, partedTitles } = await conversations.adoptConversations(foreign);
+  warnOfParted(partedTitles, merge);
+  for (const id of ids) {
     const attachments = join(folder, "sessions/attachments", id);
     await mergeFiles(attachments, join(layout.attachmentsDir, id), { ...merge, root: layout.configDir });
   }
-  if (added.length > 0) conversationsChanged();
-  return added.length;
+  if (ids.length > 0) conversationsChanged();
+  return ids.length;
 }
 
 /** Each is named by its content, so one that is not what it says is of no use to anybody. */

@@ -1,0 +1,39 @@
+import { createLineLog } from "./line-log";
+
+/**
+ * What a log has of another copy of the same conversation: all of it, only its beginning, or they have parted and each
+ * holds something of its own.
+ */
+export type LogRelation = "complete" | "behind" | "parted";
+
+/** Computers write paths and long texts into a line each in its own way, so messages are compared by their ids. */
+export async function compareLogs(own: string, other: string): Promise<LogRelation> {
+  // Mostly nothing has changed, and logs are long.
+  if ((await lastIdIn(own)) === (await lastIdIn(other))) return "complete";
+  const [ownIds, otherIds] = [await idsIn(own), await idsIn(other)];
+  const known = new Set(ownIds);
+  if (otherIds.every((id) => known.has(id))) return "complete";
+  return ownIds.every((id, place) => id === otherIds[place]) ? "behind" : "parted";
+}
+
+async function lastIdIn(path: string): Promise<string | undefined> {
+  const { lines } = await createLineLog(path).readPage(1);
+  return lines.map(idOf)[0];
+}
+
+async function idsIn(path: string): Promise<string[]> {
+  const ids: string[] = [];
+  for await (const lines of createLineLog(path).readAll()) for (const line of lines) ids.push(idOf(line));
+  return ids;
+}
+
+/** Of a session's message or a chat's. Old ones have none, and what a crash has torn is only like itself. */
+function idOf(line: string): string {
+  try {
+    const { uuid, id } = JSON.parse(line) as { uuid?: unknown; id?: unknown };
+    const own = uuid ?? id;
+    return typeof own === "string" ? own : line;
+  } catch {
+    return line;
+  }
+}
