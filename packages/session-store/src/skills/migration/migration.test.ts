@@ -68,7 +68,7 @@ test("copies of earlier versions find their place, once, and nothing of them is 
     "builtin-xlsx": { enabled: false, replacementWorkspaceSkillSlug: "xlsx", disabledReason: "modified-legacy-copy" },
   });
   expect(markOf("w/skills/pptx-old")).toMatchObject({ sourceStatus: "uncertain-legacy-copy" });
-  expect(Object.keys(markOf("w/skills/weekly")).sort()).toEqual(["scope", "workspaceSkillId"]);
+  expect(existsSync(at("w/skills/weekly/.source.json"))).toBe(false);
 
   rmSync(at("broken/.migration-backup/retired-skills"), { recursive: true });
   const overrides = readFileSync(at("w/overrides.json"), "utf8");
