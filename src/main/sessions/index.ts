@@ -3,7 +3,6 @@
  * `session-data.ts` what it owns and what becomes of that when it is deleted or moved. Pages never get a record's
  * runtime fields.
  */
-import { existsSync } from "node:fs";
 import { basename } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
 import { resolveSessionStorePaths } from "@riziro/session-store/root";

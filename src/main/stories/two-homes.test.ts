@@ -51,8 +51,8 @@ test("each side has everything in the end, and nothing has changed that nobody h
     );
   const chat = async ({ page, channelId }: AgentHost, conversationId: string, userMessage: string) => {
     const ends = page.received("chat:stream:complete").length;
-    const chosen = { conversationId, channelId, modelId: MODEL, runId: randomUUID(), messageHistory: [] };
-    await page.call("chat:send-message", { ...chosen, userMessage });
+    const chosen = { conversationId, channelId, modelId: MODEL, runId: randomUUID() };
+    await page.call("chat:send-message", { ...chosen, userMessage, messageHistory: [] });
     await until(() => page.received("chat:stream:complete").length > ends);
   };
   const chattedIn = async ({ page }: AgentHost, conversationId: string) =>

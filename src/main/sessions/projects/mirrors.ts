@@ -1,6 +1,5 @@
 /** Each project keeps a copy of its sessions' records, from which the list is filled wherever the project is opened. */
 import { existsSync, readdirSync } from "node:fs";
-import { join } from "node:path";
 import type { SessionIndexStore } from "@riziro/session-store/sessions";
 import { isProjectThere } from "@riziro/session-store/workspaces";
 import type { StoredAgentSession } from "../interface";
