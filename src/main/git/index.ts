@@ -1,4 +1,4 @@
-/** The person's own repositories, as the file panel shows them. Only a revert ever writes to one. */
+/** The person's own repositories, as the file panel shows them. Only reverts and rewinds ever write to one. */
 import { realpath } from "node:fs/promises";
 import { basename } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
@@ -8,6 +8,7 @@ import { registerGitHandlers } from "./handlers";
 import type { GitPorts } from "./ports";
 import { createRepositories } from "./repositories";
 
+export { createRepositoryWayBack, type RepositoryWayBack } from "./way-back";
 export type { GitPorts };
 
 const LOWEST_PRIORITY = 99;

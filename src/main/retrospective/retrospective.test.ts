@@ -55,14 +55,13 @@ test("sure abandonments mark their tasks once, and only what is new is looked at
   );
   expect(await run()).toMatchObject({ skipped: "no-new-turns" });
 
-  const whole = log;
   log = [...log, ...exchange(8)];
   askModel.mockImplementationOnce(async () => {
     log = [...exchange(0), ...exchange(20)];
     return JSON.stringify({ abandonments });
   });
   await expect(run()).rejects.toThrow("回看期间会话被回退了");
-  expect(session.lastAnalyzedTurn).toBe(whole.length / 1.5);
+  expect(session.lastAnalyzedTurn).toBe(16);
 
   log = exchange(0);
   await retrospective.clampRetrospectiveWatermark("session");

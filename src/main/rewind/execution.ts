@@ -71,9 +71,12 @@ async function apply(ports: RewindPorts, recovery: Recovery) {
   const done: { items?: RewindPlanItem[]; fileActions?: RewindFileAction[] | undefined } = {};
   try {
     if (shadowTurns) {
+      const going = files?.flatMap(({ action, path }) => (action === "keep" ? [] : path)) ?? [];
+      const staged = await ports.repositories.stagedAsTheyAre(going).catch(() => undefined);
       const { items } = await turnFiles(ports.captures.restoreTurns, sessionId, shadowTurns, includedPathsOf(plan));
       const planned = new Map(files?.map((item) => [item.path, item]));
       done.items = items.map((item) => ({ ...planned.get(item.path), ...item }));
+      await afterwards("取消暂存", () => staged && ports.repositories.unstage(staged));
     }
     done.fileActions = withAfterRevisions(recovery, done.items);
     // With its turns gone from the log, nobody could try that file again.

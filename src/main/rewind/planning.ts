@@ -65,6 +65,7 @@ export async function planRewind(
       shadowTurns: cut.turnIds,
       splitsTurn: cut.splitsTurn,
       unrecordedTurns,
+      commits: await countCommits(ports, sessionId, cut.turnIds),
       childrenWithFiles: await countWithFiles(ports, children),
     }),
   };
@@ -76,6 +77,16 @@ function childrenOf({ sessions }: RewindPorts, sessionId: string, going: readonl
   return sessions
     .listSessions(true)
     .filter((child) => child.parentSessionId === sessionId && child.sourceRunId && runs.has(child.sourceRunId));
+}
+
+async function countCommits({ captures, sessions, repositories }: RewindPorts, id: string, turnIds: string[]) {
+  const turns = (await captures.attributionsOf(id)).filter(({ turnId, laterPromptIds = [] }) =>
+    [turnId, ...laterPromptIds].some((prompt) => turnIds.includes(prompt)),
+  );
+  const attached = turns.flatMap(({ roots }) =>
+    roots.flatMap((root) => (root.kind === "attached" ? root.rootPath : [])),
+  );
+  return repositories.countCommits([sessions.foldersOf(id).cwd, ...new Set(attached)], turns).catch(() => 0);
 }
 
 async function countWithFiles({ captures }: RewindPorts, children: readonly StoredAgentSession[]): Promise<number> {

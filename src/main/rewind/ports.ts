@@ -1,5 +1,6 @@
 import type { Captures } from "../captures";
 import type { ConversationWriter } from "../forks";
+import type { RepositoryWayBack } from "../git";
 import type { WithSessionLock } from "../runs";
 import type { Sessions } from "../sessions";
 
@@ -11,6 +12,7 @@ export interface RewindPorts {
   >;
   captures: Pick<Captures, "previewTurns" | "restoreTurns" | "attributionsOf">;
   conversations: ConversationWriter;
+  repositories: RepositoryWayBack;
   retrospective: { clampRetrospectiveWatermark(sessionId: string): Promise<void> };
   withSessionLock: WithSessionLock;
   /** What the session's log held is no longer what it holds. */

@@ -1,4 +1,5 @@
 /** Turns are taken back on the whole host, with both real runtimes and real captures. */
+import { execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { writeFileSync } from "node:fs";
@@ -200,5 +201,42 @@ test.concurrent(
     await running.end();
     expect(await way.execute(await way.prepare(first))).toMatchObject({ status: "committed", items: [] });
     expect(await host.log()).toEqual([]);
+  },
+);
+
+test.concurrent(
+  "in a repository nothing that goes stays staged, and commits are told of",
+  async ({ expect, onTestFinished }) => {
+    const host = await startAgentHost("pi", { project: true });
+    onTestFinished(host.end);
+    const way = driverOf(host);
+    const git = (...args: string[]) =>
+      execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a@b", "-c", "core.quotePath=false", ...args], {
+        cwd: host.cwd,
+        encoding: "utf8",
+      });
+    const status = () => git("status", "--porcelain", "--", ":!.riziro");
+    await host.page.call("agent:update-session-permission-mode", host.sessionId, "bypassPermissions");
+    for (const name of ["旧.md", "mine.md", "plan.md"]) writeFileSync(way.at(name), `${name}\n`);
+    for (const args of [
+      ["init", "-q"],
+      ["add", "旧.md", "mine.md", "plan.md"],
+      ["commit", "-qm", "一"],
+    ])
+      git(...args);
+    writeFileSync(way.at("mine.md"), "mine\n");
+    git("add", "mine.md");
+
+    const move = "git mv 旧.md 新.md; echo more >> plan.md; git add plan.md";
+    const moved = await way.turn("第一问：改名", call("Bash", { command: move }));
+    expect(status()).toBe("M  mine.md\nM  plan.md\nR  旧.md -> 新.md\n");
+    const plan = await way.prepare(moved);
+    expect(plan.commits).toBe(0);
+    await way.execute(plan);
+    expect(status()).toBe("M  mine.md\n");
+
+    const commit = "sleep 1; echo x > x.md; git add x.md; git -c user.name=a -c user.email=a@b commit -qm 二 x.md";
+    const committed = await way.turn("第二问：提交", call("Bash", { command: commit }));
+    expect(await way.prepare(committed)).toMatchObject({ commits: 1 });
   },
 );

@@ -1,11 +1,12 @@
 import { resolveSessionStorePaths } from "@riziro/session-store/root";
 import { createConversationWriter } from "../forks";
+import { createRepositoryWayBack } from "../git";
 import { createNoticeCompanion, createRewind, registerRewindHandlers, type RewindPorts } from "../rewind";
 import type { Areas } from "./areas";
 
 /** The way back for a session: its files through the captures, its conversation through the runtimes' own records. */
 export function wireRewind(
-  { layout, desktop, sessions, runs }: Areas,
+  { layout, desktop, environment, sessions, runs }: Areas,
   { captures, retrospective }: Pick<RewindPorts, "captures" | "retrospective">,
 ) {
   const rewind = createRewind({
@@ -13,6 +14,7 @@ export function wireRewind(
     sessions,
     captures,
     retrospective,
+    repositories: createRepositoryWayBack(environment.git),
     conversations: createConversationWriter(sessions),
     withSessionLock: runs.withSessionLock,
     historyRewritten: (sessionId) => runs.emitEvent(sessionId, { type: "history_rewritten" }),

@@ -62,6 +62,8 @@ export interface RewindPlan {
   splitsTurn?: boolean;
   /** So many of them have left no record, and what they did to files stays. */
   unrecordedTurns?: number | undefined;
+  /** So many commits were made in them, which stay. */
+  commits?: number | undefined;
   /** So many children still work on what those turns have ordered. They stop, and go on after an undo. */
   runningChildren?: number | undefined;
   /** So many children have changed files for the turns that go. That can be taken back in their own sessions. */

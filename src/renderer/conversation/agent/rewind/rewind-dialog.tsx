@@ -207,6 +207,11 @@ function FilesSection({ rewinding, onInclude }: { rewinding: Rewinding; onInclud
           {items.length > 0 ? "没有列出的" : "Agent 在其中做过的"}改动{result ? "都还在" : "会留在原处"}。
         </Notice>
       )}
+      {Boolean(plan.commits) && (
+        <Notice title={`${plan.commits} 个 Git 提交${result ? "还在" : "会保留"}`}>
+          它们是在这些轮次里提交的。文件回退以后，会在 Git 里显示为新的改动。
+        </Notice>
+      )}
       {Boolean(plan.childrenWithFiles) && (
         <Notice tone="warning" title={`${plan.childrenWithFiles} 个子会话的文件改动会留在原处`}>
           它们是这些轮次派出的。需要时，打开子会话回退它自己的改动。
