@@ -240,12 +240,17 @@ export function createGoals(ports: GoalsPorts) {
       policy: { permissionMode: PermissionMode };
     }): AgentTool[] {
       const { sessionId, initiator, policy } = turn;
-      if (initiator === "goal") return turns.reportToolFor(sessionId);
+      if (!ownGoals()) return [];
       const { goalProposalPolicy } = settings();
-      if (initiator !== "user" || policy.permissionMode === "plan" || goalProposalPolicy === "disabled") return [];
-      const own = ownGoals();
-      const goal = own?.get(sessionId);
-      return !own || (goal && goal.status !== "completed") ? [] : [proposals.toolFor(sessionId, goalProposalPolicy)];
+      // In every turn the same, whoever began it: a provider that finds other tools has to read the whole session anew.
+      if (goalProposalPolicy === "disabled") return [turns.reportToolFor(sessionId)];
+      function objection(): string | undefined {
+        if (initiator !== "user") return "只有用户发起的一轮里才能提议 Goal";
+        if (policy.permissionMode === "plan") return "计划模式里不能提议 Goal";
+        const goal = ownGoals()?.get(sessionId);
+        return goal && goal.status !== "completed" ? "当前会话有未完成的 Goal" : undefined;
+      }
+      return [turns.reportToolFor(sessionId), proposals.toolFor(sessionId, goalProposalPolicy, objection)];
     },
     registerHandlers: (messages: PageMessages) =>
       registerGoalHandlers(messages, {

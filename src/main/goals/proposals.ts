@@ -23,7 +23,11 @@ export function createGoalProposals({ accept, ask }: ProposalPorts) {
     forgetSession: (sessionId: string) => inSession(sessionId).forEach(({ id }) => pending.delete(id)),
 
     /** It never waits for the person: the turn goes on. */
-    toolFor: (sessionId: string, policy: Exclude<GoalProposalPolicy, "disabled">): AgentTool =>
+    toolFor: (
+      sessionId: string,
+      policy: Exclude<GoalProposalPolicy, "disabled">,
+      objection: () => string | undefined,
+    ): AgentTool =>
       defineAgentTool({
         server: "goal_proposal",
         name: "propose_goal",
@@ -40,7 +44,8 @@ export function createGoalProposals({ accept, ask }: ProposalPorts) {
           }),
         async run(input) {
           const objective = input.objective.trim();
-          if (!objective) return jsonOutcome({ accepted: false, reason: "objective 不能为空" });
+          const reason = objective ? objection() : "objective 不能为空";
+          if (reason) return jsonOutcome({ accepted: false, reason });
           const [waiting] = inSession(sessionId);
           if (waiting) {
             const reason = "该会话已有待确认的 Goal 提议，等待用户确认后再提议";

@@ -54,23 +54,20 @@ export function createGoalTurns(runs: Pick<Runs, "runAgentHeadless">) {
     },
 
     /** With this the agent says how far it is. Only the last call of a turn counts. */
-    reportToolFor(sessionId: string): AgentTool[] {
-      const held = current.get(sessionId);
-      if (!held) return [];
-      return [
-        defineAgentTool({
-          ...GOAL_REPORT_TOOL,
-          effect: "reads",
-          description:
-            "Report the current Goal turn result to the host. This is an internal control tool, not a user-facing message. Use status complete only with real evidence; use blocked only when user input or an external state change is required.",
-          input: reportInput,
-          async run(input) {
-            held.report = normalizeGoalReport(input);
-            return jsonOutcome({ accepted: true, iteration: held.goal.iteration, status: held.report.status });
-          },
-        }),
-      ];
-    },
+    reportToolFor: (sessionId: string): AgentTool =>
+      defineAgentTool({
+        ...GOAL_REPORT_TOOL,
+        effect: "reads",
+        description:
+          "Report the current Goal turn result to the host. This is an internal control tool, not a user-facing message, and only for turns that say they belong to a Goal. Use status complete only with real evidence; use blocked only when user input or an external state change is required.",
+        input: reportInput,
+        async run(input) {
+          const held = current.get(sessionId);
+          if (!held) return jsonOutcome({ accepted: false, reason: "这一轮不属于 Goal，不需要汇报" });
+          held.report = normalizeGoalReport(input);
+          return jsonOutcome({ accepted: true, iteration: held.goal.iteration, status: held.report.status });
+        },
+      }),
   };
 }
 

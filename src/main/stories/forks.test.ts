@@ -118,9 +118,7 @@ describe.for<AgentRuntime>(["pi", "claude"])("%s", { concurrent: true }, (runtim
 
     host.provider.play(say("## 目标\n写完笔记"));
     const handoff = await host.page.call("agent:create-handoff-session", { sessionId: id });
-    const asked = host.provider.requests.at(-1)!.body as { tools?: unknown[] };
-    expect(asked.tools ?? []).toEqual([]);
-    expect(JSON.stringify(asked)).toMatch(/答7.*riziro_session_handoff/);
+    expect(JSON.stringify(host.provider.requests.at(-1)!.body)).toMatch(/答7.*riziro_session_handoff/);
     expect(read(handoff.handoffPath)).toMatch(/^# 会话交接文档\n[^]*源会话模型撰写\n\n---\n\n## 目标\n写完笔记\n$/);
     expect(handoff.session).toMatchObject({ agentRuntime: runtime, permissionMode: "bypassPermissions" });
     expect(await host.record()).toMatchObject({ permissionMode: "bypassPermissions" });

@@ -59,8 +59,7 @@ for (const runtime of ["pi", "claude"] as const) {
     expect((await presetsOf()).find(({ id }) => id === quiet.id)).toMatchObject({ disabledTools: ["Bash"] });
 
     // Neither another message nor the agent itself commits it.
-    await tried("先看看别的", "preset_commit_change", {});
-    expect(presetTools()).toEqual(["preset_list"]);
+    expect(await tried("先看看别的", "preset_commit_change", {})).toContain("没有明确请求提交预设");
     expect((await presetsOf()).find(({ id }) => id === quiet.id)).toMatchObject({ disabledTools: ["Bash"] });
     expect(await tried("确认", "preset_commit_change", {})).toContain("预设更新已提交");
     expect(await host.record()).toMatchObject({ permissionMode: "bypassPermissions" });
@@ -79,7 +78,6 @@ for (const runtime of ["pi", "claude"] as const) {
     expect(await host.record()).toMatchObject({ presetId: "code" });
     await tried("把标准预设设为默认", "preset_request_default_change", { ...switched, targetId: "standard" });
     await host.turn("取消");
-    await host.turn("确认");
-    expect(presetTools()).toEqual(["preset_list"]);
+    expect(await tried("确认", "preset_commit_change", {})).toContain("没有明确请求提交预设");
   });
 }

@@ -1,3 +1,5 @@
+import type { AgentTool } from "@riziro/agent-core/contract";
+import type { RunInitiator } from "@riziro/shared/messages";
 import { createClipboardTool } from "../agent-setup/tool-servers/clipboard";
 import { createPptTools } from "../agent-setup/tool-servers/ppt-delivery";
 import { createWebTools } from "../agent-setup/tool-servers/web";
@@ -51,20 +53,27 @@ export function wireToolServers({
     {
       name: "windows-shell",
       async toolsFor({ sessionId, initiator }) {
-        // Somebody has to click through the installer.
-        if (process.platform !== "win32" || initiator !== "user") return [];
+        if (process.platform !== "win32") return [];
         // It may have been installed since Riziro looked last.
         const known = environment.getRuntimeStatus()?.shell;
         const shell = known?.recommended ? known : (await environment.reinitRuntime()).shell;
         if (shell?.recommended) return [];
-        return [createWindowsShellTool({ installers: environment.installers, sessionId, arch: process.arch })];
+        const tool = createWindowsShellTool({ installers: environment.installers, sessionId, arch: process.arch });
+        // Somebody has to click through the installer.
+        return [onlyWithPerson(tool, initiator)];
       },
     },
     {
       name: "chat-tools",
       // What it makes waits for the person's switch.
-      toolsFor: ({ initiator }) => (initiator === "user" ? [chat.toolForAgents()] : []),
+      toolsFor: ({ initiator }) => [onlyWithPerson(chat.toolForAgents(), initiator)],
     },
     { name: "clipboard", group: "clipboard", toolsFor: () => [createClipboardTool(desktop)] },
   );
 }
+
+/** It is offered in every turn, so that the tools at the head of a request stay the same whoever has woken the agent. */
+const onlyWithPerson = (tool: AgentTool, initiator: RunInitiator): AgentTool =>
+  initiator === "user"
+    ? tool
+    : { ...tool, run: () => Promise.reject(new Error("这一轮不是用户发起的，不能使用这个工具")) };

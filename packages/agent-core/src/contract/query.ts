@@ -91,8 +91,6 @@ export interface AgentQueryRequest {
   /** A folder in the form of a Claude plugin. Other runtimes have their Skills in the prompt. */
   skills?: { pluginPath: string; slugs: readonly string[] } | undefined;
   disallowedTools: readonly string[];
-  /** None is offered, not even the runtime's own. */
-  withoutTools?: boolean | undefined;
   canUseTool: CanUseTool;
   /** Asked after each batch of calls: what the agent that made them shall read before it goes on. */
   takeInstructions?(subagentId?: string): string | undefined;

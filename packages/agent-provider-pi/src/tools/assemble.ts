@@ -23,7 +23,6 @@ export interface ToolSurroundings {
 
 /** All that the model may call in this query. None of it gets around the host's verdict. */
 export function assembleTools(request: AgentQueryRequest, surroundings: ToolSurroundings): PiTool[] {
-  if (request.withoutTools) return [];
   const place = { ...surroundings, cwd: request.cwd, commands: request.commands };
   const tools = [
     createReadTool(place),

@@ -88,14 +88,21 @@ test.each([
 
 test("the preset shapes the prompt", async () => {
   const preset = {
-    permissionMode: "plan",
     disabledTools: ["WebSearch"],
     suppressPromptSections: ["memory"],
     promptSections: ["## 我的规矩"],
   };
   const prompt = await systemPromptOf(turnOf({}, preset as Partial<AgentPreset>), ["Read", "WebSearch", "WebFetch"]);
-  expect(prompt).toMatch(/^# Riziro Agent\n[^]*\n## 计划模式\n[^]*`Grep`、`WebFetch`）[^]*\n## 我的规矩$/);
+  expect(prompt).toMatch(/^# Riziro Agent\n[^]*公开信息优先用 WebFetch：[^]*\n## 我的规矩$/);
   expect(prompt).not.toMatch(/WebSearch|知识维护/);
+});
+
+test("a turn's mode, and whether somebody is there, are said with its message", async () => {
+  const [usual, planning] = await Promise.all([turnOf(), turnOf({ initiator: "goal" }, { permissionMode: "plan" })]);
+  const tools = ["ExitPlanMode", "AskUserQuestion"];
+  expect(planning.promptsFor(tools)).toEqual(usual.promptsFor(tools));
+  expect(await usual.promptOf({ memory: "kept" })).not.toMatch(/没有人在场|<plan_mode>/);
+  expect(await planning.promptOf({ memory: "kept" })).toMatch(/没有人在场[^]*<plan_mode>[^]*不要立即调用 ExitPlanMode/);
 });
 
 test("what concerns only the person has no place in a project's folder, which is committed", async () => {

@@ -4,6 +4,7 @@ import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentSessionRecord } from "@riziro/shared/messages";
 import { normalizeMessageProvenance } from "@riziro/shared/provenance";
 import type { TurnToPrompt } from "./interface";
+import { buildPlanModeBlock } from "./sections/workspace";
 import { escapeMarkup, lines, paragraphs } from "@riziro/agent-core/markup";
 
 /** Characters. It stands in front of every message, and is meant to be short. */
@@ -25,7 +26,7 @@ function buildGlobalMemoryIndexBlock(indexText: string): string {
 
 type UserServer = ForeignTool["server"];
 
-interface TurnFacts extends Pick<TurnToPrompt, "workspace" | "cwd"> {
+interface TurnFacts extends Pick<TurnToPrompt, "workspace" | "cwd" | "initiator" | "planDirectory" | "policy"> {
   /** Those whose tools the agent has. */
   servers: readonly UserServer[];
   globalMemoryIndex: string;
@@ -46,8 +47,10 @@ const timeText = (time: Date) =>
     timeZoneName: "short",
   })).format(time);
 
+const UNATTENDED = "这一轮可能没有人在场。后果难以撤销又缺少授权的事先不做，完成其余部分，并写清需要谁决定什么。";
+
 export function buildAgentTurnContext(facts: TurnFacts): string {
-  const { workspace, cwd, servers, globalMemoryIndex, surroundings, now } = facts;
+  const { workspace, cwd, initiator, servers, globalMemoryIndex, surroundings, now } = facts;
   return paragraphs(
     `**当前时间: ${timeText(now)}**`,
     workspace?.name &&
@@ -64,6 +67,8 @@ export function buildAgentTurnContext(facts: TurnFacts): string {
     buildGlobalMemoryIndexBlock(globalMemoryIndex),
     `<working_directory>${cwd}</working_directory>`,
     surroundings,
+    initiator !== "user" && UNATTENDED,
+    buildPlanModeBlock(facts),
   );
 }
 

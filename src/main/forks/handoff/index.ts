@@ -25,7 +25,6 @@ export function createHandoff({ layout, sessions, runs }: ForksPorts) {
           rawUserMessage: HANDOFF_REQUEST_TEXT,
           initiator: "automation",
           withoutTools: true,
-          permissionModeOverride: "plan",
           // The person has asked for it, and no schedule.
           taskOrigin: { actor: { type: "user" } },
         },

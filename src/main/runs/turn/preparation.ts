@@ -89,13 +89,17 @@ export async function prepareProviderQuery(
       tools,
       skills: prompts.skills,
       disallowedTools: disabledToolNames(policy),
-      withoutTools: request.withoutTools,
-      canUseTool: prompts.instructions.before(whileProjectIsThere(workspace.rootPath, guard.canUseTool)),
+      canUseTool: request.withoutTools
+        ? onlyInWords
+        : prompts.instructions.before(whileProjectIsThere(workspace.rootPath, guard.canUseTool)),
       takeInstructions: prompts.instructions.takePendingInstructions,
       permissionMode: guard.permissionMode,
     },
   };
 }
+
+/** The tools are there all the same: without them a provider would have to read the whole session anew. */
+const onlyInWords: CanUseTool = async () => ({ behavior: "deny", message: "这一次只用文字回答，不调用工具" });
 
 /** Tools make the folders that they miss. An empty one would pass for the project, and get the rest of its log. */
 function whileProjectIsThere(rootPath: string | undefined, canUseTool: CanUseTool): CanUseTool {

@@ -72,8 +72,7 @@ export const refuseInventedSearch: HookCallback = async (event) => {
 };
 
 export function toolOptions(library: ClaudeLibrary, request: AgentQueryRequest, stopped: AbortSignal) {
-  const isOffered = (name: string) =>
-    !request.withoutTools && !request.disallowedTools.includes(hostToolName(name, request));
+  const isOffered = (name: string) => !request.disallowedTools.includes(hostToolName(name, request));
   const own = [...planTools, ...request.tools].filter((tool) => isOffered(fullToolName(tool)));
   const servers = [...new Set(own.map((tool) => tool.server))].map((name) => {
     const tools = own.filter((tool) => tool.server === name);

@@ -67,6 +67,9 @@ export function createAgentPresetTools(parts: AgentParts) {
     pending,
   );
 
+  /** Sessions that were asked for a change keep these tools: each time others are offered, a provider reads all anew. */
+  const askedBefore = new Set<string>();
+
   return {
     audit,
     toolsFor({ sessionId, initiator, userMessage, policy }: TurnOfPresets): AgentTool[] {
@@ -78,7 +81,8 @@ export function createAgentPresetTools(parts: AgentParts) {
         workspaceSlug: session && catalog.slugOf(session),
         currentPresetReference: policy.presetReference,
       });
-      return createPresetTools(operations, context);
+      if (context.workspaceSlug && context.allowedOperations.length > 0) askedBefore.add(sessionId);
+      return createPresetTools(operations, context, askedBefore.has(sessionId));
     },
   };
 }

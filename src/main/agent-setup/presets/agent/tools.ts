@@ -1,4 +1,4 @@
-/** The tool server with which an agent manages presets for the person. A turn has only the tools that it was asked for. */
+/** The tool server with which an agent manages presets for the person. */
 import { defineAgentTool, jsonOutcome, type AgentTool, type ToolOutcome } from "@riziro/agent-core/contract";
 import {
   AGENT_PRESET_TOOL_GROUPS,
@@ -45,7 +45,12 @@ const targetInput = {
   targetScope: z.enum(PRESET_SCOPES).describe("目标预设作用域；应与 preset_list 返回值一致"),
 };
 
-export function createPresetTools(operations: PresetOperations, context: PresetToolContext): AgentTool[] {
+/** Those that write refuse whatever the turn's message has not asked for. */
+export function createPresetTools(
+  operations: PresetOperations,
+  context: PresetToolContext,
+  isWriting: boolean,
+): AgentTool[] {
   /** What goes wrong is told to the agent, and its turn goes on. */
   const outcomeOf = async (work: () => Promise<unknown>): Promise<ToolOutcome> => {
     try {
@@ -120,7 +125,6 @@ export function createPresetTools(operations: PresetOperations, context: PresetT
       run: () => outcomeOf(() => operations.commit(context)),
     }),
   };
-  const isOffered = context.source === "user" && context.workspaceSlug !== undefined;
   return [
     defineAgentTool({
       server,
@@ -130,6 +134,6 @@ export function createPresetTools(operations: PresetOperations, context: PresetT
       input: () => z.object({}),
       run: async () => jsonOutcome(operations.list(context)),
     }),
-    ...(isOffered ? context.allowedOperations.map((operation) => writing[operation]) : []),
+    ...(isWriting ? Object.values(writing) : []),
   ];
 }

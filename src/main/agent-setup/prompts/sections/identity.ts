@@ -50,7 +50,6 @@ export function buildLightBasePrompt(presetName: string): string {
 }
 
 export function buildUncertaintySection(context: PromptContext): string {
-  const isAttended = context.initiator === "user";
   const asking = toolNamed(context, "AskUserQuestion")
     ? "用 `AskUserQuestion` 把相关的问题一次问完，每题给出二到四个具体选项，推荐的放在最前"
     : "在回复里把相关的问题一次问完，并给出建议";
@@ -59,9 +58,7 @@ export function buildUncertaintySection(context: PromptContext): string {
     bullets(
       "能查到的不要猜，也不要问：读文件、搜索，或做一次小的试验。",
       "查不到、但选错了容易改的：取最合理的一种继续做，交付时说明这个假设。",
-      isAttended
-        ? `选错会白做很多，或后果难以撤销的：${asking}。不要问“是否继续”。`
-        : "这一轮可能没有人在场。后果难以撤销又缺少授权的事先不做，完成其余部分，并写清需要谁决定什么。",
+      `选错会白做很多，或后果难以撤销的：${asking}。不要问“是否继续”。`,
       "失败时先读错误信息，找到原因再改。同一种做法失败两次就换思路；确实走不通，就说明卡在哪里、试过什么、需要什么。",
       "不靠删除测试、放宽检查或写死结果来让事情看起来成功。发现用户的前提与事实不符时，直接指出。",
     ),

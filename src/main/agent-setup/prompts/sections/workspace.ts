@@ -2,6 +2,7 @@
 import { basename, join } from "node:path";
 import { memoryPlacesOf } from "../../memory/places";
 import { bullets, code, lines, paragraphs } from "@riziro/agent-core/markup";
+import type { TurnToPrompt } from "../interface";
 import { isSuppressed, toolNamed, type PromptContext } from "../prompt-context";
 
 const contextOnDemand =
@@ -93,28 +94,31 @@ export function buildGlobalMemorySection(context: PromptContext): string {
   );
 }
 
+const planPlaceOf = ({ planDirectory, workspace }: Pick<TurnToPrompt, "planDirectory" | "workspace">) =>
+  workspace?.storage.mode === "project"
+    ? `**会话运行目录**的 ${code(planDirectory)}（例如其中的 my-plan.md），**绝不写进项目根的 \`.context/plan/\`**`
+    : "当前工作目录下的 `.context/plan/`（例如 `.context/plan/my-plan.md`）";
+
+/** Whether the mode holds is said with each message: the system prompt stays the same when it changes. */
 export function buildPlanModeSection(context: PromptContext): string {
-  const { planDirectory, workspace, policy, toolNames } = context;
   // Without tools there is no plan to write, and no way to hand it in.
-  if (toolNames.length === 0) return "";
-  const place =
-    workspace?.storage.mode === "project"
-      ? `**会话运行目录**的 ${code(planDirectory)}（例如其中的 my-plan.md），**绝不写进项目根的 \`.context/plan/\`**`
-      : "当前工作目录下的 `.context/plan/`（例如 `.context/plan/my-plan.md`）";
-  if (policy.permissionMode !== "plan") {
-    return paragraphs("## 计划模式文件路径", `进入计划模式（EnterPlanMode）后，计划文件必须写到${place}。`);
-  }
-  const readers = ["Read", "Glob", "Grep", ...["WebSearch", "WebFetch"].filter((name) => toolNamed(context, name))];
+  if (context.toolNames.length === 0) return "";
   return paragraphs(
     "## 计划模式",
-    "当前处于计划模式：你只能调研和规划，只能写下面所说的计划文件，不改动其他任何东西，也不执行计划。",
-    lines(
-      "规则：",
-      `1. 把计划文件写到${place}；这个目录已经存在。`,
-      "2. 写完计划后，**不要立即调用 ExitPlanMode**。",
-      "3. 先向用户展示计划摘要和计划文档的完整路径，等用户确认后再退出计划模式。",
-      "4. 用户确认之后，调用 ExitPlanMode；获得批准就开始执行，以上限制随之解除。",
-      `5. 可以使用只读工具（${readers.map(code).join("、")}）和只读的 Bash 命令（find、grep、cat、ls、head、tail 等）；不能用 Edit 改其他文件，也不能运行脚本或有写入的 Bash 命令（rm、mv、sed -i、> 重定向等）。`,
-    ),
+    `进入计划模式（EnterPlanMode）后，计划文件必须写到${planPlaceOf(context)}。用户也可以切换模式：最新一条消息带着 \`<plan_mode>\` 时处于计划模式，没有带就不在。`,
+  );
+}
+
+export function buildPlanModeBlock(turn: Pick<TurnToPrompt, "planDirectory" | "workspace" | "policy">): string {
+  if (turn.policy.permissionMode !== "plan") return "";
+  return lines(
+    "<plan_mode>",
+    "当前处于计划模式：你只能调研和规划，只能写下面所说的计划文件，不改动其他任何东西，也不执行计划。规则：",
+    `1. 把计划文件写到${planPlaceOf(turn)}；这个目录已经存在。`,
+    "2. 写完计划后，**不要立即调用 ExitPlanMode**。",
+    "3. 先向用户展示计划摘要和计划文档的完整路径，等用户确认后再退出计划模式。",
+    "4. 用户确认之后，调用 ExitPlanMode；获得批准就开始执行，以上限制随之解除。",
+    "5. 可以使用读取、搜索和查询网页的工具，以及只读的 Bash 命令（find、grep、cat、ls、head、tail 等）；不能用 Edit 改其他文件，也不能运行脚本或有写入的 Bash 命令（rm、mv、sed -i、> 重定向等）。",
+    "</plan_mode>",
   );
 }
