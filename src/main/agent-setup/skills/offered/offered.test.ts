@@ -139,7 +139,9 @@ test("a turn's copies hold only what the product understands, and stay as they a
   const pathNow = async () => (await turnWith({ runtime: "claude" })).plugin!.pluginPath;
   const path = await pathNow();
   const copy = join(path, "skills", "mine");
-  expect(readFileSync(join(copy, "SKILL.md"), "utf8")).toBe('---\n{"name":"mine","description":"写周报"}\n---\n正文\n');
+  const text = readFileSync(join(copy, "SKILL.md"), "utf8");
+  expect(text).toMatch(/^---\n{"name":"mine","description":"写周报"}\n---\n正文\n\n[^\n]*\n$/);
+  expect(text).toContain(`请改原件 \`${folders[0]}\``);
   expect(readdirSync(copy).sort()).toEqual(["SKILL.md", "scripts"]);
   const made = lstatSync(copy).ino;
   expect(await pathNow()).toBe(path);

@@ -96,8 +96,12 @@ async function projectedText(skill: ProjectedSkill): Promise<string> {
     ...(skill.disableModelInvocation && { "disable-model-invocation": true }),
   };
   const body = await readSkillBody(skill).catch(() => "");
-  return `---\n${JSON.stringify(header)}\n---\n${body}\n`;
+  return `---\n${JSON.stringify(header)}\n---\n${body}\n\n${whereItIsKept(dirname(skill.filePath))}\n`;
 }
+
+/** An agent that improves the Skill, or installs what its scripts need, would do so in a copy that is soon gone. */
+const whereItIsKept = (original: string) =>
+  `这个文件夹是本轮使用的副本，改动不会保留。要改进这个 Skill，请改原件 \`${original}\`，下一轮起生效；脚本需要的依赖也装在那里，并从那里运行。`;
 
 const ofProjection = /^[0-9a-f]{16}([\\/]skills[\\/][^\\/]+)?$/;
 
