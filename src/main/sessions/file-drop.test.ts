@@ -1,4 +1,5 @@
 import { mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { open } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
@@ -29,4 +30,12 @@ test.each([
 test("on Windows a name is none of a device, nor of a part of another file", async () => {
   vi.spyOn(process, "platform", "get").mockReturnValue("win32");
   expect(await savedAs("会议 10:30?.txt")).toBe("_会议 10_30_.txt");
+});
+
+test("a file that was confirmed survives a power cut, and so does its name", async () => {
+  const anyFile = await open(import.meta.filename);
+  const flush = vi.spyOn(Object.getPrototypeOf(anyFile) as typeof anyFile, "sync");
+  await anyFile.close();
+  await savedAs("合同.pdf");
+  expect(flush).toHaveBeenCalledTimes(2);
 });

@@ -1,8 +1,8 @@
 /** Files that a person gives to an agent. They never take the place of what is there. */
 import { mkdir, open, rm, type FileHandle } from "node:fs/promises";
-import { join, relative, win32 } from "node:path";
+import { dirname, join, relative, win32 } from "node:path";
 import { portableName } from "@riziro/session-store/archives";
-import { errorCode } from "@riziro/session-store/files";
+import { errorCode, flushFolder } from "@riziro/session-store/files";
 import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
 import type { DroppedFile, SavedFile } from "@riziro/shared/messages";
 
@@ -41,6 +41,8 @@ export async function saveFiles(
     );
     saved.push({ filename: relative(folder, targetPath), targetPath });
   }
+  // Whoever is told that a file was saved may delete their own copy of it.
+  for (const each of new Set(saved.map(({ targetPath }) => dirname(targetPath)))) await flushFolder(each);
   return saved;
 }
 
@@ -94,7 +96,12 @@ async function saveUnderFreeName(folder: string, name: string, bytes: Uint8Array
     return [path, await open(path, "wx", mode)];
   });
   try {
-    await file.writeFile(bytes).finally(() => file.close());
+    try {
+      await file.writeFile(bytes);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
   } catch (error) {
     await rm(targetPath, { force: true });
     throw error;

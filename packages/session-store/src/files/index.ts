@@ -9,6 +9,7 @@ export {
   atomicWriteFileSync,
   createFlushedFile,
   ensureFolder,
+  flushFolder,
 } from "./durable-write";
 export { errorCode, isDiskFull } from "./error-code";
 export { FileLockTimeout, whileFileLocked, type FileLockOptions } from "./file-lock";
