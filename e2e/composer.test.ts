@@ -1,3 +1,5 @@
+import { rmSync } from "node:fs";
+import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
 import { startLoopbackServer } from "../tools/testing/loopback-server";
@@ -158,13 +160,8 @@ test("rich text shows lists, code and pasted pages, and sends their Markdown", a
 
 test("a draft stays with its conversation until that is deleted", async ({ startChat, startRiziro }) => {
   const { page, riziro } = await startChat({ conversations: [{ title: "甲" }, { title: "乙" }] });
-  const storedDrafts = (window: Page) =>
-    window.evaluate(async () => {
-      const result = <Value>(request: IDBRequest<Value>) =>
-        new Promise<Value>((resolve) => (request.onsuccess = () => resolve(request.result)));
-      const database = await result(indexedDB.open("chat-drafts"));
-      return (await result(database.transaction("drafts").objectStore("drafts").getAll())).sort() as string[];
-    });
+  const storedDrafts = async (window: Page) =>
+    (await window.evaluate(() => window.desktopAPI.readDrafts("chat"))).map(([, text]) => text).sort();
   await type(page, "a{Shift+Enter}b ");
   // The hint of an empty field would stand behind them.
   expect(await composerOf(page).evaluate((field) => getComputedStyle(field, "::before").content)).toBe("none");
@@ -200,6 +197,34 @@ test("a draft stays with its conversation until that is deleted", async ({ start
   await button(main, "发送消息（Ctrl+Enter）").waitFor();
   await main.evaluate((id) => window.desktopAPI.deleteConversation(id), id);
   await expect.poll(() => storedDrafts(main)).toEqual(["c"]);
+});
+
+test("drafts that an earlier version kept in the browser are taken over, and only once", async ({
+  startChat,
+  startRiziro,
+}) => {
+  const { page, riziro } = await startChat({ conversations: [{ title: "甲" }] });
+  await editorIsThere(page);
+  await page.evaluate(async () => {
+    const [{ id }] = (await window.desktopAPI.listConversations()) as [{ id: string }];
+    const opening = indexedDB.open("chat-drafts");
+    opening.onupgradeneeded = () => void opening.result.createObjectStore("drafts").put("以前写的", id);
+    await new Promise((resolve) => (opening.onsuccess = resolve));
+    opening.result.close();
+  });
+  await riziro.end();
+  rmSync(path.join(riziro.root, "drafts"), { recursive: true });
+
+  const second = await startRiziro({ home: riziro.home });
+  const main = await second.mainWindow();
+  await editorIsThere(main);
+  await expect.poll(() => written(main)).toBe("以前写的");
+  await composerOf(main).press("Control+a");
+  await composerOf(main).press("Delete");
+  await expect.poll(() => main.evaluate(() => window.desktopAPI.readDrafts("chat"))).toEqual([]);
+  expect(await main.evaluate(async () => (await indexedDB.databases()).map(({ name }) => name))).not.toContain(
+    "chat-drafts",
+  );
 });
 
 test("no key is lost while the editor loads, and none when a message is refused", async ({ startChat }) => {

@@ -4,6 +4,8 @@ import type { DesktopWindow } from "@riziro/desktop";
 import { runProcess } from "@riziro/desktop/processes";
 import { registerBadgeHandler } from "../shell/badge/handler";
 import { recordEvent } from "../shell/log/events";
+import { createDraftStore } from "../shell/drafts/draft-store";
+import { registerDraftHandlers } from "../shell/drafts/handlers";
 import { registerNoticeHandler } from "../shell/notices/handler";
 import { createPersonNotices } from "../shell/notices/person-notices";
 import { createPageFiles } from "../shell/page-files";
@@ -62,6 +64,7 @@ export function wireShell(base: Base) {
       systemRoot: process.env.SystemRoot,
     }),
   );
+  registerDraftHandlers(desktop.messages, createDraftStore(layout.draftsDir));
   registerScratchPadHandlers(
     desktop,
     createScratchPad({ path: layout.scratchPadPath, changed: () => catalogChanged("scratch-pad") }),

@@ -8,6 +8,7 @@ import { chatMessages } from "./chat";
 import { chatToolMessages } from "./chat-tools";
 import { coreTargetMessages } from "./core-targets";
 import { desktopServiceMessages } from "./desktop-services";
+import { draftMessages } from "./drafts";
 import { environmentMessages } from "./environment";
 import { fileMessages } from "./files";
 import { goalMessages } from "./goals";
@@ -42,6 +43,7 @@ export const messageCatalog = oneOf(
   chatToolMessages,
   coreTargetMessages,
   desktopServiceMessages,
+  draftMessages,
   environmentMessages,
   fileMessages,
   goalMessages,

@@ -2,12 +2,14 @@ import { expect, test, vi } from "vitest";
 import { draftOf, keepDraft, moveDrafts } from "./text-drafts";
 
 const stored = vi.hoisted(() => new Map<string, unknown>());
-vi.mock("idb-keyval", () => ({
-  createStore: () => undefined,
-  get: async (key: string) => stored.get(key),
-  set: async (key: string, value: unknown) => void stored.set(key, value),
-  del: async (key: string) => void stored.delete(key),
-  entries: async () => [...stored],
+vi.mock("../drafts/kept-drafts", () => ({
+  openKeptDrafts: () => ({
+    readAll: async () => new Map(stored),
+    read: async (key: string) => stored.get(key),
+    write: (changes: [string, unknown][]) =>
+      changes.forEach(([key, value]) => (value === null ? stored.delete(key) : stored.set(key, value))),
+    follow: () => () => {},
+  }),
 }));
 
 test("what was changed in a file of a Core is not shown in the file at the same path here, or on another Core", () => {

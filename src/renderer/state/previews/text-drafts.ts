@@ -1,11 +1,11 @@
 /**
- * What people have changed in previewed files and not saved. It lies in the browser's database, so it outlasts tab,
- * window and program, and is there when the file is opened again.
+ * What people have changed in previewed files and not saved. It outlasts tab, window and program, and is there when the
+ * file is opened again.
  */
 import { parseCoreSessionId } from "@riziro/shared/core-target";
-import { createStore, del, entries, get, set } from "idb-keyval";
 import { afterMove, nameOf, type PathMove } from "../../lib/paths";
 import { toast } from "../../lib/toast";
+import { openKeptDrafts } from "../drafts/kept-drafts";
 
 export interface TextDraft {
   /** The file as it was when somebody began to change it. */
@@ -15,8 +15,8 @@ export interface TextDraft {
   readonly isTold?: true;
 }
 
-/** A long text is not written with every letter. */
-const GATHERING_MS = 300;
+/** A long text is not written with every letter, and a very long one less often. */
+const gatheringMs = (draft: TextDraft | undefined) => 300 + (draft ? draft.text.length / 5_000 : 0);
 
 /** A file as the host finds it: which machine it lies on is said by the session for which it is asked. */
 export interface DraftedFile {
@@ -24,7 +24,7 @@ export interface DraftedFile {
   readonly sessionId?: string | undefined;
 }
 
-const database = createStore("preview-drafts", "drafts");
+const kept = openKeptDrafts<TextDraft>("edited-files", "未保存的文件修改");
 const drafts = new Map<string, TextDraft>();
 const waiting = new Map<string, number>();
 
@@ -37,21 +37,22 @@ function keyOf({ filePath, sessionId = "" }: DraftedFile): string {
 function write(key: string, draft = drafts.get(key)): void {
   clearTimeout(waiting.get(key));
   waiting.delete(key);
-  (draft ? set(key, draft, database) : del(key, database)).catch((error: unknown) => {
-    console.error("[文件预览] 保存草稿失败:", error);
-    toast.error("未保存的修改没能留底，退出后会丢失", { id: "preview-drafts" });
-  });
+  kept.write([[key, draft ?? null]]);
 }
 window.addEventListener("riziro:closing", () => {
   for (const key of waiting.keys()) write(key);
 });
+
+/** Another window has saved or given up its text of a file that is being changed here too. Returns the end of it. */
+export const followDrafts = (): (() => void) =>
+  kept.follow((changes) => changes.filter(([key]) => drafts.has(key)).forEach(([key]) => write(key)));
 
 export const draftOf = (file: DraftedFile): TextDraft | undefined => drafts.get(keyOf(file));
 
 /** Of an earlier window or start. */
 export async function findDraft(file: DraftedFile): Promise<TextDraft | undefined> {
   const key = keyOf(file);
-  const stored = await get<TextDraft>(key, database);
+  const stored = await kept.read(key);
   if (stored && !drafts.has(key) && !waiting.has(key)) drafts.set(key, stored);
   return drafts.get(key);
 }
@@ -64,14 +65,14 @@ function keep(key: string, draft: TextDraft | undefined): void {
   clearTimeout(waiting.get(key));
   waiting.set(
     key,
-    window.setTimeout(() => write(key), GATHERING_MS),
+    window.setTimeout(() => write(key), gatheringMs(draft)),
   );
 }
 
 /** A file that was renamed or moved keeps what waits for it. Where other text waits at its new place, both stay. */
 export async function moveDrafts({ from, to }: PathMove, sessionId: string): Promise<void> {
   const move = { from: keyOf({ filePath: from, sessionId }), to: keyOf({ filePath: to, sessionId }) };
-  const stored = (await entries<string, TextDraft>(database)).filter(([key]) => !waiting.has(key));
+  const stored = [...(await kept.readAll())].filter(([key]) => !waiting.has(key));
   const all = new Map([...stored, ...drafts]);
   for (const [key, draft] of all) {
     const next = afterMove(move, key);
@@ -96,7 +97,7 @@ function tellOf(keys: readonly string[]): void {
 
 /** Previews do not come back with a new start, so nothing else would remind of them. `owner` is who serves the window. */
 export async function tellOfEarlierDrafts(owner: string): Promise<void> {
-  const stored = await entries<string, TextDraft>(database);
+  const stored = [...(await kept.readAll())];
   const untold = stored.filter(([key, draft]) => !draft.isTold && !drafts.has(key) && ownerOf(key) === owner);
   for (const [key, draft] of untold) drafts.set(key, draft);
   tellOf(untold.map(([key]) => key));

@@ -1,28 +1,28 @@
-import { createStore, entries, promisifyRequest } from "idb-keyval";
-import { toast } from "../../lib/toast";
 import { agentWorkspacesAtom } from "../agents/workspaces";
 import { markCore, type Store } from "../core-target/core-target-atoms";
+import { openKeptDrafts } from "../drafts/kept-drafts";
 import type { SessionType } from "../tabs/tab-record";
 import { isWrittenHere } from "./rescue-drafts";
 import { draftsAtoms, sessionListAtoms } from "./session-atoms";
 
-/** An empty text is no draft. */
-type Change = readonly [sessionId: string, text: string];
+type Change = readonly [sessionId: string, text: string | null];
 
-/**
- * Keeps the drafts over restarts and the same in all windows, until their sessions are deleted. They lie in the
- * browser's database, which has a write on disk at once; `localStorage` takes seconds, and a killed browser loses them.
- */
+const keptDrafts = {
+  chat: openKeptDrafts<string>("chat", "没有发送的文字"),
+  agent: openKeptDrafts<string>("agent", "没有发给 Agent 的文字"),
+};
+
+/** Keeps the drafts over restarts and the same in all windows, until their sessions are deleted. */
 export function keepDrafts(store: Store, kind: SessionType): () => void {
   const draftsAtom = draftsAtoms[kind];
   const listAtom = sessionListAtoms[kind];
-  const database = createStore(`${kind}-drafts`, "drafts");
-  const windows = new BroadcastChannel(`${kind}-drafts`);
+  const kept = keptDrafts[kind];
   let saved = store.get(draftsAtom);
   let listed = store.get(listAtom);
 
   function changed(changes: readonly Change[]): ReadonlyMap<string, string> {
-    return new Map([...new Map([...store.get(draftsAtom), ...changes])].filter(([, text]) => text !== ""));
+    const all = [...new Map([...store.get(draftsAtom), ...changes])];
+    return new Map(all.filter((each): each is [string, string] => Boolean(each[1])));
   }
   const takeSaved = (changes: readonly Change[]) => store.set(draftsAtom, (saved = changed(changes)));
 
@@ -30,32 +30,14 @@ export function keepDrafts(store: Store, kind: SessionType): () => void {
     const drafts = store.get(draftsAtom);
     const changes = [...new Set([...saved.keys(), ...drafts.keys()])]
       .filter((id) => saved.get(id) !== drafts.get(id))
-      .map((id): Change => [id, drafts.get(id) ?? ""]);
+      // An empty text is no draft.
+      .map((id): Change => [id, drafts.get(id) || null]);
     saved = drafts;
-    if (changes.length === 0) return;
-    windows.postMessage(changes);
-    write(changes);
-  }
-
-  function write(changes: readonly Change[]): void {
-    database("readwrite", (table) => {
-      for (const [id, text] of changes) {
-        if (text) table.put(text, id);
-        else table.delete(id);
-      }
-      // Without this it would wait for the page, which may be closing.
-      table.transaction.commit();
-      return promisifyRequest(table.transaction);
-    }).catch((error: unknown) => {
-      console.error("[草稿] 保存失败:", error);
-      toast.error("草稿没能保存，退出后会丢失", { id: "drafts" });
-    });
+    if (changes.length > 0) kept.write(changes);
   }
 
   async function restore(): Promise<void> {
-    const stored = (await entries<string, unknown>(database)).filter(
-      (each): each is [string, string] => typeof each[1] === "string",
-    );
+    const stored = [...(await kept.readAll())];
     const written = store.get(draftsAtom);
     takeSaved(stored.filter(([id]) => !written.has(id)));
     // Somebody was quicker than the disk: both texts stay.
@@ -75,18 +57,13 @@ export function keepDrafts(store: Store, kind: SessionType): () => void {
       : [];
     listed = sessions;
     isSameCore = markCore(store);
-    const forgotten = deleted.flatMap(({ id }): Change[] => (isWrittenHere(store, kind, id) ? [] : [[id, ""]]));
+    const forgotten = deleted.map(({ id }) => id).filter((id) => !isWrittenHere(store, kind, id));
     if (forgotten.length === 0) return;
-    // Other windows hear of the deletion themselves, and somebody may be writing there.
-    takeSaved(forgotten);
-    write(forgotten);
+    takeSaved(forgotten.map((id) => [id, null]));
+    kept.forget(forgotten).catch((error: unknown) => console.error("[草稿] 清理失败:", error));
   }
 
-  windows.onmessage = ({ data }: MessageEvent<Change[]>) => takeSaved(data);
-  const releases = [store.sub(draftsAtom, save), store.sub(listAtom, forgetDeleted)];
+  const releases = [kept.follow(takeSaved), store.sub(draftsAtom, save), store.sub(listAtom, forgetDeleted)];
   restore().catch((error: unknown) => console.error("[草稿] 读取失败:", error));
-  return () => {
-    releases.forEach((release) => release());
-    windows.close();
-  };
+  return () => releases.forEach((release) => release());
 }

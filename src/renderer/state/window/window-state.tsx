@@ -10,6 +10,7 @@ import { keepDrafts } from "../sessions/keep-drafts";
 import { followPlanning } from "../planning/planning-lists";
 import { restoreSessions } from "../sessions/restore-sessions";
 import { sessionRestoreStatusAtom } from "../sessions/session-atoms";
+import { followDrafts } from "../previews/text-drafts";
 import { followPlugins } from "../plugins/plugins";
 import { keepScratchPad } from "../scratch-pad/scratch-pad";
 import { followUserProfile } from "../user-profile/user-profile";
@@ -28,6 +29,7 @@ export function WindowState() {
       keepScratchPad(store),
       keepDrafts(store, "chat"),
       keepDrafts(store, "agent"),
+      followDrafts(),
       takeImportedDrafts(store),
       nameWindow(store),
       followUserProfile(store),

@@ -10,6 +10,7 @@ export type * from "./channel";
 export type * from "./chat-tool";
 export type * from "./chat";
 export type * from "./core-connection";
+export type * from "./draft";
 export type * from "./environment";
 export type * from "./feedback";
 export type * from "./file";

@@ -1,10 +1,10 @@
 /**
- * The messages that wait for a session's turn to end. They lie in the browser's database, where they outlast tab and
- * page, and where only one window can take a message out.
+ * The messages that wait for a session's turn to end. The host keeps them, so that they outlast tab and page, and only one
+ * window can take a message out.
  */
-import { createStore, del, get, update } from "idb-keyval";
 import { atom, type PrimitiveAtom } from "jotai";
 import type { Store } from "../../../state";
+import { openKeptDrafts } from "../../../state/drafts/kept-drafts";
 import type { AgentMessage } from "../sending/agent-message";
 
 export type Placement = "before" | "after";
@@ -13,11 +13,12 @@ interface StoredQueue {
   messages: readonly AgentMessage[];
   /** The last turns whose ends have let a message go. Every window hears of an end, some late, and only one may act. */
   endedTurns?: readonly string[];
+  /** Whose change it was last: two windows that do the same must not both believe that it was theirs. */
+  changeId?: string;
 }
 
 const turnsKept = 20;
-const database = createStore("agent-queues", "queues");
-const windows = new BroadcastChannel("agent-queues");
+const kept = openKeptDrafts<StoredQueue>("waiting-messages", "排队的消息");
 const emptyQueue: StoredQueue = { messages: [] };
 const atoms = new Map<string, PrimitiveAtom<readonly AgentMessage[]>>();
 
@@ -28,23 +29,36 @@ export function queueAtomOf(sessionId: string) {
 }
 
 export function readQueue(store: Store, sessionId: string): void {
-  get<StoredQueue>(sessionId, database).then(
+  kept.read(sessionId).then(
     (queue = emptyQueue) => store.set(queueAtomOf(sessionId), queue.messages),
     (error: unknown) => console.error("[消息队列] 读取失败:", error),
   );
 }
 
 /** Shows what other windows do to queues; returns the end of it. */
-export function followQueues(store: Store): () => void {
-  windows.onmessage = ({ data }: MessageEvent<string>) => readQueue(store, data);
-  return () => (windows.onmessage = null);
+export const followQueues = (store: Store): (() => void) =>
+  kept.follow((changes) => {
+    for (const [sessionId, queue] of changes) store.set(queueAtomOf(sessionId), (queue ?? emptyQueue).messages);
+  });
+
+type Edit = (queue: StoredQueue) => Partial<StoredQueue> | undefined;
+
+async function change(store: Store, sessionId: string, edit: Edit): Promise<void> {
+  await takeOut(store, sessionId, edit);
 }
 
-async function change(store: Store, sessionId: string, edit: (queue: StoredQueue) => Partial<StoredQueue>) {
-  let changed = emptyQueue;
-  await update<StoredQueue>(sessionId, (queue = emptyQueue) => (changed = { ...queue, ...edit(queue) }), database);
-  store.set(queueAtomOf(sessionId), changed.messages);
-  windows.postMessage(sessionId);
+/** Answers the message that the edit has taken out. */
+async function takeOut(store: Store, sessionId: string, edit: Edit): Promise<AgentMessage | undefined> {
+  for (;;) {
+    const before = await kept.read(sessionId);
+    const queue = before ?? emptyQueue;
+    const edited = edit(queue);
+    if (!edited) return undefined;
+    const after = { ...queue, ...edited, changeId: crypto.randomUUID() };
+    if (!(await kept.exchange(sessionId, before, after))) continue;
+    store.set(queueAtomOf(sessionId), after.messages);
+    return queue.messages.find((message) => !after.messages.includes(message));
+  }
 }
 
 export const enqueue = (store: Store, sessionId: string, message: AgentMessage) =>
@@ -54,36 +68,28 @@ export const putFirst = (store: Store, sessionId: string, message: AgentMessage)
   change(store, sessionId, ({ messages }) => ({ messages: [message, ...messages] }));
 
 /** Undefined when it has been taken already. */
-export async function takeMessage(store: Store, sessionId: string, id: string): Promise<AgentMessage | undefined> {
-  let taken: AgentMessage | undefined;
-  await change(store, sessionId, ({ messages }) => {
-    taken = messages.find((message) => message.id === id);
-    return { messages: messages.filter((message) => message !== taken) };
-  });
-  return taken;
-}
+export const takeMessage = (store: Store, sessionId: string, id: string) =>
+  takeOut(store, sessionId, ({ messages }) => ({ messages: messages.filter((message) => message.id !== id) }));
 
 /** The first message, once for each turn that ends. */
-export async function takeNext(store: Store, sessionId: string, endedTurn: string): Promise<AgentMessage | undefined> {
-  let taken: AgentMessage | undefined;
-  await change(store, sessionId, ({ messages, endedTurns = [] }) => {
+export const takeNext = (store: Store, sessionId: string, endedTurn: string) =>
+  takeOut(store, sessionId, ({ messages, endedTurns = [] }) => {
     // Another window may be putting a message in at this very moment, and then takes it out itself.
-    if (messages.length === 0 || endedTurns.includes(endedTurn)) return {};
-    taken = messages[0];
+    if (messages.length === 0 || endedTurns.includes(endedTurn)) return undefined;
     return { messages: messages.slice(1), endedTurns: [...endedTurns, endedTurn].slice(-turnsKept) };
   });
-  return taken;
-}
 
 export const moveMessage = (store: Store, sessionId: string, movedId: string, targetId: string, placement: Placement) =>
   change(store, sessionId, ({ messages }) => {
     const moved = messages.find(({ id }) => id === movedId);
     const others = messages.filter((message) => message !== moved);
     const place = others.findIndex(({ id }) => id === targetId);
-    return moved && place >= 0 ? { messages: others.toSpliced(place + Number(placement === "after"), 0, moved) } : {};
+    return moved && place >= 0
+      ? { messages: others.toSpliced(place + Number(placement === "after"), 0, moved) }
+      : undefined;
   });
 
 export function forgetQueue(sessionId: string): Promise<void> {
   atoms.delete(sessionId);
-  return del(sessionId, database);
+  return kept.forget([sessionId]);
 }

@@ -1,0 +1,101 @@
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createMemoryDesktop } from "@riziro/desktop/memory";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createDraftStore } from "./draft-store";
+import { registerDraftHandlers } from "./handlers";
+
+let root: string;
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), "riziro-drafts-"));
+  for (const level of ["info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  rmSync(root, { recursive: true, force: true });
+});
+
+/** Two windows of one start. */
+async function start() {
+  const desktop = createMemoryDesktop();
+  registerDraftHandlers(desktop.messages, createDraftStore(root));
+  const open = async () => (await desktop.windows.open({ address: "app:///" })).page;
+  return [await open(), await open()] as const;
+}
+
+test("what was written is there at the next start, and what was sent is not", async () => {
+  const [page] = await start();
+  const key = "core:一台机器:/项目/说明.md";
+  void page.call("drafts:write", "chat", [["a", "你"]], 1);
+  await page.call(
+    "drafts:write",
+    "chat",
+    [
+      ["a", "你好"],
+      ["b", "已发送"],
+      [key, "长".repeat(100_000)],
+    ],
+    2,
+  );
+  expect(page.callSync("drafts:write-sync", "chat", [["b", null]])).toBe(true);
+  const [later] = await start();
+  const drafts = new Map(await later.call("drafts:read-all", "chat"));
+  expect([...drafts.keys()].sort()).toEqual(["a", key]);
+  expect(drafts.get("a")).toBe("你好");
+  expect(await later.call("drafts:read", "chat", key)).toHaveLength(100_000);
+});
+
+test("the last words of a closing page are not overtaken by what was still being written", async () => {
+  const [page] = await start();
+  const earlier = page.call("drafts:write", "chat", [["a", "第一句".repeat(100_000)]], 1);
+  page.callSync("drafts:write-sync", "chat", [["a", "最后一句"]]);
+  await earlier;
+  const [later] = await start();
+  expect(await later.call("drafts:read-all", "chat")).toEqual([["a", "最后一句"]]);
+});
+
+test("a damaged draft is kept beside the others, and takes none of them with it", async () => {
+  const [page] = await start();
+  await page.call("drafts:write", "agent", [["a", "一"]], 1);
+  const [file] = readdirSync(join(root, "agent"));
+  await page.call("drafts:write", "agent", [["b", "二"]], 2);
+  writeFileSync(join(root, "agent", file!), "\0\0\0");
+  const [later] = await start();
+  expect(await later.call("drafts:read-all", "agent")).toEqual([["b", "二"]]);
+  expect(readdirSync(join(root, "agent"))).toContainEqual(expect.stringContaining(`${file}.damaged-`));
+});
+
+test("of two windows that take the same message out only one gets it, also when it asks twice", async () => {
+  const [first, second] = await start();
+  const exchange = (page: typeof first, before: unknown, after: unknown) =>
+    page.call("drafts:exchange", "waiting-messages", "s", before, after);
+  const full = { messages: ["一"], changeId: "0" };
+  expect(await exchange(first, null, full)).toBe(true);
+  expect(await exchange(first, full, { messages: [], changeId: "1" })).toBe(true);
+  expect(await exchange(second, full, { messages: [], changeId: "2" })).toBe(false);
+  expect(await exchange(first, full, { messages: [], changeId: "1" })).toBe(true);
+});
+
+test("drafts of an earlier version are taken over once, and never over newer ones", async () => {
+  const [page] = await start();
+  await page.call("drafts:write", "chat", [["a", "新的"]], 1);
+  expect(await page.call("drafts:wants-earlier", "chat")).toBe(true);
+  const earlier = [
+    ["a", "旧的"],
+    ["b", "旧的"],
+  ] as const;
+  await page.call("drafts:take-earlier", "chat", earlier);
+  await page.call("drafts:write", "chat", [["b", null]], 2);
+  const [later] = await start();
+  expect(await later.call("drafts:wants-earlier", "chat")).toBe(false);
+  await later.call("drafts:take-earlier", "chat", earlier);
+  expect(await later.call("drafts:read-all", "chat")).toEqual([["a", "新的"]]);
+});
+
+test("a page decides no path", async () => {
+  const [page] = await start();
+  await expect(page.call("drafts:write", "../.." as "chat", [["a", "b"]], 1)).rejects.toThrow("没有这种草稿");
+  await page.call("drafts:write", "chat", [["../../a", "b"]], 2);
+  expect(readdirSync(root)).toEqual(["chat"]);
+});
