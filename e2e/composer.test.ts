@@ -160,8 +160,8 @@ test("rich text shows lists, code and pasted pages, and sends their Markdown", a
 
 test("a draft stays with its conversation until that is deleted", async ({ startChat, startRiziro }) => {
   const { page, riziro } = await startChat({ conversations: [{ title: "甲" }, { title: "乙" }] });
-  const storedDrafts = async (window: Page) =>
-    (await window.evaluate(() => window.desktopAPI.readDrafts("chat"))).map(([, text]) => text).sort();
+  const storedDrafts = async (page: Page) =>
+    (await page.evaluate(() => window.desktopAPI.readDrafts("chat"))).map(([, text]) => text).sort();
   await type(page, "a{Shift+Enter}b ");
   // The hint of an empty field would stand behind them.
   expect(await composerOf(page).evaluate((field) => getComputedStyle(field, "::before").content)).toBe("none");
@@ -206,9 +206,9 @@ test("drafts that an earlier version kept in the browser are taken over, and onl
   const { page, riziro } = await startChat({ conversations: [{ title: "甲" }] });
   await editorIsThere(page);
   await page.evaluate(async () => {
-    const [{ id }] = (await window.desktopAPI.listConversations()) as [{ id: string }];
+    const [conversation] = await window.desktopAPI.listConversations();
     const opening = indexedDB.open("chat-drafts");
-    opening.onupgradeneeded = () => void opening.result.createObjectStore("drafts").put("以前写的", id);
+    opening.onupgradeneeded = () => void opening.result.createObjectStore("drafts").put("以前写的", conversation!.id);
     await new Promise((resolve) => (opening.onsuccess = resolve));
     opening.result.close();
   });

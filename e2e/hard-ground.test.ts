@@ -9,7 +9,7 @@ import { expect, onTestFinished } from "vitest";
 import { startLoopbackServer } from "../tools/testing/loopback-server";
 import { removeFolder } from "../tools/testing/remove-folder";
 import { createSmallDisk } from "../tools/torture/small-disk";
-import { ask } from "./frame/chat";
+import { ask, composerOf } from "./frame/chat";
 import { processesOf } from "./frame/processes";
 import { isUsable } from "./frame/riziro";
 import { test } from "./frame/test";
@@ -18,7 +18,7 @@ import { until } from "./frame/until";
 const canMount = spawnSync("unshare", ["-m", "mount", "--bind", "/etc/chromium", "/etc/chromium"]).status === 0;
 
 test.runIf(canMount)(
-  "on a full disk notes hold the window open, and deleting makes room",
+  "on a full disk notes and drafts hold the window open, and deleting makes room",
   async ({ startRiziro, startHostProcess }) => {
     const disk = createSmallDisk();
     onTestFinished(disk.remove);
@@ -30,6 +30,8 @@ test.runIf(canMount)(
     const page = await riziro.mainWindow();
     const { id } = await page.evaluate(() => window.desktopAPI.createConversation("大对话"));
     await page.evaluate(() => window.desktopAPI.createConversation("小对话"));
+    await page.getByText("小对话").first().click();
+    await composerOf(page).and(page.locator("[contenteditable]")).waitFor();
     await page.getByRole("tab", { name: "草稿" }).click();
     const notes = page.getByRole("textbox", { name: "草稿" });
     await notes.waitFor();
@@ -43,11 +45,18 @@ test.runIf(canMount)(
     });
 
     await notes.fill("不能丢的想法");
+    await page.getByRole("tab", { name: "小对话" }).click();
+    await composerOf(page).pressSequentially("还没发的话");
+    await page.getByText("没有发送的文字暂时没能保存").waitFor();
     await page.close({ runBeforeUnload: true });
     await page.getByText("草稿没能保存，窗口没有关闭").waitFor();
+    await page.getByText("没有发送的文字没能保存，窗口没有关闭").waitFor();
     await page.evaluate((id) => window.desktopAPI.deleteConversation(id), id);
     expect(await riziro.stop()).toBe(0);
     expect(readFileSync(path.join(disk.folder, "scratch-pad.md"), "utf8")).toBe("不能丢的想法");
+    const drafts = path.join(disk.folder, "drafts/chat");
+    const texts = readdirSync(drafts).map((name) => readFileSync(path.join(drafts, name), "utf8"));
+    expect(texts.join("\n")).toContain("还没发的话");
 
     disk.fill(riziro.id, 0);
     const refused = startHostProcess({ environment });

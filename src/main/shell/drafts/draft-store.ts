@@ -6,7 +6,7 @@ import { createHash } from "node:crypto";
 import { existsSync, readdirSync, rmSync } from "node:fs";
 import { readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { atomicWriteFile, atomicWriteFileSync, errorCode, setAside } from "@riziro/session-store/files";
+import { atomicWriteFile, atomicWriteFileSync, errorCode, setAside, tellDamage } from "@riziro/session-store/files";
 import { createKeyedQueue } from "@riziro/session-store/work";
 import { isRecord, parseJson } from "@riziro/shared";
 import type { DraftChange, DraftKind } from "@riziro/shared/messages";
@@ -116,7 +116,7 @@ async function readDraft(path: string): Promise<DraftChange | undefined> {
   }
   const draft = parseJson(text);
   if (Array.isArray(draft) && typeof draft[0] === "string" && draft.length === 2) return draft as [string, unknown];
-  setAside(path);
+  tellDamage({ path: setAside(path), loss: "无法读取，少了一段没有发送或保存的文字" });
   return undefined;
 }
 
