@@ -195,6 +195,8 @@ function placeholderOf(status: BindingStatus | undefined, sendWithCmdEnter: bool
       return "正在加载渠道...";
     case "unbound":
       return "请先在设置中选择 Agent 供应商";
+    case "channels_unreadable":
+      return "模型渠道的配置无法读取，暂时不能发送";
     case "channel_missing":
     case "channel_disabled":
       return "该会话绑定的渠道已失效，请重新选择模型";

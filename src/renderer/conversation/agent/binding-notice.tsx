@@ -13,23 +13,28 @@ const texts = {
   channel_missing: "该会话绑定的渠道已被删除",
   channel_disabled: "该会话绑定的渠道已停用",
   model_unavailable: "该会话绑定的模型不可用",
+  channels_unreadable: "模型渠道的配置无法读取，原因见设置",
 };
 
 /** Why nothing can be sent, and the way on. */
 export function BindingNotice({ sessionId, onSelectModel }: { sessionId: string; onSelectModel(): void }) {
   const { status, runtime, channelId } = useBinding(sessionId);
-  const channels = useAtomValue(channelsAtom);
+  const channels = useAtomValue(channelsAtom) ?? [];
   const openSettings = useSetAtom(openSettingsAtom);
   const addChannel = useSetAtom(addChannelAtom);
   const { isAvailable, isLoggedIn } = useAtomValue(accountAtom);
-  if (!channels || !status || status === "ok") return null;
+  if (!status || status === "ok") return null;
   /** The account's channels are there only while somebody is signed in. */
   const mayBeAccounts = status === "channel_missing" && isAvailable && !isLoggedIn;
 
   const channel = channels.find(({ id }) => id === channelId);
-  const mismatch = channelId && describeChannelRuntimeMismatch({ channelId, channel, sessionRuntime: runtime });
+  const mismatch =
+    status !== "channels_unreadable" &&
+    channelId &&
+    describeChannelRuntimeMismatch({ channelId, channel, sessionRuntime: runtime });
   const canChoose = buildModelOptions(channels, runtime).some((model) => !model.runtimeUnavailableReason);
-  const goOn = canChoose ? onSelectModel : channels.length > 0 ? () => openSettings("channels") : addChannel;
+  const leadsToList = channels.length > 0 || status === "channels_unreadable";
+  const goOn = canChoose ? onSelectModel : leadsToList ? () => openSettings("channels") : addChannel;
   return (
     <div
       role="status"

@@ -4,10 +4,11 @@ import { atom, useAtomValue } from "jotai";
 import { useMemo } from "react";
 import { agentDefaultsAtom, agentStateOf } from "../../state/agents";
 import { servedRuntimes } from "../../state/channels/agent-use";
-import { channelsAtom } from "../../state/channels/channel-list";
+import { areChannelsUnreadableAtom, channelsAtom } from "../../state/channels/channel-list";
 import { appSettingsAtom } from "../../state/settings/app-settings";
 
-export type BindingStatus = "ok" | "unbound" | "channel_missing" | "channel_disabled" | "model_unavailable";
+export type BindingStatus =
+  "ok" | "unbound" | "channel_missing" | "channel_disabled" | "model_unavailable" | "channels_unreadable";
 
 /** With what a session's next turn would run. */
 export interface AgentBinding {
@@ -45,7 +46,8 @@ export const bindingAtomOf = (sessionId: string) =>
         : { runtime, channelId: session?.channelId ?? undefined, modelId: session?.modelId ?? undefined };
     const channels = get(channelsAtom);
     const { agentChannelIds = [] } = get(appSettingsAtom);
-    return { ...binding, status: channels ? agentModelBindingStatus(channels, agentChannelIds, binding) : undefined };
+    if (channels) return { ...binding, status: agentModelBindingStatus(channels, agentChannelIds, binding) };
+    return get(areChannelsUnreadableAtom) ? { ...binding, status: "channels_unreadable" } : binding;
   });
 
 export const useBinding = (sessionId: string) => useAtomValue(useMemo(() => bindingAtomOf(sessionId), [sessionId]));

@@ -17,6 +17,11 @@ export const channelsAtom = atom((get) =>
 /** Why this desktop's list could not be read. What was read before stays. */
 export const channelsFailureAtom = atom<string | null>(null);
 
+/** The window has no list, and gets none until somebody has seen to the reason. */
+export const areChannelsUnreadableAtom = atom(
+  (get) => get(coreNameAtom) === undefined && get(desktopChannelsAtom) === null && get(channelsFailureAtom) !== null,
+);
+
 /** Also when they cannot be read. */
 export const areChannelsReadAtom = atom((get) => get(channelsAtom) !== null || get(channelsFailureAtom) !== null);
 

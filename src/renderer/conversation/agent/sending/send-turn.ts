@@ -28,6 +28,7 @@ export async function sendTurn(store: Store, sessionId: string, message: AgentMe
   const binding = bindingAtomOf(sessionId);
   if (!store.get(binding).status) await comesTrue(store, areChannelsReadAtom);
   const { status, runtime, channelId, modelId } = store.get(binding);
+  if (status === "channels_unreadable") throw new Error("模型渠道的配置无法读取，原因见设置");
   if (status !== "ok") throw new Error(status ? "该会话绑定的模型不可用，请重新选择模型" : "正在加载渠道，请稍后重试");
   const { id: uuid, shownText: rawUserMessage } = message;
   const text = messageOfDraft(message.text);
