@@ -4,6 +4,7 @@ import type { DesktopWindow } from "@riziro/desktop";
 import { runProcess } from "@riziro/desktop/processes";
 import { registerBadgeHandler } from "../shell/badge/handler";
 import { recordEvent } from "../shell/log/events";
+import { tellPersonOfDamage } from "../shell/damage-notices";
 import { createDraftStore } from "../shell/drafts/draft-store";
 import { registerDraftHandlers } from "../shell/drafts/handlers";
 import { registerNoticeHandler } from "../shell/notices/handler";
@@ -69,6 +70,13 @@ export function wireShell(base: Base) {
     desktop,
     createScratchPad({ path: layout.scratchPadPath, changed: () => catalogChanged("scratch-pad") }),
   );
+
+  base.startup.push({
+    label: "tellPersonOfDamage",
+    kind: "after-start",
+    afterMs: 0,
+    run: () => void tellPersonOfDamage({ dialogs: desktop.dialogs, layout }),
+  });
 
   async function showMainWindow(): Promise<DesktopWindow | undefined> {
     await windows.mainWindow.show();

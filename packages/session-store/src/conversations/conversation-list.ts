@@ -36,6 +36,7 @@ export interface ConversationListOptions {
 export function createConversationList({ path, isWritable, hasLogs }: ConversationListOptions): ConversationList {
   const document = createJsonDocument<ConversationIndex>({
     path,
+    isRebuilt: true,
     parse: parseIndex,
     initial: () => ({ version: 1, conversations: [] }),
     isReadOnly: () => !isWritable(),

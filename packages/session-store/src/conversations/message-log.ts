@@ -7,7 +7,7 @@ import { closeSync, existsSync, fdatasyncSync, ftruncateSync, openSync, readFile
 import { readFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { ConversationMessage } from "@riziro/shared/conversations";
-import { atomicWriteFile, atomicWriteFileSync, createLineLog, fileStamp } from "../files";
+import { atomicWriteFile, atomicWriteFileSync, createLineLog, fileStamp, tellDamage } from "../files";
 import { flushFolderSync } from "../files/durable-write";
 import { readBytesAt, readLineBatches, type FileLine } from "../files/line-batches";
 import { createPacedReader } from "../files/paced-lines";
@@ -55,6 +55,8 @@ const BATCH_BYTES = 1024 * 1024;
 export function createMessageLog(path: string, lines: MessageLines): MessageLog {
   let known: { stamp: string | undefined; tree: StoredTree } | undefined;
 
+  const tellLostMessages = () => tellDamage({ path, loss: "有消息无法读取，对话里看不到它们" });
+
   function tree(): StoredTree {
     const stamp = fileStamp(path);
     return known && known.stamp === stamp ? known.tree : keep(stamp, readStoredTree(path, lines));
@@ -68,7 +70,7 @@ export function createMessageLog(path: string, lines: MessageLines): MessageLog 
   }
 
   function keep(stamp: string | undefined, found: StoredTree): StoredTree {
-    if (found.damagedLines > 0) console.warn(`[对话管理] 已跳过 ${found.damagedLines} 行无法读取的消息: ${path}`);
+    if (found.damagedLines > 0) tellLostMessages();
     if (found.damagedLines > 0 && found.messages.size === 0) throw new Error("对话消息损坏，拒绝迁移或修改");
     known = { stamp, tree: found };
     return found;
@@ -93,6 +95,7 @@ export function createMessageLog(path: string, lines: MessageLines): MessageLog 
         yield group.flatMap((place) => {
           const line = bytes.subarray(place.start - start, place.end - start);
           const { message } = lines.parse(line, place.parentId);
+          if (!message && placeOf({ start: place.start, bytes: line })?.id === place.id) tellLostMessages();
           // Between two batches others may remove messages and write new ones in their place.
           return message?.id === place.id ? message : [];
         });

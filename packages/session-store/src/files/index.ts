@@ -2,6 +2,7 @@ export { diskReason } from "@riziro/shared";
 export { assertUnchanged } from "./assert-unchanged";
 export { compareLogs } from "./compare-logs";
 export { copyEntry, moveEntry } from "./copy-entry";
+export { followDamage, tellDamage, type Damage } from "./damage";
 export { onDisk, readFolderSync, type FolderEntry } from "./disk-names";
 export {
   atomicWriteBeside,

@@ -8,6 +8,7 @@ import { copyFileSync, linkSync, lstatSync, readFileSync, rmSync, statSync } fro
 import { dirname } from "node:path";
 import { diskReason } from "@riziro/shared";
 import { createFlushedFile, createWholeFile, ensureFolder, flushFolderSync } from "./durable-write";
+import { tellDamage } from "./damage";
 import { errorCode } from "./error-code";
 import { setAside } from "./set-aside";
 import { createSharedFlush } from "./shared-flush";
@@ -30,6 +31,8 @@ export interface JsonDocumentOptions<Value> {
    * damaged.
    */
   refusesDamaged?: boolean | string;
+  /** Its store makes it again from other files, and asks the person about that: its damage is no loss. */
+  isRebuilt?: boolean;
   /** Git takes it away too, on a branch that does not have it. Then it is gone, and no companion brings it back. */
   isVersioned?: boolean;
   /** For data that only programs read: without line breaks and blanks. */
@@ -80,6 +83,9 @@ export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): 
   function read(): StoredDocument<Value> {
     const found = find();
     isSettled = found.state === "stored" || found.state === "missing";
+    if (found.state === "damaged" && !options.isRebuilt) {
+      tellDamage({ path: found.unreadable[0]!, loss: "无法读取，里面的内容暂时没有了" });
+    }
     if (found.state === "recovered" && !isReadOnly()) {
       try {
         settle(found);
@@ -166,7 +172,8 @@ export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): 
 
   /** Gives every file its place again: what is unreadable is set aside, what was recovered becomes the file. */
   function settle({ source, unreadable }: Found): void {
-    unreadable.forEach(setAside);
+    const [kept] = unreadable.map(setAside);
+    if (kept && source === backup) tellDamage({ path: kept, loss: "已换回之前的一版，最近的一次更改可能没有了" });
     if (source === backup) {
       rmSync(candidate, { force: true });
       createFlushedFile(candidate, readFileSync(backup));

@@ -2,7 +2,7 @@
 import { closeSync, existsSync, fstatSync, ftruncateSync, openSync, readSync, rmSync } from "node:fs";
 import type { DatabaseSync, SQLInputValue } from "node:sqlite";
 import { openDatabase } from "../databases";
-import { renamePatiently, setAside } from "../files";
+import { renamePatiently, setAside, tellDamage } from "../files";
 import { indexes, tables } from "./schema";
 
 /** What SQLite says of a file that has lost parts, or that is none of its own. */
@@ -25,13 +25,13 @@ export function mendPlanningDatabase(path: string): void {
   const mended = mendedPath(path);
   for (const companion of COMPANIONS) rmSync(mended + companion, { force: true });
   const target = openDatabase(mended);
+  let count = 0;
   try {
     target.exec(`PRAGMA foreign_keys = OFF; ${tables} ${indexes} BEGIN`);
     fillUp(path);
     const source = openDatabase(path);
     try {
-      const count = names.reduce((sum, name) => sum + carryOver(source, target, name), 0);
-      console.warn(`[任务/日程] 数据库已损坏，从中救回 ${count} 条记录`);
+      count = names.reduce((sum, name) => sum + carryOver(source, target, name), 0);
     } finally {
       source.close();
     }
@@ -40,8 +40,11 @@ export function mendPlanningDatabase(path: string): void {
   } finally {
     target.close();
   }
-  for (const companion of COMPANIONS) if (existsSync(path + companion)) setAside(path + companion);
+  const [kept = path] = COMPANIONS.filter((companion) => existsSync(path + companion)).map((each) =>
+    setAside(path + each),
+  );
   finishMending(path);
+  tellDamage({ path: kept, loss: `已损坏，救回了其中 ${count} 条记录，其余的没有了` });
 }
 
 /** SQLite refuses all of a file that has lost its end, though only the rows that were there are gone. */

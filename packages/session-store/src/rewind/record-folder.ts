@@ -1,7 +1,7 @@
 /** A folder of JSON records, one file each, that all belong to one session. */
 import { readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { atomicWriteFile, errorCode, setAside } from "../files";
+import { atomicWriteFile, errorCode, setAside, tellDamage } from "../files";
 import { namesIn } from "../files/names-in";
 import { checkedHash, checkedId, RewindStoreError } from "./records";
 
@@ -24,7 +24,7 @@ export function createRecordFolder<Stored extends SessionRecord>(folder: string,
     try {
       return own(JSON.parse(await readFile(path, "utf8")) as Stored);
     } catch (error) {
-      if (error instanceof SyntaxError) setAside(path);
+      if (error instanceof SyntaxError) tellDamage({ path: setAside(path), loss: "无法读取，少了一次可以回退的改动" });
       else if (errorCode(error) !== "ENOENT") throw error;
       return undefined;
     }

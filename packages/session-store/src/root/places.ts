@@ -146,6 +146,8 @@ export const rootPlaces = {
   /** Drafts that nobody has sent yet lie here. */
   browserProfileDir: machine("窗口数据与草稿", "application/browser"),
   certificateBlacklistPath: remade("程序缓存", "application/certificate-blacklist.json"),
+  /** Of which damaged files the person knows. */
+  toldDamagePath: remade("程序缓存", "application/told-damage.json"),
   logIndexesDir: remade("程序缓存", "application/log-indexes"),
   /** Logs as they were before long texts moved out of them. They go after some days. */
   compactionBackupsDir: remade("整理前的会话记录", "application/session-compaction"),

@@ -1,7 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { dirname } from "node:path";
-import { createFlushedFile, ensureFolder, errorCode, setAside } from "../files";
+import { createFlushedFile, ensureFolder, errorCode, setAside, tellDamage } from "../files";
 
 const KEY_BYTES = 32;
 
@@ -23,8 +23,9 @@ export function createInstallationKey(path: string) {
     try {
       return read();
     } catch (error) {
-      if (error instanceof DamagedKeyError) setAside(path);
-      else if (errorCode(error) !== "ENOENT") throw error;
+      if (error instanceof DamagedKeyError) {
+        tellDamage({ path: setAside(path), loss: "已损坏，部分密钥和登录需要重新填写" });
+      } else if (errorCode(error) !== "ENOENT") throw error;
     }
     ensureFolder(dirname(path));
     const fresh = randomBytes(KEY_BYTES);

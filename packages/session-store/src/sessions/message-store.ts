@@ -10,7 +10,7 @@ import type {
   SDKMessagePage,
 } from "@riziro/shared/messages";
 import { createAgentPayloadCodec, createBlobStore, type PayloadCodec } from "../blobs";
-import { createLineLog, fileStamp, type LineLog } from "../files";
+import { createLineLog, fileStamp, tellDamage, type LineLog } from "../files";
 import { readLineBatches } from "../files/line-batches";
 import { layoutOf, type SessionStorePaths } from "../root";
 import { sumDailyTokens } from "./daily-tokens";
@@ -61,6 +61,9 @@ export interface MessageStoreOptions {
   messagePath?: MessagePath;
 }
 
+/** What was still being written when the program or the power ended was never promised to anybody. */
+const isUnfinished = (line: string) => /^\0*$/.test(line) || (line.startsWith("{") && !line.endsWith("}"));
+
 const PAGE_SIZE = 60;
 const MOST_TURNS = 20;
 /** So many lines are parsed at a time at most; other work goes on between two such steps. */
@@ -97,6 +100,9 @@ export function createMessageStore(paths: SessionStorePaths, options: MessageSto
       const stored = readStoredMessage(payloadCodec, sessionId, line);
       if (stored.message) messages.push(stored.message);
       for (const issue of stored.issues) issues.push({ ...issue, index: startIndex + offset });
+      if (stored.issues.some(({ code }) => code === "INVALID_JSON") && !isUnfinished(line)) {
+        tellDamage({ path: messagePath(sessionId), loss: "有消息无法读取，会话里看不到它们" });
+      }
     }
     return { messages, issues };
   }

@@ -17,6 +17,7 @@ export function openSessionIndexFile(
 ): JsonDocument<AgentSessionIndex> {
   return createJsonDocument({
     path,
+    isRebuilt: true,
     isReadOnly,
     encode({ sessions, ...rest }) {
       const others = Object.entries(rest).flatMap(([name, value]) => {

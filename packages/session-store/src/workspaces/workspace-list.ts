@@ -39,6 +39,7 @@ export function createWorkspaceList(options: WorkspaceListOptions): WorkspaceLis
   const { path, isReadOnly } = options;
   const file = createJsonDocument<AgentWorkspaceIndex>({
     path,
+    isRebuilt: true,
     isReadOnly,
     initial: () => ({ version: VERSION, workspaces: [] }),
     parse: parseIndex,
