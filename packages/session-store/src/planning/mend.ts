@@ -25,7 +25,7 @@ export function mendPlanningDatabase(path: string): void {
   const mended = mendedPath(path);
   for (const companion of COMPANIONS) rmSync(mended + companion, { force: true });
   const target = openDatabase(mended);
-  let count = 0;
+  let count: number;
   try {
     target.exec(`PRAGMA foreign_keys = OFF; ${tables} ${indexes} BEGIN`);
     fillUp(path);
@@ -67,7 +67,7 @@ function fillUp(path: string): void {
 
 /** From both ends up to the damage. */
 function carryOver(source: DatabaseSync, target: DatabaseSync, table: string): number {
-  let count = 0;
+  let count: number;
   for (const order of ["ASC", "DESC"]) {
     try {
       for (const row of source.prepare(`SELECT * FROM ${table} NOT INDEXED ORDER BY rowid ${order}`).iterate()) {

@@ -8,7 +8,7 @@ import { readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { atomicWriteFile, atomicWriteFileSync, errorCode, setAside, tellDamage } from "@riziro/session-store/files";
 import { createKeyedQueue } from "@riziro/session-store/work";
-import { isRecord, parseJson } from "@riziro/shared";
+import { parseJson } from "@riziro/shared";
 import type { DraftChange, DraftKind } from "@riziro/shared/messages";
 
 /** What is asked first is done first. */
