@@ -67,7 +67,7 @@ function fillUp(path: string): void {
 
 /** From both ends up to the damage. */
 function carryOver(source: DatabaseSync, target: DatabaseSync, table: string): number {
-  let count: number;
+  let count = 0;
   for (const order of ["ASC", "DESC"]) {
     try {
       for (const row of source.prepare(`SELECT * FROM ${table} NOT INDEXED ORDER BY rowid ${order}`).iterate()) {
