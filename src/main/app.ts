@@ -162,8 +162,8 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
       application.quit();
     });
     application.onQuitRequested((request) => {
-      ignoreStarts();
       quitPasses.onQuitRequested(request);
+      if (quitPasses.hasBegun) ignoreStarts();
     });
     try {
       tellStart({ args: process.argv.slice(2), cwd: process.cwd() });

@@ -296,6 +296,8 @@ export function createSessions(ports: SessionsPorts) {
     },
     /** True when all messages have reached the disk in time. */
     flush: log.flush,
+    /** Each names a session of which the disk refuses messages, and says why. */
+    listUnsaved: () => Array.from(log.refusals(), ([id, reason]) => `「${records.get(id)?.title ?? id}」（${reason}）`),
     async close(): Promise<void> {
       deletion.close();
       await projects.close();

@@ -12,6 +12,7 @@ import { createCatalogNotices } from "../shell/catalog-notices";
 import { createListRecovery } from "../shell/list-recovery";
 import { recordEvent } from "../shell/log/events";
 import { createQuitPasses, type QuitTable } from "../shell/quit/quit-passes";
+import { createUnsavedWork } from "../shell/quit/unsaved-work";
 import type { StartupStep } from "../shell/startup/steps";
 
 export type Base = ReturnType<typeof wireBase>;
@@ -32,6 +33,12 @@ export function wireBase({ layout, isPackaged, ownership }: Ground, runtime: Des
   const namesOf = async (work: readonly Work[]) => (await Promise.all(work.map((name) => name()))).flat();
   const standby: (() => readonly string[])[] = [];
   const quit: QuitTable = { remoteCleanup: [], flush: [], services: [] };
+  const unsaved: { list(): readonly string[]; save(): Promise<unknown> }[] = [];
+  const unsavedWork = createUnsavedWork({
+    desktop,
+    list: () => unsaved.flatMap((each) => each.list()),
+    save: () => Promise.all(unsaved.map((each) => each.save())),
+  });
   return {
     layout,
     isPackaged,
@@ -53,6 +60,9 @@ export function wireBase({ layout, isPackaged, ownership }: Ground, runtime: Des
     workOnData,
     listWork: () => namesOf([...workOnData, ...workUnderWay]),
     listWorkOnData: () => namesOf(workOnData),
+    /** Each names what the disk refuses and would be lost with the program, and tries once more to save it. */
+    unsaved,
+    unsavedWork,
     /** Each names what waits for others or for its time, and does not happen while Riziro is closed. */
     standby,
     listStandby: () => standby.flatMap((name) => name()),
@@ -60,6 +70,11 @@ export function wireBase({ layout, isPackaged, ownership }: Ground, runtime: Des
     carried: { documents: [], workspaceData: [] } as Carried,
     /** Each hears what the program was started with, also when it runs already. */
     startListeners: [] as ((start: StartMessage) => void)[],
-    quitPasses: createQuitPasses({ table: quit, askToQuitAgain: () => desktop.application.quit(), recordEvent }),
+    quitPasses: createQuitPasses({
+      table: quit,
+      hold: unsavedWork,
+      askToQuitAgain: () => desktop.application.quit(),
+      recordEvent,
+    }),
   };
 }

@@ -88,7 +88,7 @@ export function wirePresence(areas: Areas, { dictation, shared }: { dictation: D
     const open = (window: DesktopWindow) => shell.openSession(window, { sessionId, title });
     void shell.tellPerson({ ...noticeOfRequest(event.request, title || undefined), open });
   });
-  shell.lastWindow.asks((window) => mayEnd("last-window", window));
+  shell.lastWindow.asks(async (window) => (await mayEnd("last-window", window)) && areas.unsavedWork.mayClose(window));
   shared.accompany({
     name: "托盘",
     join() {

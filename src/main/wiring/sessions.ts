@@ -1,6 +1,7 @@
 import { createLate } from "@riziro/session-store/work";
 import type { Presets } from "../agent-setup/presets";
 import { createSessions } from "../sessions";
+import { QUIT_FLUSH_BUDGET_MS } from "../shell/quit/quit-passes";
 import type { With } from "./areas";
 
 export function wireSessions(areas: With<"services" | "chat">) {
@@ -34,6 +35,7 @@ export function wireSessions(areas: With<"services" | "chat">) {
       changed: () => desktop.messages.sendToAll("agent-workspaces:changed"),
     });
   }
+  areas.unsaved.push({ list: sessions.listUnsaved, save: () => sessions.flush(QUIT_FLUSH_BUDGET_MS) });
   services.connectSessions(sessions);
   sessions.registerHandlers(desktop.messages);
   return {

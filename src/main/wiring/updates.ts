@@ -16,7 +16,8 @@ export function wireUpdates(areas: Areas): void {
     builtDirectory,
     addresses,
     recordEvent,
-    mayStopWork: async (window) => askToStop(desktop, "restart", await listWork(), window),
+    mayStopWork: async (window) =>
+      (await askToStop(desktop, "restart", await listWork(), window)) && areas.unsavedWork.mayClose(window),
     installation: installationOf(builtDirectory),
     http: services.channels.http,
     messages: desktop.messages,

@@ -47,10 +47,12 @@ test("what the disk refuses waits, is told, and is stored as soon as the disk ta
   expect(await persistence.flush(50)).toBe(false);
   await expect.poll(() => statuses).toEqual(expect.arrayContaining(["a failed", "b saved"]));
   expect(await uuids("b")).toEqual(["3"]);
+  expect([...persistence.refusals().keys()]).toEqual(["a"]);
 
   rmSync(inTheWay, { recursive: true });
   expect(await persistence.flush(30_000)).toBe(true);
   expect([await uuids("a"), statuses.at(-1)]).toEqual([["1", "2"], "a saved"]);
+  expect(persistence.refusals().size).toBe(0);
 });
 
 test("a message that can never be stored does not hold up the next one", async () => {

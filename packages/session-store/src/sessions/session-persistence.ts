@@ -12,6 +12,8 @@ export interface SessionPersistence {
   enqueue(sessionId: string, messages: readonly SDKMessage[]): PersistenceReceipt;
   /** What the disk still refuses, oldest first. */
   unsaved(sessionId: string): SDKMessage[];
+  /** Of which sessions it still refuses messages, and why. */
+  refusals(): ReadonlyMap<string, string>;
   /** True when all that was accepted until now is stored before the time is over. */
   flush(timeoutMs: number): Promise<boolean>;
   /** Accepts nothing more, and gives up what the disk still refuses. */
@@ -116,6 +118,8 @@ export function createSessionPersistence({ messages, onStatus }: SessionPersiste
 
   return {
     unsaved: (sessionId) => heldBatches.get(sessionId)?.flat() ?? [],
+
+    refusals: () => hindrances,
 
     enqueue(sessionId, batch) {
       if (isClosed) return { accepted: false, reason: "closed" };

@@ -1,5 +1,7 @@
+import { createMemoryDesktop } from "@riziro/desktop/memory";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { createQuitPasses, type QuitTable } from "./quit-passes";
+import { createQuitPasses, type QuitHold, type QuitTable } from "./quit-passes";
+import { createUnsavedWork } from "./unsaved-work";
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -11,7 +13,9 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-function quitWith(table: Partial<QuitTable>) {
+const nothingUnsaved: QuitHold = { holds: () => false, ask: async () => true };
+
+function quitWith(table: Partial<QuitTable>, hold = nothingUnsaved) {
   const steps: string[] = [];
   let ended = false;
   const request = () => {
@@ -21,6 +25,7 @@ function quitWith(table: Partial<QuitTable>) {
   };
   const passes = createQuitPasses({
     table: { remoteCleanup: [], flush: [], services: [], ...table },
+    hold,
     askToQuitAgain: request,
     recordEvent: (name) => steps.push(name),
   });
@@ -64,5 +69,33 @@ test("a failing flush does not keep the next one from the disk, nor the applicat
   quit.request();
   await vi.advanceTimersByTimeAsync(1);
   expect(saved).toHaveBeenCalled();
+  expect(quit.ended()).toBe(true);
+});
+
+test("what the disk refuses holds the end until it is saved or given up, and nothing stops before that", async () => {
+  const desktop = createMemoryDesktop();
+  let refused = ["「周报」（磁盘空间不足）"];
+  const hold = createUnsavedWork({ desktop, list: () => refused, save: async () => {} });
+  const stopAgents = vi.fn(() => void (refused = ["「月报」（磁盘空间不足）"]));
+  const quit = quitWith({ remoteCleanup: [{ label: "agents", run: stopAgents }] }, hold);
+  desktop.dialogs.answerNext("showMessage", 0);
+  quit.request();
+  quit.request();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(desktop.dialogs.asked("showMessage")).toEqual([
+    expect.objectContaining({
+      text: expect.stringContaining("「周报」（磁盘空间不足）的新消息还没能写入磁盘") as string,
+    }),
+  ]);
+  expect([stopAgents.mock.calls.length, quit.passes.hasBegun, quit.ended()]).toEqual([0, false, false]);
+
+  // The disk is back for a moment, and refuses the last words of the agents.
+  refused = [];
+  desktop.dialogs.answerNext("showMessage", 0);
+  desktop.dialogs.answerNext("showMessage", 1);
+  quit.request();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(stopAgents).toHaveBeenCalledOnce();
+  expect(desktop.dialogs.asked("showMessage").map(({ buttons }) => buttons?.[0])).toEqual(["不退出", "重试", "重试"]);
   expect(quit.ended()).toBe(true);
 });

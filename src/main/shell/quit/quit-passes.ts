@@ -23,8 +23,16 @@ const QUIT_CLEANUP_BUDGET_MS = 3000;
 /** Budget of the whole second pass. */
 export const QUIT_FLUSH_BUDGET_MS = 1500;
 
+/** Something would be lost with the program, and the person has not given it up. */
+export interface QuitHold {
+  holds(): boolean;
+  /** Whether the end may go on. Once it has begun the program is no longer whole, and nobody can decide to stay. */
+  ask(moment: { hasBegun: boolean }): Promise<boolean>;
+}
+
 export interface QuitPassesPorts {
   table: QuitTable;
+  hold: QuitHold;
   askToQuitAgain(): void;
   recordEvent(name: string, fields?: Record<string, unknown>): void;
 }
@@ -38,7 +46,7 @@ export interface QuitPasses {
   onQuitRequested(quit: { cancel(): void }): void;
 }
 
-export function createQuitPasses({ table, askToQuitAgain, recordEvent }: QuitPassesPorts): QuitPasses {
+export function createQuitPasses({ table, hold, askToQuitAgain, recordEvent }: QuitPassesPorts): QuitPasses {
   let isQuitting = false;
   let hasBegun = false;
 
@@ -71,6 +79,11 @@ export function createQuitPasses({ table, askToQuitAgain, recordEvent }: QuitPas
       isQuitting = true;
     },
     onQuitRequested(quit) {
+      if (hold.holds()) {
+        quit.cancel();
+        void hold.ask({ hasBegun }).then((mayGoOn) => mayGoOn && askToQuitAgain());
+        return;
+      }
       hasBegun = true;
       for (const pass of [remoteCleanup, flush]) {
         if (pass.isDone) continue;
