@@ -215,6 +215,9 @@ test("a project comes back whole, whatever its names are and however little is i
     writeFileSync(join(cwd, name), name);
   }
   mkdirSync(join(cwd, "待办"));
+  // As old archives name files.
+  const gbk = (folder: string) => Buffer.concat([Buffer.from(`${folder}/`), Buffer.from([0xb1, 0xa8, 0xb8, 0xe6])]);
+  writeFileSync(gbk(cwd), "报告");
   git(cwd, "init", "-q");
   git(cwd, "add", ...names);
   git(cwd, "commit", "-qm", "第一稿");
@@ -242,6 +245,7 @@ test("a project comes back whole, whatever its names are and however little is i
   const root = join(projectsFolder!, workspace.name);
   expect(readdirSync(root).sort()).toEqual(readdirSync(cwd).sort());
   expect(names.map((name) => readFileSync(join(root, name), "utf8"))).toEqual(names);
+  expect(readFileSync(gbk(root), "utf8")).toBe("报告");
   expect(git(root, "status", "--porcelain")).toBe(git(cwd, "status", "--porcelain"));
   expect((await next.page.call("agent:list-sessions")).map(({ id }) => id)).toContain(sessionId);
 });

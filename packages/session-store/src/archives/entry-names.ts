@@ -21,6 +21,7 @@ export class ArchiveRefusal extends Error {
 
 const segmentsOf = (name: string) => name.split(/[\\/]/).filter(Boolean);
 const faultOf = (segment: string): string | undefined => {
+  if (!segment.isWellFormed()) return "不是 UTF-8 的字符";
   if (FORBIDDEN.test(segment)) return "Windows 非法路径字符";
   if (/[. ]$/.test(segment)) return "Windows 尾随点或空格";
   if (DEVICE.test(segment.split(".")[0]!)) return "Windows 保留设备名";
@@ -44,7 +45,7 @@ export function portableName(name: string): string {
   const segments = name.split("/").map((segment) => {
     // A backslash is a letter like any other on some systems.
     if (!faultOf(segment) && !segment.includes("\\")) return segment;
-    return `_${segment.replace(/[<>:"|?*\\\p{Cc}]/gu, "_").replace(/[. ]+$/, "_")}`;
+    return `_${segment.replace(/[<>:"|?*\\\p{Cc}\p{Surrogate}]/gu, "_").replace(/[. ]+$/, "_")}`;
   });
   return segments.join("/");
 }

@@ -2,6 +2,7 @@
 import { closeSync, fstatSync, openSync, readSync } from "node:fs";
 import { extname } from "node:path";
 import { crc32, deflateRawSync } from "node:zlib";
+import { onDisk } from "../files/disk-names";
 import { canRun, isChanged, READ_ONLY } from "./source-file";
 import { localHeader, type EntryRecord } from "./zip-records";
 
@@ -85,7 +86,7 @@ export function isRecord(line: Uint8Array): boolean {
 
 function readSmall({ path, isLog }: ArchivedFile) {
   try {
-    const file = openSync(path, READ_ONLY);
+    const file = openSync(onDisk(path), READ_ONLY);
     try {
       const before = fstatSync(file, { bigint: true });
       const size = Number(before.size);

@@ -7,6 +7,7 @@ import { Readable } from "node:stream";
 import { promisify } from "node:util";
 import { createDeflateRaw, crc32, deflateRaw } from "node:zlib";
 import { messageOf } from "@riziro/shared";
+import { onDisk } from "../files/disk-names";
 import { createPace } from "../work";
 import type { ArchiveFile } from "./archive-file";
 import type { PackingThreads } from "./packing-threads";
@@ -268,7 +269,7 @@ export function createZipWriter(output: ArchiveFile, { signal, onBytes, threads 
   };
 }
 
-const openSource = (path: string) => open(path, READ_ONLY);
+const openSource = (path: string) => open(onDisk(path), READ_ONLY);
 const CHANGING = "文件在备份时一直在变化";
 const packedFor = async (name: string, content: Buffer) => (isStored(name) ? content : deflated(content, LEVEL));
 

@@ -27,7 +27,7 @@ export function nameFromDisk(bytes: Uint8Array): string {
   }
 }
 
-export type FolderEntry = Pick<Dirent, "name" | "isDirectory">;
+export type FolderEntry = Pick<Dirent, "name" | "isDirectory" | "isFile" | "isSymbolicLink">;
 
 export function readFolderSync(path: string): FolderEntry[] {
   const entries = readdirSync(onDisk(path), { withFileTypes: true }) as Dirent[];
@@ -35,5 +35,7 @@ export function readFolderSync(path: string): FolderEntry[] {
   return readdirSync(onDisk(path), { withFileTypes: true, encoding: "buffer" }).map((entry) => ({
     name: nameFromDisk(entry.name),
     isDirectory: () => entry.isDirectory(),
+    isFile: () => entry.isFile(),
+    isSymbolicLink: () => entry.isSymbolicLink(),
   }));
 }

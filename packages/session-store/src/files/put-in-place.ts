@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import { moveEntry } from "./copy-entry";
+import { onDisk } from "./disk-names";
 import { setAside } from "./set-aside";
 
 /**
@@ -10,9 +11,9 @@ import { setAside } from "./set-aside";
  * is nothing to move.
  */
 export async function putInPlace(source: string, target: string, { supersedes = false } = {}): Promise<boolean> {
-  if (!existsSync(source)) return false;
+  if (!existsSync(onDisk(source))) return false;
   await mkdir(dirname(target), { recursive: true, mode: 0o700 });
-  if (existsSync(target) && !supersedes) setAside(target);
+  if (existsSync(onDisk(target)) && !supersedes) setAside(target);
   await moveEntry(source, target);
   return true;
 }

@@ -1,6 +1,6 @@
 /** A package that is being written: files and documents go in, and what cannot is noted and left out. */
 import { lstatSync } from "node:fs";
-import { lstat, readdir, realpath } from "node:fs/promises";
+import { lstat, realpath } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import {
   createPortableNames,
@@ -9,7 +9,9 @@ import {
   type ArchivedFile,
   type PackingThreads,
 } from "@riziro/session-store/archives";
+import { onDisk, readFolderSync, type FolderEntry } from "@riziro/session-store/files";
 import { createPace } from "@riziro/session-store/work";
+import { messageOf } from "@riziro/shared";
 import type { ExportProgress } from "./progress";
 
 export interface Source {
@@ -67,8 +69,16 @@ export async function openPackageFile({ outputPath, passphrase, signal, progress
     return { path, name: portable, isLog: holdsLogs === true && name.endsWith(".jsonl") };
   }
 
+  function entriesIn(folder: string): FolderEntry[] {
+    try {
+      return readFolderSync(folder);
+    } catch (error) {
+      warn(`已跳过无法读取的目录: ${folder} (${messageOf(error)})`);
+      return [];
+    }
+  }
   async function* filesOf(source: Source): AsyncGenerator<ArchivedFile> {
-    const found = await lstat(source.path).catch(() => undefined);
+    const found = await lstat(onDisk(source.path)).catch(() => undefined);
     if (found?.isFile()) yield packed(source.path, source.name, source);
     else if (found?.isDirectory()) yield* filesIn(source.path, source.name, source, true);
   }
@@ -79,10 +89,7 @@ export async function openPackageFile({ outputPath, passphrase, signal, progress
     isTop: boolean,
   ): AsyncGenerator<ArchivedFile> {
     signal.throwIfAborted();
-    const entries = await readdir(folder, { withFileTypes: true }).catch((error: Error) => {
-      warn(`已跳过无法读取的目录: ${folder} (${error.message})`);
-      return [];
-    });
+    const entries = entriesIn(folder);
     // Git takes a repository for none without some of its folders.
     if (entries.length === 0) emptyFolders.push(prefix);
     for (const entry of entries) {
@@ -141,10 +148,10 @@ export async function measure(sources: readonly Source[], signal: AbortSignal): 
   async function add(path: string, source: Source, isTop: boolean): Promise<void> {
     await pace();
     signal.throwIfAborted();
-    const found = lstatSync(path, { throwIfNoEntry: false });
+    const found = lstatSync(onDisk(path), { throwIfNoEntry: false });
     if (found?.isFile()) bytes += found.size;
     if (!found?.isDirectory()) return;
-    for (const name of await readdir(path)) {
+    for (const { name } of readFolderSync(path)) {
       const inside = join(path, name);
       if (!source.leavesOut?.(name, isTop, inside)) await add(inside, source, false).catch(passOver);
     }

@@ -2,7 +2,14 @@
 import { existsSync } from "node:fs";
 import { lstat, readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { hashFile, isDiskFull, putInPlace, resolveWithoutLinks } from "@riziro/session-store/files";
+import {
+  hashFile,
+  isDiskFull,
+  onDisk,
+  putInPlace,
+  readFolderSync,
+  resolveWithoutLinks,
+} from "@riziro/session-store/files";
 
 export interface MergeOptions {
   /** The folder that nothing may leave. Whoever works in it may have put links there. */
@@ -22,28 +29,28 @@ export interface MergeOptions {
 /** A file, or a folder with all that it holds. Answers how many files are new here. */
 export async function mergeFiles(source: string, target: string, options: MergeOptions): Promise<number> {
   options.assertGoingOn();
-  const found = await lstat(source).catch(() => undefined);
+  const found = await lstat(onDisk(source)).catch(() => undefined);
   if (!found) return 0;
   try {
     const place = existsSync(options.root) ? resolveWithoutLinks(options.root, target) : target;
     if (found.isDirectory()) {
-      if (!existsSync(place)) {
+      if (!existsSync(onDisk(place))) {
         const count = (await readdir(source, { recursive: true, withFileTypes: true })).filter((one) => one.isFile());
         await putInPlace(source, place);
         return count.length;
       }
       let count = 0;
-      for (const name of await readdir(source))
+      for (const { name } of readFolderSync(source))
         count += await mergeFiles(join(source, name), join(place, name), options);
       return count;
     }
-    if (!existsSync(place)) return (await putInPlace(source, place)) ? 1 : 0;
+    if (!existsSync(onDisk(place))) return (await putInPlace(source, place)) ? 1 : 0;
     if (!(await isWorthReplacing(source, place, options))) {
       if (options.leaveOut && !(await isSameFile(source, place))) await options.leaveOut(source, place);
       return 0;
     }
     await options.keep(place);
-    return (await putInPlace(source, place)) ? 1 : 0;
+    return (await putInPlace(source, place, { supersedes: true })) ? 1 : 0;
   } catch (error) {
     options.assertGoingOn();
     if (isDiskFull(error)) throw error;
@@ -58,8 +65,9 @@ async function isWorthReplacing(
   { isReplaceable, prefersNewer }: MergeOptions,
 ): Promise<boolean> {
   const { size, mtimeMs } = await lstat(place);
-  if (prefersNewer && (await lstat(source)).mtimeMs > mtimeMs + CLOCK_GRAIN_MS)
-    return !(await isSameFile(source, place));
+  if (prefersNewer && (await lstat(source)).mtimeMs > mtimeMs + CLOCK_GRAIN_MS) {
+    return (await hashFile(source)) !== (await hashFile(place));
+  }
   if (!isReplaceable || size > 1024 * 1024) return false;
   const [own, foreign] = await Promise.all([readFile(place, "utf8"), readFile(source, "utf8")]);
   return own !== foreign && (own.trim() === "" || isReplaceable(place, own));

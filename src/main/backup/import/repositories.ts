@@ -5,6 +5,7 @@
 import { existsSync } from "node:fs";
 import { copyFile, readFile, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { onDisk } from "@riziro/session-store/files";
 
 const HARMLESS: readonly [section: RegExp, keys: RegExp][] = [
   [
@@ -18,7 +19,8 @@ const HARMLESS: readonly [section: RegExp, keys: RegExp][] = [
   [/^user$/, /^(name|email)$/],
 ];
 
-const isRepository = (folder: string) => ["HEAD", "objects", "refs"].some((name) => existsSync(join(folder, name)));
+const isRepository = (folder: string) =>
+  ["HEAD", "objects", "refs"].some((name) => existsSync(onDisk(join(folder, name))));
 
 export const isHook = (folder: string, name: string): boolean =>
   basename(dirname(name)).toLowerCase() === "hooks" && isRepository(join(folder, dirname(dirname(name))));
@@ -29,11 +31,11 @@ export async function disarmRepositories(folder: string, names: readonly string[
   for (const name of names.filter((one) => /^config(\.worktree)?$/i.test(basename(one)))) {
     const path = join(folder, name);
     if (!isRepository(dirname(path))) continue;
-    const text = await readFile(path, "utf8");
+    const text = await readFile(onDisk(path), "utf8");
     const harmless = harmlessSettings(text);
     if (harmless === text) continue;
-    await copyFile(path, `${path}.before-import`);
-    await writeFile(path, harmless);
+    await copyFile(onDisk(path), onDisk(`${path}.before-import`));
+    await writeFile(onDisk(path), harmless);
     changed.push(name);
   }
   return changed;

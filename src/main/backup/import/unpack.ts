@@ -4,7 +4,7 @@ import { existsSync } from "node:fs";
 import { chmod, mkdir, readdir, rename, rm, rmdir, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { isSealed, unpackArchive, unsealFile, type Unpacked } from "@riziro/session-store/archives";
-import { resolveInside } from "@riziro/session-store/files";
+import { onDisk, resolveInside } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
 import type { AgentWorkspace, BackupImportPreview, BackupManifest } from "@riziro/shared/messages";
 import { assertSafePathSegment, isSafePathSegment } from "@riziro/shared/paths";
@@ -122,7 +122,7 @@ async function applyFileNotes(folder: string, { names, originalNames }: Unpacked
   // What is a hook shows only when every file has its name.
   for (const [index, own] of present.entries()) {
     const packed = originalNames.get(names[index]!) ?? names[index];
-    if (runnable.has(packed) && !isHook(folder, own)) await chmod(resolveInside(folder, own), 0o700);
+    if (runnable.has(packed) && !isHook(folder, own)) await chmod(onDisk(resolveInside(folder, own)), 0o700);
   }
   for (const name of await disarmRepositories(folder, present)) {
     warnings.push(`仓库的 Git 设置里会运行程序的部分没有采用，原来的保存为: ${name}.before-import`);
@@ -134,21 +134,21 @@ async function applyFileNotes(folder: string, { names, originalNames }: Unpacked
 function placeIn(folder: string, name: unknown): string | undefined {
   const steps = typeof name === "string" ? name.split("/") : [];
   const isPossible = steps.length > 0 && !steps.some((step) => step === ".." || step === "." || !step);
-  if (!isPossible || (process.platform === "win32" && !steps.every(isSafePathSegment))) return undefined;
-  return resolveInside(folder, steps.join("/"));
+  const isHere = process.platform !== "win32" || steps.every((step) => isSafePathSegment(step) && step.isWellFormed());
+  return isPossible && isHere ? resolveInside(folder, steps.join("/")) : undefined;
 }
 
 async function makeFolder(folder: string, name: unknown): Promise<void> {
   const path = placeIn(folder, name);
-  if (path) await mkdir(path, { recursive: true, mode: 0o700 });
+  if (path) await mkdir(onDisk(path), { recursive: true, mode: 0o700 });
 }
 
 /** Undefined when the file has to keep the name that it has in the package. */
 async function withOriginalName(folder: string, name: string, original: unknown): Promise<string | undefined> {
   const target = placeIn(folder, original);
-  if (!target || existsSync(target)) return undefined;
-  await mkdir(dirname(target), { recursive: true, mode: 0o700 });
-  await rename(resolveInside(folder, name), target);
+  if (!target || existsSync(onDisk(target))) return undefined;
+  await mkdir(onDisk(dirname(target)), { recursive: true, mode: 0o700 });
+  await rename(resolveInside(folder, name), onDisk(target));
   await removeEmptied(folder, dirname(name));
   return original as string;
 }
