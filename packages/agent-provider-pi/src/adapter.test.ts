@@ -269,6 +269,19 @@ describe("compaction", () => {
     expect(bench.lastBody()).not.toContain("最早的话");
   });
 
+  it("reckons with the tokens that Chinese has", async () => {
+    const bench = await openBench({ model: "riziro-32k" });
+    const page = "会议纪要".repeat(1_500);
+    const isCompacted: boolean[] = [];
+    for (const input of [9_000, 15_000, 21_000, 27_000]) {
+      bench.provider.play({ ...say("读过了"), usage: { input, output: 5 } });
+      isCompacted.push(outline(await bench.turn(page)).includes("system compact_boundary"));
+    }
+    expect(isCompacted).toEqual([false, false, false, true]);
+    await bench.turn("然后呢");
+    expect(bench.lastBody().split(page)).toHaveLength(3);
+  });
+
   it("ends a turn that does nothing but ask for one", async () => {
     const bench = await openBench();
     bench.provider.play(...Array.from({ length: 25 }, () => call("CompactContext")));

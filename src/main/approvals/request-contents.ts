@@ -72,6 +72,18 @@ export function describeCall(
   };
 }
 
+/** Answers go by the question's wording, so of two that read the same only one would get its own. */
+export function withDistinctQuestions(input: ToolInput): ToolInput {
+  const times = new Map<string, number>();
+  const questions = recordsOf(input.questions).map((each) => {
+    const question = textOf(each.question) ?? "";
+    const count = (times.get(question) ?? 0) + 1;
+    times.set(question, count);
+    return count > 1 ? { ...each, question: `${question}（${count}）` } : each;
+  });
+  return times.size < questions.length ? { ...input, questions } : input;
+}
+
 export function parseQuestions({ questions }: ToolInput): UserQuestion[] {
   return recordsOf(questions).map(({ question, header, options, multiSelect }) => ({
     question: textOf(question) ?? "",

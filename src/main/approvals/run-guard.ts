@@ -19,7 +19,7 @@ import { isToolDisabled } from "@riziro/shared/presets";
 import type { ApprovalPorts, RunGuard, RunToGuard, ToolNotice } from "./interface";
 import { guardInput, type ToolCall } from "./input-guards";
 import { inspectCall } from "./inspect-call";
-import { describeCall, parseAllowedPrompts, parseQuestions } from "./request-contents";
+import { describeCall, parseAllowedPrompts, parseQuestions, withDistinctQuestions } from "./request-contents";
 import { READS_ONLY, verdictOn, type CallFacts, type Grant } from "./verdict";
 import { ABORTED, createWaitingCalls, refuse, type WaitingCalls } from "./waiting-calls";
 
@@ -215,11 +215,12 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: GuardPor
         "对方在聊天软件里，看不到提问表单。请把问题和可选的答案写进最终回复，然后结束本轮，等待对方的下一条消息",
       );
     }
-    const questions = parseQuestions(input);
+    const asked = withDistinctQuestions(input);
+    const questions = parseQuestions(asked);
     // A form without a question could never be answered.
     if (questions.length === 0) return refuse("AskUserQuestion 的 questions 至少要有一个问题");
     return waiting.wait(
-      { type: "ask_user_request", request: { ...requestFor(input, context), questions } },
+      { type: "ask_user_request", request: { ...requestFor(asked, context), questions } },
       context.signal,
     );
   };

@@ -164,16 +164,20 @@ test.each<[PermissionMode, parentsOwn: string | undefined, isAnswered: boolean]>
   else expect([approvals.pendingRequests().permissions.length, answer("deny")]).toEqual([1, true]);
 });
 
-test("a parent answers every question of its child, or none", async () => {
+test("a parent answers every question of its child, or none, and two that read the same are two", async () => {
   const { run, approvals } = startTestApprovals();
   run("auto", { sessionId: "parent", runId: "of parent" });
-  const questions = ["甲？", "乙？"].map((question) => ({ question, options: [{ label: "好" }] }));
+  const questions = ["甲？", "甲？"].map((question) => ({ question, options: [{ label: "好" }] }));
   const { ids, decision } = await run("auto").call("AskUserQuestion", { questions });
   const answer = (answers: Record<string, string>) => approvals.answerAsParent("parent", ids, { answers });
-  expect(answer({ "甲？": "好" })).toMatchObject({ answered: false, note: expect.stringContaining("还缺：「乙？」") });
-  expect(answer({ "甲？": "好", "乙？": "不" })).toEqual({ answered: true });
-  expect(await decision).toMatchObject({ updatedInput: { answers: { "乙？": "不" } } });
-  expect(answer({ "甲？": "好", "乙？": "不" }).answered).toBe(false);
+  expect(answer({ "甲？": "好" })).toMatchObject({
+    answered: false,
+    note: expect.stringContaining("还缺：「甲？（2）」"),
+  });
+  const answers = { "甲？": "好", "甲？（2）": "不" };
+  expect(answer(answers)).toEqual({ answered: true });
+  expect(await decision).toMatchObject({ updatedInput: { answers, questions: [{}, { question: "甲？（2）" }] } });
+  expect(answer(answers).answered).toBe(false);
 });
 
 test.each<[PermissionMode, isApproved: boolean]>([

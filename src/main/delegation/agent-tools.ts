@@ -70,10 +70,11 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
 
   function stop(id: string) {
     const delegation = known(id);
-    const isOfThisHost = delegation.triggerId !== undefined;
     const stopped = isRunning(delegation);
     if (stopped) workers.stop(delegation, "delegation_cancel");
-    const note = isOfThisHost ? undefined : "该委派不在当前运行内存中（可能因应用重启已中断），无法主动停止。";
+    const note = delegation.isOfEarlierHost
+      ? "该委派不在当前运行内存中（可能因应用重启已中断），无法主动停止。"
+      : undefined;
     return { delegation: views.viewOf(delegation), stopped, note };
   }
 

@@ -150,9 +150,10 @@ test("the parent wakes once, when the last has ended, also when that one was cal
   expect(wakes).toHaveLength(1);
 });
 
-test("nobody goes on with what the person has stopped", async () => {
-  const { give, end, wakes, call } = start();
+test("nobody goes on with what the person has stopped, and its parent hears of it", async () => {
+  const { give, end, wakes, call, delegations } = start();
   const stopped = { outcomeStatus: "stopped", stoppedByUser: true } as const;
+  const news = () => delegations.companion.takeNews!("parent");
   await give("甲");
   end("甲", stopped);
   expect(wakes).toEqual([]);
@@ -160,6 +161,14 @@ test("nobody goes on with what the person has stopped", async () => {
   end("乙");
   expect(wakes).toEqual([expect.stringMatching(/^用户自己停止了其中的子会话[^]*状态：由用户停止[^]*乙好了/)]);
   expect(await call("list_delegations")).toMatchObject({ delegations: [{ stoppedByUser: true }, {}] });
+  expect(news()).toBe("");
+  await give("丙");
+  end("丙", stopped);
+  await give("丁");
+  delegations.stopChildren("parent");
+  end("丁", { outcomeStatus: "stopped", stopReason: "parent_cancel" });
+  expect(news()).toMatch(/^用户停止了[^]*- 丙（[^]*上一轮停止时[^]*- 丁（/);
+  expect([news(), wakes.length]).toEqual(["", 1]);
 });
 
 test("what was ordered in a turn that is taken back ends, and wakes nobody", async () => {
@@ -310,9 +319,15 @@ test("one level deep, so many at once, and a batch goes on behind a refusal", as
 });
 
 test("children that are programs stand in line, where the person can call them off; one that asks makes room", async () => {
-  const { delegations, give, ask, end, records, turns } = start({ runtime: "claude" });
+  const { delegations, give, ask, end, records, turns, call } = start({ runtime: "claude" });
   for (let count = 0; count < 11; count++) await give(`子${count}`);
   expect(turns.size).toBe(8);
+  await give("不要了");
+  const { sourceDelegationId: delegationId } = [...records.values()].find(({ title }) => title === "不要了")!;
+  const stop = async () => (await call("stop_delegation", { delegationId })) as { stopped: boolean; note?: string };
+  expect([await stop(), await stop()]).toEqual(
+    [true, false].map((stopped) => ({ stopped, delegation: expect.anything() })),
+  );
   ask("子0");
   expect(turns.has("子8")).toBe(true);
   const last = [...records.values()].find(({ title }) => title === "子10")!;

@@ -4,6 +4,7 @@
  * have ended. It can allow its child only what it may do itself unasked. Children on the Claude runtime are programs, so
  * they stand in line.
  */
+import { paragraphs } from "@riziro/agent-core/markup";
 import { callIdsOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { ApprovalEvent } from "@riziro/shared/messages";
 import type { TurnCompanion } from "../runs";
@@ -12,7 +13,7 @@ import { createDelegationRecords, isRunning, parentOf, type BlockedEvent, type D
 import { createPlan } from "./plan";
 import type { StoredAgentSession } from "../sessions";
 import type { DelegationPorts } from "./ports";
-import { BROUGHT_BACK, buildCutOffNews, interruptionNotice } from "./texts";
+import { BROUGHT_BACK, buildCutOffNews, buildStoppedNews, interruptionNotice } from "./texts";
 import { createViews } from "./views";
 import { waitForDelegations } from "./waiting";
 import { createWakeUps } from "./wake-ups";
@@ -43,12 +44,25 @@ export function createDelegations(ports: DelegationPorts) {
     if (running.length > 0) console.info(`[协作] 已级联停止 ${running.length} 个协作子会话 (父会话: ${parentId})`);
   }
 
+  function newsOfStopped(parentId: string): string {
+    const stopped = subtasksOf(parentId).filter(
+      ({ status, isKnown, isStoppedByPerson, cancelRequested }) =>
+        status !== "running" && !isKnown && (isStoppedByPerson || cancelRequested === "parent_cancel"),
+    );
+    for (const delegation of stopped) delegation.isKnown = true;
+    return buildStoppedNews(
+      stopped.map(({ id: delegationId, childId, isStoppedByPerson }) => {
+        return { delegationId, isStoppedByPerson, title: sessions.getSession(childId)?.title ?? "" };
+      }),
+    );
+  }
+
   const companion: TurnCompanion = {
     name: "协作",
     takeNews(parentId) {
       const children = cutOff.get(parentId) ?? [];
       cutOff.delete(parentId);
-      return children.length > 0 ? buildCutOffNews(children) : "";
+      return paragraphs(children.length > 0 && buildCutOffNews(children), newsOfStopped(parentId));
     },
     callOff(sessionId) {
       const delegation = records.ofChild(sessionId);

@@ -29,6 +29,8 @@ export interface Delegation {
   /** Otherwise it stands on its own: it neither ends with its parent nor wakes it. */
   readonly isSubtask: boolean;
   status: DelegationStatus;
+  /** That one has taken its turn along, and it has not gone on since. */
+  isOfEarlierHost?: boolean;
   /** That of the child's current turn for its parent. */
   triggerId?: string;
   sourceRunId?: string | undefined;
@@ -81,6 +83,7 @@ export function createDelegationRecords(sessions: Pick<Sessions, "getSession" | 
       completedAt: updatedAt,
       resultSummary: delegationResult?.summary,
       isKnown: true,
+      isOfEarlierHost: true,
       ...(callId !== undefined && { callId, unread, takenBack: { wasRunning: true, wasKnown: false } }),
       blockedEvents: [],
     };

@@ -1,5 +1,6 @@
 /** What agents read about the work that they share. */
 import { randomUUID } from "node:crypto";
+import { paragraphs } from "@riziro/agent-core/markup";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { DelegationStatus } from "@riziro/shared/sessions";
 import type { StoredAgentSession } from "../sessions";
@@ -124,6 +125,19 @@ export const buildCutOffNews = (children: readonly StoredAgentSession[]): string
     "Riziro 曾经退出，你派出的这些协作子会话随之中断，没有结果。用户还需要时，用 continue_delegation 让它们继续：",
     ...children.map(({ title, sourceDelegationId }) => `- ${title}（委派 ID：${sourceDelegationId}）`),
   ].join("\n");
+
+/** For an agent whose children have ended without a word: nobody is woken by what the person has stopped. */
+export function buildStoppedNews(stopped: readonly Pick<EndedWork, "title" | "delegationId" | "isStoppedByPerson">[]) {
+  const block = (heading: string, isStoppedByPerson: boolean) => {
+    const listed = stopped.filter((each) => Boolean(each.isStoppedByPerson) === isStoppedByPerson);
+    const lines = listed.map(({ title, delegationId }) => `- ${title}（委派 ID：${delegationId}）`);
+    return lines.length > 0 && [heading, ...lines].join("\n");
+  };
+  return paragraphs(
+    block("用户停止了你派出的这些协作子会话。除非用户要求，不要继续它们，也不要另找人去做：", true),
+    block("你的上一轮停止时，这些协作子会话随之停止。用户还需要时，用 continue_delegation 让它们继续：", false),
+  );
+}
 
 export const BROUGHT_BACK = "派发这项子任务的对话曾被用户撤回，现在已经恢复。请从中断的地方继续，完成这项子任务。";
 

@@ -301,6 +301,7 @@ export function createWorkers(
         completedAt: undefined,
         cancelRequested: undefined,
         isStoppedByPerson: false,
+        isOfEarlierHost: false,
       });
       plan.changed(parentId, id, "running");
       const { unread } = delegation;

@@ -10,6 +10,7 @@ import { batchObjection } from "../tools/conversation-tools";
 import type { PiTool } from "../tools/definition";
 import { withBrokenReplies } from "./broken-replies";
 import { createContextBudget, createImageTranscoder, createToolResultPersist } from "./budget";
+import { tokenDensity } from "./token-density";
 
 export interface SessionParts {
   model: DescribedModel;
@@ -46,6 +47,18 @@ export async function openSession(
   if (!registered) throw new Error(`Pi model registration failed: ${id}`);
 
   const reserveTokens = Math.round(contextWindow * (1 - COMPACTION_THRESHOLD));
+  const settingsManager = pi.SettingsManager.inMemory({
+    cacheWarming: "off",
+    // A hundred tasks that end together would otherwise be told in a hundred requests.
+    followUpMode: "all",
+    compaction: { reserveTokens, keepRecentTokens: Math.min(20_000, reserveTokens) },
+    retry: {
+      maxRetries: RETRIES,
+      baseDelayMs: firstRetryMs(2_000),
+      // Those of the makers' clients would multiply with these, and nobody would be told of them.
+      provider: { maxRetries: 0 },
+    },
+  });
   const { session } = await pi.createAgentSession({
     cwd: request.cwd,
     agentDir: request.stateDirectories.runtime,
@@ -53,23 +66,16 @@ export async function openSession(
     model: registered,
     thinkingLevel: model.reasoning.level,
     sessionManager: parts.manager,
-    settingsManager: pi.SettingsManager.inMemory({
-      cacheWarming: "off",
-      // A hundred tasks that end together would otherwise be told in a hundred requests.
-      followUpMode: "all",
-      compaction: { reserveTokens, keepRecentTokens: Math.min(20_000, reserveTokens) },
-      retry: {
-        maxRetries: RETRIES,
-        baseDelayMs: firstRetryMs(2_000),
-        // Those of the makers' clients would multiply with these, and nobody would be told of them.
-        provider: { maxRetries: 0 },
-      },
-    }),
+    settingsManager,
     resourceLoader: resourcesOf(pi, parts.systemPrompt),
     // Ours take the place of the library's tools of the same names, and no others are offered.
     customTools: tools,
     tools: tools.map((tool) => tool.name),
   });
+
+  const keepRecentTokens = settingsManager.getCompactionKeepRecentTokens.bind(settingsManager);
+  settingsManager.getCompactionKeepRecentTokens = (forModel) =>
+    Math.round(keepRecentTokens(forModel) / tokenDensity(pi, session.messages));
 
   const { agent } = session;
   const { streamFunction, beforeToolCall } = agent;
