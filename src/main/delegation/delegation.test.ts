@@ -324,7 +324,7 @@ test("children that are programs stand in line, where the person can call them o
   expect(turns.size).toBe(8);
   await give("不要了");
   const { sourceDelegationId: delegationId } = [...records.values()].find(({ title }) => title === "不要了")!;
-  const stop = async () => (await call("stop_delegation", { delegationId })) as { stopped: boolean; note?: string };
+  const stop = async () => (await call("stop_delegation", { delegationId })) as unknown;
   expect([await stop(), await stop()]).toEqual(
     [true, false].map((stopped) => ({ stopped, delegation: expect.anything() })),
   );

@@ -8,6 +8,7 @@ import type { ProcessGuard } from "@riziro/agent-core/processes";
 import type { PageMessages } from "@riziro/desktop";
 import { callIdsOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { Runs } from "../runs";
+import type { Sessions } from "../sessions";
 import { registerProcessHandlers } from "./handlers";
 import { createSessionRegistry, type SessionRegistry } from "./session-registry";
 import type { Task } from "./task";
@@ -30,11 +31,12 @@ export interface SessionProcesses {
 
 export interface ProcessesPorts extends Pick<Runs, "deliver">, Pick<PageMessages, "sendToAll"> {
   guard: Pick<ProcessGuard, "openScope">;
+  sessions: Pick<Sessions, "getSession" | "updateSession">;
 }
 
 const TOLD_CHARACTERS = 4_000;
 
-export function createSessionProcesses({ guard, deliver, sendToAll }: ProcessesPorts): SessionProcesses {
+export function createSessionProcesses({ guard, sessions, deliver, sendToAll }: ProcessesPorts): SessionProcesses {
   const registries = new Map<string, SessionRegistry>();
 
   function wake(sessionId: string, task: Task, signal: AbortSignal): Promise<void> {
@@ -59,6 +61,8 @@ export function createSessionProcesses({ guard, deliver, sendToAll }: ProcessesP
         scope: guard.openScope(),
         announce: () => sendToAll("agent:runtime-processes-changed", { sessionId }),
         wake: (task, signal) => wake(sessionId, task, signal),
+        cutOff: sessions.getSession(sessionId)?.openTasks,
+        note: (openTasks) => sessions.updateSession(sessionId, { openTasks }, { inPassing: true, isSoon: true }),
       });
     registries.set(sessionId, registry);
     return registry;
@@ -73,7 +77,7 @@ export function createSessionProcesses({ guard, deliver, sendToAll }: ProcessesP
   return {
     openTurn: (sessionId, options) => openTurnProcesses(registryOf(sessionId), options),
     keepsProcesses: (sessionId) => Boolean(registries.get(sessionId)?.list().length),
-    followHistory: (sessionId, messages) => registries.get(sessionId)?.knowOnly(new Set(messages.flatMap(callIdsOf))),
+    followHistory: (sessionId, messages) => registryOf(sessionId).knowOnly(new Set(messages.flatMap(callIdsOf))),
     release,
     releaseAll: () => Promise.all([...registries.keys()].map(release)),
     registerHandlers: (messages) => registerProcessHandlers(messages, registries),

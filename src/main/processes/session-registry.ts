@@ -3,9 +3,10 @@ import type { CommandWatch } from "@riziro/agent-core/contract";
 import { readProcessTable, type ProcessScope } from "@riziro/agent-core/processes";
 import { shareNextRun } from "@riziro/agent-core/throttle";
 import type { SessionProcess } from "@riziro/shared/messages";
+import type { OpenTask } from "@riziro/shared/sessions";
 import { survey, type Survey } from "./survey";
 import { createTask, type Task, type TaskOrder } from "./task";
-import { headingOf } from "./task-words";
+import { headingOf, nameOf, newsOfCutOff } from "./task-words";
 
 export interface RegistryPorts {
   scope: ProcessScope;
@@ -13,6 +14,10 @@ export interface RegistryPorts {
   announce(): void;
   /** Resolves when the agent has been given the news. After `signal` it is given no more. */
   wake(task: Task, signal: AbortSignal): Promise<unknown>;
+  /** An earlier host has taken these along, and the agent does not know. */
+  cutOff: readonly OpenTask[] | undefined;
+  /** For the next host: those of whose end the agent has not heard so far. */
+  note(open: OpenTask[] | undefined): unknown;
 }
 
 export type SessionRegistry = ReturnType<typeof createSessionRegistry>;
@@ -23,7 +28,7 @@ const FIRST_LOOK_MS = 250;
 const LATEST_LOOK_MS = 5_000;
 const AFTER_CALL_MS = 3_000;
 
-export function createSessionRegistry({ scope, announce, wake }: RegistryPorts) {
+export function createSessionRegistry({ scope, announce, wake, cutOff = [], note }: RegistryPorts) {
   const tasks = new Map<string, Task>();
   /** Ended, and the agent does not know: the news is on its way, or waits for the next prompt. */
   const beingTold = new Set<Task>();
@@ -32,6 +37,9 @@ export function createSessionRegistry({ scope, announce, wake }: RegistryPorts) 
   const attended = new Set<Task>();
   /** Begun by a turn that was taken back. They are the person's alone: the agent neither waits for them nor hears of them. */
   let forgotten = new Set<Task>();
+  let isForgotten = (_: Pick<Task, "toolUseId">) => false;
+  let noted = JSON.stringify(cutOff);
+  let isClosing = false;
   let waking = new AbortController();
   let seen: Survey = { portsOfTasks: new Map(), leftovers: [] };
   let announced = "[]";
@@ -51,7 +59,25 @@ export function createSessionRegistry({ scope, announce, wake }: RegistryPorts) 
     return [...own, ...seen.leftovers];
   }
 
+  /** What ends with the host is still open to the next one. */
+  function noteOpen(): void {
+    if (isClosing) return;
+    const known = new Set([...running(), ...beingTold, ...untold]);
+    const open = [
+      ...cutOff,
+      ...[...known].map((task) => ({ id: task.id, name: nameOf(task), toolUseId: task.toolUseId })),
+    ];
+    if (noted === JSON.stringify(open)) return;
+    noted = JSON.stringify(open);
+    try {
+      note(open.length > 0 ? open : undefined);
+    } catch (error) {
+      console.warn("[进程登记] 保存后台任务失败:", error);
+    }
+  }
+
   function tellOfChange(): void {
+    noteOpen();
     change.resolve();
     change = Promise.withResolvers();
     const now = JSON.stringify(list());
@@ -141,15 +167,21 @@ export function createSessionRegistry({ scope, announce, wake }: RegistryPorts) 
     },
 
     knowOnly(toolUseIds: ReadonlySet<string>): void {
-      forgotten = new Set([...tasks.values(), ...untold].filter(({ toolUseId }) => !toolUseIds.has(toolUseId)));
+      isForgotten = ({ toolUseId }) => !toolUseIds.has(toolUseId);
+      forgotten = new Set([...tasks.values(), ...untold].filter(isForgotten));
     },
 
     isAwaiting: (concerns: (task: Task) => boolean) => [...beingTold, ...awaited()].some(concerns),
     nextChange: () => change.promise,
 
     takeNews(): string {
-      const lines = [...untold].filter((task) => !forgotten.has(task)).map((task) => `- ${headingOf(task)}`);
+      const ended = [...untold].filter((task) => !forgotten.has(task)).map(headingOf);
+      const lines = [...cutOff.filter((task) => !isForgotten(task)).map(newsOfCutOff), ...ended].map(
+        (line) => `- ${line}`,
+      );
+      cutOff = [];
       untold.clear();
+      noteOpen();
       return lines.length > 0 ? ["<background_tasks>", ...lines, "</background_tasks>"].join("\n") : "";
     },
 
@@ -157,9 +189,11 @@ export function createSessionRegistry({ scope, announce, wake }: RegistryPorts) 
     tellLater(taskId: string): void {
       const task = tasks.get(taskId);
       if (task) untold.add(task);
+      noteOpen();
     },
 
     async close(): Promise<void> {
+      isClosing = true;
       waking.abort();
       for (const task of running()) task.abandon();
       await scope.end();

@@ -1,5 +1,6 @@
 /** What the person and the agent read of a background task. */
 import type { BackgroundTaskStatus } from "@riziro/shared/messages";
+import type { OpenTask } from "@riziro/shared/sessions";
 import { STARTED_IN_BACKGROUND } from "@riziro/shared/tool-answers";
 import type { Task } from "./task";
 
@@ -11,7 +12,7 @@ const STATES: Record<BackgroundTaskStatus, string> = {
 };
 const LONGEST_NAME = 80;
 
-function nameOf({ intent, command }: Task): string {
+export function nameOf({ intent, command }: Pick<Task, "intent" | "command">): string {
   const letters = [...(intent || command).trim().replace(/\s+/g, " ")];
   return letters.slice(0, LONGEST_NAME).join("") + (letters.length > LONGEST_NAME ? "…" : "");
 }
@@ -20,6 +21,8 @@ export const startOf = ({ id }: Task): string =>
   `${STARTED_IN_BACKGROUND}：${id}。结束时会通知你；TaskOutput 读取输出，TaskStop 停止。`;
 
 export const noticeOf = (task: Task): string => `后台任务${STATES[task.status()]}：${nameOf(task)}`;
+
+export const newsOfCutOff = ({ id, name }: OpenTask): string => `后台任务 ${id}（${name}）已不在运行：Riziro 曾经退出`;
 
 export function headingOf(task: Task): string {
   const { summary } = task.read(1);

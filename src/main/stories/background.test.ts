@@ -148,6 +148,12 @@ describe.skipIf(process.platform !== "linux").each(["pi", "claude"] as const)("%
     await until(async () => (await output(task!.id)).output === "正在监听\n");
     await host.restart();
     expect([...left.pids, ...plain.pids, ...theirs.pids].filter(isRunning)).toEqual(theirs.pids);
+    play(say("我重新启动"), say("好"));
+    await host.turn("服务还在吗，请看一下");
+    expect(timesHeard(`后台任务 ${task!.id}（`)).toBe(1);
+    expect(timesHeard("已不在运行：Riziro 曾经退出")).toBe(1);
+    await host.turn("好，请继续");
+    expect(timesHeard("已不在运行：Riziro 曾经退出")).toBe(1);
   });
 
   test.concurrent("a stop ends what its turn has started, a deletion the rest", async (context) => {

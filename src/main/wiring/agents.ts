@@ -41,6 +41,7 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
   });
   const processes = createSessionProcesses({
     guard: environment.processes,
+    sessions,
     deliver: (request, options) => runs.deliver(request, options),
     sendToAll: desktop.messages.sendToAll,
   });

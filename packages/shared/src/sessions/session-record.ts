@@ -63,6 +63,13 @@ export interface AgentSessionRecord {
   lastInterruptAt?: number | null;
 }
 
+export interface OpenTask {
+  id: string;
+  /** What it is for, or its command. */
+  name: string;
+  toolUseId: string;
+}
+
 /** What the engines need to go on with a session. Pages never see it. */
 export interface AgentSessionRuntimeState {
   /** The id that the Claude engine gave the session. */
@@ -76,6 +83,10 @@ export interface AgentSessionRuntimeState {
   /** After a rewind or a fork: the last message that the engine's session holds. */
   resumeAtMessageUuid?: string;
   pendingRewindNotice?: RewindNoticeSummary;
+  /** Where its last turn worked. A project can have been moved since, and what was said names the old place. */
+  lastCwd?: string;
+  /** The background tasks of whose end the agent does not know. They end with the host, and nobody could say so then. */
+  openTasks?: OpenTask[];
   /** The person has let an agent read keys or logins here, or in a session that it shares its work with. */
   knowsSecrets?: boolean;
   /** When the program gave the session its title, and when that became final. */

@@ -24,6 +24,7 @@ import {
   buildReferencedSessionsBlock,
   buildUnheardBlock,
   EMPTY_OUTPUT_RETRY_BLOCK,
+  newsOfMove,
   noticeOfMissingServers,
   noticeOfOmittedTools,
 } from "./turn-blocks";
@@ -175,7 +176,7 @@ export function createPrompts(ports: PromptPorts): Prompts {
       async promptOf({ memory, followsEmptyOutput }) {
         if (message.trim() === "/compact") return "/compact";
         const missed = await missedMessages(turn, memory);
-        news ??= paragraphs(newsOnTheWay.get(session.id), turn.takeNews?.());
+        news ??= paragraphs(newsOnTheWay.get(session.id), newsOfMove(session.lastCwd, cwd), turn.takeNews?.());
         newsOnTheWay.set(session.id, news);
         return paragraphs(
           followsEmptyOutput && EMPTY_OUTPUT_RETRY_BLOCK,

@@ -20,7 +20,8 @@ export interface PromptPorts {
 }
 
 export interface TurnToPrompt {
-  session: AgentSessionRecord & Pick<AgentSessionRuntimeState, "resumeAtMessageUuid" | "pendingRewindNotice">;
+  session: AgentSessionRecord &
+    Pick<AgentSessionRuntimeState, "resumeAtMessageUuid" | "pendingRewindNotice" | "lastCwd">;
   workspace?: { name: string; slug: string; storage: WorkspaceStorage } | undefined;
   runtime: AgentRuntime;
   policy: AgentPresetPolicy;

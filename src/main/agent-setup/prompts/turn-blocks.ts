@@ -72,6 +72,11 @@ export function buildAgentTurnContext(facts: TurnFacts): string {
   );
 }
 
+export const newsOfMove = (before: string | undefined, now: string): string | false =>
+  before !== undefined &&
+  before !== now &&
+  `工作目录现在是 ${now}，不再是 ${before}。之前的对话里 ${before} 下的路径已经失效，请到新目录下找对应的文件。`;
+
 /** For the person, who can have the server offer fewer. */
 export const noticeOfOmittedTools = (servers: readonly UserServer[]): string =>
   servers

@@ -4,7 +4,7 @@ import type { SessionPatch, StoredAgentSession } from "../../sessions";
 import type { RunContext } from "./admission";
 import { isOfGoal, type OutcomeSummary } from "./outcome";
 
-export function changesAtStart({ chosen, policy }: RunContext): SessionPatch {
+export function changesAtStart({ chosen, policy, folders }: RunContext): SessionPatch {
   const { presetReference } = policy;
   return {
     draft: false,
@@ -15,6 +15,7 @@ export function changesAtStart({ chosen, policy }: RunContext): SessionPatch {
     lastInterruptLabel: undefined,
     lastInterruptAt: undefined,
     ...chosen,
+    lastCwd: folders.cwd,
     presetId: presetReference.presetId,
     presetReference,
     pptCapabilityActive: policy.pptCapabilityActive || undefined,
